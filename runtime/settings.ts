@@ -1,0 +1,51 @@
+/**
+ * What a run of the stand-in is told from outside. It travels in one environment variable that is gone
+ * before the application's first module loads: `process.argv` and `process.env` belong to the application.
+ */
+export interface RuntimeSettings {
+  /** The built application: the folder with its package.json. */
+  appPath: string;
+  /** What `process.argv` holds behind the executable (and, unpackaged, the application's path). */
+  arguments: string[];
+  packaged: boolean;
+  platform: {
+    name: "linux" | "darwin" | "win32";
+    version: string;
+    arch: "x64" | "arm64";
+    macAppStore: boolean;
+    windowsStore: boolean;
+    wayland: boolean;
+  };
+  /** BCP 47, the user's first choice first. */
+  languages: string[];
+  /** The parent of the user-data directory ("appData"). */
+  appData: string;
+  resourcesPath: string;
+  network: {
+    /** Host pattern ("*.palvix.test") to "address:port", for the browser engine and the main process alike. */
+    hosts: Record<string, string>;
+    /** PEM of the certificate that this run alone trusts, or "". */
+    certificate: string;
+  };
+  /** Serve the screen page and the hand on a loopback address. */
+  screen: boolean;
+}
+
+export const SETTINGS_VARIABLE = "ZORBEL_RUNTIME_SETTINGS";
+
+export const DEFAULT_SETTINGS: Omit<RuntimeSettings, "appPath" | "appData"> = {
+  arguments: [],
+  packaged: false,
+  platform: {
+    name: "linux",
+    version: "6.1.0",
+    arch: "x64",
+    macAppStore: false,
+    windowsStore: false,
+    wayland: false,
+  },
+  languages: ["en-US"],
+  resourcesPath: "",
+  network: { hosts: {}, certificate: "" },
+  screen: true,
+};

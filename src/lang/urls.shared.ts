@@ -1,0 +1,21 @@
+export function tryParseUrl(text: string, base?: string): URL | undefined {
+  return URL.parse(text, base) ?? undefined;
+}
+
+export function isHttpUrl(rawUrl: string): boolean {
+  const protocol = tryParseUrl(rawUrl)?.protocol;
+  return protocol === "http:" || protocol === "https:";
+}
+
+/** Exactly the required keys once each, and any of the optional ones at most once. */
+export function hasExactSearchParamKeys(
+  params: URLSearchParams,
+  required: readonly string[],
+  optional: readonly string[] = [],
+): boolean {
+  for (const key of new Set(params.keys())) {
+    if (!required.includes(key) && !optional.includes(key)) return false;
+    if (params.getAll(key).length !== 1) return false;
+  }
+  return required.every((key) => params.has(key));
+}

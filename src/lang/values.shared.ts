@@ -1,0 +1,73 @@
+export type JsonValue = null | boolean | number | string | JsonValue[] | { [key: string]: JsonValue };
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** A key-value object: neither a list nor an instance of a class. */
+export function isPlainRecord(value: unknown): value is Record<string, unknown> {
+  if (!isRecord(value)) return false;
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null;
+}
+
+export function isBoundedString(value: unknown, maxLength: number, allowEmpty = true): value is string {
+  return typeof value === "string" && value.length <= maxLength && (allowEmpty || value.length > 0);
+}
+
+export function tryParseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export function getErrorCode(error: unknown): string | undefined {
+  return isRecord(error) && typeof error.code === "string" ? error.code : undefined;
+}
+
+/** For stable orders of keys and identifiers: by UTF-16 code units, whatever the locale. */
+export function compareStringsAscending(left: string, right: string): -1 | 0 | 1 {
+  if (left === right) return 0;
+  return left < right ? -1 : 1;
+}
+
+export function trimEndCharacters(
+  value: string,
+  characters: string,
+  { trimWhiteSpace = false }: { trimWhiteSpace?: boolean } = {},
+): string {
+  let end = value.length;
+  while (end > 0) {
+    const last = value.charAt(end - 1);
+    if (!characters.includes(last) && !(trimWhiteSpace && last.trim() === "")) break;
+    end -= 1;
+  }
+  return value.slice(0, end);
+}
+
+const MAX_COMPARED_DEPTH = 8;
+
+/**
+ * Structural equality of JSON-like values. Values nested deeper than eight levels, and two different
+ * falsy values, are unequal unless they are identical.
+ */
+export function areJsonValuesEqual(left: unknown, right: unknown, depth = 0): boolean {
+  if (Object.is(left, right)) return true;
+  if (depth > MAX_COMPARED_DEPTH || !left || !right || typeof left !== typeof right) return false;
+  if (Array.isArray(left) || Array.isArray(right)) {
+    return (
+      Array.isArray(left) &&
+      Array.isArray(right) &&
+      left.length === right.length &&
+      left.every((item, index) => areJsonValuesEqual(item, right[index], depth + 1))
+    );
+  }
+  if (!isRecord(left) || !isRecord(right)) return false;
+  const keys = Object.keys(left);
+  return (
+    keys.length === Object.keys(right).length &&
+    keys.every((key) => Object.hasOwn(right, key) && areJsonValuesEqual(left[key], right[key], depth + 1))
+  );
+}
