@@ -1,0 +1,18 @@
+import type { IpcMain, WebContents } from "electron";
+
+/** What shared modules need of the main process while they load: its channels, and its live pages. */
+export interface MainRuntime {
+  readonly channels: Pick<IpcMain, "handle" | "removeHandler" | "on" | "removeListener">;
+  listPages(): WebContents[];
+}
+
+let installed: MainRuntime | undefined;
+
+export function installMainRuntime(runtime: MainRuntime): void {
+  installed = runtime;
+}
+
+export function getMainRuntime(): MainRuntime {
+  if (!installed) throw new Error("The main runtime was used before the process entry installed it");
+  return installed;
+}
