@@ -1,0 +1,8 @@
+export const downloads = {
+  cancelItem: "Cancel “{{- name}}”",
+  showInFolder: "Show “{{- name}}” in Folder",
+  defaultName: "Download",
+  completed: "Download complete",
+  cancelled: "Download cancelled",
+  interrupted: "Download failed",
+} as const;

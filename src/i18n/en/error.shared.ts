@@ -1,0 +1,3 @@
+export const error = {
+  offline: "You’re offline. Check your internet connection.",
+} as const;

@@ -1,0 +1,3 @@
+export const jumpList = {
+  openWorkspace: "Open {{name}}",
+} as const;

@@ -1,0 +1,65 @@
+export const nativeCard = {
+  call: {
+    voice: "Incoming voice call",
+    video: "Incoming video call",
+    invite: "Live meeting invite",
+    unknownCaller: "Unknown caller",
+    accept: "Accept",
+    join: "Join",
+    decline: "Decline",
+    dismiss: "Dismiss",
+    ended: "The call ended before you answered",
+    shortcutHint: "{{- primaryKeys}} {{- primary}} · {{- secondaryKeys}} {{- secondary}}",
+  },
+  stillTranscribing: {
+    title: "Still transcribing?",
+    subtitle: "No app has used your microphone for a while",
+    elapsedSubtitle: "Transcription has been running for over an hour",
+    quietSubtitle: "Nothing has been heard for a while",
+    keepGoing: "Keep going",
+    stop: "Stop",
+  },
+  transcriptReady: {
+    title: "Transcript ready",
+    titleEndedSilence_one: "Transcription ended after {{count}} minute of silence",
+    titleEndedSilence_other: "Transcription ended after {{count}} minutes of silence",
+    titleDurationLimit_one: "Transcription ended after {{count}} hour",
+    titleDurationLimit_other: "Transcription ended after {{count}} hours",
+    titlePausedTooLong: "Transcription ended after a long pause",
+    titleNoAnswer: "Transcription stopped: no one answered",
+    titleEnded: "Transcription ended",
+    open: "Open",
+    startAgain: "Start again",
+    subtitleGeneric: "Your transcription",
+  },
+  resume: {
+    title: "Resume transcribing {{- appName}}?",
+    subtitle: "Transcription stopped while your Mac was asleep",
+    subtitleWindows: "Transcription stopped while your PC was asleep",
+    subtitleLocked: "Transcription stopped while your screen was locked",
+    resume: "Resume",
+    notNow: "Not now",
+    titleGeneric: "Resume transcribing?",
+  },
+  microphoneFallback: {
+    title: "Using a different microphone",
+    missing: "{{- chosenLabel}} isn’t connected. Recording from {{- usedName}}.",
+    chosenGeneric: "Your microphone",
+    usedGeneric: "the system default",
+  },
+  systemAudioSilent: {
+    title: "Zorbel can’t hear the other side",
+    subtitle:
+      "Only your microphone is being transcribed. Check that the call plays through this Mac and that Zorbel may record system audio.",
+    subtitleWindows:
+      "Only your microphone is being transcribed. Play the call through your default output device.",
+  },
+  pauseDrainFailed: {
+    title: "Part of the transcript may be missing",
+    subtitle:
+      "Zorbel couldn’t send the last few seconds before the pause. Transcription continues when you resume.",
+  },
+  dismiss: "Dismiss",
+  moreOptions: "More options",
+  ok: "OK",
+} as const;
