@@ -1,0 +1,63 @@
+import * as z from "zod/mini";
+import { accountContracts } from "./contracts/accounts.shared.ts";
+import { callContracts } from "./contracts/calls.shared.ts";
+import { captureContracts } from "./contracts/capture.shared.ts";
+import { computerControlContracts } from "./contracts/computerControl.shared.ts";
+import { externalMeetingContracts } from "./contracts/externalMeetings.shared.ts";
+import { notificationContracts } from "./contracts/notifications.shared.ts";
+import { ownedWindowContracts } from "./contracts/ownedWindows.shared.ts";
+import { rootWindowContracts } from "./contracts/rootWindow.shared.ts";
+import { workspaceTabContracts } from "./contracts/workspaceTab.shared.ts";
+
+/** Every channel between a page and the main process, except those of the action bus and of the atoms. */
+export const desktopIpcContracts = {
+  ...accountContracts,
+  ...rootWindowContracts,
+  ...workspaceTabContracts,
+  ...notificationContracts,
+  ...captureContracts,
+  ...callContracts,
+  ...externalMeetingContracts,
+  ...computerControlContracts,
+  ...ownedWindowContracts,
+};
+
+type Contracts = typeof desktopIpcContracts;
+
+export type DesktopIpcChannel = keyof Contracts;
+export type DesktopIpcArgs<Channel extends DesktopIpcChannel> = z.output<Contracts[Channel]["args"]>;
+export type DesktopIpcResult<Channel extends DesktopIpcChannel> = z.output<Contracts[Channel]["result"]>;
+
+export interface ContractIssue {
+  /** The argument's index, then field names and list indexes. Empty for the argument list as a whole. */
+  readonly path: readonly PropertyKey[];
+  readonly message: string;
+}
+
+export type ContractLookup<T> =
+  | { readonly success: true; readonly data: T }
+  | { readonly success: false; readonly error: { readonly issues: readonly ContractIssue[] } };
+
+export function parseDesktopIpcArgs<Channel extends DesktopIpcChannel>(
+  channel: Channel,
+  args: readonly unknown[],
+): ContractLookup<DesktopIpcArgs<Channel>> {
+  return z.safeParse(desktopIpcContracts[channel].args, args) as ContractLookup<DesktopIpcArgs<Channel>>;
+}
+
+export function parseDesktopIpcResult<Channel extends DesktopIpcChannel>(
+  channel: Channel,
+  reply: unknown,
+): ContractLookup<DesktopIpcResult<Channel>> {
+  return z.safeParse(desktopIpcContracts[channel].result, reply) as ContractLookup<DesktopIpcResult<Channel>>;
+}
+
+const MAX_LOGGED_PATHS = 20;
+
+/** Where the issues lie, for the log. What was sent stays out of it. */
+export function formatContractIssues(issues: readonly ContractIssue[]): string {
+  return issues
+    .slice(0, MAX_LOGGED_PATHS)
+    .map(({ path }) => path.map(String).join(".") || "<root>")
+    .join(", ");
+}

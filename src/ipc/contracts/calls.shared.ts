@@ -1,0 +1,64 @@
+import * as z from "zod/mini";
+import { contract } from "../contract.shared.ts";
+import {
+  noArgs,
+  once,
+  PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL,
+  PIP_VISIBILITY_CHANNEL,
+  positiveInteger,
+  positiveNumber,
+  successResult,
+  text,
+  textLike,
+  trimmedText,
+} from "../schemas.shared.ts";
+
+/** A meeting's hash, a call's epoch, or a call that is yet to be placed. */
+const callReference = once(() => textLike(/^[A-Za-z0-9_-]{1,64}$/));
+const callId = once(() => textLike(/^[0-9a-f]{8}-(?:[0-9a-f]{4}-){3}[0-9a-f]{12}$/i));
+const callKind = once(() => z.enum(["voice", "video"]));
+
+/** How a workspace page reports that somebody is ringing. */
+const incomingCallState = once(() =>
+  z.strictObject({
+    meeting_hash: callReference(),
+    call_id: z.optional(callId()),
+    call_epoch: z.optional(callReference()),
+    call_order: z.optional(positiveInteger()),
+    kind: z.enum(["call", "invite"]),
+    call_kind: z.optional(callKind()),
+    caller_name: trimmedText(0, 200),
+    expires_at: positiveNumber(),
+  }),
+);
+export type IncomingCallState = z.output<ReturnType<typeof incomingCallState>>;
+
+const accepted = once(() => z.strictObject({ accepted: z.boolean() }));
+
+const pipLayout = once(() => z.enum(["horizontal", "vertical"]));
+const pipLayoutResult = once(() => z.strictObject({ success: z.boolean(), layout: pipLayout() }));
+
+export const callContracts = {
+  "outgoing-call/prepare": contract([callKind], () => z.strictObject({ intentId: z.nullable(text(0, 64)) })),
+  /** The prepared call, and the meeting that it became. */
+  "outgoing-call/bind": contract([callReference, callReference], accepted),
+  "outgoing-call/cancel": contract([callReference]),
+  "incoming-call/prepare-accept": contract([callReference, () => z.optional(callId())], accepted),
+  /** Null: nobody is ringing any more. */
+  "incoming-call/set": contract(
+    [() => z.nullable(incomingCallState()), () => z.optional(callId())],
+    accepted,
+  ),
+  /** The call island's own code picks the fields that it knows. */
+  "call-island/set-call": contract([() => z.nullable(z.looseObject({}))], accepted),
+
+  [PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL]: contract(noArgs, z.boolean),
+  "pip/get-state": contract(noArgs, pipLayoutResult),
+  "pip/minimize": contract(noArgs, successResult),
+  "pip/toggle-layout": contract(noArgs, pipLayoutResult),
+  "pip/set-layout": contract([pipLayout], pipLayoutResult),
+  "pip/expand": contract(noArgs, successResult),
+  "pip/window-drag": contract([() => z.enum(["start", "move", "end"])]),
+  /** From the main process to the page that opened the picture-in-picture window. */
+  [PIP_VISIBILITY_CHANNEL]: contract([() => z.enum(["visible", "hidden"])]),
+};

@@ -1,0 +1,96 @@
+import * as z from "zod/mini";
+import { contract } from "../contract.shared.ts";
+import {
+  bytes,
+  CLIP_SPOOL_APPEND_CHANNEL,
+  CLIP_SPOOL_RELEASE_CHANNEL,
+  CLIP_SPOOL_TAKE_RECOVERED_CHANNEL,
+  noArgs,
+  nonNegativeInteger,
+  nonNegativeNumber,
+  normalizedPoint,
+  numberBetween,
+  once,
+  positiveNumber,
+  textLike,
+  trimmedText,
+} from "../schemas.shared.ts";
+
+export const DESKTOP_SCREEN_CAPTURE_FAILURE_REASONS = [
+  "permission-recovery-cancelled",
+  "stale-permission-recovery-cancelled",
+] as const;
+
+const clipSpoolTakeId = once(() => textLike(/^[A-Za-z0-9_-]{8,64}$/));
+
+const clipSpoolMeta = once(() => ({
+  mimeType: z
+    .string()
+    .check(z.maxLength(128, { abort: true }), z.regex(/^video\/[A-Za-z0-9_.+-]+(?:;[A-Za-z0-9_ =.,"+-]*)?$/)),
+  durationMs: numberBetween(0, 86_400_000),
+  source: textLike(/^[a-z_]{1,32}$/),
+}));
+
+export const clipSpoolMetaSchema = once(() => z.strictObject(clipSpoolMeta()));
+
+const chunk = () => bytes().check(z.refine((value) => value.byteLength > 0));
+
+const recoveredClipTake = () =>
+  z.strictObject({
+    ...clipSpoolMeta(),
+    takeId: clipSpoolTakeId(),
+    chunkCount: nonNegativeInteger(),
+    bytes: bytes(),
+  });
+
+const clipRecordingState = once(() =>
+  z.strictObject({
+    status: z.enum(["countdown", "recording", "paused", "saving"]),
+    elapsedMs: nonNegativeNumber(),
+    uploadProgress: z.optional(numberBetween(0, 100)),
+    remainingSeconds: z.optional(z.int().check(z.minimum(0), z.maximum(60))),
+    maxDurationMs: z.optional(positiveNumber()),
+    cameraOnly: z.optional(z.boolean()),
+  }),
+);
+export type ClipRecordingState = z.output<ReturnType<typeof clipRecordingState>>;
+
+const clipCameraRequest = () =>
+  z.strictObject({
+    cameraLabel: z.optional(trimmedText(0, 512)),
+    allowCapturedPreview: z.optional(z.boolean()),
+    position: normalizedPoint(),
+  });
+
+const accepted = once(() => z.strictObject({ accepted: z.boolean() }));
+
+/** Screen sharing and clips, as a workspace page starts and steers them. */
+export const captureContracts = {
+  /** The take, the number of the chunk within it, the chunk, and what it is a part of. */
+  [CLIP_SPOOL_APPEND_CHANNEL]: contract(
+    [clipSpoolTakeId, nonNegativeInteger, chunk, clipSpoolMetaSchema],
+    z.boolean,
+  ),
+  /** One-way. */
+  [CLIP_SPOOL_RELEASE_CHANNEL]: contract([clipSpoolTakeId]),
+  [CLIP_SPOOL_TAKE_RECOVERED_CHANNEL]: contract(noArgs, () => z.nullable(recoveredClipTake())),
+
+  /** With whether to include the system's audio. */
+  "screen-share/set-preferred-source-kind": contract(
+    [() => z.enum(["screen", "window"]), () => z.optional(z.boolean())],
+    accepted,
+  ),
+  "screen-share/set-capture-purpose": contract([() => z.enum(["screen-share", "clip"])], accepted),
+  "screen-share/set-clip-recording-state": contract([() => z.nullable(clipRecordingState())], accepted),
+  "screen-share/set-clip-camera-overlay": contract([() => z.nullable(clipCameraRequest())], accepted),
+  "screen-share/consume-system-audio-declined": contract(noArgs, z.boolean),
+  "screen-share/consume-failure-reason": contract(noArgs, () =>
+    z.nullable(z.enum(DESKTOP_SCREEN_CAPTURE_FAILURE_REASONS)),
+  ),
+
+  // One-way.
+  "screen-sharing/state-changed": contract([
+    () => z.strictObject({ state: z.enum(["active", "tracked-stop", "capture-failed"]) }),
+  ]),
+  "clip-recorder/open-ack": contract(noArgs),
+};

@@ -1,0 +1,39 @@
+import * as z from "zod/mini";
+import { contract } from "../contract.shared.ts";
+import { id, noArgs, once, text, textLike, trimmedText } from "../schemas.shared.ts";
+
+export const MEETING_TRANSCRIPTION_START_RESULTS = [
+  "started",
+  "already-transcribing",
+  "busy",
+  "unavailable",
+] as const;
+
+const meetingTranscriptionTarget = once(() =>
+  z.strictObject({
+    meetingHash: textLike(/^[A-Za-z0-9_-]{1,31}$/),
+    title: z.nullable(trimmedText(0, 512)),
+  }),
+);
+
+const transcriptionState = () =>
+  z.strictObject({
+    status: z.enum(["starting", "streaming", "reconnecting", "quiet", "finishing"]),
+    meetingHash: z.nullable(id()),
+    startedAt: z.nullable(z.number()),
+    pausedAt: z.nullable(z.number()),
+    label: text(0, 512),
+    micLabel: z.nullable(text(0, 512)),
+  });
+
+const accepted = once(() => z.strictObject({ accepted: z.boolean() }));
+
+/** Transcribing a meeting that is held elsewhere. */
+export const externalMeetingContracts = {
+  "external-meeting/start": contract([meetingTranscriptionTarget], () =>
+    z.strictObject({ result: z.enum(MEETING_TRANSCRIPTION_START_RESULTS) }),
+  ),
+  "external-meeting/declare-meeting": contract([() => z.nullable(meetingTranscriptionTarget())], accepted),
+  "external-meeting/stop": contract(noArgs, accepted),
+  "external-meeting/get-state": contract(noArgs, () => z.nullable(transcriptionState())),
+};

@@ -1,0 +1,38 @@
+import * as z from "zod/mini";
+import { contract } from "../contract.shared.ts";
+import {
+  httpUrl,
+  id,
+  list,
+  noArgs,
+  notificationId,
+  OS_NOTIFICATION_PERMISSION_CHANNEL,
+  once,
+  text,
+  title,
+} from "../schemas.shared.ts";
+
+/** The notifications' own code admits or refuses the other fields. */
+const notificationRequest = () =>
+  z.looseObject({
+    title: title(200),
+    body: z.optional(text(0, 2000)),
+    subtitle: z.optional(text(0, 200)),
+    canReply: z.optional(z.boolean()),
+    actions: z.optional(list(z.strictObject({ title: title(100) }), 4)),
+  });
+
+const notificationEvent = () => z.looseObject({ type: id(), detail: z.optional(z.unknown()) });
+const osNotificationPermission = once(() => z.enum(["granted", "denied"]));
+
+export const notificationContracts = {
+  "notifications/create-direct": contract([notificationRequest], () => z.optional(notificationId())),
+  "notifications/destroy-direct": contract([notificationId]),
+  "notifications/get-os-permission": contract(noArgs, osNotificationPermission),
+  /** From the main process to every page. */
+  [OS_NOTIFICATION_PERMISSION_CHANNEL]: contract([osNotificationPermission]),
+  /** From the main process to the page that created the notification; the first argument is the request's id. */
+  "notifications/direct-event": contract([id, notificationId, notificationEvent], () =>
+    z.optional(z.looseObject({ href: z.optional(httpUrl()) })),
+  ),
+};

@@ -1,0 +1,138 @@
+import * as z from "zod/mini";
+import { contract } from "../contract.shared.ts";
+import {
+  httpUrl,
+  id,
+  list,
+  noArgs,
+  nonNegativeNumber,
+  once,
+  point,
+  positiveInteger,
+  positiveNumber,
+  saneText,
+  text,
+  title,
+  trimmedText,
+  workspacePartition,
+} from "../schemas.shared.ts";
+
+const serverIdentity = once(() => z.strictObject({ serverId: id() }));
+const tabIdentity = once(() => z.strictObject({ serverId: id(), tabId: id() }));
+
+/** In the window's content coordinates. */
+const viewBounds = once(() =>
+  z.strictObject({
+    x: z.number(),
+    y: z.number(),
+    width: nonNegativeNumber(),
+    height: nonNegativeNumber(),
+  }),
+);
+
+const mountRequest = () =>
+  z.strictObject({
+    serverId: id(),
+    serverUrl: httpUrl(),
+    tabId: id(),
+    url: httpUrl(),
+    partition: workspacePartition(),
+    initialBounds: z.optional(viewBounds()),
+    activate: z.optional(z.boolean()),
+  });
+
+const boundsRequest = () => z.strictObject({ serverId: id(), tabId: id(), bounds: viewBounds() });
+const reloadRequest = () =>
+  z.strictObject({ serverId: id(), tabId: id(), ignoreCache: z.optional(z.boolean()) });
+const navigationRequest = () => z.strictObject({ serverId: id(), tabId: id(), url: httpUrl() });
+const closeTabsRequest = () => z.strictObject({ serverId: id(), keepTabId: z.optional(id()) });
+
+const menuItem = () =>
+  z.discriminatedUnion("type", [
+    z.strictObject({ type: z.literal("separator") }),
+    z.strictObject({ type: z.literal("header"), label: trimmedText(1, 200) }),
+    z.strictObject({
+      type: z.literal("item"),
+      id: id(),
+      label: trimmedText(1, 200),
+      enabled: z.optional(z.boolean()),
+      danger: z.optional(z.boolean()),
+      checked: z.optional(z.boolean()),
+      radio: z.optional(z.boolean()),
+    }),
+  ]);
+
+const popupMenu = () => z.strictObject({ items: list(menuItem(), 1000), anchor: z.optional(point()) });
+
+const errorBox = () => z.strictObject({ title: title(200), message: trimmedText(1, 1000) });
+
+const microphone = () => z.strictObject({ deviceId: id(), label: saneText() });
+const microphoneAccess = () => z.enum(["not-determined", "granted", "denied", "restricted", "unknown"]);
+
+const sourceKind = once(() => z.enum(["screen", "window"]));
+
+const display = () =>
+  z.strictObject({
+    label: saneText(),
+    width: nonNegativeNumber(),
+    height: nonNegativeNumber(),
+    scaleFactor: positiveNumber(),
+    isPrimary: z.boolean(),
+    isInternal: z.boolean(),
+  });
+
+const captureSource = () =>
+  z.strictObject({
+    id: id(),
+    name: saneText(),
+    kind: sourceKind(),
+    thumbnailDataURL: text(0, 20_000_000),
+    appIconDataURL: z.optional(text(0, 5_000_000)),
+    display: z.optional(display()),
+  });
+
+const sourceList = () =>
+  z.strictObject({
+    sources: list(captureSource(), 1000),
+    hasScreenAccess: z.boolean(),
+    screenAvailability: z.enum(["available", "session-locked", "unavailable"]),
+    supportsSystemAudio: z.boolean(),
+  });
+
+/** The root window's page and the overlay over it. */
+export const rootWindowContracts = {
+  "action-bus/get-initial-state": contract(noArgs, z.unknown),
+  /** One-way. */
+  "root-window/renderer-ready": contract(noArgs),
+
+  /** Replies null when nothing was mounted. */
+  "wcv/mount": contract([mountRequest], () =>
+    z.nullable(z.strictObject({ webContentsId: positiveInteger() })),
+  ),
+  "wcv/unmount": contract([tabIdentity]),
+  "wcv/discard-if-safe": contract([tabIdentity], z.boolean),
+  "wcv/preconnect": contract([serverIdentity]),
+  "wcv/set-bounds": contract([boundsRequest]),
+  "wcv/hide-all": contract(noArgs),
+  "wcv/set-active": contract([tabIdentity], z.boolean),
+  "wcv/focus": contract([tabIdentity]),
+  "wcv/reload": contract([reloadRequest]),
+  "wcv/close-tab": contract([tabIdentity], z.boolean),
+  "wcv/close-tabs": contract([closeTabsRequest], z.boolean),
+  "wcv/navigate": contract([navigationRequest]),
+  "wcv/copy-url": contract([tabIdentity], z.boolean),
+
+  /** Replies with the id of the chosen item, or null when the menu closed without a choice. */
+  "chrome-bar/show-popup-menu": contract([popupMenu], () => z.nullable(id())),
+  "chrome-bar/show-application-menu": contract([point]),
+  "chrome-bar/report-ai-content": contract(noArgs),
+  "chrome-bar/show-error": contract([errorBox]),
+  "server-view/show-tab-context-menu": contract([tabIdentity]),
+
+  "external-meeting/list-microphones": contract(noArgs, () => list(microphone(), 1000)),
+  "external-meeting/microphone-access-status": contract(noArgs, microphoneAccess),
+  "external-meeting/open-microphone-settings": contract(noArgs),
+
+  "screen-share/list-sources": contract([sourceKind], sourceList),
+  "screen-share/open-permission-settings": contract(noArgs),
+};

@@ -1,0 +1,112 @@
+import fs from "node:fs";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import { app, type CustomScheme, net, protocol, type Session } from "electron";
+import { tryParseUrl } from "../lang/urls.shared.ts";
+
+export const LOCAL_APP_SCHEME = "zorbel-app";
+const LOCAL_APP_HOST = "app";
+export const LOCAL_APP_ORIGIN = `${LOCAL_APP_SCHEME}://${LOCAL_APP_HOST}`;
+
+const privilegedSchemes = new Map<string, CustomScheme>();
+
+/**
+ * Before the platform is ready. Electron forgets the schemes of earlier calls at each new one, so every
+ * scheme of the application is registered here, and all of them each time.
+ */
+export function registerPrivilegedScheme(scheme: CustomScheme): void {
+  privilegedSchemes.set(scheme.scheme, scheme);
+  protocol.registerSchemesAsPrivileged([...privilegedSchemes.values()]);
+}
+
+export function registerLocalAppScheme(): void {
+  registerPrivilegedScheme({
+    scheme: LOCAL_APP_SCHEME,
+    privileges: { standard: true, secure: true, codeCache: true },
+  });
+}
+
+export function applyLocalAppSchemeTrust(): void {
+  app.commandLine.appendSwitch("unsafely-treat-insecure-origin-as-secure", LOCAL_APP_ORIGIN);
+}
+
+function isPlainSegment(segment: string): boolean {
+  return segment !== "." && segment !== ".." && !/[/\\\0]/.test(segment);
+}
+
+export function getLocalAppUrl(assetPath: string): string {
+  const segments = assetPath.split(/[/\\]/).filter(Boolean);
+  if (segments.length === 0 || !segments.every(isPlainSegment)) {
+    throw new Error("Invalid local app asset path");
+  }
+  return `${LOCAL_APP_ORIGIN}/${segments.map(encodeURIComponent).join("/")}`;
+}
+
+interface AssetRoot {
+  readonly path: string;
+  readonly realPath: string;
+}
+
+let assetRoot: AssetRoot | undefined;
+
+function getAssetRoot(): AssetRoot {
+  if (!assetRoot) {
+    const root = path.resolve(app.getAppPath(), "app");
+    assetRoot = { path: root, realPath: fs.realpathSync(root) };
+  }
+  return assetRoot;
+}
+
+function isWithin(root: string, file: string): boolean {
+  return file.startsWith(root + path.sep);
+}
+
+const realPaths = new Map<string, string>();
+
+function getRealFilePath(file: string): string {
+  let realPath = realPaths.get(file);
+  if (realPath === undefined) {
+    realPath = fs.realpathSync(file);
+    if (!fs.statSync(realPath).isFile()) throw new Error("Not a file");
+    realPaths.set(file, realPath);
+  }
+  return realPath;
+}
+
+/** The real path of the page file that a request names; undefined when it names none. */
+export function resolveLocalAssetPath(requestUrl: string): string | undefined {
+  const url = tryParseUrl(requestUrl);
+  if (url?.protocol !== `${LOCAL_APP_SCHEME}:` || url.host !== LOCAL_APP_HOST) return undefined;
+  if (url.username || url.password) return undefined;
+  try {
+    const segments = url.pathname.split("/").filter(Boolean).map(decodeURIComponent);
+    if (segments.length === 0 || !segments.every(isPlainSegment)) return undefined;
+    const root = getAssetRoot();
+    const file = path.resolve(root.path, ...segments);
+    if (!isWithin(root.path, file)) return undefined;
+    const realPath = getRealFilePath(file);
+    // A link may lead to another page file, never out of the folder.
+    return isWithin(root.realPath, realPath) ? realPath : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function serveLocalAsset(request: Request): Promise<Response> {
+  if (request.method !== "GET") return new Response(null, { status: 405 });
+  const file = resolveLocalAssetPath(request.url);
+  if (file === undefined) return new Response(null, { status: 404 });
+  try {
+    return await net.fetch(pathToFileURL(file).href, { bypassCustomProtocolHandlers: true });
+  } catch {
+    return new Response(null, { status: 404 });
+  }
+}
+
+const servedSessions = new WeakSet<Session>();
+
+export function installLocalAppProtocol(session: Session): void {
+  if (servedSessions.has(session)) return;
+  servedSessions.add(session);
+  session.protocol.handle(LOCAL_APP_SCHEME, serveLocalAsset);
+}

@@ -1,0 +1,72 @@
+import type { WebContents, WebFrameMain, WebPreferences } from "electron";
+
+type FrameIdentity = Pick<WebFrameMain, "processId" | "frameToken">;
+
+/**
+ * Whether both are the same document in the same place. A frame gets a new token with every document, so a
+ * frame kept over a wait tells whether its page has navigated meanwhile.
+ */
+export function isSameWebFrame(
+  left: FrameIdentity | null | undefined,
+  right: FrameIdentity | null | undefined,
+): boolean {
+  try {
+    if (!left || !right) return false;
+    return left.processId === right.processId && left.frameToken === right.frameToken;
+  } catch {
+    // The frames of a page that is gone can't be read any more.
+    return false;
+  }
+}
+
+/** Whether a message's frame is the document that its page shows now. */
+export function isMainFrame(frame: FrameIdentity | null, contents: WebContents): boolean {
+  try {
+    return isSameWebFrame(frame, contents.mainFrame);
+  } catch {
+    return false;
+  }
+}
+
+const selfGuardedContents = new WeakSet<WebContents>();
+
+/** Exempts a page from the application-wide navigation guard: its owner has rules of its own. */
+export function markNavigationSelfGuarded(contents: WebContents): void {
+  selfGuardedContents.add(contents);
+}
+
+export function isNavigationSelfGuarded(contents: WebContents): boolean {
+  return selfGuardedContents.has(contents);
+}
+
+/** What every window and embedded view starts from. The caller can't weaken the fixed part. */
+export function createHardenedWebPreferences(options: WebPreferences = {}): WebPreferences {
+  return {
+    scrollBounce: true,
+    ...options,
+    allowRunningInsecureContent: false,
+    contextIsolation: true,
+    experimentalFeatures: false,
+    nodeIntegration: false,
+    nodeIntegrationInSubFrames: false,
+    nodeIntegrationInWorker: false,
+    sandbox: true,
+    webSecurity: true,
+    webviewTag: false,
+  };
+}
+
+/** Locks a page of our own to the addresses that `isAllowedUrl` accepts, for as long as the page lives. */
+export function restrictWindowNavigation(
+  contents: WebContents,
+  isAllowedUrl: (url: string) => boolean,
+): void {
+  markNavigationSelfGuarded(contents);
+  contents.setWindowOpenHandler(() => ({ action: "deny" }));
+  const refuse = (event: { readonly url: string; preventDefault(): void }) => {
+    if (!isAllowedUrl(event.url)) event.preventDefault();
+  };
+  contents.on("will-navigate", refuse);
+  contents.on("will-frame-navigate", refuse);
+  contents.on("will-redirect", refuse);
+}
