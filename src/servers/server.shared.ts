@@ -13,6 +13,8 @@ export interface ServerTab {
   readonly active?: boolean;
   /** Opened in the background; true until its first title arrives. */
   readonly loadInBackground?: boolean;
+  /** Of this run only, never saved. */
+  readonly favicon?: string;
 }
 
 /** A workspace as the shell shows it. The list order is the side bar order. */

@@ -60,6 +60,11 @@ export function isLoopbackHost(hostname: string): boolean {
   return host === "localhost" || host.endsWith(".localhost") || host === "::1" || isIpv4Loopback(host);
 }
 
+/** Plain http is good enough only for what never leaves this machine. */
+export function isHttpsOrLoopbackUrl(url: URL): boolean {
+  return url.protocol === "https:" || (url.protocol === "http:" && isLoopbackHost(url.hostname));
+}
+
 export function isDirectLoopbackHostname(hostname: string): boolean {
   return ["localhost", "127.0.0.1", "[::1]"].includes(hostname.toLowerCase());
 }
@@ -204,9 +209,8 @@ export function parseWorkspaceServerAuthority(value: string): URL | undefined {
   const url = tryParseServerUrl(value);
   if (!url) return undefined;
   const isLoopback = isLoopbackHost(url.hostname);
-  const isAllowedScheme = url.protocol === "https:" || (isLoopback && url.protocol === "http:");
   const isBare = !url.username && !url.password && url.pathname === "/" && !url.search && !url.hash;
-  return isAllowedScheme && isBare && (isLoopback || !url.port) ? url : undefined;
+  return isHttpsOrLoopbackUrl(url) && isBare && (isLoopback || !url.port) ? url : undefined;
 }
 
 /** A label that only production treats as a workspace is refused with any other server. */

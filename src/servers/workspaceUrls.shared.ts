@@ -1,0 +1,158 @@
+import { tryParseUrl } from "../lang/urls.shared.ts";
+import {
+  getZorbelAuthAuthorityForWorkspaceHostname,
+  getZorbelAuthRootDomainForHostname,
+  getZorbelAuthRootDomainForProductRoot,
+  getZorbelWorkspaceOriginIdentity,
+  hasRequiredProductionWorkspaceAuthorityBinding,
+  hostnameMatchesDomain,
+  isHttpsOrLoopbackUrl,
+  isZorbelNonWorkspaceServiceHostname,
+  parseWorkspaceServerAuthority,
+  tryParseServerUrl,
+  ZORBEL_WORKSPACE_SUBDOMAIN_PATTERN,
+} from "./serviceHosts.shared.ts";
+import { sanitizeWorkspaceUrlForPersistence } from "./urlPersistence.shared.ts";
+
+function isWorkspaceHost(hostname: string, label: string): boolean {
+  return getZorbelAuthAuthorityForWorkspaceHostname(hostname, label) !== undefined;
+}
+
+/** The auth root that a workspace's own server belongs to, when that server can have this workspace. */
+function getServerAuthRoot(serverUrl: string, label: string): string | undefined {
+  const serverHost = parseWorkspaceServerAuthority(serverUrl)?.hostname;
+  const root = serverHost && getZorbelAuthRootDomainForHostname(serverHost);
+  if (!root) return undefined;
+  const hosts = [`${label}.${serverHost}`, `${label}.${root}`];
+  return hosts.every((host) => isWorkspaceHost(host, label)) ? root : undefined;
+}
+
+/**
+ * `https://<label>.<auth root>/`: on the root of the workspace's own server, else of the selected
+ * environment.
+ */
+export function buildCanonicalWorkspaceUrlForRoot(
+  subdomain: string,
+  rootDomain: string,
+  serverUrl?: string,
+): string | undefined {
+  const label = subdomain.trim().toLowerCase();
+  if (!ZORBEL_WORKSPACE_SUBDOMAIN_PATTERN.test(label)) return undefined;
+  if (serverUrl && !tryParseServerUrl(serverUrl)) return undefined;
+
+  const serverRoot = serverUrl ? getServerAuthRoot(serverUrl, label) : undefined;
+  const hostname = `${label}.${serverRoot ?? getZorbelAuthRootDomainForProductRoot(rootDomain)}`;
+  const isBound = hasRequiredProductionWorkspaceAuthorityBinding(label, serverUrl);
+  return isBound && isWorkspaceHost(hostname, label) ? `https://${hostname}/` : undefined;
+}
+
+/** Where a workspace's page is: its storable URL, or the server's when it left the server or can't be stored. */
+export function normalizeWorkspaceNavigationUrl(serverUrl: string, rawPageUrl: string): string {
+  const server = tryParseUrl(serverUrl);
+  const page = server && tryParseUrl(rawPageUrl, server.href);
+  if (!page) return sanitizeWorkspaceUrlForPersistence(rawPageUrl);
+  const pageUrl = sanitizeWorkspaceUrlForPersistence(page.href);
+  return tryParseUrl(pageUrl)?.origin === server.origin ? pageUrl : server.href;
+}
+
+/** Unlike `normalizeWorkspaceNavigationUrl`, gives nothing for a page on another origin. */
+export function normalizeCanonicalWorkspaceNavigationUrl(
+  canonicalUrl: string,
+  rawUrl: string,
+): string | undefined {
+  const origin = tryParseUrl(canonicalUrl)?.origin;
+  if (!origin || tryParseUrl(rawUrl, canonicalUrl)?.origin !== origin) return undefined;
+  const url = sanitizeWorkspaceUrlForPersistence(normalizeWorkspaceNavigationUrl(canonicalUrl, rawUrl));
+  return tryParseUrl(url)?.origin === origin ? url : undefined;
+}
+
+export function parseAbsoluteOrigin(value: string | undefined): string | undefined {
+  if (!value) return undefined;
+  const url = tryParseUrl(value.includes("://") ? value : `https://${value}`);
+  // All URLs without an origin of their own share the text "null", which must not permit one another.
+  return !url || url.username || url.password || url.origin === "null" ? undefined : url.origin;
+}
+
+/** The origins from which a workspace's stored URLs may be moved to its canonical one. */
+export function buildPermittedSourceOrigins(
+  canonicalOrigin: string,
+  previousOrigins: readonly (string | undefined)[],
+): ReadonlySet<string> {
+  const origins = previousOrigins.map(parseAbsoluteOrigin).filter((origin) => origin !== undefined);
+  return new Set([...origins, canonicalOrigin]);
+}
+
+/** Moves a tab's URL to the canonical origin; nothing when it is on an origin that isn't the workspace's. */
+export function remapWorkspaceTabUrl(
+  rawUrl: string,
+  canonicalUrl: string,
+  permittedOrigins: ReadonlySet<string>,
+): string | undefined {
+  const url = tryParseUrl(rawUrl);
+  const canonicalOrigin = tryParseUrl(canonicalUrl)?.origin;
+  if (!url || !canonicalOrigin || url.username || url.password) return undefined;
+  if (url.origin !== canonicalOrigin && !permittedOrigins.has(url.origin)) return undefined;
+  return normalizeCanonicalWorkspaceNavigationUrl(
+    canonicalUrl,
+    canonicalOrigin + url.pathname + url.search + url.hash,
+  );
+}
+
+export function canonicalizeWorkspaceUrl(
+  rawUrl: string,
+  canonicalUrl: string,
+  previousOrigins: readonly (string | undefined)[],
+): string | undefined {
+  const origin = parseAbsoluteOrigin(canonicalUrl);
+  return (
+    origin && remapWorkspaceTabUrl(rawUrl, canonicalUrl, buildPermittedSourceOrigins(origin, previousOrigins))
+  );
+}
+
+/** Regional and canonical hosts of one workspace count as the same. */
+export function isSameWorkspaceOrigin(
+  serverUrl: unknown,
+  targetOrigin: string,
+  targetIdentity: string | undefined,
+): boolean {
+  const origin = typeof serverUrl === "string" ? tryParseUrl(serverUrl)?.origin : undefined;
+  if (!origin) return false;
+  return (
+    origin === targetOrigin ||
+    (targetIdentity !== undefined && getZorbelWorkspaceOriginIdentity(origin) === targetIdentity)
+  );
+}
+
+export interface InternalUrlOptions {
+  readonly rootDomain?: string;
+  readonly rootDomains?: readonly string[];
+  readonly currentServerUrl?: string;
+  readonly serverUrls?: readonly string[];
+  /** False accepts only URLs of the given servers. */
+  readonly allowRootDomainMatches?: boolean;
+}
+
+/** Whether a URL belongs to the service or to one of the given servers, so that it may open inside Zorbel. */
+export function isInternalWorkspaceUrl(rawUrl: string, options: InternalUrlOptions): boolean {
+  const { rootDomain, rootDomains = [], currentServerUrl, serverUrls = [] } = options;
+  const url = tryParseUrl(rawUrl);
+  if (!url || !isHttpsOrLoopbackUrl(url) || url.username || url.password) return false;
+  const hostname = url.hostname.replace(/\.$/, "");
+  if (isZorbelNonWorkspaceServiceHostname(hostname)) return false;
+
+  const mayMatchRoot = (options.allowRootDomainMatches ?? true) && (url.protocol === "http:" || !url.port);
+  const roots = rootDomain ? [rootDomain, ...rootDomains] : rootDomains;
+  if (mayMatchRoot && roots.some((root) => hostnameMatchesDomain(hostname, root))) return true;
+  return getMatchingServerUrl(rawUrl, [currentServerUrl, ...serverUrls]) !== undefined;
+}
+
+/** The first of the servers, exactly as listed, that is the same workspace as the URL. */
+export function getMatchingServerUrl<ServerUrl extends string | undefined>(
+  rawUrl: string,
+  serverUrls: readonly ServerUrl[],
+): ServerUrl | undefined {
+  const origin = tryParseUrl(rawUrl)?.origin;
+  if (!origin) return undefined;
+  const identity = getZorbelWorkspaceOriginIdentity(origin);
+  return serverUrls.find((serverUrl) => isSameWorkspaceOrigin(serverUrl, origin, identity));
+}
