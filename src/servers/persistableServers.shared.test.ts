@@ -1,0 +1,156 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import {
+  coercePersistableServer,
+  coercePersistableServers,
+  selectPersistableServers,
+} from "./persistableServers.shared.ts";
+import { sanitizeTabForPersistence } from "./persistableTabs.shared.ts";
+import type { Server, ServerTab } from "./server.shared.ts";
+
+const acme = "https://acme.palvix.example/";
+
+test("a valid list comes back as it is, and so does a repaired one", () => {
+  const tabs = [{ id: "one", url: `${acme}1`, active: true }];
+  const valid = [
+    { url: acme, title: "", tabs },
+    { workspaceUserId: 1, url: acme },
+  ];
+  assert.equal(coercePersistableServers(valid), valid);
+
+  const repaired = coercePersistableServers([{ url: acme, badge: 3 }]);
+  assert.deepEqual(repaired, [{ url: acme }]);
+  assert.equal(coercePersistableServers(repaired), repaired);
+  assert.deepEqual(coercePersistableServers({ 0: valid[0], length: 1 }), []);
+});
+
+test("a stored server loses what is malformed and keeps the rest", () => {
+  const id = "palvix:workspace-user:42:acme.palvix.example";
+  assert.deepEqual(
+    coercePersistableServer({
+      id,
+      url: "https://stale.example/",
+      title: "a".repeat(4097),
+      workspaceName: "a".repeat(4096),
+      isOwner: "yes",
+      userLoggedIn: false,
+      workspaceId: "42",
+      workspaceUserId: 1.5,
+      pageTitle: "of an earlier run",
+      unknown: true,
+      tabs: "none",
+    }),
+    { id, url: acme, workspaceName: "a".repeat(4096), userLoggedIn: false },
+  );
+  for (const lost of [
+    null,
+    [],
+    "x",
+    {},
+    { url: "" },
+    { url: `${acme}`.padEnd(8193, "a") },
+    { url: "acme" },
+  ]) {
+    assert.equal(coercePersistableServer(lost), undefined);
+  }
+});
+
+test("only the first of duplicate servers stays, except for different workspace users", () => {
+  const list = [
+    { url: acme, title: "manual" },
+    { url: "https://ACME.palvix.example", title: "manual again" },
+    { workspaceUserId: 1, url: acme },
+    { workspaceUserId: 2, url: acme },
+    { workspaceUserId: 2, url: acme, title: "again" },
+    { id: "other-id", url: acme },
+  ];
+  assert.deepEqual(coercePersistableServers(list), [list[0], list[2], list[3]]);
+});
+
+test("no more than the first 128 servers and tabs are looked at", () => {
+  const tabs = Array.from({ length: 200 }, (_, index) => ({
+    id: `${index}`,
+    url: `${acme}${index}`,
+    active: false,
+  }));
+  const servers = Array.from({ length: 200 }, (_, index) => ({ url: `https://s${index}.example/`, tabs }));
+  const coerced = coercePersistableServers([{ url: "invalid" }, ...servers]);
+  assert.equal(coerced.length, 127);
+  assert.equal(coerced[0]!.tabs!.length, 128);
+});
+
+test("stored tabs are repaired one by one", () => {
+  const coerceTab = (tab: object) =>
+    coercePersistableServer({ url: acme, tabs: [{ id: "tab", url: `${acme}a`, active: false, ...tab }] })!
+      .tabs![0];
+
+  const dropped = [
+    ...["root", "__home__", "__document_viewer__1", "", "a".repeat(513), 1].map((id) => ({ id })),
+    { url: `${acme}api/v1/file/1` },
+    { url: "http://acme.palvix.example/" },
+    { url: "" },
+  ];
+  for (const tab of dropped) assert.equal(coerceTab(tab), undefined, JSON.stringify(tab).slice(0, 80));
+
+  const kept = { id: "tab", url: `${acme}a`, active: false };
+  const repaired: [object, ServerTab][] = [
+    [{ url: "b?token=1" }, { ...kept, url: `${acme}b` }],
+    [
+      { url: undefined, currentUrl: "/b" },
+      { ...kept, url: `${acme}b`, currentUrl: `${acme}b` },
+    ],
+    [{ originalUrl: "ftp://x.example", loadInBackground: 1, favicon: "x", active: "yes" }, kept],
+    [{ title: "(12+) Board " }, { ...kept, title: "Board" }],
+    [{ title: "  " }, kept],
+  ];
+  for (const [tab, expected] of repaired) assert.deepEqual(coerceTab(tab), expected);
+});
+
+test("of duplicate tabs the first stays, and of active ones too", () => {
+  const tab = (id: string, path: string) => ({ id, url: acme + path, active: true });
+  const { tabs } = coercePersistableServer({
+    url: acme,
+    tabs: [tab("a", "1"), tab("a", "2"), tab("b", "3")],
+  })!;
+  assert.deepEqual(tabs, [tab("a", "1"), { ...tab("b", "3"), active: false }]);
+});
+
+test("a tab opened with a credential is written at the place it reached", () => {
+  const opened = { id: "tab", url: `${acme}join?token=1`, originalUrl: `${acme}join?token=1`, active: true };
+  const reached = `${acme}board`;
+  assert.deepEqual(sanitizeTabForPersistence({ ...opened, currentUrl: reached }), {
+    id: "tab",
+    url: reached,
+    currentUrl: reached,
+    active: true,
+  });
+  assert.deepEqual(sanitizeTabForPersistence(opened), { id: "tab", url: `${acme}join`, active: true });
+});
+
+test("what is written is clean, and a change of this run's fields writes nothing", () => {
+  const server: Server = {
+    url: acme,
+    title: "Acme",
+    lastPath: `${acme}board?token=1`,
+    logoUrl: "http://logo.example/a.png",
+    tabs: [
+      { id: "file", url: `${acme}a`, currentUrl: `${acme}api/v1/file/1`, active: false },
+      { id: "tab", url: `${acme}a`, active: true },
+    ],
+  };
+  const written = selectPersistableServers({ servers: [server] });
+  assert.deepEqual(written, [
+    {
+      url: acme,
+      title: "Acme",
+      lastPath: `${acme}board`,
+      tabs: [{ id: "tab", url: `${acme}a`, active: true }],
+    },
+  ]);
+
+  const running = { badge: 3, favicon: "x", pageTitle: "(3) Acme", webContentsId: 7 };
+  assert.equal(selectPersistableServers({ servers: [{ ...server, ...running }] }), written);
+  const renamed = selectPersistableServers({ servers: [{ ...server, title: "Acme Inc." }] });
+  assert.notEqual(renamed, written);
+  assert.equal(renamed[0]!.title, "Acme Inc.");
+});

@@ -1,0 +1,157 @@
+import { memoizeByObject } from "../lang/memoize.shared.ts";
+import { isBoundedString, isRecord } from "../lang/values.shared.ts";
+import type { RootState } from "../store/rootState.shared.ts";
+import {
+  coercePersistableTabList,
+  haveSameFields,
+  haveSameItems,
+  isPrivateFileTabUrl,
+  sanitizeTabForPersistence,
+} from "./persistableTabs.shared.ts";
+import type { Server, ServerTab } from "./server.shared.ts";
+import { getServerId, resolveCanonicalServerUrl, tryNormalizeHttpUrl } from "./serverIdentity.shared.ts";
+import {
+  MAX_PERSISTED_WORKSPACE_URL_LENGTH,
+  sanitizeWorkspaceMetadataForPersistence,
+  sanitizeWorkspaceUrlForPersistence,
+} from "./urlPersistence.shared.ts";
+
+export const MAX_PERSISTED_SERVERS = 128;
+const MAX_PERSISTED_METADATA_LENGTH = 4096;
+const EMPTY_SERVERS: readonly Server[] = [];
+
+const isUrlText = (value: unknown) => isBoundedString(value, MAX_PERSISTED_WORKSPACE_URL_LENGTH);
+const isText = (value: unknown) => isBoundedString(value, MAX_PERSISTED_METADATA_LENGTH);
+const isFlag = (value: unknown) => typeof value === "boolean";
+
+/** What a stored server may hold beside its `url` and `tabs`. Everything else belongs to one run only. */
+const SERVER_FIELD_VALIDATORS: { readonly [Field in keyof Server]?: (value: unknown) => boolean } = {
+  id: isText,
+  title: isText,
+  lastPath: isUrlText,
+  userLoggedIn: isFlag,
+  subdomain: isText,
+  displayUrl: isUrlText,
+  isOwner: isFlag,
+  chatUsername: isText,
+  workspaceId: Number.isSafeInteger,
+  workspaceUserId: Number.isSafeInteger,
+  primaryColor: isText,
+  workspaceName: isText,
+  logoUrl: isUrlText,
+  accountEmail: isText,
+  accountUserHash: isText,
+  partition: isText,
+  serverUrl: isUrlText,
+};
+
+function coerceServerRecord(record: Record<string, unknown>): Server | undefined {
+  const fields = Object.entries(SERVER_FIELD_VALIDATORS).filter(([field, isValid]) => isValid(record[field]));
+  const valid: Partial<Server> = Object.fromEntries(fields.map(([field]) => [field, record[field]]));
+  if (!isBoundedString(record.url, MAX_PERSISTED_WORKSPACE_URL_LENGTH, false)) return undefined;
+  const url = resolveCanonicalServerUrl({ ...valid, url: record.url });
+  if (!url) return undefined;
+  const tabs = Array.isArray(record.tabs) ? coercePersistableTabList(record.tabs, url) : undefined;
+  const server: Server = { ...valid, url, ...(tabs && { tabs }) };
+  return haveSameFields(record, server) ? (record as unknown as Server) : server;
+}
+
+const coerceRememberedServerRecord = memoizeByObject(coerceServerRecord);
+
+/** The record itself when it needed no repair, and nothing when it can't be repaired. */
+export function coercePersistableServer(value: unknown): Server | undefined {
+  return isRecord(value) ? coerceRememberedServerRecord(value) : undefined;
+}
+
+/** Servers of different workspace users may share a URL; of the others, the first one on a URL stays. */
+function withoutDuplicates(servers: readonly Server[]): readonly Server[] {
+  const ids = new Set<string>();
+  const urls = new Set<string>();
+  return servers.filter((server) => {
+    const id = getServerId(server);
+    const isWorkspace = server.workspaceUserId !== undefined;
+    if (ids.has(id) || (!isWorkspace && urls.has(server.url))) return false;
+    ids.add(id);
+    if (!isWorkspace) urls.add(server.url);
+    return true;
+  });
+}
+
+const validatedPersistableServerArrays = new WeakSet<readonly unknown[]>();
+
+/** A valid list from any value: the very same list when nothing in it needed repair. */
+export function coercePersistableServers(value: unknown): readonly Server[] {
+  if (!Array.isArray(value)) return EMPTY_SERVERS;
+  if (validatedPersistableServerArrays.has(value)) return value;
+  const servers = withoutDuplicates(
+    value
+      .slice(0, MAX_PERSISTED_SERVERS)
+      .map(coercePersistableServer)
+      .filter((server) => server !== undefined),
+  );
+  const result = haveSameItems(value, servers) ? value : servers;
+  validatedPersistableServerArrays.add(result);
+  return result;
+}
+
+function showsPrivateFile(tab: ServerTab): boolean {
+  return [tab.url, tab.currentUrl, tab.originalUrl].some(isPrivateFileTabUrl);
+}
+
+/** The server as it is written: without credentials, private files and what belongs to this run only. */
+export const sanitizeServerForPersistence: (server: Server) => Server = memoizeByObject((server) => {
+  const { badge, favicon, pageTitle, webContentsId, logoUrl: rawLogoUrl, ...kept } = server;
+  const { id, title, displayUrl, lastPath, tabs } = kept;
+  const logoUrl = tryNormalizeHttpUrl(rawLogoUrl);
+  return {
+    ...kept,
+    url: sanitizeWorkspaceUrlForPersistence(server.url),
+    ...(id !== undefined && { id: sanitizeWorkspaceMetadataForPersistence(id) }),
+    ...(title !== undefined && { title: sanitizeWorkspaceMetadataForPersistence(title) }),
+    ...(displayUrl !== undefined && { displayUrl: sanitizeWorkspaceUrlForPersistence(displayUrl) }),
+    ...(lastPath !== undefined && { lastPath: sanitizeWorkspaceUrlForPersistence(lastPath) }),
+    ...(logoUrl !== undefined && { logoUrl }),
+    ...(tabs && { tabs: tabs.filter((tab) => !showsPrivateFile(tab)).map(sanitizeTabForPersistence) }),
+  };
+});
+
+function areWrittenAlike(left: Server, right: Server): boolean {
+  if (left === right) return true;
+  const { tabs: leftTabs, ...leftFields } = left;
+  const { tabs: rightTabs, ...rightFields } = right;
+  if (!haveSameFields(leftFields, rightFields)) return false;
+  if (!leftTabs || !rightTabs) return leftTabs === rightTabs;
+  return (
+    leftTabs.length === rightTabs.length &&
+    leftTabs.every((tab, index) => tab === rightTabs[index] || haveSameFields(tab, rightTabs[index]!))
+  );
+}
+
+let previousPersistedServers: readonly Server[] | undefined;
+
+/**
+ * The list as it is written: the very list of last time while nothing in it differs, because a new one
+ * makes the state be saved.
+ */
+export function stabilizePersistedServers(servers: readonly Server[]): readonly Server[] {
+  const written = servers.map(sanitizeServerForPersistence);
+  const previous = previousPersistedServers;
+  if (
+    previous?.length === written.length &&
+    written.every((server, index) => areWrittenAlike(server, previous[index]!))
+  ) {
+    return previous;
+  }
+  previousPersistedServers = written;
+  return written;
+}
+
+let lastSelection: { readonly servers: unknown; readonly persistable: readonly Server[] } | undefined;
+
+export function selectPersistableServers({ servers }: Pick<RootState, "servers">): readonly Server[] {
+  if (lastSelection?.servers !== servers) {
+    const persistable = stabilizePersistedServers(coercePersistableServers(servers));
+    lastSelection = { servers, persistable };
+  }
+  return lastSelection!.persistable;
+}
