@@ -1,9 +1,34 @@
-/** The text of any caught value, for people: an error's own message, else the fallback. */
+/** The text of any caught value: an error's own message, else the fallback, else what the value says of itself. */
 export function getErrorMessage(error: unknown, fallback?: string): string {
   if (error instanceof Error) return error.message || fallback || "";
-  return fallback ?? String(error);
+  return fallback ?? stringifyValue(error);
+}
+
+export function stringifyValue(value: unknown): string {
+  switch (typeof value) {
+    case "string":
+      return value;
+    case "symbol":
+      return value.description ?? "";
+    case "function":
+      return value.name ? `[Function: ${value.name}]` : "[Function]";
+    case "object":
+      return value === null ? "null" : stringifyObject(value);
+    default:
+      return String(value);
+  }
+}
+
+function stringifyObject(value: object): string {
+  try {
+    const json: string | undefined = JSON.stringify(value);
+    if (json !== undefined) return json;
+  } catch {
+    // A cycle, a big integer inside, or a `toJSON` that throws.
+  }
+  return Object.prototype.toString.call(value);
 }
 
 export function toError(reason: unknown, prefix = ""): Error {
-  return reason instanceof Error ? reason : new Error(prefix + String(reason));
+  return reason instanceof Error ? reason : new Error(prefix + stringifyValue(reason));
 }
