@@ -1,0 +1,61 @@
+type Child = Node | string | false | undefined;
+type Attributes = Record<string, string | boolean | undefined | ((event: Event) => void)>;
+
+/** `onclick` and its kin take functions; false and undefined leave an attribute out. */
+export function element<Name extends keyof HTMLElementTagNameMap>(
+  name: Name,
+  attributes: Attributes = {},
+  ...children: Child[]
+): HTMLElementTagNameMap[Name] {
+  const made = document.createElement(name);
+  for (const [attribute, value] of Object.entries(attributes)) {
+    if (typeof value === "function") made.addEventListener(attribute.slice(2), value);
+    else if (value !== undefined && value !== false)
+      made.setAttribute(attribute, value === true ? "" : value);
+  }
+  made.append(...children.filter((child): child is Node | string => child !== undefined && child !== false));
+  return made;
+}
+
+const ICONS = {
+  inbox: "M4 13h4l1.5 3h5L16 13h4M4 13l3-8h10l3 8v6H4z",
+  chats: "M20 12a7.5 7.5 0 0 1-11 6.6L4 20l1.4-4.6A7.5 7.5 0 1 1 20 12z",
+  documents: "M6 3h8l4 4v14H6zM14 3v4h4M9 12h6M9 16h6",
+  settings:
+    "M4 7h9m5 0h2M4 17h2m5 0h9M13 7a2.5 2.5 0 1 0 5 0 2.5 2.5 0 0 0-5 0zM6 17a2.5 2.5 0 1 0 5 0 2.5 2.5 0 0 0-5 0z",
+  send: "M5 12h13M12 5.5l6.5 6.5-6.5 6.5",
+};
+
+export function icon(name: keyof typeof ICONS): SVGElement {
+  const svg = document.createElementNS("http://www.w3.org/2000/svg", "svg");
+  svg.setAttribute("viewBox", "0 0 24 24");
+  svg.setAttribute("aria-hidden", "true");
+  svg.classList.add("icon");
+  const path = document.createElementNS("http://www.w3.org/2000/svg", "path");
+  path.setAttribute("d", ICONS[name]);
+  svg.append(path);
+  return svg;
+}
+
+export function avatar(name: string): HTMLElement {
+  const initials = name
+    .replace("Dr. ", "")
+    .split(" ")
+    .map((word) => word.charAt(0).toUpperCase());
+  const hue = [...name].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 360, 7);
+  return element(
+    "span",
+    { class: "avatar", style: `--hue: ${hue}`, "aria-hidden": "true" },
+    initials.join(""),
+  );
+}
+
+/** "[label](address)" becomes a link; one that leads away from this workspace opens beside it. */
+export function withLinks(text: string): Child[] {
+  return text.split(/(\[[^\]]+\]\([^)]+\))/).map((part) => {
+    const [, label, address] = /^\[(.+)\]\((.+)\)$/.exec(part) ?? [];
+    if (!label || !address) return part;
+    const leadsAway = !address.startsWith("/");
+    return element("a", { href: address, target: leadsAway && "_blank" }, label);
+  });
+}

@@ -1,0 +1,27 @@
+import type { WorkspaceContents } from "../workspaceContents.ts";
+
+const STORAGE_KEY = "read";
+
+const readIds = () => new Set<string>(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "[]"));
+
+/** Mails and rooms share one list; it lives as long as the workspace's stored data. */
+export function markRead(id: string): void {
+  localStorage.setItem(STORAGE_KEY, JSON.stringify([...readIds().add(id)]));
+}
+
+export const isRead = (id: string) => readIds().has(id);
+
+export function countUnread({ inbox, rooms }: WorkspaceContents): { inbox: number; chats: number } {
+  const read = readIds();
+  return {
+    inbox: inbox.filter((mail) => mail.unread && !read.has(mail.id)).length,
+    chats: rooms.reduce((sum, room) => sum + (read.has(`room:${room.id}`) ? 0 : room.unread), 0),
+  };
+}
+
+/** Another tab of the workspace read something. */
+export function onReadElsewhere(listener: () => void): void {
+  window.addEventListener("storage", ({ key }) => {
+    if (key === STORAGE_KEY) listener();
+  });
+}

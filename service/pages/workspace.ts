@@ -1,0 +1,86 @@
+import type { WorkspacePage } from "../workspaceContents.ts";
+import { avatar, element, icon } from "./element.ts";
+import { followLinks } from "./navigation.ts";
+import { showSettings } from "./settings.ts";
+import { countUnread, onReadElsewhere } from "./unread.ts";
+import { showChats, showDocuments, showInbox, showNothing, type View } from "./views.ts";
+
+declare global {
+  interface Window {
+    /** What the desktop application offers to this page. */
+    readonly Zorbel?: {
+      setBadge?(count?: number): void;
+      setUserLoggedIn?(isLoggedIn: boolean): void;
+      setColorScheme?(scheme: "light" | "dark"): void;
+    };
+  }
+}
+
+const page: WorkspacePage = JSON.parse(document.getElementById("page")?.textContent ?? "");
+const { contents } = page;
+
+const MODULES = [
+  { path: "inbox", label: "Inbox", show: showInbox },
+  { path: "chats", label: "Chats", show: showChats },
+  { path: "documents", label: "Documents", show: showDocuments },
+  { path: "settings", label: "Your profile", show: showSettings },
+] as const;
+
+function sideBar(currentPath: string, unread: Readonly<Record<string, number>>): HTMLElement {
+  return element(
+    "nav",
+    { class: "side", "aria-label": page.name },
+    element(
+      "a",
+      { href: "/inbox", class: "home" },
+      element("img", { src: "/assets/logo.svg", alt: "" }),
+      page.name,
+    ),
+    ...MODULES.map(({ path, label }) =>
+      element(
+        "a",
+        { href: `/${path}`, class: "module", "aria-current": path === currentPath ? "page" : undefined },
+        icon(path),
+        label,
+        Boolean(unread[path]) && element("span", { class: "count" }, String(unread[path])),
+      ),
+    ),
+    element("h2", {}, "Your other workspaces"),
+    ...page.otherWorkspaces.map(({ name, url }) =>
+      element(
+        "a",
+        { href: url, target: "_blank", class: "module" },
+        element("img", { src: `${url}assets/logo.svg`, alt: "" }),
+        name,
+      ),
+    ),
+    element(
+      "footer",
+      {},
+      avatar(contents.me.name),
+      element("span", {}, element("b", {}, contents.me.name), element("small", {}, contents.me.role)),
+    ),
+  );
+}
+
+function show(): void {
+  const [path = "", id] = location.pathname.slice(1).split("/");
+  const module = MODULES.find((one) => one.path === (path || "inbox"));
+  const view: View = module ? module.show(contents, id) : showNothing();
+  const unread = countUnread(contents);
+  const total = unread.inbox + unread.chats;
+  document.title = `${total > 0 ? `(${total}) ` : ""}${view.title} | ${page.name}`;
+  window.Zorbel?.setBadge?.(total || undefined);
+  document.body.replaceChildren(sideBar(module?.path ?? "", unread), element("main", {}, view.content));
+}
+
+function reportColorScheme(): void {
+  window.Zorbel?.setColorScheme?.(matchMedia("(prefers-color-scheme: dark)").matches ? "dark" : "light");
+}
+
+followLinks(show);
+onReadElsewhere(show);
+show();
+window.Zorbel?.setUserLoggedIn?.(true);
+reportColorScheme();
+matchMedia("(prefers-color-scheme: dark)").addEventListener("change", reportColorScheme);

@@ -1,0 +1,81 @@
+import assert from "node:assert/strict";
+import { type RequestOptions, request } from "node:https";
+import { after, before, test } from "node:test";
+import type { Fault } from "./faults.ts";
+import { type Service, startService } from "./service.ts";
+import { WORKSPACES, workspaceUrl } from "./workspaces.ts";
+
+const [workspace] = WORKSPACES;
+const host = new URL(workspaceUrl(workspace!)).hostname;
+let service: Service;
+
+before(async () => {
+  service = await startService();
+});
+after(() => service.stop());
+
+/** As the application does it: the name is looked up in the run's own table, only the run's certificate is trusted. */
+function get(path: string, options: RequestOptions = {}): Promise<{ status?: number; body: string }> {
+  const [address, port] = service.network.hosts["*.palvix.test"]!.split(":");
+  return new Promise((resolve, reject) => {
+    const asked = request(
+      {
+        host: address,
+        port,
+        servername: host,
+        path,
+        headers: { host },
+        ca: service.network.certificate,
+        agent: false,
+        ...options,
+      },
+      (answer) => {
+        let body = "";
+        answer.setEncoding("utf8").on("data", (part) => {
+          body += part;
+        });
+        answer.on("end", () => resolve({ status: answer.statusCode, body }));
+        answer.on("error", reject);
+      },
+    );
+    asked.on("error", reject).end();
+  });
+}
+
+test("a workspace answers a client that trusts this run's certificate, and no other client", async () => {
+  const { status, body } = await get("/inbox");
+  assert.equal(status, 200);
+  assert.match(body, new RegExp(`<title>${workspace!.name}</title>`));
+  for (const asset of ["workspace.js", "workspace.css", "logo.svg"]) {
+    assert.equal((await get(`/assets/${asset}`)).status, 200, asset);
+  }
+  await assert.rejects(get("/inbox", { ca: undefined }), /self-signed certificate/);
+  assert.equal(service.requests[0]?.url, `https://${host}/inbox`);
+});
+
+test("a part of a host can be made to misbehave, and behaves again afterwards", async () => {
+  const faults: [Fault, RegExp][] = [
+    [{ does: "reset the connection" }, /ECONNRESET/],
+    [{ does: "break off" }, /aborted/],
+  ];
+  for (const [fault, error] of faults) {
+    const undo = service.misbehave({ host, path: "/documents" }, fault);
+    await assert.rejects(get("/documents"), error);
+    assert.equal((await get("/inbox")).status, 200);
+    undo();
+    assert.equal((await get("/documents")).status, 200);
+  }
+  const undo = service.misbehave(
+    { host },
+    { does: "answer wrongly", status: 503, body: "Down for a moment" },
+  );
+  assert.deepEqual(await get("/"), { status: 503, body: "Down for a moment" });
+  undo();
+});
+
+test("the service can leave and come back at the same address", async () => {
+  const comeBack = await service.leave();
+  await assert.rejects(get("/"), /ECONNREFUSED/);
+  await comeBack();
+  assert.equal((await get("/")).status, 200);
+});

@@ -1,0 +1,127 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { createServer } from "node:https";
+import type { AddressInfo, Socket } from "node:net";
+import type { RuntimeSettings } from "../runtime/settings.ts";
+import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
+import { createCertificate } from "./certificate.ts";
+import { createFaults, type Fault, type FaultyPlace } from "./faults.ts";
+import { findSite } from "./sites.ts";
+
+const HOST_PATTERNS = [DEVELOPMENT_ROOT, `*.${DEVELOPMENT_ROOT}`];
+const MAX_BODY_BYTES = 1024 * 1024;
+
+export interface ReceivedRequest {
+  readonly method: string;
+  readonly url: string;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body: string;
+}
+
+/** A small Palvix on this machine. */
+export interface Service {
+  /** Leads a run of the application here and lets it trust the answers. */
+  readonly network: RuntimeSettings["network"];
+  /** Everything that was asked so far, in order. */
+  readonly requests: readonly ReceivedRequest[];
+  /** Makes a host, or a part of it, misbehave. Returns its undo. */
+  misbehave(place: FaultyPlace, fault: Fault): () => void;
+  /** Refuses connections, as if the machine were offline, until the returned function is called. */
+  leave(): Promise<() => Promise<void>>;
+  stop(): Promise<void>;
+}
+
+async function readBody(message: IncomingMessage): Promise<string> {
+  const parts: Buffer[] = [];
+  let size = 0;
+  for await (const part of message) {
+    size += part.length;
+    if (size > MAX_BODY_BYTES) throw new Error("The request is larger than anything the application sends");
+    parts.push(part);
+  }
+  return Buffer.concat(parts).toString();
+}
+
+function readHeaders(message: IncomingMessage): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(message.headers).map(([name, value]) => [
+      name,
+      Array.isArray(value) ? value.join(", ") : value!,
+    ]),
+  );
+}
+
+async function sendAnswer(answer: Response, response: ServerResponse): Promise<void> {
+  response.statusCode = answer.status;
+  answer.headers.forEach((value, name) => {
+    if (name !== "set-cookie") response.setHeader(name, value);
+  });
+  const cookies = answer.headers.getSetCookie();
+  if (cookies.length > 0) response.setHeader("set-cookie", cookies);
+  response.end(Buffer.from(await answer.arrayBuffer()));
+}
+
+export async function startService(): Promise<Service> {
+  const { key, certificate } = createCertificate(HOST_PATTERNS);
+  const requests: ReceivedRequest[] = [];
+  const faults = createFaults();
+  const connections = new Map<number, Socket>();
+
+  async function answer(message: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = new URL(message.url ?? "/", `https://${message.headers.host}`);
+    const received = {
+      method: message.method ?? "GET",
+      url: url.href,
+      headers: readHeaders(message),
+      body: await readBody(message),
+    };
+    requests.push(received);
+    if (await faults.strike(url, response, connections.get(message.socket.remotePort ?? 0))) return;
+    const { method, headers, body } = received;
+    const request = new Request(url, { method, headers, body: body === "" ? undefined : body });
+    await sendAnswer(await findSite(url.hostname)(request), response);
+  }
+
+  const server = createServer({ key, cert: certificate }, (message, response) => {
+    answer(message, response).catch((error) => {
+      // The client may be gone; then there is nobody to tell.
+      if (response.headersSent || response.destroyed) return;
+      console.error(`service: ${message.headers.host}${message.url}`, error);
+      response.writeHead(500).end();
+    });
+  });
+  server.on("connection", (socket: Socket) => {
+    const port = socket.remotePort ?? 0;
+    connections.set(port, socket);
+    socket.once("close", () => connections.delete(port));
+  });
+
+  const listen = (port: number) =>
+    new Promise<void>((resolve, reject) => {
+      server.once("error", reject);
+      server.listen(port, "127.0.0.1", () => {
+        server.off("error", reject);
+        resolve();
+      });
+    });
+  const close = () =>
+    new Promise<void>((resolve) => {
+      server.close(() => resolve());
+      for (const socket of connections.values()) socket.destroy();
+    });
+
+  await listen(0);
+  const { port } = server.address() as AddressInfo;
+  return {
+    network: {
+      hosts: Object.fromEntries(HOST_PATTERNS.map((pattern) => [pattern, `127.0.0.1:${port}`])),
+      certificate,
+    },
+    requests,
+    misbehave: faults.add,
+    async leave() {
+      await close();
+      return () => listen(port);
+    },
+    stop: close,
+  };
+}

@@ -1,0 +1,76 @@
+import type { Server } from "../src/servers/server.shared.ts";
+import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
+
+export interface Workspace {
+  readonly label: string;
+  readonly name: string;
+  readonly color: string;
+  /** What stands on the coloured tile, drawn on 64 by 64 units. */
+  readonly emblem: string;
+  readonly workspaceId: number;
+  readonly workspaceUserId: number;
+  readonly isOwner: boolean;
+}
+
+/** The person who is signed in to a development build. */
+export const ACCOUNT = { email: `mara.lindqvist@${DEVELOPMENT_ROOT}`, userHash: "mara-lindqvist" } as const;
+
+const PETAL = "M32 31c-7-6-7-15 0-20 7 5 7 14 0 20Z";
+
+export const WORKSPACES: readonly Workspace[] = [
+  {
+    label: "larkspur",
+    name: "Larkspur Studio",
+    color: "#6d4fe0",
+    emblem: `${[0, 72, 144, 216, 288]
+      .map((angle) => `<path d="${PETAL}" transform="rotate(${angle} 32 33)"/>`)
+      .join("")}<circle cx="32" cy="33" r="3.5" fill="#ffd66b"/>`,
+    workspaceId: 4101,
+    workspaceUserId: 51001,
+    isOwner: true,
+  },
+  {
+    label: "tidewater",
+    name: "Tidewater Research",
+    color: "#0b7f8c",
+    emblem: [23, 33, 43]
+      .map(
+        (y, line) =>
+          `<path d="M13 ${y}q4.75-7 9.5 0t9.5 0 9.5 0 9.5 0" fill="none" stroke="#fff" stroke-width="4.5" stroke-linecap="round" opacity="${1 - line * 0.25}"/>`,
+      )
+      .join(""),
+    workspaceId: 4102,
+    workspaceUserId: 51002,
+    isOwner: false,
+  },
+  {
+    label: "emberoak",
+    name: "Ember & Oak",
+    color: "#c4501b",
+    emblem:
+      '<path d="M32 11c9 9 15 15 15 25a15 15 0 0 1-30 0c0-6 3-10 7-14 0 4 2 6 4 7 0-7 1-12 4-18Z"/><path d="M32 50v-15m0 7 5-5m-5 9-5-5" fill="none" stroke="#c4501b" stroke-width="2.5" stroke-linecap="round"/>',
+    workspaceId: 4103,
+    workspaceUserId: 51003,
+    isOwner: false,
+  },
+];
+
+export const workspaceUrl = ({ label }: Workspace) => `https://${label}.${DEVELOPMENT_ROOT}/`;
+
+/** The workspaces as the application keeps them once somebody is signed in; ids and partitions follow from these. */
+export const WORKSPACE_SERVERS: readonly Server[] = WORKSPACES.map((workspace) => ({
+  url: workspaceUrl(workspace),
+  title: workspace.name,
+  subdomain: workspace.label,
+  displayUrl: workspaceUrl(workspace),
+  serverUrl: `https://${DEVELOPMENT_ROOT}/`,
+  workspaceName: workspace.name,
+  workspaceId: workspace.workspaceId,
+  workspaceUserId: workspace.workspaceUserId,
+  isOwner: workspace.isOwner,
+  primaryColor: workspace.color,
+  logoUrl: `${workspaceUrl(workspace)}assets/logo.svg`,
+  accountEmail: ACCOUNT.email,
+  accountUserHash: ACCOUNT.userHash,
+  userLoggedIn: true,
+}));
