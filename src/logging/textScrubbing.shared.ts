@@ -1,0 +1,222 @@
+import {
+  EMAIL_LIKE_PATTERN,
+  hasSensitiveBearingNestedUrlValue,
+  redactSensitiveUrlPath,
+  scrubSchemeRelativeUrl,
+  scrubUrl,
+} from "./redaction.shared.ts";
+import {
+  isSensitiveObjectFieldName,
+  isSensitiveUrlParameterName,
+  normalizeFieldName,
+} from "./sensitiveNames.shared.ts";
+import { replaceSpans } from "./spans.shared.ts";
+import { redactJwts, redactNativeShareGrant, redactSharedCapabilityPath } from "./tokens.shared.ts";
+
+const MAX_STRING_LENGTH = 8192;
+
+/** Every rule below needs one of these; most log lines have none and are done after this one look. */
+const MAY_NEED_SCRUBBING = /[=:@%/\\]|eyJ|bearer|user[_-]?hash|request scoped to/i;
+
+/** A text of any origin, fit to be written down: at most its first 8192 characters, without secrets. */
+export function scrubString(text: string): string {
+  const wasCut = text.length > MAX_STRING_LENGTH;
+  const kept = wasCut ? redactCutJwt(text.slice(0, MAX_STRING_LENGTH)) : text;
+  if (!MAY_NEED_SCRUBBING.test(kept)) return kept;
+
+  let scrubbed = redactNativeShareGrant(kept, "[redacted]");
+  scrubbed = redactSensitiveUrlPath(scrubbed);
+  scrubbed = redactSharedCapabilityPath(scrubbed, "[redacted]");
+  scrubbed = redactUserDirectories(scrubbed);
+  scrubbed = redactQuotedFields(scrubbed, wasCut);
+  scrubbed = redactHeadersAndProse(scrubbed);
+  scrubbed = redactNestedUrlAssignments(scrubbed);
+  scrubbed = redactAssignments(scrubbed);
+  scrubbed = scrubUrls(scrubbed);
+  scrubbed = scrubEmailAddresses(scrubbed);
+  if (stillBearsSecrets(scrubbed)) return "[redacted]";
+  return redactSwallowedAssignments(scrubbed);
+}
+
+/** Half a token is no token to the patterns, but still half a secret. */
+function redactCutJwt(text: string): string {
+  const lastRun = /(?<![\w.-])[\w.-]+$/.exec(text);
+  const start = lastRun ? text.indexOf("eyJ", lastRun.index) : -1;
+  return start === -1 ? text : `${text.slice(0, start)}[redacted-jwt]`;
+}
+
+const POSIX_USER_PATH_PATTERN = /\/Users\/[^/\s"'`\\)]+/g;
+const LINUX_USER_PATH_PATTERN = /\/home\/[^/\s"'`\\)]+/g;
+const WINDOWS_USER_PATH_PATTERN = /([a-z]):\\Users\\[^\\\r\n"'`/)]+/gi;
+const WINDOWS_UNC_USER_PATH_PATTERN = /(\\\\[^\\\s"'`/)]+\\(?:Users|Profiles\$?)\\)[^\\\r\n"'`/)]+/gi;
+const WINDOWS_REDIRECTED_PROFILE_PATH_PATTERN =
+  /([a-z]:\\(?:Profiles|Documents and Settings)\\)[^\\\r\n"'`/)]+/gi;
+
+function redactUserDirectories(text: string): string {
+  let redacted = text;
+  if (text.includes("/")) {
+    redacted = redacted
+      .replace(POSIX_USER_PATH_PATTERN, "/Users/[redacted]")
+      .replace(LINUX_USER_PATH_PATTERN, "/home/[redacted]");
+  }
+  if (text.includes("\\")) {
+    redacted = redacted
+      .replace(WINDOWS_USER_PATH_PATTERN, "$1:\\Users\\[redacted]")
+      .replace(WINDOWS_UNC_USER_PATH_PATTERN, "$1[redacted]")
+      .replace(WINDOWS_REDIRECTED_PROFILE_PATH_PATTERN, "$1[redacted]");
+  }
+  return redacted;
+}
+
+const QUOTED_JSON_FIELD_PATTERN = /"([A-Za-z][\w.-]{0,127})"\s*:\s*/g;
+const QUOTED_JSON_VALUE = /"[^"\\]*(?:\\.[^"\\]*)*"|[^,}\]\r\n]{1,512}/suy;
+const CUT_QUOTED_JSON_VALUE = /"[^"\\]*(?:\\.[^"\\]*)*(?:"|\\?$)|[^,}\]\r\n]{1,512}/suy;
+
+/** Fields of JSON inside a text. In a text that was cut, a string without its end is hidden up to the cut. */
+function redactQuotedFields(text: string, wasCut: boolean): string {
+  if (!text.includes('"')) return text;
+  const value = wasCut ? CUT_QUOTED_JSON_VALUE : QUOTED_JSON_VALUE;
+  return replaceSpans(text, QUOTED_JSON_FIELD_PATTERN, (field) => {
+    const start = field.index + field[0].length;
+    if (!isSensitiveObjectFieldName(field[1]!)) return undefined;
+    value.lastIndex = start;
+    return value.test(text) ? { start, end: value.lastIndex, replacement: '"[redacted]"' } : undefined;
+  });
+}
+
+const HEADER_OR_PROSE_SIGN = /authorization|bearer|cookie|user[_-]?hash|request scoped to/i;
+const AUTHORIZATION_HEADER_PATTERN = /\b(authorization\s*[:=]\s*)[^\r\n]+/gi;
+const BEARER_TOKEN_PATTERN = /\b(bearer\s+)[a-z0-9._~+/-]+=*/gi;
+const COOKIE_HEADER_PATTERN = /\b(set-cookie|cookie)\s*[:=]\s*[^\r\n]+/gi;
+const PROSE_ACCOUNT_IDENTIFIER_PATTERN = /\b(user[_-]?hash\s+)[^\s,;"'`<>]{1,512}/giu;
+const PROSE_SCOPED_ACCOUNT_PATTERN = /\b(request scoped to\s+)[^\s,;"'`<>]{1,512}/giu;
+
+function redactHeadersAndProse(text: string): string {
+  if (!HEADER_OR_PROSE_SIGN.test(text)) return redactJwts(text);
+  const withoutHeaders = text
+    .replace(AUTHORIZATION_HEADER_PATTERN, "$1[redacted]")
+    .replace(BEARER_TOKEN_PATTERN, "$1[redacted]")
+    .replace(COOKIE_HEADER_PATTERN, "$1: [redacted]");
+  return redactJwts(withoutHeaders)
+    .replace(PROSE_ACCOUNT_IDENTIFIER_PATTERN, "$1[redacted]")
+    .replace(PROSE_SCOPED_ACCOUNT_PATTERN, "$1[redacted]");
+}
+
+const NESTED_URL_ASSIGNMENT_PATTERN = /=(?<=[?&#][^=&#\s]{1,128}=)([^&#\s"'`<>]{1,8192})/gu;
+
+/** A harmless parameter whose value is itself a URL with something to hide. */
+function redactNestedUrlAssignments(text: string): string {
+  if (!text.includes("=")) return text;
+  return text.replace(NESTED_URL_ASSIGNMENT_PATTERN, (assignment, value: string) =>
+    hasSensitiveBearingNestedUrlValue(value) ? "=[redacted]" : assignment,
+  );
+}
+
+const SENSITIVE_URL_ASSIGNMENT_PATTERN = /\b([a-z][\w.-]{0,63})(\s*[:=]\s*)([^&\s"'`<>]+)/gi;
+
+function isSensitiveAssignment(key: string, separator: string, value: string): boolean {
+  return isSensitiveUrlParameterName(key) && !isProseAssignment(key, separator, value);
+}
+
+/** "token: expired." and "state: 2" tell what happened; "password: swordfish" does not become prose. */
+function isProseAssignment(key: string, separator: string, value: string): boolean {
+  return (
+    !separator.includes("=") &&
+    /^(?:[A-Z]?[a-z]{1,15}|\d{1,3})[.,;:!?)]*$/.test(value) &&
+    !/^(?:email|t|user|userhash|secretkey)$|(?:password|passwd|passcode|secret|otp)$/.test(
+      normalizeFieldName(key),
+    )
+  );
+}
+
+function redactAssignments(text: string): string {
+  return text.replace(
+    SENSITIVE_URL_ASSIGNMENT_PATTERN,
+    (assignment, key: string, separator: string, value: string) =>
+      isSensitiveAssignment(key, separator, value) ? `${key}${separator}[redacted]` : assignment,
+  );
+}
+
+const ASSIGNMENT_START = /\b([a-z][\w.-]{0,63})(\s*[:=]\s*)(?=[^&\s"'`<>])/gi;
+const ASSIGNED_VALUE = /[^&\s"'`<>]+/y;
+const REDACTION_MARKER = "(?:\\[|%5B)redacted(?:-[a-z]+)?(?:\\]|%5D)";
+const STARTS_WITH_MARKER = new RegExp(`^${REDACTION_MARKER}`, "i");
+
+/**
+ * "attempt=2 failed: token=…" is first read as assignments of the harmless names "attempt" and "failed", the
+ * second of which swallows the secret as its value. URLs are left alone: they are scrubbed by now.
+ */
+function redactSwallowedAssignments(text: string): string {
+  if (!/[:=].*[:=]/s.test(text)) return text;
+  let valueEnd = 0;
+  return replaceSpans(text, ASSIGNMENT_START, (assignment) => {
+    const [match, key, separator] = assignment as unknown as [string, string, string];
+    const start = assignment.index + match.length;
+    if (start >= valueEnd) {
+      ASSIGNED_VALUE.lastIndex = start;
+      ASSIGNED_VALUE.test(text);
+      valueEnd = ASSIGNED_VALUE.lastIndex;
+    }
+    const value = text.slice(start, valueEnd);
+    if (value.startsWith("//")) return { start, end: valueEnd, replacement: value };
+    if (STARTS_WITH_MARKER.test(value) || !isSensitiveAssignment(key, separator, value)) return undefined;
+    return { start, end: valueEnd, replacement: "[redacted]" };
+  });
+}
+
+/** Looks back from each "://", so that no run of letters and dots is tried from each of its boundaries. */
+const ABSOLUTE_URL_PATTERN = /:(?<=\b([a-z][a-z0-9+.-]*):)\/\/[^\s"'`<>]+/gi;
+const SCHEME_RELATIVE_URL_PATTERN = /(^|[\s"'`(<])\/\/[^\s"'`<>]+/g;
+
+function scrubUrls(text: string): string {
+  if (!text.includes("//")) return text;
+  return replaceSpans(text, ABSOLUTE_URL_PATTERN, ({ 0: rest, 1: scheme, index }) => ({
+    start: index - scheme!.length,
+    end: index + rest.length,
+    replacement: scrubUrl(scheme + rest),
+  })).replace(SCHEME_RELATIVE_URL_PATTERN, scrubSchemeRelativeUrl);
+}
+
+const EMAIL_ADDRESS_PATTERN = new RegExp(EMAIL_LIKE_PATTERN, "gi");
+const REDACTED_USER_INFO_END = new RegExp(`${REDACTION_MARKER}@`, "i");
+
+function scrubEmailAddresses(text: string): string {
+  if (!text.includes("@")) return text;
+  return replaceSpans(text, EMAIL_ADDRESS_PATTERN, ({ 0: host, 1: name, index }, copied) => {
+    const start = Math.max(copied, index - name!.length);
+    const end = index + host.length;
+    const isHostOfRedactedUrl = REDACTED_USER_INFO_END.test(text.slice(Math.max(0, start - 64), end));
+    return start === index || isHostOfRedactedUrl
+      ? undefined
+      : { start, end, replacement: "[redacted-email]" };
+  });
+}
+
+const MAX_RESIDUAL_ROUNDS = 16;
+const PLAIN_MARKER = "(?:\\[redacted\\]|%5Bredacted%5D)";
+const REDACTED_USER_INFO = new RegExp(`//${PLAIN_MARKER}(?::${PLAIN_MARKER})?@`, "gi");
+const REDACTED_URL_ASSIGNMENT = new RegExp(`=(?<=(?:^|[?&#])([^=&#\\s]{1,128})=)${REDACTION_MARKER}`, "giu");
+
+/** What is redacted already must not count as a secret again. */
+function removeRedactedUrlAssignmentsForResidualCheck(text: string): string {
+  let remaining = text;
+  for (let round = 0; round < MAX_RESIDUAL_ROUNDS; round += 1) {
+    const shorter = replaceSpans(remaining, REDACTED_URL_ASSIGNMENT, ({ 0: value, 1: name, index }) => ({
+      start: index - name!.length,
+      end: index + value.length,
+      replacement: "",
+    }));
+    if (shorter === remaining) break;
+    remaining = shorter;
+  }
+  return remaining;
+}
+
+/** The last look at the whole text: whatever slipped through every rule costs the text, not the secret. */
+function stillBearsSecrets(text: string): boolean {
+  return hasSensitiveBearingNestedUrlValue(
+    /redacted/i.test(text)
+      ? removeRedactedUrlAssignmentsForResidualCheck(text.replace(REDACTED_USER_INFO, "//"))
+      : text,
+  );
+}

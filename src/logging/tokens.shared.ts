@@ -1,0 +1,114 @@
+import { isPlainRecord, tryParseJson } from "../lang/values.shared.ts";
+import { replaceSpans } from "./spans.shared.ts";
+
+/** Credentials that are recognised by their form alone, wherever they stand. */
+
+const TOKEN_SEGMENT = /[\w-]*/y;
+const JWT_BODY_AND_SIGNATURE = /\.[\w-]+\.[\w-]+/y;
+
+function matchEnd(pattern: RegExp, text: string, start: number): number {
+  pattern.lastIndex = start;
+  return pattern.test(text) ? pattern.lastIndex : -1;
+}
+
+/**
+ * Replaces every JWT that begins at a word boundary. One pattern for the whole token would try each "eyJ"
+ * of a long run up to the run's end again; here the rest of a run that is no JWT is skipped at once.
+ */
+export function redactJwts(text: string): string {
+  let result = "";
+  let copied = 0;
+  let start = text.indexOf("eyJ");
+  while (start !== -1) {
+    let next = start + 3;
+    if (start === 0 || !/\w/.test(text.charAt(start - 1))) {
+      next = matchEnd(TOKEN_SEGMENT, text, start + 3);
+      const end = next > start + 3 ? matchEnd(JWT_BODY_AND_SIGNATURE, text, next) : -1;
+      if (end !== -1) {
+        result += `${text.slice(copied, start)}[redacted-jwt]`;
+        copied = next = end;
+      }
+    }
+    start = text.indexOf("eyJ", next);
+  }
+  return result + text.slice(copied);
+}
+
+const MAX_GRANT_LENGTH = 4096;
+const GRANT_SIGNATURE_LENGTH = 43;
+const GRANT_HEAD = /(?<![\w-])eyJ[\w-]*(?=\.[\w-]{43}(?![\w-]))/g;
+const GRANT_FIELD_TYPES: Readonly<Record<string, string>> = {
+  host: "string",
+  user_hash: "string",
+  client_id: "string",
+  lineage: "string",
+  generation: "string",
+  epoch: "string",
+  user_id: "number",
+  workspace_id: "number",
+  issued_at: "number",
+  expires_at: "number",
+};
+
+/** A share grant is a signed record: JSON in base64url, a dot, and a signature of 43 characters. */
+export function resemblesNativeShareGrant(candidate: string): boolean {
+  if (candidate.length > MAX_GRANT_LENGTH || !candidate.startsWith("eyJ")) return false;
+  const dot = candidate.indexOf(".");
+  if (dot === -1 || candidate.length - dot - 1 !== GRANT_SIGNATURE_LENGTH) return false;
+
+  const record = decodeBase64UrlJson(candidate.slice(0, dot));
+  return (
+    isPlainRecord(record) &&
+    Object.keys(record).length === Object.keys(GRANT_FIELD_TYPES).length &&
+    Object.entries(GRANT_FIELD_TYPES).every(
+      ([key, type]) => Object.hasOwn(record, key) && typeof record[key] === type,
+    )
+  );
+}
+
+function decodeBase64UrlJson(encoded: string): unknown {
+  try {
+    return tryParseJson(atob(encoded.replaceAll("-", "+").replaceAll("_", "/")));
+  } catch {
+    return undefined;
+  }
+}
+
+export function redactNativeShareGrant(text: string, replacement: string): string {
+  if (!text.includes("eyJ")) return text;
+  return replaceSpans(text, GRANT_HEAD, ({ 0: head, index: start }) => {
+    const end = start + head.length + 1 + GRANT_SIGNATURE_LENGTH;
+    return resemblesNativeShareGrant(text.slice(start, end)) ? { start, end, replacement } : undefined;
+  });
+}
+
+/** The paths whose next segment is the key to what it names: whoever has the link may open it. */
+const CAPABILITY_PREFIXES = [
+  ["shared"],
+  ["finance", "proposal-view"],
+  ["finance", "pay"],
+  ["tavus-training-image"],
+  ["tavus-training-audio"],
+];
+
+/** A pattern for one word in which each character may be percent-encoded, once or several times over. */
+function encodedPathSegment(word: string): string {
+  return Array.from(word, (character) => {
+    const codes = new Set(
+      [character.toLowerCase(), character.toUpperCase()].map((form) => form.charCodeAt(0).toString(16)),
+    );
+    return `(?:${character}|%(?:25)*(?:${[...codes].join("|")}))`;
+  }).join("");
+}
+
+const ENCODED_SLASH = encodedPathSegment("/");
+const CAPABILITY_PATH = new RegExp(
+  `(${ENCODED_SLASH}(?:${CAPABILITY_PREFIXES.map((words) =>
+    words.map(encodedPathSegment).join(ENCODED_SLASH),
+  ).join("|")})${ENCODED_SLASH})[^/?#\\s"'<>]+`,
+  "gi",
+);
+
+export function redactSharedCapabilityPath(text: string, replacement: string): string {
+  return text.replace(CAPABILITY_PATH, (_match, prefix: string) => prefix + replacement);
+}
