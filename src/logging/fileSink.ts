@@ -1,0 +1,56 @@
+import type { LoggerSink, LogLevel } from "./logger.shared.ts";
+import { RotatingFile } from "./rotatingFile.ts";
+import { sanitizeValueForConsole } from "./scrubbing.shared.ts";
+
+const FLUSH_DELAY_MS = 250;
+const MAX_QUEUED_BYTES = 256 * 1024;
+const MAX_LINE_BYTES = 16_384;
+const KEPT_CHARACTERS_OF_A_LONG_LINE = 3000;
+
+export interface FileSink extends LoggerSink {
+  onLog(level: LogLevel, scope: string, scrubbedArguments: unknown[]): void;
+  flush(): void;
+}
+
+/** Lines are queued and written together: soon after the first of them, or when they have become many. */
+export function createFileSink(userDataDirectory: string): FileSink {
+  const file = new RotatingFile(userDataDirectory, "logs", "zorbel-main.log");
+  let lines: string[] = [];
+  let queuedBytes = 0;
+  let timer: NodeJS.Timeout | undefined;
+
+  function flush(): void {
+    clearTimeout(timer);
+    timer = undefined;
+    if (lines.length === 0) return;
+    const batch = lines.join("");
+    lines = [];
+    queuedBytes = 0;
+    file.append(batch);
+  }
+
+  return {
+    flush,
+    onLog(level, scope, scrubbedArguments) {
+      const line = `${serializeEntry(level, scope, scrubbedArguments)}\n`;
+      lines.push(line);
+      queuedBytes += Buffer.byteLength(line);
+      if (queuedBytes >= MAX_QUEUED_BYTES) flush();
+      else timer ??= setTimeout(flush, FLUSH_DELAY_MS).unref();
+    },
+  };
+}
+
+function serializeEntry(level: LogLevel, scope: string, scrubbedArguments: unknown[]): string {
+  const entry = { time: new Date().toISOString(), level, scope };
+  const line = JSON.stringify(
+    { ...entry, args: scrubbedArguments.map(sanitizeValueForConsole) },
+    (_key, value) => (typeof value === "bigint" ? String(value) : value),
+  );
+  if (Buffer.byteLength(line) <= MAX_LINE_BYTES) return line;
+  return JSON.stringify({
+    ...entry,
+    args: [line.slice(0, KEPT_CHARACTERS_OF_A_LONG_LINE)],
+    truncated: true,
+  });
+}
