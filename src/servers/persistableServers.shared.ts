@@ -1,10 +1,9 @@
 import { memoizeByObject } from "../lang/memoize.shared.ts";
+import { haveSameFields, haveSameItems, omitUndefined } from "../lang/records.shared.ts";
 import { isBoundedString, isRecord } from "../lang/values.shared.ts";
 import type { RootState } from "../store/rootState.shared.ts";
 import {
   coercePersistableTabList,
-  haveSameFields,
-  haveSameItems,
   isPrivateFileTabUrl,
   sanitizeTabForPersistence,
 } from "./persistableTabs.shared.ts";
@@ -52,7 +51,7 @@ function coerceServerRecord(record: Record<string, unknown>): Server | undefined
   const url = resolveCanonicalServerUrl({ ...valid, url: record.url });
   if (!url) return undefined;
   const tabs = Array.isArray(record.tabs) ? coercePersistableTabList(record.tabs, url) : undefined;
-  const server: Server = { ...valid, url, ...(tabs && { tabs }) };
+  const server: Server = omitUndefined({ ...valid, url, tabs });
   return haveSameFields(record, server) ? (record as unknown as Server) : server;
 }
 
@@ -98,22 +97,28 @@ function showsPrivateFile(tab: ServerTab): boolean {
   return [tab.url, tab.currentUrl, tab.originalUrl].some(isPrivateFileTabUrl);
 }
 
+const sanitizeUrl = (url: string | undefined) =>
+  url === undefined ? undefined : sanitizeWorkspaceUrlForPersistence(url);
+const sanitizeText = (text: string | undefined) =>
+  text === undefined ? undefined : sanitizeWorkspaceMetadataForPersistence(text);
+
 /** The server as it is written: without credentials, private files and what belongs to this run only. */
-export const sanitizeServerForPersistence: (server: Server) => Server = memoizeByObject((server) => {
-  const { badge, favicon, pageTitle, webContentsId, logoUrl: rawLogoUrl, ...kept } = server;
-  const { id, title, displayUrl, lastPath, tabs } = kept;
-  const logoUrl = tryNormalizeHttpUrl(rawLogoUrl);
-  return {
-    ...kept,
+export const sanitizeServerForPersistence: (server: Server) => Server = memoizeByObject((server) =>
+  omitUndefined({
+    ...server,
+    id: sanitizeText(server.id),
     url: sanitizeWorkspaceUrlForPersistence(server.url),
-    ...(id !== undefined && { id: sanitizeWorkspaceMetadataForPersistence(id) }),
-    ...(title !== undefined && { title: sanitizeWorkspaceMetadataForPersistence(title) }),
-    ...(displayUrl !== undefined && { displayUrl: sanitizeWorkspaceUrlForPersistence(displayUrl) }),
-    ...(lastPath !== undefined && { lastPath: sanitizeWorkspaceUrlForPersistence(lastPath) }),
-    ...(logoUrl !== undefined && { logoUrl }),
-    ...(tabs && { tabs: tabs.filter((tab) => !showsPrivateFile(tab)).map(sanitizeTabForPersistence) }),
-  };
-});
+    title: sanitizeText(server.title),
+    displayUrl: sanitizeUrl(server.displayUrl),
+    lastPath: sanitizeUrl(server.lastPath),
+    logoUrl: tryNormalizeHttpUrl(server.logoUrl),
+    tabs: server.tabs?.filter((tab) => !showsPrivateFile(tab)).map(sanitizeTabForPersistence),
+    badge: undefined,
+    favicon: undefined,
+    pageTitle: undefined,
+    webContentsId: undefined,
+  }),
+);
 
 function areWrittenAlike(left: Server, right: Server): boolean {
   if (left === right) return true;

@@ -1,4 +1,5 @@
 import { memoizeByObject } from "../lang/memoize.shared.ts";
+import { haveSameFields, haveSameItems, omitUndefined } from "../lang/records.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 import { isBoundedString, isRecord } from "../lang/values.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "./server.shared.ts";
@@ -25,21 +26,6 @@ export function isPrivateFileTabUrl(url: string | undefined): boolean {
   return tryParseUrl(url ?? "")?.pathname.startsWith("/api/v1/file/") ?? false;
 }
 
-/** Whether two records have the same fields with the same values, objects compared by identity. */
-export function haveSameFields(left: object, right: object): boolean {
-  const leftFields = Object.entries(left);
-  return (
-    leftFields.length === Object.keys(right).length &&
-    leftFields.every(
-      ([field, value]) => Object.hasOwn(right, field) && Object.is(value, right[field as keyof typeof right]),
-    )
-  );
-}
-
-export function haveSameItems(left: readonly unknown[], right: readonly unknown[]): boolean {
-  return left.length === right.length && left.every((item, index) => item === right[index]);
-}
-
 function normalizePersistedTabUrl(value: unknown, serverUrl: string): string | undefined {
   if (!isBoundedString(value, MAX_PERSISTED_WORKSPACE_URL_LENGTH, false)) return undefined;
   return tryNormalizeHttpUrl(tryParseUrl(value, serverUrl)?.href);
@@ -56,16 +42,15 @@ export function coercePersistableTab(record: unknown, serverUrl: string): Server
   const originalUrl = normalizePersistedTabUrl(record.originalUrl, serverUrl);
   const url = normalizePersistedTabUrl(record.url, serverUrl) ?? currentUrl;
   if (!url || isPrivateFileTabUrl(url)) return undefined;
-  const title = typeof record.title === "string" ? toTabTitle(record.title) : undefined;
-  const repaired: ServerTab = {
+  const repaired: ServerTab = omitUndefined({
     id: record.id,
-    ...(title !== undefined && { title }),
+    title: typeof record.title === "string" ? toTabTitle(record.title) : undefined,
     url,
-    ...(currentUrl !== undefined && { currentUrl }),
-    ...(originalUrl !== undefined && { originalUrl }),
+    currentUrl,
+    originalUrl,
     active: record.active === true,
-    ...(typeof record.loadInBackground === "boolean" && { loadInBackground: record.loadInBackground }),
-  };
+    loadInBackground: typeof record.loadInBackground === "boolean" ? record.loadInBackground : undefined,
+  });
   const tab = haveSameFields(record, repaired) ? (record as unknown as ServerTab) : repaired;
   validTabs.set(tab, serverUrl);
   return tab;
@@ -92,29 +77,21 @@ export function coercePersistableTabList(
  * has reached since, which needs none.
  */
 export const sanitizeTabForPersistence: (tab: ServerTab) => ServerTab = memoizeByObject((tab) => {
-  const {
-    title: pageTitle,
-    favicon,
-    url: openedUrl,
-    currentUrl: reachedUrl,
-    originalUrl: firstUrl,
-    ...kept
-  } = tab;
-  const title = pageTitle && toTabTitle(pageTitle);
-  const url = sanitizeWorkspaceUrlForPersistence(openedUrl);
-  const currentUrl = sanitizeWorkspaceUrlForPersistence(reachedUrl);
-  const originalUrl = sanitizeWorkspaceUrlForPersistence(firstUrl);
-  const wasFirstSensitive = Boolean(firstUrl) && isSensitive(firstUrl!, originalUrl);
-  const writeReached = currentUrl !== "" && (wasFirstSensitive || isSensitive(openedUrl, url));
-  return {
-    ...kept,
-    ...(title && { title }),
-    url: writeReached ? currentUrl : url,
-    ...(reachedUrl && { currentUrl }),
-    ...(firstUrl && !writeReached && !wasFirstSensitive && { originalUrl }),
-  };
+  const url = sanitizeWorkspaceUrlForPersistence(tab.url);
+  const currentUrl = sanitizeWorkspaceUrlForPersistence(tab.currentUrl);
+  const originalUrl = sanitizeWorkspaceUrlForPersistence(tab.originalUrl);
+  const isOriginalSensitive = isSensitive(tab.originalUrl, originalUrl);
+  const writesReachedPlace = currentUrl !== "" && (isOriginalSensitive || isSensitive(tab.url, url));
+  return omitUndefined({
+    ...tab,
+    title: tab.title && toTabTitle(tab.title),
+    favicon: undefined,
+    url: writesReachedPlace ? currentUrl : url,
+    currentUrl: tab.currentUrl ? currentUrl : undefined,
+    originalUrl: tab.originalUrl && !writesReachedPlace && !isOriginalSensitive ? originalUrl : undefined,
+  });
 });
 
-function isSensitive(rawUrl: string, persistedUrl: string): boolean {
-  return persistedUrl !== (tryParseUrl(rawUrl)?.href ?? rawUrl);
+function isSensitive(rawUrl: string | undefined, persistedUrl: string): boolean {
+  return Boolean(rawUrl) && persistedUrl !== (tryParseUrl(rawUrl!)?.href ?? rawUrl);
 }

@@ -1,3 +1,4 @@
+import { omitUndefined } from "../lang/records.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "./server.shared.ts";
 import {
   buildPermittedSourceOrigins,
@@ -35,6 +36,12 @@ export function withActive(tab: ServerTab, active: boolean): ServerTab {
 }
 
 /**
+ * The tabs and tab lists that came out of `canonicalizeWorkspaceTabs`, by the canonical URL that they were
+ * made for. Every action on a workspace passes its tabs through there, and touches at most one or two.
+ */
+const canonicalTabs = new WeakMap<ServerTab | readonly ServerTab[], string>();
+
+/**
  * A workspace's tabs on its canonical origin: those on its previous origins are moved there, those on any
  * other origin are dropped, and at most one stays active.
  */
@@ -43,7 +50,7 @@ export function canonicalizeWorkspaceTabs(
   canonicalUrl: string,
   previousOrigins: readonly (string | undefined)[],
 ): readonly ServerTab[] | undefined {
-  if (!tabs) return undefined;
+  if (!tabs || canonicalTabs.get(tabs) === canonicalUrl) return tabs;
   const canonicalOrigin = parseAbsoluteOrigin(canonicalUrl);
   if (!canonicalOrigin) return [];
   const permittedOrigins = buildPermittedSourceOrigins(canonicalOrigin, previousOrigins);
@@ -55,18 +62,12 @@ export function canonicalizeWorkspaceTabs(
   const firstActive = kept.findIndex((tab) => tab.active);
   const lostActive = firstActive < 0 && hasActiveWorkspaceTab(tabs);
   const activeIndex = lostActive ? kept.length - 1 : firstActive;
-  return kept.map((tab, index) => rememberCanonical(withActive(tab, index === activeIndex), canonicalUrl));
-}
-
-/**
- * Tabs that came out of here, by the canonical URL that they were made for. An action touches one tab of
- * its workspace, and the others must not be parsed and cleaned again each time.
- */
-const canonicalTabs = new WeakMap<ServerTab, string>();
-
-function rememberCanonical(tab: ServerTab, canonicalUrl: string): ServerTab {
-  canonicalTabs.set(tab, canonicalUrl);
-  return tab;
+  const canonical = kept.map((tab, index) => withActive(tab, index === activeIndex));
+  for (const tab of canonical) {
+    if (canonicalTabs.get(tab) !== canonicalUrl) canonicalTabs.set(tab, canonicalUrl);
+  }
+  canonicalTabs.set(canonical, canonicalUrl);
+  return canonical;
 }
 
 function canonicalizeTab(
@@ -79,16 +80,14 @@ function canonicalizeTab(
     url === undefined ? undefined : remapWorkspaceTabUrl(url, canonicalUrl, permittedOrigins);
   const url = remap(tab.url);
   if (url === undefined) return undefined;
-  const currentUrl = remap(tab.currentUrl);
-  const originalUrl = remap(tab.originalUrl);
-  return {
+  return omitUndefined({
     id: tab.id,
     url,
     active: tab.active === true,
-    ...(tab.title !== undefined && { title: tab.title }),
-    ...(tab.favicon !== undefined && { favicon: tab.favicon }),
-    ...(currentUrl !== undefined && { currentUrl }),
-    ...(originalUrl !== undefined && { originalUrl }),
-    ...(tab.loadInBackground === true && { loadInBackground: true }),
-  };
+    title: tab.title,
+    favicon: tab.favicon,
+    currentUrl: remap(tab.currentUrl),
+    originalUrl: remap(tab.originalUrl),
+    loadInBackground: tab.loadInBackground === true ? true : undefined,
+  });
 }

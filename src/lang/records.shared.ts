@@ -1,0 +1,19 @@
+/** The record without its members that hold no value. */
+export function omitUndefined<Fields extends object>(record: Fields): Fields {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Fields;
+}
+
+/** Whether two records have the same fields with the same values, objects compared by identity. */
+export function haveSameFields(left: object, right: object): boolean {
+  const leftFields = Object.entries(left);
+  return (
+    leftFields.length === Object.keys(right).length &&
+    leftFields.every(
+      ([field, value]) => Object.hasOwn(right, field) && Object.is(value, right[field as keyof typeof right]),
+    )
+  );
+}
+
+export function haveSameItems(left: readonly unknown[], right: readonly unknown[]): boolean {
+  return left.length === right.length && left.every((item, index) => item === right[index]);
+}
