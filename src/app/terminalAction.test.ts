@@ -1,0 +1,73 @@
+import assert from "node:assert/strict";
+import { beforeEach, test } from "node:test";
+
+type Registry = typeof import("./terminalAction.ts");
+let registry: Registry;
+let copies = 0;
+
+// The registry lives as long as its process; each test gets a process's worth of it.
+beforeEach(async () => {
+  copies += 1;
+  registry = await import(`./terminalAction.ts?copy=${copies}`);
+});
+
+test("one action owns the end of the process, and hands it over along fixed ways", () => {
+  assert.equal(registry.replaceTerminalAction("quit", "relaunch"), false);
+  assert.equal(registry.isTerminalActionActive(), false);
+  assert.equal(registry.claimTerminalAction("quit"), true);
+  assert.equal(registry.claimTerminalAction("quit"), true);
+  assert.equal(registry.claimTerminalAction("relaunch"), false);
+  registry.releaseTerminalAction("relaunch");
+  assert.equal(registry.isTerminalActionOwnedBy("quit"), true);
+  assert.equal(registry.replaceTerminalAction("quit", "relaunch"), true);
+  assert.equal(registry.isTerminalActionOwnedBy("relaunch"), true);
+});
+
+test("an update is installed in place of a confirmed quit, and yields to the end of the session", () => {
+  let asked = 0;
+  registry.setConfirmedQuitUpdateInstaller(() => {
+    asked += 1;
+    return registry.beginUpdateInstallShutdown(true);
+  });
+  assert.equal(registry.tryInstallUpdateOnConfirmedQuit(), false);
+  assert.equal(registry.beginUpdateInstallShutdown(true), false);
+  registry.claimTerminalAction("quit");
+  assert.equal(registry.beginUpdateInstallShutdown(), false);
+  assert.equal(registry.preemptUpdateInstallShutdownForSystemShutdown(), false);
+  assert.equal(asked, 0);
+
+  assert.equal(registry.tryInstallUpdateOnConfirmedQuit(), true);
+  assert.equal(registry.isUpdateInstallShutdownPending(), true);
+  assert.equal(registry.preemptUpdateInstallShutdownForSystemShutdown(), true);
+  assert.equal(registry.isTerminalActionActive(), false);
+  assert.equal(registry.isUpdateInstallShutdownPending(), false);
+
+  assert.equal(registry.beginUpdateInstallShutdown(), true);
+  assert.equal(registry.replaceFailedUpdateInstallShutdown("relaunch"), true);
+  assert.equal(registry.isTerminalActionOwnedBy("relaunch"), true);
+  assert.equal(registry.isUpdateInstallShutdownPending(), false);
+});
+
+test("all who ask share one preparation, which is tried again only after it failed", async () => {
+  await assert.rejects(registry.prepareAppForQuit(), /not registered yet/);
+  const runs: string[] = [];
+  registry.registerQuitPreparation(async () => {
+    runs.push("run");
+    if (runs.length === 1) throw new Error("disk full");
+  });
+  assert.throws(() => registry.registerQuitPreparation(async () => {}), /already registered/);
+
+  const first = [registry.prepareAppForQuit(), registry.prepareAppForQuit()];
+  assert.deepEqual(runs, [], "it must not run within the call");
+  const outcomes = await Promise.allSettled(first);
+  assert.deepEqual(
+    outcomes.map((outcome) => outcome.status),
+    ["rejected", "rejected"],
+  );
+  assert.equal(registry.isQuitPreparationComplete(), false);
+
+  await Promise.all([registry.prepareAppForQuit(), registry.prepareAppForQuit()]);
+  await registry.prepareAppForQuit();
+  assert.equal(runs.length, 2);
+  assert.equal(registry.isQuitPreparationComplete(), true);
+});
