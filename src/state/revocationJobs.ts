@@ -1,0 +1,56 @@
+import { z } from "zod";
+
+const MAX_PENDING_PALVIX_REVOCATIONS = 100;
+
+const token = z.string().max(131_072);
+
+const jobSchema = z
+  .looseObject({
+    version: z.literal(1),
+    /** The sign-out request's id: 32 random bytes. */
+    id: z.string().regex(/^[A-Za-z0-9_-]{43}$/),
+    rootDomain: z.string().min(1).max(4096),
+    userHash: z.string().min(1).max(512),
+    accessToken: token,
+    refreshToken: token,
+    attemptCount: z.int().min(0),
+    createdAt: z.int(),
+    lastAttemptAt: z.int().optional(),
+    status: z.enum(["pending", "credential-rejected"]),
+  })
+  .refine(({ accessToken, refreshToken }) => accessToken !== "" || refreshToken !== "");
+
+/** A sign-out that the service has not confirmed yet, with the tokens that prove it. */
+export type PersistedPalvixRevocationJob = Readonly<z.infer<typeof jobSchema>>;
+export type RevocationQueue = readonly PersistedPalvixRevocationJob[];
+
+export function isPersistedPalvixRevocationJob(value: unknown): value is PersistedPalvixRevocationJob {
+  return jobSchema.safeParse(value).success;
+}
+
+export function isPersistedPalvixRevocationJobs(value: unknown): value is RevocationQueue {
+  return (
+    Array.isArray(value) &&
+    value.length <= MAX_PENDING_PALVIX_REVOCATIONS &&
+    value.every(isPersistedPalvixRevocationJob) &&
+    new Set(value.map(({ id }) => id)).size === value.length
+  );
+}
+
+/** The sealed queue with the jobs that only the other holds; nothing when the two contradict each other. */
+export function mergeRevocationJobs(sealed: unknown, clear: unknown): RevocationQueue | undefined {
+  if (!isPersistedPalvixRevocationJobs(sealed) || !isPersistedPalvixRevocationJobs(clear)) return undefined;
+  const merged = [...sealed];
+  for (const job of clear) {
+    const known = merged.find(({ id }) => id === job.id);
+    if (!known) merged.push(job);
+    else if (!hasSameRevocationProof(known, job)) return undefined;
+  }
+  return isPersistedPalvixRevocationJobs(merged) ? merged : undefined;
+}
+
+const PROOF_FIELDS = ["rootDomain", "userHash", "accessToken", "refreshToken"] as const;
+
+function hasSameRevocationProof(left: PersistedPalvixRevocationJob, right: PersistedPalvixRevocationJob) {
+  return PROOF_FIELDS.every((field) => left[field] === right[field]);
+}
