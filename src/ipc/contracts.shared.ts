@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import type { DesktopIpcContract } from "./contract.shared.ts";
 import { accountContracts } from "./contracts/accounts.shared.ts";
 import { callContracts } from "./contracts/calls.shared.ts";
 import { captureContracts } from "./contracts/capture.shared.ts";
@@ -28,6 +29,13 @@ export type DesktopIpcChannel = keyof Contracts;
 export type DesktopIpcArgs<Channel extends DesktopIpcChannel> = z.output<Contracts[Channel]["args"]>;
 export type DesktopIpcResult<Channel extends DesktopIpcChannel> = z.output<Contracts[Channel]["result"]>;
 
+export function getContract<Channel extends DesktopIpcChannel>(
+  channel: Channel,
+): DesktopIpcContract<DesktopIpcArgs<Channel>, DesktopIpcResult<Channel>> {
+  // The compiler can't follow a channel that it doesn't know yet to the channel's own entry.
+  return desktopIpcContracts[channel] as never;
+}
+
 export interface ContractIssue {
   /** The argument's index, then field names and list indexes. Empty for the argument list as a whole. */
   readonly path: readonly PropertyKey[];
@@ -38,18 +46,29 @@ export type ContractLookup<T> =
   | { readonly success: true; readonly data: T }
   | { readonly success: false; readonly error: { readonly issues: readonly ContractIssue[] } };
 
+export function parseByContract<T>(schema: z.core.$ZodType<T>, value: unknown): ContractLookup<T> {
+  try {
+    return z.safeParse(schema, value);
+  } catch (error) {
+    // Zod runs out of stack over a value with some hundred thousand issues.
+    if (!(error instanceof RangeError)) throw error;
+    return { success: false, error: { issues: [{ path: [], message: "Too many issues" }] } };
+  }
+}
+
+/** Texts come back trimmed where the contract says so; nothing else about the arguments changes. */
 export function parseDesktopIpcArgs<Channel extends DesktopIpcChannel>(
   channel: Channel,
   args: readonly unknown[],
 ): ContractLookup<DesktopIpcArgs<Channel>> {
-  return z.safeParse(desktopIpcContracts[channel].args, args) as ContractLookup<DesktopIpcArgs<Channel>>;
+  return parseByContract(getContract(channel).args, args);
 }
 
 export function parseDesktopIpcResult<Channel extends DesktopIpcChannel>(
   channel: Channel,
   reply: unknown,
 ): ContractLookup<DesktopIpcResult<Channel>> {
-  return z.safeParse(desktopIpcContracts[channel].result, reply) as ContractLookup<DesktopIpcResult<Channel>>;
+  return parseByContract(getContract(channel).result, reply);
 }
 
 const MAX_LOGGED_PATHS = 20;

@@ -1,11 +1,14 @@
 import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from "electron";
+import { compile } from "zod/mini";
 import { createLogger } from "../logging/logger.shared.ts";
 import {
+  type ContractLookup,
   type DesktopIpcArgs,
   type DesktopIpcChannel,
   type DesktopIpcResult,
   formatContractIssues,
-  parseDesktopIpcArgs,
+  getContract,
+  parseByContract,
 } from "./contracts.shared.ts";
 import { isMainFrame } from "./pageSecurity.ts";
 
@@ -27,12 +30,29 @@ export type IpcListener<Channel extends DesktopIpcChannel> = (
   ...args: DesktopIpcArgs<Channel>
 ) => void;
 
+/** Compiling a schema takes as long as some hundred messages do, and makes each one after it several times cheaper. */
+const MESSAGES_WORTH_COMPILING = 200;
+
+function createArgsParser<Channel extends DesktopIpcChannel>(
+  channel: Channel,
+): (args: readonly unknown[]) => ContractLookup<DesktopIpcArgs<Channel>> {
+  const contract = getContract(channel);
+  let messages = 0;
+  let compiled: typeof contract.args | undefined;
+  return (args) => {
+    messages += 1;
+    if (messages === MESSAGES_WORTH_COMPILING) compiled = compile(contract.args);
+    return parseByContract(compiled ?? contract.args, args);
+  };
+}
+
 /** Settles who is asking before it looks at what was sent: a stranger's arguments are neither read nor logged. */
 export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
   channel: Channel,
   handler: IpcHandler<Channel>,
   { mainFrameOnly = false, isAllowedSender }: IpcHandleOptions = {},
 ): (event: IpcMainInvokeEvent, ...args: unknown[]) => Promise<DesktopIpcResult<Channel>> {
+  const parseArgs = createArgsParser(channel);
   return async ({ sender, senderFrame }, ...args) => {
     if (mainFrameOnly && !isMainFrame(senderFrame, sender)) {
       throw new Error(`IPC request not permitted from subframe: ${channel}`);
@@ -45,7 +65,7 @@ export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
         throw new Error(`IPC request frame changed during authorization: ${channel}`);
       }
     }
-    const lookup = parseDesktopIpcArgs(channel, args);
+    const lookup = parseArgs(args);
     if (!lookup.success) {
       const paths = formatContractIssues(lookup.error.issues);
       logger.warn(`[ipc] Rejected invalid arguments for ${channel}; paths=${paths}`);
@@ -61,9 +81,10 @@ export function createValidatedIpcListener<Channel extends DesktopIpcChannel>(
   listener: IpcListener<Channel>,
   isAllowedSender?: (event: IpcMainEvent) => boolean,
 ): (event: IpcMainEvent, ...args: unknown[]) => void {
+  const parseArgs = createArgsParser(channel);
   return (event, ...args) => {
     if (isAllowedSender && !isAllowedSender(event)) return;
-    const lookup = parseDesktopIpcArgs(channel, args);
+    const lookup = parseArgs(args);
     if (!lookup.success) {
       logger.warn(`[ipc] Rejected invalid ${channel}; paths=${formatContractIssues(lookup.error.issues)}`);
       return;

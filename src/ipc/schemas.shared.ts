@@ -132,10 +132,7 @@ function judgeUrl(text: string, isAllowedProtocol: (protocol: string) => boolean
 }
 
 function judgeHttpUrl(text: string): UrlVerdict {
-  // Nearly all addresses. Without an "@" there is no user information, and the scheme is plain to see, so it
-  // is enough that the text parses: asking for that costs a fraction of taking it apart.
-  if (/^https?:/i.test(text) && !text.includes("@")) return URL.canParse(text) ? "safe" : "unparsable";
-  return judgeUrl(text, (protocol) => protocol === "http:" || protocol === "https:");
+  return judgeUrl(text, (protocol) => protocol === "https:" || protocol === "http:");
 }
 
 function judgeExternalUrl(text: string): UrlVerdict {
