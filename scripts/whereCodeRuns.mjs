@@ -17,7 +17,8 @@ const PLACES = {
 const PURE_PACKAGES = ["zod", "i18next", "jotai/vanilla"];
 const PAGE_PACKAGES = ["react", "react-dom", "react-aria-components", "jotai"];
 
-const isTest = (file) => /\.(test|bench)\.tsx?$/.test(file);
+/** "name.test.ts", "name.bench.ts", and what tests share: "testName.ts". */
+const isTest = (file) => /\.(test|bench)\.tsx?$|\/test[A-Z][^/]*\.ts$/.test(file);
 
 function placeOf(file) {
   if (!file.startsWith("src/") || isTest(file)) return "outside";

@@ -1,0 +1,52 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+
+const packageFolder = fileURLToPath(new URL("../node_modules/electron", import.meta.url));
+const failedFetch = fileURLToPath(new URL("../.zorbel/electron-not-fetched", import.meta.url));
+const FETCH_LIMIT_MS = 30_000;
+
+const { version } = JSON.parse(readFileSync(path.join(packageFolder, "package.json"), "utf8"));
+
+function findProgram() {
+  try {
+    const program = readFileSync(path.join(packageFolder, "path.txt"), "utf8");
+    const file = path.join(
+      process.env.ELECTRON_OVERRIDE_DIST_PATH ?? path.join(packageFolder, "dist"),
+      program,
+    );
+    return existsSync(file) ? file : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Once for each version: whoever sits behind a closed network waits for it only at the first start. */
+function fetchProgram() {
+  if (existsSync(failedFetch) && readFileSync(failedFetch, "utf8") === version) return undefined;
+  console.log(`Fetching Electron ${version} ...`);
+  spawnSync(process.execPath, [path.join(packageFolder, "install.js")], {
+    stdio: "ignore",
+    timeout: FETCH_LIMIT_MS,
+  });
+  const program = findProgram();
+  if (!program) {
+    mkdirSync(path.dirname(failedFetch), { recursive: true });
+    writeFileSync(failedFetch, version);
+  }
+  return program;
+}
+
+const hasDisplay = () =>
+  process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+/** Electron's program, or why Zorbel has to do without it. */
+export function findElectron() {
+  if (!hasDisplay()) return { reason: "this machine has no display" };
+  const program = findProgram() ?? (process.env.CI ? undefined : fetchProgram());
+  if (program) return { program, version };
+  return {
+    reason: `Electron ${version} could not be fetched (delete .zorbel/electron-not-fetched to try again)`,
+  };
+}

@@ -1,0 +1,79 @@
+// The door to every other script here: `node scripts/run.mjs test`. It runs in whatever Node.js there is, installs
+// what is missing, and runs the script in the project's own Node.js, which knows TypeScript.
+import { spawn } from "node:child_process";
+import { existsSync, statSync, utimesSync } from "node:fs";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+const isWindows = process.platform === "win32";
+const projectNode = path.join(root, "node_modules/node/bin", isWindows ? "node.exe" : "node");
+const lockFile = path.join(root, "package-lock.json");
+/** npm writes it at the end of every installation. */
+const installed = path.join(root, "node_modules/.package-lock.json");
+
+const waitForExit = (child) =>
+  new Promise((resolve, reject) => {
+    child.once("error", reject);
+    child.once("exit", (code) => resolve(code ?? 1));
+  });
+
+function runNpm(...args) {
+  const npm = process.env.npm_execpath;
+  const options = { cwd: root, stdio: ["ignore", "inherit", "inherit"] };
+  const child = npm?.endsWith("js")
+    ? spawn(process.execPath, [npm, ...args], options)
+    : spawn("npm", args, { ...options, shell: isWindows });
+  return waitForExit(child);
+}
+
+async function install() {
+  const isFirst = !existsSync(installed);
+  console.log(
+    isFirst
+      ? "Installing what Zorbel is built with ..."
+      : "The packages changed: installing the difference ...",
+  );
+  // "ci" would take a present folder away from whoever uses it now.
+  const code = await (isFirst
+    ? runNpm("ci", "--loglevel=error")
+    : runNpm("install", "--no-save", "--loglevel=error"));
+  if (code !== 0) throw new Error("npm could not install the packages; its own words stand above.");
+  const now = new Date();
+  utimesSync(installed, now, now);
+}
+
+async function prepare() {
+  const isCurrent = existsSync(installed) && statSync(installed).mtimeMs >= statSync(lockFile).mtimeMs;
+  if (!isCurrent) await install();
+  // Where npm is set never to run install scripts, this package lacks its program.
+  if (!existsSync(projectNode)) await runNpm("rebuild", "node", "--ignore-scripts=false");
+  if (!existsSync(projectNode)) {
+    throw new Error("The project's own Node.js could not be installed. Delete node_modules and try again.");
+  }
+}
+
+function runScript(name, args) {
+  const endWithThis = new URL("../runtime/hand/endWithStarter.ts", import.meta.url).href;
+  const script = spawn(
+    projectNode,
+    ["--import", endWithThis, path.join(root, "scripts", `${name}.mjs`), ...args],
+    {
+      cwd: root,
+      stdio: ["ignore", "inherit", "inherit", "ipc"],
+      // Outside the terminal's group, or it would hear Ctrl+C twice: from the terminal and from here.
+      detached: !isWindows,
+    },
+  );
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => script.kill(signal));
+  return waitForExit(script);
+}
+
+const [name, ...args] = process.argv.slice(2);
+try {
+  await prepare();
+  process.exitCode = await runScript(name, args);
+} catch (failure) {
+  console.error(failure.message);
+  process.exitCode = 1;
+}

@@ -1,0 +1,114 @@
+import { spawn } from "node:child_process";
+import { createHash, X509Certificate } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { startRun } from "../runtime/hand/run.ts";
+import { startService } from "../service/service.ts";
+import { BUILT_APPLICATION, BuildFailure, build, rebuildOnChange } from "./build.mjs";
+import { ensureChromium } from "./chromium.mjs";
+import { findElectron } from "./electron.mjs";
+
+/** The profile and everything else that development leaves behind; git ignores it. */
+const developmentFolder = fileURLToPath(new URL("../.zorbel", import.meta.url));
+
+const watching = process.argv.includes("--watch");
+const applicationArguments = process.argv.slice(2).filter((argument) => argument !== "--watch");
+const environment = { ...process.env, ZORBEL_DEV_USER_DATA: path.join(developmentFolder, "profile") };
+
+function fail(message) {
+  console.error(message);
+  process.exit(1);
+}
+
+/** What Electron has to be told to reach the small Palvix, and to trust it alone. */
+function describeNetwork({ hosts, certificate }) {
+  const rules = Object.entries(hosts).map(([pattern, address]) => `MAP ${pattern} ${address}`);
+  const key = new X509Certificate(certificate).publicKey.export({ type: "spki", format: "der" });
+  return [
+    `--host-resolver-rules=${rules.join(", ")}`,
+    `--ignore-certificate-errors-spki-list=${createHash("sha256").update(key).digest("base64")}`,
+  ];
+}
+
+function startOnElectron(program, network) {
+  const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const child = spawn(
+    program,
+    [...asRoot, ...describeNetwork(network), BUILT_APPLICATION, ...applicationArguments],
+    {
+      env: environment,
+      stdio: ["ignore", "inherit", "inherit"],
+      detached: process.platform !== "win32",
+    },
+  );
+  return { process: child, end: () => child.kill("SIGKILL") };
+}
+
+function startOnStandIn(network) {
+  const run = startRun(
+    { appPath: BUILT_APPLICATION, appData: developmentFolder, arguments: applicationArguments, network },
+    environment,
+  );
+  run.process.stdout.pipe(process.stdout);
+  run.process.stderr.pipe(process.stderr);
+  return run;
+}
+
+function chooseShell() {
+  const { program, version, reason } = findElectron();
+  if (program) {
+    console.log(`Zorbel runs on Electron ${version}.`);
+    return (network) => startOnElectron(program, network);
+  }
+  const missingBrowser = ensureChromium();
+  if (missingBrowser) fail(missingBrowser);
+  console.log(
+    `Zorbel runs on its stand-in for Electron, because ${reason}. Its windows are shown at this address:`,
+  );
+  return startOnStandIn;
+}
+
+try {
+  await build({ watching });
+} catch (failure) {
+  if (!(failure instanceof BuildFailure)) throw failure;
+  await failure.print();
+  if (!watching) process.exit(1);
+}
+mkdirSync(developmentFolder, { recursive: true });
+const startApplication = chooseShell();
+const service = await startService();
+
+let application;
+let restarts = false;
+let leaving = false;
+
+function run() {
+  restarts = false;
+  application = startApplication(service.network);
+  application.process.once("exit", async (code) => {
+    if (restarts && !leaving) return run();
+    application.end();
+    await service.stop();
+    process.exit(code ?? 1);
+  });
+}
+
+/** The first time as a person quits, with everybody asked; whoever asks again means it. */
+function leave() {
+  if (leaving) application.end();
+  else application.process.kill("SIGINT");
+  leaving = true;
+}
+
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, leave);
+run();
+if (watching) {
+  // The pages see to themselves (reloadPages.mjs); the main process has to begin anew.
+  rebuildOnChange({}, (changed) => {
+    if (!changed.includes("app/main.js")) return;
+    restarts = true;
+    application.process.kill("SIGINT");
+  });
+}
