@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
 import { afterEach, mock, test } from "node:test";
 import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from "electron";
 import { registerLoggerSink } from "../logging/logger.shared.ts";
@@ -12,13 +13,24 @@ afterEach(() => {
 });
 
 function openPage() {
-  let documents = 0;
-  const openDocument = () => ({ processId: 7, frameToken: `document ${++documents}` });
-  const page = { id: 1, mainFrame: openDocument() };
+  const page = Object.assign(new EventEmitter(), {
+    id: 1,
+    mainFrame: { processId: 7, frameToken: "first document" },
+  });
   return {
     page: page as unknown as WebContents,
-    navigate: () => {
-      page.mainFrame = openDocument();
+    /** What may end the document that is calling. */
+    leave: {
+      "for another frame": () => {
+        page.mainFrame = { processId: 7, frameToken: "second document" };
+      },
+      "within its frame": () => page.emit("did-navigate"),
+      "for good": () =>
+        Object.defineProperty(page, "mainFrame", {
+          get() {
+            throw new TypeError("Object has been destroyed");
+          },
+        }),
     },
     messageFrom: (senderFrame: unknown = page.mainFrame) =>
       ({ sender: page, senderFrame }) as unknown as IpcMainInvokeEvent & IpcMainEvent,
@@ -64,27 +76,21 @@ test("a foreign page is refused, and its arguments are neither read nor logged",
   assert.deepEqual(warnings, []);
 });
 
-test("a page that navigates or goes while it is being authorised is refused", async () => {
-  const refusal = { message: "IPC request frame changed during authorization: wcv/hide-all" };
-  for (const leave of ["navigate", "go"] as const) {
-    const { page, messageFrom, navigate } = openPage();
+for (const way of ["for another frame", "within its frame", "for good"] as const) {
+  test(`a document that the page leaves ${way} while it is being authorised is refused`, async () => {
+    const { messageFrom, leave } = openPage();
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const handler = mock.fn(() => {});
     const options = { mainFrameOnly: true, isAllowedSender: () => promise };
     const call = createValidatedIpcHandler("wcv/hide-all", handler, options)(messageFrom());
-    if (leave === "navigate") navigate();
-    else {
-      Object.defineProperty(page, "mainFrame", {
-        get() {
-          throw new TypeError("Object has been destroyed");
-        },
-      });
-    }
+    leave[way]();
     resolve(true);
-    await assert.rejects(call, refusal);
+    await assert.rejects(call, {
+      message: "IPC request frame changed during authorization: wcv/hide-all",
+    });
     assert.equal(handler.mock.callCount(), 0);
-  }
-});
+  });
+}
 
 test("rejected arguments are logged by their paths, twenty at most", async () => {
   const { messageFrom } = openPage();

@@ -10,7 +10,7 @@ import {
   getContract,
   parseByContract,
 } from "./contracts.shared.ts";
-import { isMainFrame } from "./pageSecurity.ts";
+import { captureDocument, isMainFrame } from "./pageSecurity.ts";
 
 const logger = createLogger("ipc/main");
 
@@ -58,10 +58,11 @@ export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
       throw new Error(`IPC request not permitted from subframe: ${channel}`);
     }
     if (isAllowedSender) {
+      const hasSameDocument = captureDocument(sender);
       const verdict = isAllowedSender(sender);
       const isAllowed = typeof verdict === "boolean" ? verdict : await verdict;
       if (isAllowed !== true) throw new Error(`IPC request not permitted: ${channel}`);
-      if (mainFrameOnly && !isMainFrame(senderFrame, sender)) {
+      if (mainFrameOnly && !(hasSameDocument() && isMainFrame(senderFrame, sender))) {
         throw new Error(`IPC request frame changed during authorization: ${channel}`);
       }
     }

@@ -2,10 +2,6 @@ import type { WebContents, WebFrameMain, WebPreferences } from "electron";
 
 type FrameIdentity = Pick<WebFrameMain, "processId" | "frameToken">;
 
-/**
- * Whether both are the same document in the same place. A frame gets a new token with every document, so a
- * frame kept over a wait tells whether its page has navigated meanwhile.
- */
 export function isSameWebFrame(
   left: FrameIdentity | null | undefined,
   right: FrameIdentity | null | undefined,
@@ -26,6 +22,25 @@ export function isMainFrame(frame: FrameIdentity | null, contents: WebContents):
   } catch {
     return false;
   }
+}
+
+const documentCounts = new WeakMap<WebContents, number>();
+
+function countDocuments(contents: WebContents): number {
+  const count = documentCounts.get(contents);
+  if (count !== undefined) return count;
+  documentCounts.set(contents, 0);
+  contents.on("did-navigate", () => documentCounts.set(contents, documentCounts.get(contents)! + 1));
+  return 0;
+}
+
+/**
+ * For whoever waits: the check tells whether the page still shows the document that it shows now. Frames alone
+ * don't, since Chromium may keep a frame, its token included, for the next document of the same site.
+ */
+export function captureDocument(contents: WebContents): () => boolean {
+  const count = countDocuments(contents);
+  return () => countDocuments(contents) === count;
 }
 
 const selfGuardedContents = new WeakSet<WebContents>();

@@ -69,7 +69,7 @@ export const HARD_DENIED_EXTERNAL_PROTOCOLS: readonly string[] = [
 ];
 
 // Lengths end the check when they fail, so that no later rule reads a text of any size.
-const atMost = (length: number) => z.maxLength(length, { abort: true });
+export const atMost = (length: number) => z.maxLength(length, { abort: true });
 
 /** Delivered as sent. */
 export const text = (minLength: number, maxLength: number) =>
@@ -155,6 +155,7 @@ export const externalUrl = once(() =>
 export const noArgs = [] as const;
 export const voidResult = once(() => z.void());
 export const successResult = once(() => z.looseObject({ success: z.boolean() }));
+export const acceptedResult = once(() => z.strictObject({ accepted: z.boolean() }));
 export const apiResult = once(() =>
   z.looseObject({
     success: z.optional(z.boolean()),

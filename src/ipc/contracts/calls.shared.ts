@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import { contract } from "../contract.shared.ts";
 import {
+  acceptedResult,
   noArgs,
   once,
   PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL,
@@ -33,24 +34,22 @@ const incomingCallState = once(() =>
 );
 export type IncomingCallState = z.output<ReturnType<typeof incomingCallState>>;
 
-const accepted = once(() => z.strictObject({ accepted: z.boolean() }));
-
 const pipLayout = once(() => z.enum(["horizontal", "vertical"]));
 const pipLayoutResult = once(() => z.strictObject({ success: z.boolean(), layout: pipLayout() }));
 
 export const callContracts = {
   "outgoing-call/prepare": contract([callKind], () => z.strictObject({ intentId: z.nullable(text(0, 64)) })),
   /** The prepared call, and the meeting that it became. */
-  "outgoing-call/bind": contract([callReference, callReference], accepted),
+  "outgoing-call/bind": contract([callReference, callReference], acceptedResult),
   "outgoing-call/cancel": contract([callReference]),
-  "incoming-call/prepare-accept": contract([callReference, () => z.optional(callId())], accepted),
+  "incoming-call/prepare-accept": contract([callReference, () => z.optional(callId())], acceptedResult),
   /** Null: nobody is ringing any more. */
   "incoming-call/set": contract(
     [() => z.nullable(incomingCallState()), () => z.optional(callId())],
-    accepted,
+    acceptedResult,
   ),
   /** The call island's own code picks the fields that it knows. */
-  "call-island/set-call": contract([() => z.nullable(z.looseObject({}))], accepted),
+  "call-island/set-call": contract([() => z.nullable(z.looseObject({}))], acceptedResult),
 
   [PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL]: contract(noArgs, z.boolean),
   "pip/get-state": contract(noArgs, pipLayoutResult),

@@ -1,6 +1,8 @@
 import * as z from "zod/mini";
 import { contract } from "../contract.shared.ts";
 import {
+  acceptedResult,
+  atMost,
   bytes,
   CLIP_SPOOL_APPEND_CHANNEL,
   CLIP_SPOOL_RELEASE_CHANNEL,
@@ -24,9 +26,7 @@ export const DESKTOP_SCREEN_CAPTURE_FAILURE_REASONS = [
 const clipSpoolTakeId = once(() => textLike(/^[A-Za-z0-9_-]{8,64}$/));
 
 const clipSpoolMeta = once(() => ({
-  mimeType: z
-    .string()
-    .check(z.maxLength(128, { abort: true }), z.regex(/^video\/[A-Za-z0-9_.+-]+(?:;[A-Za-z0-9_ =.,"+-]*)?$/)),
+  mimeType: z.string().check(atMost(128), z.regex(/^video\/[A-Za-z0-9_.+-]+(?:;[A-Za-z0-9_ =.,"+-]*)?$/)),
   durationMs: numberBetween(0, 86_400_000),
   source: textLike(/^[a-z_]{1,32}$/),
 }));
@@ -62,8 +62,6 @@ const clipCameraRequest = () =>
     position: normalizedPoint(),
   });
 
-const accepted = once(() => z.strictObject({ accepted: z.boolean() }));
-
 /** Screen sharing and clips, as a workspace page starts and steers them. */
 export const captureContracts = {
   /** The take, the number of the chunk within it, the chunk, and what it is a part of. */
@@ -78,11 +76,11 @@ export const captureContracts = {
   /** With whether to include the system's audio. */
   "screen-share/set-preferred-source-kind": contract(
     [() => z.enum(["screen", "window"]), () => z.optional(z.boolean())],
-    accepted,
+    acceptedResult,
   ),
-  "screen-share/set-capture-purpose": contract([() => z.enum(["screen-share", "clip"])], accepted),
-  "screen-share/set-clip-recording-state": contract([() => z.nullable(clipRecordingState())], accepted),
-  "screen-share/set-clip-camera-overlay": contract([() => z.nullable(clipCameraRequest())], accepted),
+  "screen-share/set-capture-purpose": contract([() => z.enum(["screen-share", "clip"])], acceptedResult),
+  "screen-share/set-clip-recording-state": contract([() => z.nullable(clipRecordingState())], acceptedResult),
+  "screen-share/set-clip-camera-overlay": contract([() => z.nullable(clipCameraRequest())], acceptedResult),
   "screen-share/consume-system-audio-declined": contract(noArgs, z.boolean),
   "screen-share/consume-failure-reason": contract(noArgs, () =>
     z.nullable(z.enum(DESKTOP_SCREEN_CAPTURE_FAILURE_REASONS)),

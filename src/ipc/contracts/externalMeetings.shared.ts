@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import { contract } from "../contract.shared.ts";
-import { id, noArgs, once, text, textLike, trimmedText } from "../schemas.shared.ts";
+import { acceptedResult, id, noArgs, once, text, textLike, trimmedText } from "../schemas.shared.ts";
 
 export const MEETING_TRANSCRIPTION_START_RESULTS = [
   "started",
@@ -26,14 +26,15 @@ const transcriptionState = () =>
     micLabel: z.nullable(text(0, 512)),
   });
 
-const accepted = once(() => z.strictObject({ accepted: z.boolean() }));
-
 /** Transcribing a meeting that is held elsewhere. */
 export const externalMeetingContracts = {
   "external-meeting/start": contract([meetingTranscriptionTarget], () =>
     z.strictObject({ result: z.enum(MEETING_TRANSCRIPTION_START_RESULTS) }),
   ),
-  "external-meeting/declare-meeting": contract([() => z.nullable(meetingTranscriptionTarget())], accepted),
-  "external-meeting/stop": contract(noArgs, accepted),
+  "external-meeting/declare-meeting": contract(
+    [() => z.nullable(meetingTranscriptionTarget())],
+    acceptedResult,
+  ),
+  "external-meeting/stop": contract(noArgs, acceptedResult),
   "external-meeting/get-state": contract(noArgs, () => z.nullable(transcriptionState())),
 };
