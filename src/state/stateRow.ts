@@ -1,5 +1,4 @@
 import type { DatabaseSync } from "node:sqlite";
-import { isRecord } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import {
   assertStateWritesAllowed,
@@ -20,7 +19,6 @@ import {
   deleteRawRow,
   getRawRow,
   hasRawRow,
-  type RowRead,
   runDurableTransaction,
   runInTransaction,
   writeRawRow,
@@ -33,15 +31,18 @@ import {
   sealSignIns,
   unsealSignIns,
 } from "./signInSealing.ts";
-import { type StateValues, toJsonPieces } from "./stateJson.ts";
+import {
+  MAX_PERSISTED_STATE_BYTES,
+  readStateEnvelope,
+  STATE_KEY,
+  type StateEnvelope,
+  serializeStateEnvelope,
+} from "./stateEnvelope.ts";
+import type { StateValues } from "./stateJson.ts";
 
 const logger = createLogger("app/persistence");
 
-const STATE_KEY = "state";
-const LOCAL_STATE_FORMAT = "zorbel-local-state-v2";
-const LEGACY_STATE_FORMAT = "zorbel-secure-state-v1";
 const LEGACY_CREDENTIAL_KEYS = ["palvix-oauth-pending-v1", "palvix-session-revocations-v1"];
-export const MAX_PERSISTED_STATE_BYTES = 8_388_608;
 
 /** Freed pages of the database may still hold removed credentials; a marker in the row says so. */
 let storageSanitizationPending = false;
@@ -67,11 +68,8 @@ function serializeState(
   keptSignIns: SealedSignIns | undefined,
 ): SerializedState {
   const { values, signIns } = sealSignIns(withUserValuesOfLockedSettings(liveValues), keptSignIns);
-  const pieces = [`{"format":"${LOCAL_STATE_FORMAT}","values":`, ...toJsonPieces(values)];
-  if (signIns) pieces.push(',"protectedPalvix":', JSON.stringify(signIns.text));
-  if (needsStorageSanitization) pieces.push(',"needsStorageSanitization":true');
-  pieces.push("}");
-  return { raw: pieces.join(""), signIns };
+  const envelope = { values, protectedPalvix: signIns?.text, needsStorageSanitization };
+  return { raw: serializeStateEnvelope(envelope), signIns };
 }
 
 function withUserValuesOfLockedSettings(liveValues: StateValues): StateValues {
@@ -167,66 +165,44 @@ export type StateRead =
 
 /** Reads the saved state at start-up, and moves what earlier versions left in another form or in clear. */
 export function readStateRow(db: DatabaseSync): StateRead {
-  const row = getRawRow(db, STATE_KEY, MAX_PERSISTED_STATE_BYTES);
-  if (row.kind === "missing") return row;
-  const envelope = parseEnvelope(row);
-  const values = envelope && readValues(envelope);
-  if (!values) return { kind: "corrupt" };
-
-  const isLegacy = envelope.format === LEGACY_STATE_FORMAT;
-  const isAsWritten = row.kind === "ok" && !isLegacy && !isPersistedStateRepairRequired();
+  const read = readStateEnvelope(db);
+  if (read.kind === "missing") return read;
+  if (read.kind === "corrupt") {
+    logger.error(`Persisted state row ${read.reason}`, ...("error" in read ? [read.error] : []));
+    return { kind: "corrupt" };
+  }
+  const { envelope } = read;
+  const values = takeValues(envelope);
   // On Windows equal values never seal to equal texts, so there would be nothing to recognise.
-  hydratedRawState = isAsWritten && process.platform !== "win32" ? row.value : undefined;
-  storageSanitizationPending = envelope.needsStorageSanitization === true;
+  const isAsWritten = process.platform !== "win32" && !envelope.isLegacy && !isPersistedStateRepairRequired();
+  hydratedRawState = isAsWritten ? read.raw : undefined;
+  storageSanitizationPending = envelope.needsStorageSanitization;
 
-  migrateStoredState(db, values, { isLegacy, isSealed: typeof envelope.protectedPalvix === "string" });
+  migrateStoredState(db, envelope, values);
   if (storageSanitizationPending) resumeStorageSanitization(db, values);
   return { kind: "ok", values };
 }
 
-function parseEnvelope(row: Exclude<RowRead, { kind: "missing" }>): Record<string, unknown> | undefined {
-  if (row.kind === "oversized") {
-    const size = `${MAX_PERSISTED_STATE_BYTES}-byte limit (${row.byteLength} bytes)`;
-    logger.error(`Persisted state row exceeds the ${size}`);
-    return undefined;
-  }
-  try {
-    const envelope: unknown = JSON.parse(row.value);
-    if (isRecord(envelope)) return envelope;
-    logger.error("Persisted state row is not an object");
-  } catch (error) {
-    logger.error("Persisted state row is not valid JSON:", error);
-  }
-  return undefined;
-}
-
-function readValues({ format, values, ...envelope }: Record<string, unknown>): StateValues | undefined {
-  if (isRecord(values) && format === LOCAL_STATE_FORMAT) {
-    const state = unsealSignIns(values, envelope.protectedPalvix);
-    storedSignIns = state.signIns;
-    const { palvix, ...others } = state.values;
-    if (palvix === undefined || isBoundedPalvix(palvix)) return state.values;
-    requirePersistedStateRepair();
-    return others;
-  }
-  if (isRecord(values) && format === LEGACY_STATE_FORMAT) {
-    const { palvix: _, ...others } = values;
+function takeValues(envelope: StateEnvelope): StateValues {
+  if (envelope.isLegacy) {
+    const { palvix: _, ...values } = envelope.values;
     const preferences = getPalvixPreferences(envelope.palvixPreferences);
-    return preferences ? { ...others, palvix: preferences } : others;
+    return preferences ? { ...values, palvix: preferences } : values;
   }
-  logger.error("Persisted state row uses an unknown format");
-  return undefined;
+  const { values, signIns } = unsealSignIns(envelope.values, envelope.protectedPalvix);
+  storedSignIns = signIns;
+  const { palvix, ...others } = values;
+  if (palvix === undefined || isBoundedPalvix(palvix)) return values;
+  requirePersistedStateRepair();
+  return others;
 }
 
 /** One transaction seals whatever an earlier version left in clear, here and in the credential rows. */
-function migrateStoredState(
-  db: DatabaseSync,
-  values: StateValues,
-  { isLegacy, isSealed }: { isLegacy: boolean; isSealed: boolean },
-): void {
+function migrateStoredState(db: DatabaseSync, envelope: StateEnvelope, values: StateValues): void {
+  const { isLegacy, protectedPalvix } = envelope;
   const canSeal = isCredentialProtectionAvailable();
   const clearRows = canSeal ? CREDENTIAL_ROWS.filter((row) => isLeftInClear(db, row)) : [];
-  const isSliceInClear = canSeal && !isSealed && hasPlaintextCredentials(values.palvix);
+  const isSliceInClear = canSeal && protectedPalvix === undefined && hasPlaintextCredentials(values.palvix);
   if (!isLegacy && !isSliceInClear && clearRows.length === 0) return;
 
   writeStateRowDurably(db, values, {

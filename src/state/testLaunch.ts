@@ -40,6 +40,8 @@ export async function launch() {
     ...(await load<typeof import("./protectedValues.ts")>("protectedValues.ts")),
     ...(await load<typeof import("./signInRows.ts")>("signInRows.ts")),
     ...(await load<typeof import("./stateRow.ts")>("stateRow.ts")),
+    ...(await load<typeof import("./startupSettings.ts")>("startupSettings.ts")),
+    ...(await load<typeof import("./overriddenSettings.ts")>("overriddenSettings.ts")),
     /** Ends the launch as a killed process would: nothing is flushed, the connection is gone. */
     end: () => database.openDatabase().close(),
   };

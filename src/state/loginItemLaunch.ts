@@ -1,0 +1,20 @@
+import { app } from "electron";
+import { createLogger } from "../logging/logger.shared.ts";
+
+const logger = createLogger("app/loginLaunchState");
+
+let openedAtLogin = false;
+
+/** Once, as soon as the platform is ready: macOS forgets how the application was opened. */
+export function captureLoginItemLaunchState(): void {
+  if (process.platform !== "darwin") return;
+  try {
+    openedAtLogin = app.getLoginItemSettings().wasOpenedAtLogin;
+  } catch (error) {
+    logger.warn("Failed to read macOS login-launch state", error);
+  }
+}
+
+export function wasOpenedAtLogin(): boolean {
+  return openedAtLogin;
+}
