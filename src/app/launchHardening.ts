@@ -1,5 +1,5 @@
 import path from "node:path";
-import { resolveTrustedWindowsRoot } from "./windowsRoot.ts";
+import { resolveTrustedWindowsRoot } from "./windowsSystem.ts";
 
 /** Switches that weaken web security, the sandbox or the protection against debugging. */
 const FORBIDDEN_PACKAGED_SWITCHES = new Set([

@@ -1,0 +1,95 @@
+import { execFile } from "node:child_process";
+import { app } from "electron";
+import { packagedBuildInformation } from "../packageInformation.ts";
+import { getWindowsSystemToolPath, WINDOWS_POWERSHELL_QUERY_TIMEOUT_MS } from "../windowsSystem.ts";
+import { runWindowsHelper, type WindowsHelperAnswer } from "./windowsHelper.ts";
+
+const FOCUS_ASSIST_ALARMS_ONLY = 2;
+/** A full-screen game, and a presentation. */
+const CALL_QUIET_NOTIFICATION_STATES = [3, 4];
+const QUIET_STATE_MAX_AGE_MS = 30_000;
+
+const TOAST_POLICY_KEY = "HKCU\\Software\\Policies\\Microsoft\\Windows\\CurrentVersion\\PushNotifications";
+const TOAST_POLICY_VALUE = "NoToastApplicationNotification";
+const TOAST_POLICY_IS_ON = new RegExp(`${TOAST_POLICY_VALUE}\\s+REG_DWORD\\s+0x0*1\\b`, "i");
+const TOAST_POLICY_MAX_BYTES = 65_536;
+
+export interface WindowsNotificationState {
+  /** The person plays, presents or lets only alarms through: a call must not ring. */
+  readonly isQuietForCalls: boolean;
+  readonly areToastsBlocked: boolean;
+}
+
+let quietForCalls: { readonly value: boolean; readonly readAt: number } | undefined;
+let readInFlight: Promise<WindowsNotificationState | undefined> | undefined;
+let toastPolicy: Promise<boolean> | undefined;
+let toastsBlocked = false;
+
+function readToastPolicyOnce(): Promise<boolean> {
+  toastPolicy ??= new Promise((resolve) => {
+    const args = ["query", TOAST_POLICY_KEY, "/v", TOAST_POLICY_VALUE];
+    const options = {
+      encoding: "utf8",
+      maxBuffer: TOAST_POLICY_MAX_BYTES,
+      timeout: WINDOWS_POWERSHELL_QUERY_TIMEOUT_MS,
+      windowsHide: true,
+    } as const;
+    // A policy that isn't set makes the tool fail, too.
+    execFile(getWindowsSystemToolPath("reg.exe"), args, options, (error, output) =>
+      resolve(!error && TOAST_POLICY_IS_ON.test(output)),
+    );
+  });
+  return toastPolicy;
+}
+
+function getNotificationStateCommand(): string[] {
+  if (process.windowsStore) return ["notification-state"];
+  return ["notification-state", `${packagedBuildInformation.appId}${app.isPackaged ? "" : ".dev"}`];
+}
+
+async function queryWindowsNotificationState(): Promise<WindowsNotificationState | undefined> {
+  const [answer, isBlockedByPolicy] = await Promise.all([
+    runWindowsHelper(getNotificationStateCommand()),
+    readToastPolicyOnce(),
+  ]);
+  if (!answer) return isBlockedByPolicy ? { isQuietForCalls: false, areToastsBlocked: true } : undefined;
+  const isQuietForCalls = isQuiet(answer);
+  quietForCalls = { value: isQuietForCalls, readAt: Date.now() };
+  return {
+    isQuietForCalls,
+    areToastsBlocked:
+      isBlockedByPolicy || answer.toastsEnabled === false || answer.appToastsEnabled === false,
+  };
+}
+
+function isQuiet({ focusAssist, quns }: WindowsHelperAnswer): boolean {
+  return focusAssist === FOCUS_ASSIST_ALARMS_ONLY || CALL_QUIET_NOTIFICATION_STATES.includes(Number(quns));
+}
+
+export function readWindowsNotificationState(): Promise<WindowsNotificationState | undefined> {
+  if (process.platform !== "win32") return Promise.resolve(undefined);
+  readInFlight ??= queryWindowsNotificationState().finally(() => {
+    readInFlight = undefined;
+  });
+  return readInFlight;
+}
+
+/** Undefined when nobody asked lately. */
+export function getRecentOsQuietForCalls(): boolean | undefined {
+  return quietForCalls && Date.now() - quietForCalls.readAt < QUIET_STATE_MAX_AGE_MS
+    ? quietForCalls.value
+    : undefined;
+}
+
+export async function isOsQuietForCalls(): Promise<boolean> {
+  return getRecentOsQuietForCalls() ?? (await readWindowsNotificationState())?.isQuietForCalls ?? false;
+}
+
+export function areOsToastsBlocked(): boolean {
+  return toastsBlocked;
+}
+
+export async function refreshOsToastPermission(): Promise<void> {
+  const state = await readWindowsNotificationState();
+  if (state) toastsBlocked = state.areToastsBlocked;
+}

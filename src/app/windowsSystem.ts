@@ -1,0 +1,23 @@
+import path from "node:path";
+
+const WINDOWS_ROOT_PATTERN = /^[a-z]:\\windows\\?$/i;
+
+/** The Windows folder, from the environment only where that can't point to a folder of somebody's making. */
+export function resolveTrustedWindowsRoot(): string {
+  const root = [process.env.SystemRoot, process.env.WINDIR].find(
+    (value) => value !== undefined && WINDOWS_ROOT_PATTERN.test(value),
+  );
+  return path.win32.normalize(root ?? "C:\\Windows").replace(/\\$/, "");
+}
+
+const WINDOWS_EXECUTABLE_NAME = /^[a-z0-9._-]+\.exe$/i;
+
+/** Time that a caller gives its own query of a system tool. */
+export const WINDOWS_POWERSHELL_QUERY_TIMEOUT_MS = 5000;
+
+/** Tools of the system are never looked up through the search path, where anybody may put one. */
+export function getWindowsSystemToolPath(name: string): string {
+  if (!WINDOWS_EXECUTABLE_NAME.test(name)) throw new Error("Invalid Windows system executable name");
+  const folder = name.toLowerCase() === "powershell.exe" ? ["WindowsPowerShell", "v1.0"] : [];
+  return path.win32.join(resolveTrustedWindowsRoot(), "System32", ...folder, name);
+}
