@@ -1,6 +1,6 @@
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { createHash, X509Certificate } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { startRun } from "../runtime/hand/run.ts";
@@ -12,13 +12,26 @@ import { findElectron } from "./electron.mjs";
 /** The profile and everything else that development leaves behind; git ignores it. */
 const developmentFolder = fileURLToPath(new URL("../.zorbel", import.meta.url));
 
+const profile = path.join(developmentFolder, "profile");
+
 const watching = process.argv.includes("--watch");
 const applicationArguments = process.argv.slice(2).filter((argument) => argument !== "--watch");
-const environment = { ...process.env, ZORBEL_DEV_USER_DATA: path.join(developmentFolder, "profile") };
+const environment = { ...process.env, ZORBEL_DEV_USER_DATA: profile };
 
 function fail(message) {
   console.error(message);
   process.exit(1);
+}
+
+/** So that a newcomer sees workspaces without an account; whoever signs out or adds some keeps that. */
+function seedNewProfile() {
+  if (existsSync(path.join(profile, "state.db"))) return;
+  const files = ["../runtime/register.ts", "../service/seedProfile.ts"].map(
+    (file) => new URL(file, import.meta.url),
+  );
+  execFileSync(process.execPath, ["--import", files[0].href, fileURLToPath(files[1]), profile], {
+    stdio: "inherit",
+  });
 }
 
 /** What Electron has to be told to reach the small Palvix, and to trust it alone. */
@@ -77,6 +90,7 @@ try {
   if (!watching) process.exit(1);
 }
 mkdirSync(developmentFolder, { recursive: true });
+seedNewProfile();
 const startApplication = chooseShell();
 const service = await startService();
 

@@ -69,7 +69,8 @@ async function buildApplication() {
   }
 }
 
-function runTests(files) {
+async function runTests(files) {
+  if (files.length === 0) return undefined;
   const runner = spawn(
     process.execPath,
     [

@@ -19,6 +19,9 @@ declare global {
 const page: WorkspacePage = JSON.parse(document.getElementById("page")?.textContent ?? "");
 const { contents } = page;
 
+/** Where the application enters a workspace. */
+const HOME_PATHS = ["", "dashboard"];
+
 const MODULES = [
   { path: "inbox", label: "Inbox", show: showInbox },
   { path: "chats", label: "Chats", show: showChats },
@@ -65,7 +68,7 @@ function sideBar(currentPath: string, unread: Readonly<Record<string, number>>):
 
 function show(): void {
   const [path = "", id] = location.pathname.slice(1).split("/");
-  const module = MODULES.find((one) => one.path === (path || "inbox"));
+  const module = HOME_PATHS.includes(path) ? MODULES[0] : MODULES.find((one) => one.path === path);
   const view: View = module ? module.show(contents, id) : showNothing();
   const unread = countUnread(contents);
   const total = unread.inbox + unread.chats;
