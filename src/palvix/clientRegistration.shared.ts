@@ -1,0 +1,6 @@
+// What the service issued to this application, or fixed for all its clients. `service/` uses the same values.
+
+export const PALVIX_CLIENT_ID = "zorbelDesktop4Palvix1";
+
+/** Mixed into every session id that the service derives when it rotates a refresh token. */
+export const REFRESH_SUCCESSOR_LABEL = "palvix-successor-v01";

@@ -1,0 +1,162 @@
+import { sha256Base64Url } from "../lang/sha256.shared.ts";
+import { MS_PER_SECOND } from "../lang/time.shared.ts";
+import { compareStringsAscending } from "../lang/values.shared.ts";
+import { REFRESH_SUCCESSOR_LABEL } from "./clientRegistration.shared.ts";
+import { decodeJwtPayload, isCompactPalvixJwt, jwtClaimsRecord } from "./jsonWebTokens.shared.ts";
+import { collectRefreshTokenIdentities, type RefreshTokenIdentity } from "./tokenClaims.shared.ts";
+
+const MAX_SAFE_JWT_TIMESTAMP_SECONDS = Math.floor(Number.MAX_SAFE_INTEGER / MS_PER_SECOND);
+const SESSION_ID_LENGTH = 31;
+const MAX_DETERMINISTIC_REFRESH_SUCCESSOR_HOPS = 16;
+
+/** `native_bearer` tokens are this application's own, `browser_cookie` ones live in a workspace's session. */
+type RefreshDelivery = "browser_cookie" | "native_bearer";
+
+/** What can be known of a refresh token without checking its signature. */
+export interface WorkspaceRefreshTokenMetadata {
+  readonly clientId: string | null;
+  readonly expiresAtMs: number | null;
+  readonly issuedAtMs: number | null;
+  readonly identities: readonly RefreshTokenIdentity[];
+  readonly refreshDelivery: RefreshDelivery | null;
+  readonly structurallyValid: boolean;
+  readonly userHashes: readonly string[];
+}
+
+function toMilliseconds(claim: unknown): number | null {
+  const isUsable =
+    Number.isSafeInteger(claim) &&
+    (claim as number) > 0 &&
+    (claim as number) <= MAX_SAFE_JWT_TIMESTAMP_SECONDS;
+  return isUsable ? (claim as number) * MS_PER_SECOND : null;
+}
+
+const isRefreshDelivery = (value: unknown): value is RefreshDelivery =>
+  value === "browser_cookie" || value === "native_bearer";
+
+export function decodeWorkspaceRefreshTokenMetadata(refreshToken: string): WorkspaceRefreshTokenMetadata {
+  const claims = decodeJwtPayload(refreshToken, jwtClaimsRecord, "refresh") ?? {};
+  const { client_id: id, refresh_delivery: delivery } = claims;
+  const clientId = typeof id === "string" && id.trim() ? id : null;
+  const expiresAtMs = toMilliseconds(claims.exp);
+  const issuedAtMs = toMilliseconds(claims.iat);
+  const identities = collectRefreshTokenIdentities(claims.jti) ?? [];
+  return {
+    clientId,
+    expiresAtMs,
+    issuedAtMs,
+    identities,
+    refreshDelivery: isRefreshDelivery(delivery) ? delivery : null,
+    structurallyValid:
+      clientId !== null && expiresAtMs !== null && issuedAtMs !== null && identities.length > 0,
+    userHashes: identities.map((identity) => identity.userHash),
+  };
+}
+
+/** The token's expiry when it is a usable token of that account and delivery. */
+function getUsableExpiryMs(refreshToken: string, userHash: string, delivery: RefreshDelivery): number | null {
+  if (!userHash || !isCompactPalvixJwt(refreshToken, "refresh")) return null;
+  const metadata = decodeWorkspaceRefreshTokenMetadata(refreshToken);
+  const { expiresAtMs, issuedAtMs } = metadata;
+  const isUsable =
+    metadata.structurallyValid &&
+    metadata.refreshDelivery === delivery &&
+    metadata.userHashes.includes(userHash) &&
+    expiresAtMs! > issuedAtMs!;
+  return isUsable ? expiresAtMs : null;
+}
+
+/** Whatever the clock says. */
+export function isWorkspaceNativeRefreshTokenStructurallyUsable(
+  refreshToken: string,
+  userHash: string,
+): boolean {
+  return getUsableExpiryMs(refreshToken, userHash, "native_bearer") !== null;
+}
+
+export function isWorkspaceNativeRefreshTokenUsable(
+  refreshToken: string,
+  userHash: string,
+  nowMs = Date.now(),
+): boolean {
+  return Number.isFinite(nowMs) && (getUsableExpiryMs(refreshToken, userHash, "native_bearer") ?? 0) > nowMs;
+}
+
+export function isWorkspaceBrowserRefreshTokenUsable(
+  refreshToken: string,
+  userHash: string,
+  nowMs = Date.now(),
+): boolean {
+  return Number.isFinite(nowMs) && (getUsableExpiryMs(refreshToken, userHash, "browser_cookie") ?? 0) > nowMs;
+}
+
+type JtiOrder = (left: string, right: string) => number;
+
+// Installations of the service sort the session ids in either way.
+const JTI_FINGERPRINT_ORDERS: readonly JtiOrder[] = [
+  new Intl.Collator("en").compare,
+  compareStringsAscending,
+];
+
+const hashParts = (...parts: readonly (string | number)[]) => sha256Base64Url(parts.join("\0"));
+
+/**
+ * When the service rotates a refresh token it derives each account's new session id from the ids before. By
+ * walking the same way from the source, a later token of its chain is recognised without asking.
+ */
+function provesDeterministicSuccessor(
+  candidate: WorkspaceRefreshTokenMetadata,
+  source: WorkspaceRefreshTokenMetadata,
+  order: JtiOrder,
+): boolean {
+  const candidates = new Map(candidate.identities.map((identity) => [identity.jti, identity]));
+  let sessionIds = source.identities.map((identity) => identity.jti);
+  for (let hop = 0; hop < MAX_DETERMINISTIC_REFRESH_SUCCESSOR_HOPS; hop += 1) {
+    const fingerprint = hashParts(...sessionIds.toSorted(order));
+    sessionIds = source.identities.map(({ userId, userHash }) =>
+      hashParts(REFRESH_SUCCESSOR_LABEL, fingerprint, source.clientId!, userId, userHash).slice(
+        0,
+        SESSION_ID_LENGTH,
+      ),
+    );
+    const successors = source.identities.map(({ userId, userHash }, index) => {
+      const successor = candidates.get(sessionIds[index]!);
+      return successor?.userId === userId && successor.userHash === userHash ? successor : undefined;
+    });
+    const hasForeignRoot = successors.some(
+      (successor, index) =>
+        successor && successor.lineageRootJti !== source.identities[index]!.lineageRootJti,
+    );
+    if (hasForeignRoot) return false;
+    if (successors.every((successor) => successor !== undefined)) return true;
+  }
+  return false;
+}
+
+/** Whether the candidate is provably a later rotation of the source. */
+export function isWorkspaceRefreshTokenSuccessor(candidateToken: string, sourceToken: string): boolean {
+  if (!candidateToken || !sourceToken || candidateToken === sourceToken) return false;
+  const candidate = decodeWorkspaceRefreshTokenMetadata(candidateToken);
+  const source = decodeWorkspaceRefreshTokenMetadata(sourceToken);
+  return (
+    candidate.structurallyValid &&
+    source.structurallyValid &&
+    candidate.clientId === source.clientId &&
+    candidate.identities.length === source.identities.length &&
+    JTI_FINGERPRINT_ORDERS.some((order) => provesDeterministicSuccessor(candidate, source, order))
+  );
+}
+
+/** 0 when neither is provably later. */
+export function compareWorkspaceRefreshTokenFreshness(left: string, right: string): 1 | -1 | 0 {
+  if (isWorkspaceRefreshTokenSuccessor(left, right)) return 1;
+  return isWorkspaceRefreshTokenSuccessor(right, left) ? -1 : 0;
+}
+
+/** The same for all tokens of one chain of rotations. May hold the token itself, so it is never logged. */
+export function buildAccountRefreshLineageKey(refreshToken: string): string {
+  const { identities } = decodeWorkspaceRefreshTokenMetadata(refreshToken);
+  if (identities.length === 0) return `token:${refreshToken}`;
+  const roots = new Set(identities.map((identity) => identity.lineageRootJti));
+  return `lineage:${[...roots].sort(compareStringsAscending).join(",")}`;
+}

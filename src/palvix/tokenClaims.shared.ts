@@ -1,0 +1,94 @@
+import { z } from "zod";
+import { isBoundedString, isRecord, tryParseJson } from "../lang/values.shared.ts";
+
+export const USER_HASH_PATTERN = /^[\w-]{1,31}$/;
+export const AUTH_SESSION_JTI_PATTERN = /^[\w-]{31}$/;
+const MAX_SERIALIZED_JTI_LENGTH = 3500;
+export const MAX_TOKEN_IDENTITIES = 8;
+
+const positiveInteger = z.int().positive();
+const sessionId = z.string().regex(AUTH_SESSION_JTI_PATTERN);
+const claimIdentity = z.looseObject({
+  user_id: positiveInteger,
+  user_hash: z.string().regex(USER_HASH_PATTERN),
+});
+
+/** One account of a token; accounts that were signed in together share their tokens. */
+export type ClaimIdentity = Pick<z.output<typeof claimIdentity>, "user_id" | "user_hash">;
+
+function isIdentityList(identities: readonly ClaimIdentity[], maxIdentities: number): boolean {
+  const { length } = identities;
+  return (
+    length >= 1 &&
+    length <= maxIdentities &&
+    new Set(identities.map((identity) => identity.user_id)).size === length &&
+    new Set(identities.map((identity) => identity.user_hash)).size === length
+  );
+}
+
+export function haveSameIdentities(left: readonly ClaimIdentity[], right: readonly ClaimIdentity[]): boolean {
+  const keyOf = (identity: ClaimIdentity) => `${identity.user_id}:${identity.user_hash}`;
+  const keys = new Set(left.map(keyOf));
+  return left.length === right.length && right.every((identity) => keys.has(keyOf(identity)));
+}
+
+/** The claim may be the map from session ids to identities, its JSON text, or a plain session id. */
+function parseJtiMap(jti: unknown): Record<string, unknown> | undefined {
+  const map = isBoundedString(jti, MAX_SERIALIZED_JTI_LENGTH) ? tryParseJson(jti) : jti;
+  return isRecord(map) ? map : undefined;
+}
+
+const jtiIdentities = (jti: unknown) => {
+  const map = parseJtiMap(jti);
+  return map && Object.values(map);
+};
+
+/** In the result `jti` is the list of identities that the claim names, and absent when it names none. */
+export function accessTokenClaims(maxIdentities: number) {
+  const identityList = z.array(claimIdentity).refine((list) => isIdentityList(list, maxIdentities));
+  return z
+    .looseObject({
+      iat: positiveInteger,
+      exp: positiveInteger,
+      client_id: z.string(),
+      token_use: z.literal("access"),
+      users: identityList.optional(),
+      jti: z.preprocess(jtiIdentities, identityList.optional()).optional(),
+    })
+    .refine(({ users, jti }) => (users && jti ? haveSameIdentities(users, jti) : users || jti));
+}
+
+export const nativeAccessClaimsSchema = accessTokenClaims(MAX_TOKEN_IDENTITIES);
+
+export const refreshJtiMapSchema = z
+  .record(sessionId, claimIdentity.extend({ lineage_root_jti: sessionId }))
+  .refine((map) => isIdentityList(Object.values(map), MAX_TOKEN_IDENTITIES));
+
+export const nativeRefreshClaimsSchema = z.looseObject({
+  iat: positiveInteger,
+  exp: positiveInteger,
+  client_id: z.string(),
+  token_use: z.literal("refresh"),
+  refresh_delivery: z.literal("native_bearer"),
+  users: z.never().optional(),
+  jti: z.preprocess(parseJtiMap, refreshJtiMapSchema),
+});
+
+export interface RefreshTokenIdentity {
+  readonly jti: string;
+  /** The session id with which this account's chain of rotations began. */
+  readonly lineageRootJti: string;
+  readonly userHash: string;
+  readonly userId: number;
+}
+
+export function collectRefreshTokenIdentities(jti: unknown): readonly RefreshTokenIdentity[] | null {
+  const map = refreshJtiMapSchema.safeParse(parseJtiMap(jti)).data;
+  if (!map) return null;
+  return Object.entries(map).map(([sessionId, identity]) => ({
+    jti: sessionId,
+    lineageRootJti: identity.lineage_root_jti,
+    userHash: identity.user_hash,
+    userId: identity.user_id,
+  }));
+}
