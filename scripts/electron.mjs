@@ -1,4 +1,5 @@
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
+import { createHash, X509Certificate } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
@@ -49,4 +50,26 @@ export function findElectron() {
   return {
     reason: `Electron ${version} could not be fetched (delete .zorbel/electron-not-fetched to try again)`,
   };
+}
+
+/** What Electron has to be told to reach the small Palvix, and to trust it alone. */
+function describeNetwork({ hosts, certificate }) {
+  const rules = Object.entries(hosts).map(([pattern, address]) => `MAP ${pattern} ${address}`);
+  const key = new X509Certificate(certificate).publicKey.export({ type: "spki", format: "der" });
+  return [
+    `--host-resolver-rules=${rules.join(", ")}`,
+    `--ignore-certificate-errors-spki-list=${createHash("sha256").update(key).digest("base64")}`,
+  ];
+}
+
+export function startOnElectron(program, { network, environment, arguments: applicationArguments }) {
+  // Chromium refuses to run as root with its sandbox.
+  const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const child = spawn(program, [...asRoot, ...describeNetwork(network), ...applicationArguments], {
+    env: environment,
+    stdio: ["ignore", "inherit", "inherit"],
+    // Outside the terminal's group: Ctrl+C reaches it once, from here.
+    detached: process.platform !== "win32",
+  });
+  return { process: child, end: () => child.kill("SIGKILL") };
 }

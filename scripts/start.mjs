@@ -1,5 +1,4 @@
-import { execFileSync, spawn } from "node:child_process";
-import { createHash, X509Certificate } from "node:crypto";
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
@@ -7,21 +6,15 @@ import { startRun } from "../runtime/hand/run.ts";
 import { startService } from "../service/service.ts";
 import { BUILT_APPLICATION, BuildFailure, build, rebuildOnChange } from "./build.mjs";
 import { ensureChromium } from "./chromium.mjs";
-import { findElectron } from "./electron.mjs";
+import { findElectron, startOnElectron } from "./electron.mjs";
 
 /** The profile and everything else that development leaves behind; git ignores it. */
 const developmentFolder = fileURLToPath(new URL("../.zorbel", import.meta.url));
-
 const profile = path.join(developmentFolder, "profile");
 
 const watching = process.argv.includes("--watch");
 const applicationArguments = process.argv.slice(2).filter((argument) => argument !== "--watch");
 const environment = { ...process.env, ZORBEL_DEV_USER_DATA: profile };
-
-function fail(message) {
-  console.error(message);
-  process.exit(1);
-}
 
 /** So that a newcomer sees workspaces without an account; whoever signs out or adds some keeps that. */
 function seedNewProfile() {
@@ -32,30 +25,6 @@ function seedNewProfile() {
   execFileSync(process.execPath, ["--import", files[0].href, fileURLToPath(files[1]), profile], {
     stdio: "inherit",
   });
-}
-
-/** What Electron has to be told to reach the small Palvix, and to trust it alone. */
-function describeNetwork({ hosts, certificate }) {
-  const rules = Object.entries(hosts).map(([pattern, address]) => `MAP ${pattern} ${address}`);
-  const key = new X509Certificate(certificate).publicKey.export({ type: "spki", format: "der" });
-  return [
-    `--host-resolver-rules=${rules.join(", ")}`,
-    `--ignore-certificate-errors-spki-list=${createHash("sha256").update(key).digest("base64")}`,
-  ];
-}
-
-function startOnElectron(program, network) {
-  const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
-  const child = spawn(
-    program,
-    [...asRoot, ...describeNetwork(network), BUILT_APPLICATION, ...applicationArguments],
-    {
-      env: environment,
-      stdio: ["ignore", "inherit", "inherit"],
-      detached: process.platform !== "win32",
-    },
-  );
-  return { process: child, end: () => child.kill("SIGKILL") };
 }
 
 function startOnStandIn(network) {
@@ -72,13 +41,19 @@ function chooseShell() {
   const { program, version, reason } = findElectron();
   if (program) {
     console.log(`Zorbel runs on Electron ${version}.`);
-    return (network) => startOnElectron(program, network);
+    return (network) =>
+      startOnElectron(program, {
+        network,
+        environment,
+        arguments: [BUILT_APPLICATION, ...applicationArguments],
+      });
   }
   const missingBrowser = ensureChromium();
-  if (missingBrowser) fail(missingBrowser);
-  console.log(
-    `Zorbel runs on its stand-in for Electron, because ${reason}. Its windows are shown at this address:`,
-  );
+  if (missingBrowser) {
+    console.error(missingBrowser);
+    process.exit(1);
+  }
+  console.log(`Zorbel runs on its stand-in for Electron, because ${reason}.`);
   return startOnStandIn;
 }
 
@@ -87,7 +62,7 @@ try {
 } catch (failure) {
   if (!(failure instanceof BuildFailure)) throw failure;
   await failure.print();
-  if (!watching) process.exit(1);
+  process.exit(1);
 }
 mkdirSync(developmentFolder, { recursive: true });
 seedNewProfile();
