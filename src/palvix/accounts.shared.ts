@@ -1,4 +1,7 @@
-/** A signed-in account, one per user hash. Its refresh token stays in the main process. */
+/**
+ * A signed-in account, one per user hash. Its refresh token stays in the main process: the records that pages
+ * mirror lack the field.
+ */
 export interface StoredAccount {
   readonly accessToken: string;
   readonly refreshToken: string;
