@@ -55,6 +55,18 @@ test("a stored server loses what is malformed and keeps the rest", () => {
   }
 });
 
+test("a workspace whose id names a new origin has its pages moved there", () => {
+  const id = "palvix:workspace-user:42:acme.palvix.example";
+  const before = "https://acme.eu.palvix.example/";
+  const tabs = [{ id: "tab", url: `${before}a?b=1`, active: true }];
+  assert.deepEqual(coercePersistableServer({ id, url: before, lastPath: `${before}home`, tabs }), {
+    id,
+    url: acme,
+    lastPath: `${acme}home`,
+    tabs: [{ id: "tab", url: `${acme}a?b=1`, active: true }],
+  });
+});
+
 test("only the first of duplicate servers stays, except for different workspace users", () => {
   const list = [
     { url: acme, title: "manual" },

@@ -8,12 +8,19 @@ import {
   sanitizeTabForPersistence,
 } from "./persistableTabs.shared.ts";
 import type { Server, ServerTab } from "./server.shared.ts";
-import { getServerId, resolveCanonicalServerUrl, tryNormalizeHttpUrl } from "./serverIdentity.shared.ts";
+import {
+  getServerId,
+  resolveCanonicalServerUrl,
+  tryNormalizeHttpUrl,
+  tryResolvePalvixWorkspaceUrl,
+} from "./serverIdentity.shared.ts";
 import {
   MAX_PERSISTED_WORKSPACE_URL_LENGTH,
   sanitizeWorkspaceMetadataForPersistence,
   sanitizeWorkspaceUrlForPersistence,
 } from "./urlPersistence.shared.ts";
+import { canonicalizeWorkspaceTabs } from "./workspaceTabs.shared.ts";
+import { canonicalizeWorkspaceUrl, parseAbsoluteOrigin } from "./workspaceUrls.shared.ts";
 
 export const MAX_PERSISTED_SERVERS = 128;
 const MAX_PERSISTED_METADATA_LENGTH = 4096;
@@ -51,8 +58,24 @@ function coerceServerRecord(record: Record<string, unknown>): Server | undefined
   const url = resolveCanonicalServerUrl({ ...valid, url: record.url });
   if (!url) return undefined;
   const tabs = Array.isArray(record.tabs) ? coercePersistableTabList(record.tabs, url) : undefined;
-  const server: Server = omitUndefined({ ...valid, url, tabs });
+  const server = moveToNamedOrigin(omitUndefined<Server>({ ...valid, url, tabs }), record.url);
   return haveSameFields(record, server) ? (record as unknown as Server) : server;
+}
+
+/**
+ * When a workspace's id names another origin than its stored URL, its pages move there now, while the origin
+ * that they come from is still known. Later they would pass for foreign ones and be dropped.
+ */
+function moveToNamedOrigin(server: Server, storedUrl: string): Server {
+  const { id, url, lastPath, tabs, displayUrl } = server;
+  const previousOrigins = [storedUrl, displayUrl];
+  const hasMoved = parseAbsoluteOrigin(storedUrl) !== parseAbsoluteOrigin(url);
+  if (!hasMoved || !tryResolvePalvixWorkspaceUrl(id)) return server;
+  return omitUndefined({
+    ...server,
+    lastPath: lastPath && (canonicalizeWorkspaceUrl(lastPath, url, previousOrigins) ?? lastPath),
+    tabs: canonicalizeWorkspaceTabs(tabs, url, previousOrigins),
+  });
 }
 
 const coerceRememberedServerRecord = memoizeByObject(coerceServerRecord);

@@ -192,6 +192,18 @@ test("a synced workspace is added once, refreshed, and adopts the server added b
   assert.equal(add(state, { url: "ftp://x" }), state);
 });
 
+test("a workspace that moved to another origin takes its tabs along", () => {
+  const before = "https://acme.eu.palvix.example/";
+  const old: Server = {
+    url: before,
+    workspaceUserId: 42,
+    tabs: [{ id: "a", url: `${before}a`, active: true }],
+  };
+  const [moved] = reduce(load(old), actions.PALVIX_ADD_WORKSPACE, { server: acme });
+  assert.equal(moved!.id, acmeId);
+  assert.deepEqual(moved!.tabs, [tab("a", true)]);
+});
+
 test("workspaces leave with their membership or their account, other servers stay", () => {
   const other: Server = { url: "https://other.palvix.example/", workspaceUserId: 7, accountUserHash: "you" };
   const unowned: Server = { url: "https://unowned.palvix.example/", workspaceUserId: 8 };

@@ -14,6 +14,7 @@ import {
   reduceTabTitleUpdated,
   reduceTabUrlUpdated,
 } from "./tabActions.shared.ts";
+import { canonicalizeWorkspaceTabs } from "./workspaceTabs.shared.ts";
 import { normalizeWorkspaceNavigationUrl } from "./workspaceUrls.shared.ts";
 
 type Servers = readonly Server[];
@@ -136,6 +137,12 @@ function isIdentitylessUrlMatch(existing: Server, candidate: Server): boolean {
   );
 }
 
+/** A workspace that the service moved to another origin takes its tabs along. */
+function getTabsOn(url: string, existing: Server): Server["tabs"] {
+  if (existing.url === url) return existing.tabs;
+  return canonicalizeWorkspaceTabs(existing.tabs, url, [existing.url, existing.displayUrl]);
+}
+
 function reduceAddWorkspace(state: Servers, { server }: { readonly server: Server }): Servers {
   const candidate = tryNormalizeServer(server);
   if (!candidate) return state;
@@ -150,7 +157,7 @@ function reduceAddWorkspace(state: Servers, { server }: { readonly server: Serve
     ...existing,
     ...candidate,
     title: isAdopted ? (existing.title ?? candidate.title) : (candidate.title ?? existing.title),
-    tabs: server.tabs ?? existing.tabs,
+    tabs: server.tabs ?? getTabsOn(candidate.url, existing),
   });
   return merged && !areJsonValuesEqual(existing, merged) ? state.with(index, merged) : state;
 }
