@@ -1,3 +1,4 @@
+import { getProcessInformation } from "../lang/processInformation.shared.ts";
 import { sanitizeErrorForLog, sanitizeValueForConsole } from "./scrubbing.shared.ts";
 
 export type LogLevel = "debug" | "info" | "warn" | "error";
@@ -78,23 +79,11 @@ export function errorLogFields(error: unknown): { errorName: string } {
   return { errorName: error instanceof Error ? error.name : "Error" };
 }
 
-type Environment = Readonly<Record<string, string | undefined>>;
-
-// A page has `desktopProcess` from its bridge script. The bridge script itself has `process`, but only as a
-// parameter of its wrapper, so it is not to be found on `globalThis`.
-declare const desktopProcess: { readonly env: Environment } | undefined;
-declare const process: { readonly env: Environment } | undefined;
-
-function getEnvironment(): Environment {
-  if (typeof desktopProcess !== "undefined") return desktopProcess.env;
-  return typeof process === "undefined" ? {} : process.env;
-}
-
 function isDebugLoggingEnabled(scope: string): boolean {
-  const environment = getEnvironment();
+  const { env } = getProcessInformation();
   return (
-    environment.ZORBEL_DEBUG === "1" ||
-    environment[`ZORBEL_DEBUG_${scope.toUpperCase().replace(/[^A-Z0-9]/g, "_")}`] === "1" ||
-    (scope.startsWith("external-meeting") && environment.ZORBEL_EXTERNAL_MEETING_DEBUG === "1")
+    env.ZORBEL_DEBUG === "1" ||
+    env[`ZORBEL_DEBUG_${scope.toUpperCase().replace(/[^A-Z0-9]/g, "_")}`] === "1" ||
+    (scope.startsWith("external-meeting") && env.ZORBEL_EXTERNAL_MEETING_DEBUG === "1")
   );
 }

@@ -1,0 +1,200 @@
+import assert from "node:assert/strict";
+import { before, beforeEach, mock, test } from "node:test";
+import type { WebContents } from "electron";
+import * as actionBus from "./actionBus.ts";
+import { ACTION_BUS_FORWARD_CHANNEL, ACTION_BUS_INITIAL_STATE_CHANNEL } from "./actionBusProtocol.shared.ts";
+import * as actions from "./actions.shared.ts";
+import { createMainActionBus } from "./mainStore.ts";
+import {
+  createRestrictedOverlayState,
+  OVERLAY_ORIGINATED_ACTIONS,
+  projectOverlayAction,
+} from "./overlayProjection.shared.ts";
+import type { RootState } from "./rootState.shared.ts";
+import { dispatch, getState, listen } from "./store.shared.ts";
+import { openPage, runtime, settle, type TestPage } from "./testProcesses.ts";
+
+type PageStore = typeof import("./pageStore.shared.ts") & typeof import("./store.shared.ts");
+
+/** What happens in the main process between the reading of the state and the reply that carries it. */
+let duringReply = () => {};
+
+before(() => {
+  createMainActionBus({
+    registerInitialStateHandler: (handler) =>
+      runtime.channels.handle(ACTION_BUS_INITIAL_STATE_CHANNEL, ({ sender }) => {
+        const state = handler(sender);
+        duringReply();
+        return state;
+      }),
+    registerRendererActionHandler: (handler) => runtime.channels.on(ACTION_BUS_FORWARD_CHANNEL, handler),
+  });
+});
+
+const server = { url: "https://team.example.com/", id: "team" };
+
+beforeEach(() => {
+  duringReply = () => {};
+  dispatch({
+    type: actions.SERVERS_LOADED,
+    payload: { servers: [server, { url: "https://b.example.com/" }] },
+  });
+});
+
+const titleOf = (state: RootState) => state.servers[0]?.pageTitle;
+const changeTitle = (pageTitle: string) =>
+  dispatch({ type: actions.WORKSPACE_VIEW_PAGE_TITLE_CHANGED, payload: { url: server.url, pageTitle } });
+
+async function openTrustedPage(): Promise<TestPage & { store: PageStore }> {
+  const page = openPage();
+  actionBus.markRendererAsTrustedDispatcher(
+    page.contents,
+    actionBus.projectInitialStateForRootRenderer,
+    actionBus.sanitizeActionForRootRenderer,
+  );
+  const store = {
+    ...(await page.load<PageStore>("./store.shared.ts")),
+    ...(await page.load<PageStore>("./pageStore.shared.ts")),
+  };
+  return { ...page, store };
+}
+
+test("a page gets every action once: in its initial state, or after it", async () => {
+  const { store, bridge, contents } = await openTrustedPage();
+  const observed: unknown[] = [];
+  // An earlier document of the same page asked already, so that actions are on their way before the state is.
+  await bridge.invoke(ACTION_BUS_INITIAL_STATE_CHANNEL);
+  const connected = store.connectRendererStore(bridge, ({ payload }) => observed.push(payload?.pageTitle));
+  changeTitle("in the state");
+  duringReply = () => changeTitle("after the state");
+  await connected;
+  assert.equal(titleOf(store.getState()), "after the state");
+  changeTitle("live");
+  await settle();
+  assert.deepEqual(observed, ["after the state", "live"]);
+  assert.equal(titleOf(store.getState()), "live");
+  contents.emit("destroyed");
+});
+
+test("what a page dispatches reaches the main process and the other pages, and does not come back", async () => {
+  const [one, other] = [await openTrustedPage(), await openTrustedPage()];
+  await Promise.all([one, other].map(({ store, bridge }) => store.connectRendererStore(bridge)));
+  one.received.length = other.received.length = 0;
+  const sorted = { type: actions.SIDE_BAR_SERVERS_SORTED, payload: ["https://b.example.com/", server.url] };
+  one.store.dispatch(sorted);
+  await settle();
+  for (const state of [getState(), one.store.getState(), other.store.getState()]) {
+    assert.equal(state.servers[0]?.url, "https://b.example.com/");
+  }
+  assert.deepEqual([one.received.length, other.received.length], [0, 1]);
+
+  one.store.dispatchLocal({ type: actions.SERVERS_LOADED, payload: { servers: [] } });
+  dispatch({
+    type: actions.MENU_BAR_ABOUT_CLICKED,
+    ipcMeta: { scope: "single", webContentsId: one.contents.id },
+  });
+  await settle();
+  assert.equal(getState().servers.length, 2);
+  assert.deepEqual([one.received.length, other.received.length], [1, 1]);
+});
+
+test("no refresh token travels to a page, and none is taken from one", async () => {
+  const page = await openTrustedPage();
+  const account = { accessToken: "access", userHash: "u1", email: "a@example.com", expiresAt: 1 };
+  const accounts = [{ ...account, refreshToken: "SECRET" }];
+  const loaded = { type: actions.PALVIX_ACCOUNTS_LOADED, payload: { accounts } } as const;
+  dispatch(loaded);
+  await page.store.connectRendererStore(page.bridge);
+  dispatch({ ...loaded, payload: { accounts: [{ ...accounts[0]!, refreshToken: "SECRET2" }] } });
+  await settle();
+  assert.equal(page.received.length, 3, "boundary, state and action");
+  assert.doesNotMatch(JSON.stringify(page.received), /SECRET|refresh_?token/i);
+
+  const heard = mock.fn();
+  const undo = listen(actions.PALVIX_ACCOUNTS_LOADED, heard);
+  page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, loaded);
+  page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, { type: "test", payload: { deep: [{ refresh_token: "x" }] } });
+  page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, {
+    ...loaded,
+    payload: { accounts: [{ ...account, refreshToken: "" }] },
+  });
+  await settle();
+  undo();
+  assert.equal(heard.mock.callCount(), 1);
+});
+
+test("the overlay sees nobody and sends what its dialogs report", async () => {
+  const page = openPage();
+  actionBus.markRendererAsTrustedDispatcher(
+    page.contents,
+    createRestrictedOverlayState,
+    projectOverlayAction,
+    OVERLAY_ORIGINATED_ACTIONS,
+  );
+  const state = (await page.bridge.invoke(ACTION_BUS_INITIAL_STATE_CHANNEL)) as RootState;
+  assert.deepEqual([state.servers, state.palvix.accounts, state.palvix.isAuthenticated], [[], [], false]);
+  assert.equal(state.palvix.rootDomain, getState().palvix.rootDomain);
+
+  const heard: string[] = [];
+  const undo = listen(
+    () => true,
+    ({ type }) => heard.push(type),
+  );
+  page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, { type: actions.MENU_BAR_ABOUT_CLICKED });
+  page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, { type: actions.ABOUT_DIALOG_DISMISSED });
+  await settle();
+  undo();
+  assert.deepEqual(heard, [actions.ABOUT_DIALOG_DISMISSED]);
+  assert.equal(page.received.length, 2, "boundary and state, no actions");
+});
+
+test("a hosted page speaks for its own workspace, from its own document, in two sentences", async () => {
+  const page = openPage();
+  const url = "https://b.example.com/";
+  const sendBadge = async (badge: unknown, change: object = {}) => {
+    const payload = { url, badge, ...change };
+    page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, { type: actions.WORKSPACE_VIEW_UNREAD_CHANGED, payload });
+    await settle();
+    return getState().servers.map((workspace) => workspace.badge);
+  };
+  assert.deepEqual(await sendBadge(1), [undefined, undefined], "not bound to a workspace yet");
+  actionBus.registerWorkspaceRendererActionScope(page.contents, server.url, server.url);
+  assert.deepEqual(await sendBadge(2), [2, undefined]);
+  for (const badge of [10_000, -1, 2.5, "3", null]) assert.deepEqual(await sendBadge(badge), [2, undefined]);
+  for (const url of ["", "x".repeat(4097), 1]) assert.deepEqual(await sendBadge(3, { url }), [2, undefined]);
+  assert.deepEqual(await sendBadge(3, { junk: "x".repeat(262_144) }), [2, undefined]);
+  assert.deepEqual(await sendBadge("•"), ["•", undefined]);
+
+  page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, { type: actions.PALVIX_LOGOUT_ALL });
+  Object.assign(page.contents, { mainFrame: { processId: 0, frameToken: "next document" } });
+  assert.deepEqual(await sendBadge(4), ["•", undefined]);
+  assert.deepEqual(await page.bridge.invoke(ACTION_BUS_INITIAL_STATE_CHANNEL), {
+    palvix: { rootDomain: getState().palvix.rootDomain },
+    servers: [],
+  });
+});
+
+test("a page whose bridge fails does not start, and hears nothing any more", async () => {
+  const { store, bridge } = await openTrustedPage();
+  const stopped = mock.fn();
+  const failing = {
+    ...bridge,
+    on: () => stopped,
+    invoke: () => Promise.reject(new Error("refused")),
+  };
+  await assert.rejects(store.connectRendererStore(failing), /refused/);
+  assert.equal(stopped.mock.callCount(), 1);
+});
+
+test("a page that is gone costs the others nothing", () => {
+  const { contents } = openPage();
+  Object.assign(contents, {
+    send: () => {
+      throw new Error("Object has been destroyed");
+    },
+  });
+  actionBus.markRendererAsTrustedDispatcher(contents);
+  actionBus.sendActionToRenderer(contents as WebContents, { type: "test" });
+  contents.emit("destroyed");
+  assert.equal(actionBus.isRendererTrustedDispatcher(contents), false);
+});

@@ -1,0 +1,178 @@
+import type { IpcMainEvent, WebContents } from "electron";
+import { isMainFrame } from "../ipc/pageSecurity.ts";
+import { isRecord } from "../lang/values.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { ACTION_BUS_FORWARD_CHANNEL, INITIAL_STATE_BOUNDARY } from "./actionBusProtocol.shared.ts";
+import { isFSA, isLocallyScoped, isSingleScoped } from "./actionRecords.shared.ts";
+import type { DesktopAction } from "./actions.shared.ts";
+import { containsNonEmptyRefreshTokenField, omitRefreshTokenFields } from "./refreshTokens.shared.ts";
+import type { RootState } from "./rootState.shared.ts";
+import { getState, internalDispatch, setDispatchInterceptor } from "./store.shared.ts";
+import {
+  isValidUntrustedRendererAction,
+  WORKSPACE_RENDERER_ACTION_ALLOWLIST,
+} from "./workspacePageActions.shared.ts";
+
+const logger = createLogger("store/ipc");
+
+type StateProjection = (state: RootState) => unknown;
+/** Gives the action as the page gets it, or nothing when the page does not get it. */
+type ActionProjection = (action: DesktopAction) => DesktopAction | undefined;
+
+interface PageTrust {
+  readonly projectState?: StateProjection;
+  readonly projectAction?: ActionProjection;
+  /** All types when absent. */
+  readonly originatedActions?: ReadonlySet<string>;
+}
+
+interface WorkspaceRendererScope {
+  readonly serverReference: string;
+  readonly serverUrl: string;
+}
+
+// By the ids of page contents, which outlive a reload but not their page.
+const trustedDispatchers = new Map<number, PageTrust>();
+const workspaceRendererScopes = new Map<number, WorkspaceRendererScope>();
+const connectedPages = new Map<number, WebContents>();
+
+function register<Value>(registry: Map<number, Value>, contents: WebContents, value: Value): void {
+  const { id } = contents;
+  if (!registry.has(id)) contents.once("destroyed", () => registry.delete(id));
+  registry.set(id, value);
+}
+
+/** Lets a page of ours see the state and send actions: all of both, where nothing narrows it. */
+export function markRendererAsTrustedDispatcher(
+  contents: WebContents,
+  projectState?: StateProjection,
+  projectAction?: ActionProjection,
+  originatedActions?: ReadonlySet<string>,
+): void {
+  register(trustedDispatchers, contents, { projectState, projectAction, originatedActions });
+}
+
+export function isRendererTrustedDispatcher({ id }: Pick<WebContents, "id">): boolean {
+  return trustedDispatchers.has(id);
+}
+
+/** Binds a hosted page to the workspace that it shows: what it reports is taken as that workspace's. */
+export function registerWorkspaceRendererActionScope(
+  contents: WebContents,
+  serverUrl: string,
+  serverReference: string,
+): void {
+  register(workspaceRendererScopes, contents, { serverReference, serverUrl });
+}
+
+export const projectInitialStateForRootRenderer = (state: RootState) => omitRefreshTokenFields(state);
+export const sanitizeActionForRootRenderer = (action: DesktopAction) => omitRefreshTokenFields(action);
+
+export function projectInitialStateForUntrustedRenderer(state: unknown) {
+  const slice = isRecord(state) && isRecord(state.palvix) ? state.palvix : {};
+  return {
+    palvix: typeof slice.rootDomain === "string" ? { rootDomain: slice.rootDomain } : {},
+    servers: [],
+  };
+}
+
+/** The boundary and the reply follow the reading of the state without a pause, or actions would get lost. */
+function answerInitialStateRequest(contents: WebContents): unknown {
+  register(connectedPages, contents, contents);
+  const state = getState();
+  const trust = trustedDispatchers.get(contents.id);
+  const project = trust ? trust.projectState : projectInitialStateForUntrustedRenderer;
+  const projected = project ? project(state) : state;
+  contents.send(ACTION_BUS_FORWARD_CHANNEL, INITIAL_STATE_BOUNDARY);
+  return projected;
+}
+
+/** Pages that may not send an action are not told so. */
+function receiveRendererAction({ sender, senderFrame }: IpcMainEvent, action: unknown): void {
+  if (!isFSA(action)) return;
+  const trust = trustedDispatchers.get(sender.id);
+  const isAllowed = trust
+    ? isActionAllowedFromTrustedRenderer(action, trust)
+    : isMainFrame(senderFrame, sender) && isActionAllowedFromUntrustedRenderer(action, sender);
+  if (!isAllowed) return;
+
+  const accepted = trust ? action : bindWorkspaceActionToAssignedServer(action, sender);
+  const ipcMeta = { ...(trust && action.ipcMeta), webContentsId: sender.id };
+  try {
+    internalDispatch({ ...accepted, ipcMeta });
+  } catch (error) {
+    logger.error(
+      `[action-bus] subscriber failed for renderer action id=${sender.id} type=${action.type}`,
+      error,
+    );
+  }
+}
+
+function isActionAllowedFromTrustedRenderer(
+  action: DesktopAction,
+  { originatedActions }: PageTrust,
+): boolean {
+  const isKnownType = !originatedActions || originatedActions.has(action.type);
+  return isKnownType && !containsNonEmptyRefreshTokenField(action);
+}
+
+export function isActionAllowedFromUntrustedRenderer(
+  action: unknown,
+  { id }: Pick<WebContents, "id">,
+): boolean {
+  return (
+    isFSA(action) &&
+    workspaceRendererScopes.has(id) &&
+    WORKSPACE_RENDERER_ACTION_ALLOWLIST.has(action.type) &&
+    isValidUntrustedRendererAction(action)
+  );
+}
+
+/** Whatever workspace the page named, it speaks for its own. */
+export function bindWorkspaceActionToAssignedServer(
+  action: DesktopAction,
+  { id }: Pick<WebContents, "id">,
+): DesktopAction {
+  const scope = workspaceRendererScopes.get(id);
+  if (!scope || !WORKSPACE_RENDERER_ACTION_ALLOWLIST.has(action.type) || !isRecord(action.payload)) {
+    return action;
+  }
+  return { ...action, payload: { ...action.payload, url: scope.serverReference } };
+}
+
+/** Marked "local", so that the pages do not send it back. */
+function forwardToPages(action: DesktopAction): void {
+  if (!isFSA(action) || isLocallyScoped(action)) return;
+  const forwarded: DesktopAction = { ...action, ipcMeta: { ...action.ipcMeta, scope: "local" } };
+  const pageId = action.ipcMeta?.webContentsId;
+  const isForOnePage = isSingleScoped(action);
+  for (const [id, contents] of connectedPages) {
+    if ((id === pageId) === isForOnePage) sendActionToRenderer(contents, forwarded);
+  }
+}
+
+export function sendActionToRenderer(contents: WebContents, action: DesktopAction): void {
+  if (contents.isDestroyed()) return;
+  const trust = trustedDispatchers.get(contents.id);
+  if (!trust) return;
+  const projected = trust.projectAction ? trust.projectAction(action) : action;
+  if (!projected) return;
+  try {
+    contents.send(ACTION_BUS_FORWARD_CHANNEL, projected);
+  } catch {
+    // A page that is going gets a fresh state when it comes back.
+  }
+}
+
+export interface ActionBusTransport {
+  /** Only for main frames. */
+  registerInitialStateHandler(handler: (sender: WebContents) => unknown): void;
+  /** Unchecked: the bus looks at every sender and message itself. */
+  registerRendererActionHandler(handler: (event: IpcMainEvent, action: unknown) => void): void;
+}
+
+export function installActionBus(transport: ActionBusTransport): void {
+  setDispatchInterceptor(forwardToPages);
+  transport.registerInitialStateHandler(answerInitialStateRequest);
+  transport.registerRendererActionHandler(receiveRendererAction);
+}

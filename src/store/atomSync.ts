@@ -1,0 +1,58 @@
+import type { WebContents } from "electron";
+import type { MainRuntime } from "../app/mainRuntime.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { isRendererTrustedDispatcher } from "./actionBus.ts";
+import { atomChannel, installAtomMirror, isAtomPolicyLocked } from "./atomSync.shared.ts";
+
+const logger = createLogger("state/sync");
+
+const restrictedWriters = new Map<number, ReadonlySet<string>>();
+
+/** Lets a trusted page write these settings only. */
+export function restrictRendererAtomWrites(contents: WebContents, keys: Iterable<string>): void {
+  const { id } = contents;
+  if (!restrictedWriters.has(id)) contents.once("destroyed", () => restrictedWriters.delete(id));
+  restrictedWriters.set(id, new Set(keys));
+}
+
+export function canRendererWriteAtom(contents: Pick<WebContents, "id">, key: string): boolean {
+  return isRendererTrustedDispatcher(contents) && (restrictedWriters.get(contents.id)?.has(key) ?? true);
+}
+
+export function sendToAtomSyncTargets(
+  { listPages }: Pick<MainRuntime, "listPages">,
+  channel: string,
+  value: unknown,
+): void {
+  for (const contents of listPages()) {
+    if (!contents.isDestroyed() && isRendererTrustedDispatcher(contents)) contents.send(channel, value);
+  }
+}
+
+/** Gives every atom of this process its channels to the trusted pages. */
+export function mirrorAtoms(runtime: MainRuntime): void {
+  const { channels } = runtime;
+  installAtomMirror({
+    broadcast: (channel, value) => sendToAtomSyncTargets(runtime, channel, value),
+    serve({ key, get, set }) {
+      const channel = atomChannel(key);
+      channels.handle(`${channel}/initial`, ({ sender }) =>
+        isRendererTrustedDispatcher(sender) ? get() : undefined,
+      );
+      if (!set) return;
+      channels.on(`${channel}/set`, ({ sender }, value: unknown) => {
+        if (!canRendererWriteAtom(sender, key)) return;
+        if (isAtomPolicyLocked(key)) {
+          // Puts the page back in line, which has changed its own copy already.
+          if (!sender.isDestroyed()) sender.send(`${channel}/value`, get());
+          return;
+        }
+        try {
+          set(value);
+        } catch (error) {
+          logger.error(`A subscriber of ${key} failed on a value from a page:`, error);
+        }
+      });
+    },
+  });
+}

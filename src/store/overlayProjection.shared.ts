@@ -1,0 +1,45 @@
+import { PRODUCTION_ROOT } from "../servers/serviceHostNames.shared.ts";
+import * as actions from "./actions.shared.ts";
+import type { RootState } from "./rootState.shared.ts";
+
+/** What the overlay's dialogs report. The overlay sends nothing else. */
+export const OVERLAY_ORIGINATED_ACTIONS: ReadonlySet<string> = new Set([
+  actions.ABOUT_DIALOG_DISMISSED,
+  actions.CLEAR_CACHE_DIALOG_DELETE_LOGIN_DATA_CLICKED,
+  actions.CLEAR_CACHE_DIALOG_DISMISSED,
+  actions.CLEAR_CACHE_DIALOG_KEEP_LOGIN_DATA_CLICKED,
+  actions.EXTERNAL_MEETING_SETTINGS_DIALOG_DISMISSED,
+  actions.OVERLAY_DIALOG_UNAVAILABLE,
+  actions.SCREEN_SHARING_DIALOG_DISMISSED,
+  actions.UPDATE_DIALOG_CANCEL_DOWNLOAD_CLICKED,
+  actions.UPDATE_DIALOG_DISMISSED,
+  actions.UPDATE_DIALOG_INSTALL_BUTTON_CLICKED,
+  actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED,
+  actions.UPDATE_DIALOG_SKIP_UPDATE_CLICKED,
+  actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
+]);
+
+/** The overlay sees nobody signed in and no workspace; it needs the service's address alone. */
+export function createRestrictedOverlayState({ palvix }: RootState): RootState {
+  const restricted: Omit<RootState["palvix"], "hiddenWorkspaces" | "pendingLogin"> = {
+    isAuthenticated: false,
+    accessToken: null,
+    refreshToken: null,
+    userHash: null,
+    email: null,
+    expiresAt: null,
+    isLoading: false,
+    isSyncing: false,
+    error: null,
+    workspaces: [],
+    hiddenWorkspaceIds: [],
+    accounts: [],
+    rootDomain: typeof palvix?.rootDomain === "string" ? palvix.rootDomain : PRODUCTION_ROOT,
+  };
+  return { palvix: restricted as RootState["palvix"], servers: [] };
+}
+
+/** It follows the mirrored values and gets no actions. */
+export function projectOverlayAction(): undefined {
+  return undefined;
+}

@@ -1,0 +1,87 @@
+import { isRecord } from "../lang/values.shared.ts";
+import { reportUnhandledError } from "../logging/logger.shared.ts";
+import type { DesktopIpc } from "../pages/desktopBridge.shared.ts";
+import { setRootDomain } from "../servers/serviceHosts.shared.ts";
+import {
+  ACTION_BUS_FORWARD_CHANNEL,
+  ACTION_BUS_INITIAL_STATE_CHANNEL,
+  isInitialStateBoundary,
+} from "./actionBusProtocol.shared.ts";
+import type { ActionOf } from "./actionPayloads.shared.ts";
+import { isFSA, isLocallyScoped } from "./actionRecords.shared.ts";
+import type { DesktopAction } from "./actions.shared.ts";
+import type { RootState } from "./rootState.shared.ts";
+import {
+  desktopStore,
+  dispatchPendingActions,
+  internalDispatch,
+  markStoreReady,
+  rootStateAtom,
+  setDispatchInterceptor,
+} from "./store.shared.ts";
+
+/**
+ * Joins the page's store to the main process's. `observe` sees each action from there just before the store
+ * does. Resolves, once the page has the state, to the function that disconnects it.
+ */
+export async function connectRendererStore(
+  bridge: Pick<DesktopIpc, "invoke" | "send" | "on">,
+  observe?: (action: DesktopAction) => void,
+): Promise<() => void> {
+  const receive = (action: DesktopAction) => {
+    try {
+      observe?.(action);
+      internalDispatch(action);
+    } catch (error) {
+      reportUnhandledError(error);
+    }
+  };
+  // What comes before the boundary is part of the state already; what comes after it waits for the state.
+  const held: DesktopAction[] = [];
+  let hasSeenBoundary = false;
+  let hasState = false;
+  const stopListening = bridge.on(ACTION_BUS_FORWARD_CHANNEL, (message) => {
+    if (isInitialStateBoundary(message)) {
+      hasSeenBoundary = true;
+      held.length = 0;
+    } else if (hasSeenBoundary) {
+      const action = message as DesktopAction;
+      if (hasState) receive(action);
+      else held.push(action);
+    }
+  });
+
+  setDispatchInterceptor((action) => {
+    if (!isFSA(action) || isLocallyScoped(action)) return;
+    try {
+      bridge.send(ACTION_BUS_FORWARD_CHANNEL, action);
+    } catch {
+      // The page goes on with its own copy of the state.
+    }
+  });
+
+  try {
+    adoptInitialState(await bridge.invoke(ACTION_BUS_INITIAL_STATE_CHANNEL));
+  } catch (error) {
+    stopListening();
+    throw error;
+  }
+  hasState = true;
+  held.forEach(receive);
+
+  markStoreReady();
+  dispatchPendingActions();
+  return stopListening;
+}
+
+function adoptInitialState(reply: unknown): void {
+  if (!isRecord(reply)) return;
+  const state = reply as unknown as RootState;
+  desktopStore.set(rootStateAtom, state);
+  if (state.palvix?.rootDomain) setRootDomain(state.palvix.rootDomain);
+}
+
+/** Changes this page's copy alone, at once: for what the main process has already done on its behalf. */
+export function dispatchLocal<Type extends string>(action: ActionOf<Type>): void {
+  internalDispatch({ ...action, ipcMeta: { ...action.ipcMeta, scope: "local" } });
+}
