@@ -1,11 +1,11 @@
+import type { ActionPayloads } from "../store/actionPayloads.shared.ts";
 import type { PalvixState, StoredAccount } from "./accounts.shared.ts";
 import { coerceStoredAccount, isUsableStoredAccount } from "./storedAccounts.shared.ts";
 
 export type Accounts = readonly StoredAccount[];
 
 /** An account as an action brings it: whoever has no refresh token at hand leaves the field out. */
-export type LoadedAccount = Omit<StoredAccount, "refreshToken"> &
-  Partial<Pick<StoredAccount, "refreshToken">>;
+export type LoadedAccount = ActionPayloads["palvix/accounts-loaded"]["accounts"][number];
 
 export function findAccount(accounts: Accounts, userHash: string | null): StoredAccount | undefined {
   return accounts.find((account) => account.userHash === userHash);

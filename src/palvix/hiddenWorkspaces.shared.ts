@@ -1,5 +1,6 @@
 import { memoizeByObject } from "../lang/memoize.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
+import type { ActionPayloads } from "../store/actionPayloads.shared.ts";
 import type { RootState } from "../store/rootState.shared.ts";
 import type { PalvixState, WorkspaceEntry } from "./accounts.shared.ts";
 import { dedupeWorkspaces, MAX_PERSISTED_WORKSPACES } from "./storedAccounts.shared.ts";
@@ -24,12 +25,10 @@ export function selectRestorableWorkspaces({ palvix }: Pick<RootState, "palvix">
   return findRestorableWorkspaces(palvix);
 }
 
-export interface WorkspacesLoaded {
-  readonly workspaces: Workspaces;
-  readonly hiddenWorkspaces?: Workspaces;
-}
-
-export function applyWorkspacesLoaded(state: PalvixState, payload: WorkspacesLoaded): PalvixState {
+export function applyWorkspacesLoaded(
+  state: PalvixState,
+  payload: ActionPayloads["palvix/workspaces-loaded"],
+): PalvixState {
   const hiddenIds = new Set(state.hiddenWorkspaceIds);
   const isHidden = ({ serverId }: WorkspaceEntry) => hiddenIds.has(serverId);
   return {

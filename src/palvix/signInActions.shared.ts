@@ -1,3 +1,4 @@
+import type { ActionPayloads } from "../store/actionPayloads.shared.ts";
 import {
   type Accounts,
   findAccount,
@@ -12,14 +13,14 @@ import type { PalvixState, PendingLogin, StoredAccount } from "./accounts.shared
 import { compareWorkspaceRefreshTokenFreshness } from "./refreshTokens.shared.ts";
 import { chooseCurrentAccount, toCurrentSession } from "./storedAccounts.shared.ts";
 
-/** A sign-in without its refresh token, as a page sends it. */
-export type LoadedPendingLogin = Omit<PendingLogin, "refreshToken"> & { readonly refreshToken?: string };
-
-export function startPendingLogin(state: PalvixState, started: LoadedPendingLogin): PalvixState {
+export function startPendingLogin(
+  state: PalvixState,
+  started: ActionPayloads["palvix/pending-login-started"],
+): PalvixState {
   return { ...state, pendingLogin: { ...started, refreshToken: started.refreshToken ?? "" } };
 }
 
-export function updatePendingLogin(state: PalvixState, update: LoadedPendingLogin): PalvixState {
+export function updatePendingLogin(state: PalvixState, update: PendingLogin): PalvixState {
   const { pendingLogin } = state;
   if (pendingLogin?.pendingLoginId !== update.pendingLoginId) return state;
   const from = pendingLogin.refreshToken ?? "";
@@ -44,17 +45,10 @@ function withAccounts(state: PalvixState, accounts: Accounts): PalvixState {
   return { ...state, accounts, accessToken, refreshToken, expiresAt };
 }
 
-export interface LoginSucceeded {
-  readonly accessToken: string;
-  readonly refreshToken?: string;
-  readonly userHash: string;
-  readonly email: string | null;
-  readonly expiresAt: number;
-  /** Commits the pending sign-in of this id, with the accounts staged for it. */
-  readonly pendingLoginId?: string;
-}
-
-export function applyLoginSucceeded(state: PalvixState, payload: LoginSucceeded): PalvixState {
+export function applyLoginSucceeded(
+  state: PalvixState,
+  payload: ActionPayloads["palvix/login-succeeded"],
+): PalvixState {
   const { accessToken, userHash, email, expiresAt, pendingLoginId } = payload;
   if (pendingLoginId && pendingLoginId !== state.pendingLogin?.pendingLoginId) return state;
   const known = getKnownAccounts(state);
@@ -115,7 +109,7 @@ export function applyLogout(state: PalvixState): PalvixState {
 
 export function applyAccountDisconnected(
   state: PalvixState,
-  { userHash }: { readonly userHash: string },
+  { userHash }: ActionPayloads["palvix/account-disconnected"],
 ): PalvixState {
   const accounts = withoutAccount(getKnownAccounts(state), userHash);
   return {
@@ -132,13 +126,10 @@ function withoutStagedAccount(pendingLogin: PendingLogin | null, userHash: strin
   return accounts ? { ...pendingLogin, accounts: withoutAccount(accounts, userHash) } : pendingLogin;
 }
 
-export interface AccountsLoaded {
-  readonly accounts: readonly LoadedAccount[];
-  /** Stages the accounts for the pending sign-in of this id, until that is committed. */
-  readonly pendingLoginId?: string;
-}
-
-export function applyAccountsLoaded(state: PalvixState, payload: AccountsLoaded): PalvixState {
+export function applyAccountsLoaded(
+  state: PalvixState,
+  payload: ActionPayloads["palvix/accounts-loaded"],
+): PalvixState {
   const { accounts: loaded, pendingLoginId } = payload;
   if (pendingLoginId !== undefined) {
     const isCurrent = state.pendingLogin?.pendingLoginId === pendingLoginId;

@@ -1,6 +1,6 @@
 import { haveSameItems, omitUndefined } from "../lang/records.shared.ts";
 import { areJsonValuesEqual } from "../lang/values.shared.ts";
-import type { WorkspaceEntry } from "../palvix/accounts.shared.ts";
+import type { ActionPayloads } from "../store/actionPayloads.shared.ts";
 import * as actions from "../store/actions.shared.ts";
 import { tryNormalizeServer } from "./normalizeServer.shared.ts";
 import type { Server, ServerTab } from "./server.shared.ts";
@@ -83,7 +83,7 @@ function without(state: Servers, isRemoved: (server: Server) => boolean): Server
 
 function reduceDidNavigate(
   state: Servers,
-  { url, pageUrl }: { readonly url: string; readonly pageUrl?: string },
+  { url, pageUrl }: ActionPayloads["workspace-view/did-navigate"],
 ): Servers {
   const server = state[findServerIndexByReference(state, url)];
   if (!server || !pageUrl) return state;
@@ -106,7 +106,7 @@ export function isPalvixWorkspaceServer(server: Server): boolean {
 /** Drops the workspaces that no account is a member of any more. Added ones come by themselves. */
 function reduceWorkspacesLoaded(
   state: Servers,
-  { workspaces }: { readonly workspaces: readonly WorkspaceEntry[] },
+  { workspaces }: ActionPayloads["palvix/workspaces-loaded"],
 ): Servers {
   const membership = (entry: Pick<Server, "accountUserHash" | "workspaceUserId">) =>
     `${entry.workspaceUserId}:${entry.accountUserHash}`;
@@ -143,7 +143,7 @@ function getTabsOn(url: string, existing: Server): Server["tabs"] {
   return canonicalizeWorkspaceTabs(existing.tabs, url, [existing.url, existing.displayUrl]);
 }
 
-function reduceAddWorkspace(state: Servers, { server }: { readonly server: Server }): Servers {
+function reduceAddWorkspace(state: Servers, { server }: ActionPayloads["palvix/add-workspace"]): Servers {
   const candidate = tryNormalizeServer(server);
   if (!candidate) return state;
   const sameIndex = state.findIndex((existing) => isSameWorkspaceServer(existing, candidate));
@@ -169,7 +169,7 @@ function rewindTab(tab: ServerTab): ServerTab {
 
 function reduceServersLoaded(
   state: Servers,
-  { servers: source = state }: { readonly servers?: Servers },
+  { servers: source = state }: ActionPayloads["servers/loaded"],
 ): Servers {
   const loaded = source.flatMap((record) => {
     const server = tryNormalizeServer(record);

@@ -1,6 +1,7 @@
 import { omitUndefined } from "../lang/records.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { sanitizeUrlForLog } from "../logging/scrubbing.shared.ts";
+import type { ActionPayloads } from "../store/actionPayloads.shared.ts";
 import { HOME_TAB_ID, type Server, type ServerTab } from "./server.shared.ts";
 import { findServerIndexByReference, update } from "./serverPatches.shared.ts";
 import { isFileDownloadUrl } from "./tabRouting.shared.ts";
@@ -10,12 +11,7 @@ const logger = createLogger("servers/reducers");
 
 type Servers = readonly Server[];
 type Tabs = readonly ServerTab[];
-
-/** `serverUrl` is a server reference: an id or a URL. */
-interface TabReference {
-  readonly serverUrl: string;
-  readonly tabId: string;
-}
+type TabReference = ActionPayloads["server/tab/removed"];
 
 /** `change` gives nothing when there is nothing to change. */
 function changeTabs(servers: Servers, serverUrl: string, change: (tabs: Tabs) => Tabs | undefined): Servers {
@@ -49,12 +45,7 @@ function activateTab(tabs: Tabs, tabId: string): Tabs | undefined {
   return tabs.map((tab) => withActive(tab, tab.id === tabId));
 }
 
-export interface TabAdded extends TabReference {
-  readonly tabUrl: string;
-  readonly background?: boolean;
-}
-
-export function reduceTabAdded(servers: Servers, payload: TabAdded): Servers {
+export function reduceTabAdded(servers: Servers, payload: ActionPayloads["server/tab/added"]): Servers {
   const { tabId, tabUrl, background = false } = payload;
   if (!tabId || !isWorkspaceTab({ id: tabId })) return servers;
   if (isFileDownloadUrl(tabUrl)) {
@@ -92,24 +83,21 @@ export function reduceTabActivated(servers: Servers, { serverUrl, tabId }: TabRe
   return changeTabs(servers, serverUrl, (tabs) => activateTab(tabs, tabId));
 }
 
-export interface TabActivatedByIndex {
-  readonly serverUrl: string;
-  /** -1 is the home tab. */
-  readonly index: number;
-}
-
-export function reduceTabActivatedByIndex(servers: Servers, payload: TabActivatedByIndex): Servers {
+export function reduceTabActivatedByIndex(
+  servers: Servers,
+  payload: ActionPayloads["server/tab/activated-by-index"],
+): Servers {
   return changeTabs(servers, payload.serverUrl, (tabs) => {
+    // -1 is the home tab, which has no record.
     const tabId = payload.index === -1 ? HOME_TAB_ID : tabs[payload.index]?.id;
     return tabId === undefined ? undefined : activateTab(tabs, tabId);
   });
 }
 
-export interface TabTitleUpdated extends TabReference {
-  readonly title: string;
-}
-
-export function reduceTabTitleUpdated(servers: Servers, payload: TabTitleUpdated): Servers {
+export function reduceTabTitleUpdated(
+  servers: Servers,
+  payload: ActionPayloads["server/tab/title-updated"],
+): Servers {
   const { serverUrl, tabId, title } = payload;
   return changeTabs(servers, serverUrl, (tabs) =>
     replaceTab(tabs, tabId, (tab) =>
@@ -118,11 +106,10 @@ export function reduceTabTitleUpdated(servers: Servers, payload: TabTitleUpdated
   );
 }
 
-export interface TabUrlUpdated extends TabReference {
-  readonly url: string;
-}
-
-export function reduceTabUrlUpdated(servers: Servers, payload: TabUrlUpdated): Servers {
+export function reduceTabUrlUpdated(
+  servers: Servers,
+  payload: ActionPayloads["server/tab/url-updated"],
+): Servers {
   const { tabId, url } = payload;
   return changeTabsKeeping(servers, payload, (tabs) =>
     replaceTab(tabs, tabId, (tab) =>
