@@ -36,19 +36,13 @@ export async function connectRendererStore(
       reportUnhandledError(error);
     }
   };
-  // What comes before the boundary is part of the state already; what comes after it waits for the state.
+  // Until the page has its state, actions wait. Those from before the boundary are part of that state.
   const held: DesktopAction[] = [];
-  let hasSeenBoundary = false;
   let hasState = false;
   const stopListening = bridge.on(ACTION_BUS_FORWARD_CHANNEL, (message) => {
-    if (isInitialStateBoundary(message)) {
-      hasSeenBoundary = true;
-      held.length = 0;
-    } else if (hasSeenBoundary) {
-      const action = message as DesktopAction;
-      if (hasState) receive(action);
-      else held.push(action);
-    }
+    if (isInitialStateBoundary(message)) held.length = 0;
+    else if (hasState) receive(message as DesktopAction);
+    else held.push(message as DesktopAction);
   });
 
   setDispatchInterceptor((action) => {

@@ -1,0 +1,165 @@
+import assert from "node:assert/strict";
+import { afterEach, before, mock, test } from "node:test";
+import { atom } from "jotai/vanilla";
+import * as settings from "../state/settings.shared.ts";
+import { markRendererAsTrustedDispatcher } from "./actionBus.ts";
+import { OVERLAY_WRITABLE_ATOM_KEYS } from "./atomKeys.shared.ts";
+import { lockRendererAtomWritesToPolicy, syncAtomFromMain } from "./atomSync.shared.ts";
+import { mirrorAtoms, restrictRendererAtomWrites } from "./atomSync.ts";
+import { desktopStore } from "./store.shared.ts";
+import { openPage, runtime, settle, type TestPage } from "./testProcesses.ts";
+
+const CHANNEL = "atom-state/isSideBarEnabled";
+const isShown = () => desktopStore.get(settings.isSideBarEnabledAtom);
+
+before(() => mirrorAtoms(runtime));
+
+afterEach(() => {
+  lockRendererAtomWritesToPolicy([]);
+  settings.setIsSideBarEnabled(true);
+  mock.restoreAll();
+});
+
+function openTrustedPage(): TestPage {
+  const page = openPage();
+  markRendererAsTrustedDispatcher(page.contents);
+  return page;
+}
+
+/** The settings as the page has them. */
+async function loadSettings(page: TestPage) {
+  const copy = await page.load<typeof settings>("../state/settings.shared.ts");
+  const { desktopStore: store } = await page.load<typeof import("./store.shared.ts")>("./store.shared.ts");
+  return { ...copy, isShown: () => store.get(copy.isSideBarEnabledAtom) };
+}
+
+test("a setting that one page changes flips in the main process and in the other page", async () => {
+  settings.setIsSideBarEnabled(false);
+  const pages = [openTrustedPage(), openTrustedPage()];
+  const [one, other] = [await loadSettings(pages[0]!), await loadSettings(pages[1]!)];
+  await settle();
+  assert.deepEqual([one.isShown(), other.isShown()], [false, false], "both ask for the value");
+
+  one.setIsSideBarEnabled(true);
+  assert.equal(one.isShown(), true, "the page does not wait for the main process");
+  await settle();
+  assert.deepEqual([isShown(), other.isShown()], [true, true]);
+
+  for (const page of pages) page.received.length = 0;
+  one.setIsSideBarEnabled(true);
+  one.setIsSideBarEnabled("yes" as unknown as boolean);
+  await settle();
+  assert.deepEqual(
+    pages.map(({ received }) => received.length),
+    [0, 0],
+    "nothing has changed",
+  );
+});
+
+test("a late answer does not replace a newer value, whoever set it", async () => {
+  for (const setNewer of [
+    () => settings.setIsSideBarEnabled(false),
+    (page: Awaited<ReturnType<typeof loadSettings>>) => page.setIsSideBarEnabled(false),
+  ]) {
+    settings.setIsSideBarEnabled(true);
+    const page = openTrustedPage();
+    const { invoke } = page.bridge;
+    const late = Promise.withResolvers<void>();
+    page.bridge.invoke = async (channel) => {
+      const reply = await invoke(channel);
+      await late.promise;
+      return reply;
+    };
+    const copy = await loadSettings(page);
+    await settle();
+    setNewer(copy);
+    await settle();
+    late.resolve();
+    await settle();
+    assert.equal(copy.isShown(), false);
+  }
+});
+
+test("a page that may not write a setting changes nothing, and one that an administrator fixed flips back", async () => {
+  const [overlay, stranger, root] = [openTrustedPage(), openPage(), openTrustedPage()];
+  restrictRendererAtomWrites(overlay.contents, OVERLAY_WRITABLE_ATOM_KEYS);
+  overlay.bridge.send(`${CHANNEL}/set`, false);
+  stranger.bridge.send(`${CHANNEL}/set`, false);
+  overlay.bridge.send("atom-state/isCalendarReminderLinkOnly/set", false);
+  await settle();
+  assert.equal(isShown(), true);
+  assert.equal(settings.getPersistedAtomValues().isCalendarReminderLinkOnly, false);
+  assert.equal(await stranger.bridge.invoke(`${CHANNEL}/initial`), undefined);
+  assert.deepEqual(stranger.received.length, 1);
+
+  const copy = await loadSettings(root);
+  await settle();
+  lockRendererAtomWritesToPolicy(["isSideBarEnabled"]);
+  copy.setIsSideBarEnabled(false);
+  assert.equal(copy.isShown(), false);
+  await settle();
+  assert.equal(copy.isShown(), true);
+  settings.setIsSideBarEnabled(false);
+  assert.equal(isShown(), true);
+});
+
+test("the pages end with what is stored, also when a subscriber replaced the value or failed", async () => {
+  const page = openTrustedPage();
+  const copy = await loadSettings(page);
+  await settle();
+  const undo = desktopStore.sub(settings.isSideBarEnabledAtom, () => {
+    if (!isShown()) settings.setIsSideBarEnabled(true);
+  });
+  settings.setIsSideBarEnabled(false);
+  undo();
+  await settle();
+  assert.deepEqual([isShown(), copy.isShown()], [true, true]);
+
+  mock.method(console, "error", () => {});
+  const stop = desktopStore.sub(settings.isSideBarEnabledAtom, () => assert.fail("subscriber"));
+  copy.setIsSideBarEnabled(false);
+  await settle();
+  stop();
+  assert.deepEqual([isShown(), copy.isShown()], [false, false]);
+});
+
+test("a value of the main process alone is sent whenever it is set anew, and no page can set it", async () => {
+  const opened = atom<unknown>(null);
+  const setOpened = syncAtomFromMain(opened, "openDialog");
+  const page = openTrustedPage();
+  const sync = await page.load<typeof import("./atomSync.shared.ts")>("./atomSync.shared.ts");
+  const { desktopStore: store } = await page.load<typeof import("./store.shared.ts")>("./store.shared.ts");
+  globalThis.desktopIpc = page.bridge;
+  const copy = atom<unknown>("unknown");
+  const set = sync.syncAtomFromMain(copy, "openDialog");
+  Reflect.deleteProperty(globalThis, "desktopIpc");
+  await settle();
+  assert.equal(store.get(copy), null);
+
+  page.received.length = 0;
+  setOpened({ name: "about" });
+  setOpened({ name: "about" });
+  await settle();
+  assert.deepEqual(
+    page.received.map(({ channel }) => channel),
+    ["atom-state/openDialog", "atom-state/openDialog"],
+  );
+  assert.deepEqual(store.get(copy), { name: "about" });
+  assert.throws(() => set("x"), /syncAtomFromMain: atom-state\/openDialog is main-write-only/);
+});
+
+test("a page whose bridge refuses a channel goes on without it", async () => {
+  const errors = mock.method(console, "error", () => {});
+  const page = openTrustedPage();
+  page.bridge.send = (channel) => {
+    throw new Error(`IPC channel is not exposed to the overlay: ${channel}`);
+  };
+  const copy = await loadSettings(page);
+  await settle();
+  copy.setIsSideBarEnabled(false);
+  assert.equal(
+    errors.mock.calls[0]?.arguments[1],
+    `Atom channel ${CHANNEL}/set is unavailable in this renderer`,
+  );
+  assert.equal(isShown(), true);
+});
