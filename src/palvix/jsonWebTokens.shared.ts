@@ -1,4 +1,4 @@
-import { z } from "zod";
+import * as z from "zod";
 import { MS_PER_MINUTE, MS_PER_SECOND, SECONDS_PER_DAY } from "../lang/time.shared.ts";
 import { isBoundedString } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";

@@ -1,4 +1,4 @@
-import { z } from "zod";
+import * as z from "zod";
 import { omitUndefined } from "../lang/records.shared.ts";
 import { areJsonValuesEqual, isBoundedString, isRecord } from "../lang/values.shared.ts";
 import { tryNormalizeHttpUrl } from "../servers/serverIdentity.shared.ts";

@@ -1,4 +1,4 @@
-import { z } from "zod";
+import * as z from "zod";
 import { isBoundedString, isRecord, tryParseJson } from "../lang/values.shared.ts";
 
 export const USER_HASH_PATTERN = /^[\w-]{1,31}$/;
