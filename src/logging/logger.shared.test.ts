@@ -95,6 +95,13 @@ test("in a page the switches come from its bridge script", () => {
   assert.equal(printed.length, 1);
 });
 
+test("an argument that cannot be looked at does not fail the caller", () => {
+  const { proxy, revoke } = Proxy.revocable({}, {});
+  revoke();
+  createLogger("main").info(proxy, 1);
+  assert.deepEqual(printed, [["log", "[main]", "[uninspectable]", 1]]);
+});
+
 test("a record names the error without carrying it", () => {
   assert.deepEqual(errorLogFields(new RangeError("x")), { errorName: "RangeError" });
   assert.deepEqual(errorLogFields("x"), { errorName: "Error" });

@@ -45,9 +45,7 @@ export function createLogger(scope: string): Logger {
 }
 
 function writeLine(level: LogLevel, scope: string, values: unknown[]): void {
-  const scrubbed = values.map((value) =>
-    value instanceof Error ? sanitizeErrorForLog(value) : sanitizeValueForConsole(value),
-  );
+  const scrubbed = values.map(scrubArgument);
   const print = level === "warn" || level === "error" ? console[level] : console.log;
   print(`[${scope}]`, ...scrubbed);
   for (const sink of [...sinks]) {
@@ -56,6 +54,15 @@ function writeLine(level: LogLevel, scope: string, values: unknown[]): void {
     } catch {
       // A line about a sink that cannot take lines would come back to it.
     }
+  }
+}
+
+function scrubArgument(value: unknown): unknown {
+  try {
+    return value instanceof Error ? sanitizeErrorForLog(value) : sanitizeValueForConsole(value);
+  } catch {
+    // A revoked proxy does not even tell what it is.
+    return "[uninspectable]";
   }
 }
 
