@@ -52,12 +52,38 @@ const optionsFor = ({ production }) => ({
   logOverride: { "assign-to-define": "silent" },
 });
 
+/** Large and seldom needed: a file of its own, so that no start has to read it that doesn't import it. */
+const SEPARATE_MODULE = "src/logging/errorReportingClient.ts";
+
+const loadsSeparately = {
+  name: "loads separately",
+  setup({ onResolve }) {
+    const name = path.basename(SEPARATE_MODULE, ".ts");
+    onResolve({ filter: new RegExp(`/${name}\\.ts$`) }, ({ kind }) =>
+      kind === "dynamic-import" ? { path: `./${name}.js`, external: true } : undefined,
+    );
+  },
+};
+
+async function bundleSeparateModule(options) {
+  const { outputFiles } = await bundle({
+    ...options,
+    entryPoints: [SEPARATE_MODULE],
+    platform: "node",
+    format: "cjs",
+  });
+  return outputFiles;
+}
+
 /** One CommonJS file, in which a dynamic import is evaluated when it is reached and shares its modules' state. */
 async function bundleMainProcess(options, watching) {
   if (!existsSync(path.join(root, "src/main.ts"))) return [];
   const imports = ["./src/main.ts", ...(watching ? ["./scripts/reloadPages.mjs"] : [])];
   const { outputFiles } = await bundle({
     ...options,
+    plugins: [...options.plugins, loadsSeparately],
+    // The separate file is required, like Electron itself, and so is there before the platform is ready.
+    supported: { "dynamic-import": false },
     stdin: {
       contents: imports.map((file) => `import "${file}";`).join("\n"),
       resolveDir: root,
@@ -142,6 +168,7 @@ async function makeFiles({ production, watching }) {
     : [];
   const made = await Promise.all([
     bundleMainProcess(options, watching),
+    bundleSeparateModule(options),
     bundlePages(options, pages),
     bundleBridgeScripts(options),
     readStaticFiles(pages),
