@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { before, mock, test } from "node:test";
+import { atom } from "jotai/vanilla";
 import {
   type DesktopAction,
   MENU_BAR_ABOUT_CLICKED,
@@ -33,6 +34,33 @@ test("actions wait for the store, the latest 256 of them, and follow with the ne
   assert.deepEqual(heard, []);
   fresh.dispatch({ type: "test", payload: "next" });
   assert.deepEqual(heard, [...Array.from({ length: 256 }, (_, index) => index + 1), "next"]);
+});
+
+test("a value calls its subscribers at once, in their order, all of them, and only when it is another", () => {
+  const value = atom<unknown>(0);
+  const heard: string[] = [];
+  const subscribe = (name: string, react = () => {}) =>
+    store.desktopStore.sub(value, () => {
+      heard.push(`${name} ${store.desktopStore.get(value)}`);
+      react();
+    });
+  subscribe("first", () => {
+    if (store.desktopStore.get(value) === 1) store.desktopStore.set(value, 2);
+  });
+  const undo = subscribe("second", () => assert.fail("second"));
+  subscribe("third", () => assert.fail("third"));
+  assert.throws(
+    () => store.desktopStore.set(value, 3),
+    ({ errors }) => errors.map(({ message }: Error) => message).join() === "second,third",
+  );
+  assert.deepEqual(heard.splice(0), ["first 3", "second 3", "third 3"]);
+  store.desktopStore.set(value, 3);
+  undo();
+  assert.throws(() => store.desktopStore.set(value, 1));
+  assert.deepEqual(heard.splice(0), ["first 1", "first 2", "third 2", "third 2"]);
+  assert.throws(() => store.desktopStore.set(value, Number.NaN));
+  store.desktopStore.set(value, Number.NaN);
+  assert.equal(heard.length, 2);
 });
 
 test("an action passes who may stop it, then the bus, the reducers, who watches the state and who listens", () => {
