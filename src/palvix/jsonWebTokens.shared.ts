@@ -1,4 +1,4 @@
-import * as z from "zod";
+import * as z from "zod/mini";
 import { MS_PER_MINUTE, MS_PER_SECOND, SECONDS_PER_DAY } from "../lang/time.shared.ts";
 import { isBoundedString } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
@@ -33,7 +33,7 @@ function decodeBase64UrlText(text: string): string {
   return new TextDecoder().decode(Uint8Array.from(binary, (character) => character.charCodeAt(0)));
 }
 
-export function decodeJwtPayload<Schema extends z.ZodType>(
+export function decodeJwtPayload<Schema extends z.ZodMiniType>(
   token: unknown,
   schema: Schema,
   kind: TokenKind = "access",

@@ -1,4 +1,4 @@
-import * as z from "zod";
+import * as z from "zod/mini";
 import { omitUndefined } from "../lang/records.shared.ts";
 import { areJsonValuesEqual, isBoundedString, isRecord } from "../lang/values.shared.ts";
 import { tryNormalizeHttpUrl } from "../servers/serverIdentity.shared.ts";
@@ -13,9 +13,9 @@ import {
 export const MAX_PERSISTED_IDENTITY_LENGTH = 4096;
 export const MAX_PERSISTED_WORKSPACES = 1000;
 
-const text = z.string().max(MAX_PERSISTED_IDENTITY_LENGTH);
-const accessToken = z.string().max(MAX_PALVIX_ACCESS_TOKEN_LENGTH);
-const refreshToken = z.string().max(MAX_PALVIX_REFRESH_TOKEN_LENGTH);
+const text = z.string().check(z.maxLength(MAX_PERSISTED_IDENTITY_LENGTH));
+const accessToken = z.string().check(z.maxLength(MAX_PALVIX_ACCESS_TOKEN_LENGTH));
+const refreshToken = z.string().check(z.maxLength(MAX_PALVIX_REFRESH_TOKEN_LENGTH));
 
 const storedAccountSchema = z.object({
   accessToken,
@@ -26,11 +26,11 @@ const storedAccountSchema = z.object({
 });
 
 const pendingLoginSchema = z.object({
-  pendingLoginId: text.min(1),
+  pendingLoginId: text.check(z.minLength(1)),
   accessToken,
   refreshToken,
-  userHash: text.min(1),
-  email: text.nullable(),
+  userHash: text.check(z.minLength(1)),
+  email: z.nullable(text),
   expiresAt: z.int(),
 });
 

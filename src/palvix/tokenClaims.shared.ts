@@ -1,4 +1,4 @@
-import * as z from "zod";
+import * as z from "zod/mini";
 import { isBoundedString, isRecord, tryParseJson } from "../lang/values.shared.ts";
 
 export const USER_HASH_PATTERN = /^[\w-]{1,31}$/;
@@ -6,11 +6,11 @@ export const AUTH_SESSION_JTI_PATTERN = /^[\w-]{31}$/;
 const MAX_SERIALIZED_JTI_LENGTH = 3500;
 export const MAX_TOKEN_IDENTITIES = 8;
 
-const positiveInteger = z.int().positive();
-const sessionId = z.string().regex(AUTH_SESSION_JTI_PATTERN);
+const positiveInteger = z.int().check(z.positive());
+const sessionId = z.string().check(z.regex(AUTH_SESSION_JTI_PATTERN));
 const claimIdentity = z.looseObject({
   user_id: positiveInteger,
-  user_hash: z.string().regex(USER_HASH_PATTERN),
+  user_hash: z.string().check(z.regex(USER_HASH_PATTERN)),
 });
 
 /** One account of a token; accounts that were signed in together share their tokens. */
@@ -45,24 +45,24 @@ const jtiIdentities = (jti: unknown) => {
 
 /** In the result `jti` is the list of identities that the claim names, and absent when it names none. */
 export function accessTokenClaims(maxIdentities: number) {
-  const identityList = z.array(claimIdentity).refine((list) => isIdentityList(list, maxIdentities));
+  const identityList = z.array(claimIdentity).check(z.refine((list) => isIdentityList(list, maxIdentities)));
   return z
     .looseObject({
       iat: positiveInteger,
       exp: positiveInteger,
       client_id: z.string(),
       token_use: z.literal("access"),
-      users: identityList.optional(),
-      jti: z.preprocess(jtiIdentities, identityList.optional()).optional(),
+      users: z.optional(identityList),
+      jti: z.optional(z.pipe(z.transform(jtiIdentities), z.optional(identityList))),
     })
-    .refine(({ users, jti }) => (users && jti ? haveSameIdentities(users, jti) : users || jti));
+    .check(z.refine(({ users, jti }) => (users && jti ? haveSameIdentities(users, jti) : users || jti)));
 }
 
 export const nativeAccessClaimsSchema = accessTokenClaims(MAX_TOKEN_IDENTITIES);
 
 export const refreshJtiMapSchema = z
-  .record(sessionId, claimIdentity.extend({ lineage_root_jti: sessionId }))
-  .refine((map) => isIdentityList(Object.values(map), MAX_TOKEN_IDENTITIES));
+  .record(sessionId, z.extend(claimIdentity, { lineage_root_jti: sessionId }))
+  .check(z.refine((map) => isIdentityList(Object.values(map), MAX_TOKEN_IDENTITIES)));
 
 export const nativeRefreshClaimsSchema = z.looseObject({
   iat: positiveInteger,
@@ -70,8 +70,8 @@ export const nativeRefreshClaimsSchema = z.looseObject({
   client_id: z.string(),
   token_use: z.literal("refresh"),
   refresh_delivery: z.literal("native_bearer"),
-  users: z.never().optional(),
-  jti: z.preprocess(parseJtiMap, refreshJtiMapSchema),
+  users: z.optional(z.never()),
+  jti: z.pipe(z.transform(parseJtiMap), refreshJtiMapSchema),
 });
 
 export interface RefreshTokenIdentity {

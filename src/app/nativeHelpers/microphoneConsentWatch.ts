@@ -28,17 +28,10 @@ export function watchWindowsMicrophoneConsent(onChange: () => void): MicrophoneC
   let restartTimer: ReturnType<typeof setTimeout> | undefined;
 
   const launch = () => {
-    const child = spawn(helper, ["mic-watch"], { stdio: "pipe", windowsHide: true });
     const startedAt = Date.now();
-    current = child;
-    child.stdin.on("error", () => {});
-    child.stderr.resume();
-    readLines(child, (lines) => {
-      if (child === current && lines.includes("ready")) isReady = true;
-      if (lines.includes("ready") || lines.includes("changed")) onChange();
-    });
+    let child: ChildProcess | undefined;
     let hasEnded = false;
-    const end = (error?: Error) => {
+    const end = (error?: unknown) => {
       if (hasEnded) return;
       hasEnded = true;
       if (child === current) {
@@ -49,8 +42,21 @@ export function watchWindowsMicrophoneConsent(onChange: () => void): MicrophoneC
       if (Date.now() - startedAt >= WATCH_HEALTHY_RUN_MS) restarts = 0;
       scheduleRestart();
     };
-    child.on("exit", () => end());
-    child.on("error", end);
+    try {
+      child = spawn(helper, ["mic-watch"], { stdio: "pipe", windowsHide: true });
+      current = child;
+      child.on("exit", () => end());
+      child.on("error", end);
+      child.stdin?.on("error", () => {});
+      child.stderr?.resume();
+      readLines(child, (lines) => {
+        if (child === current && lines.includes("ready")) isReady = true;
+        if (lines.includes("ready") || lines.includes("changed")) onChange();
+      });
+    } catch (error) {
+      // Windows refuses some programs, a damaged or forbidden one, within the call.
+      end(error);
+    }
   };
 
   const scheduleRestart = () => {
@@ -77,8 +83,9 @@ export function watchWindowsMicrophoneConsent(onChange: () => void): MicrophoneC
       isReady = false;
       clearTimeout(restartTimer);
       restartTimer = undefined;
-      // The helper ends when its input does.
+      // The helper ends when its input does. What it still says makes nothing ready any more.
       current?.stdin?.end();
+      current = undefined;
     },
   };
 }
@@ -86,7 +93,7 @@ export function watchWindowsMicrophoneConsent(onChange: () => void): MicrophoneC
 /** A line that never ends is no message of the helper's: it ends the process instead of filling the memory. */
 function readLines(child: ChildProcess, onLines: (lines: readonly string[]) => void): void {
   let pending = "";
-  child.stdout!.setEncoding("utf8").on("data", (text: string) => {
+  child.stdout?.setEncoding("utf8").on("data", (text: string) => {
     pending += text;
     if (pending.length > WATCH_MAX_PENDING_BYTES) {
       pending = "";

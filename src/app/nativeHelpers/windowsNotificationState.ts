@@ -26,7 +26,12 @@ let toastPolicy: Promise<boolean> | undefined;
 let toastsBlocked = false;
 
 function readToastPolicyOnce(): Promise<boolean> {
-  toastPolicy ??= new Promise((resolve) => {
+  toastPolicy ??= readToastPolicy().catch(() => false);
+  return toastPolicy;
+}
+
+function readToastPolicy(): Promise<boolean> {
+  return new Promise((resolve) => {
     const args = ["query", TOAST_POLICY_KEY, "/v", TOAST_POLICY_VALUE];
     const options = {
       encoding: "utf8",
@@ -39,7 +44,6 @@ function readToastPolicyOnce(): Promise<boolean> {
       resolve(!error && TOAST_POLICY_IS_ON.test(output)),
     );
   });
-  return toastPolicy;
 }
 
 function getNotificationStateCommand(): string[] {

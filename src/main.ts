@@ -1,0 +1,14 @@
+import { app, ipcMain, webContents } from "electron";
+import { installMainRuntime } from "./app/mainRuntime.ts";
+import { prepareEarlyStartup } from "./app/prepareEarlyStartup.ts";
+
+installMainRuntime({ channels: ipcMain, listPages: () => webContents.getAllWebContents() });
+
+if (prepareEarlyStartup()) {
+  if (app.requestSingleInstanceLock()) {
+    // Everything else loads now and not before: most of it declares atoms, which need the runtime above.
+    void import("./app/start.ts").then(({ start }) => start());
+  } else {
+    app.exit(0);
+  }
+}

@@ -1,0 +1,40 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { isExposedAtomChannel, isExposedToRootWindow } from "./exposedChannels.shared.ts";
+
+test("the root window's page reaches its own areas and the atoms it may read or write", () => {
+  const exposed = [
+    "wcv/mount",
+    "palvix/anything",
+    "action-bus/action-forwarded",
+    "root-window/renderer-ready",
+    "atom-state/openDialog",
+    "atom-state/openDialog/initial",
+    "atom-state/currentView/initial",
+    "atom-state/currentView/set",
+    "atom-state/currentView/value",
+  ];
+  const refused = [
+    "palvix",
+    "external-meeting/start",
+    "notifications/create-direct",
+    "atom-state/openDialog/set",
+    "atom-state/openDialog/value",
+    "atom-state/currentView",
+    "atom-state/palvix/initial",
+    "atom-state/servers/value",
+    "atom-state/current-view/set",
+    "atom-state/currentView/set/more",
+    "atom-state/constructor/set",
+  ];
+  for (const channel of exposed) assert.ok(isExposedToRootWindow(channel), channel);
+  for (const channel of refused) assert.ok(!isExposedToRootWindow(channel), channel);
+});
+
+test("a page that may write a few settings still follows all of them", () => {
+  assert.ok(
+    isExposedAtomChannel("atom-state/isCalendarReminderLinkOnly/set", ["isCalendarReminderLinkOnly"]),
+  );
+  assert.ok(!isExposedAtomChannel("atom-state/currentView/set", ["isCalendarReminderLinkOnly"]));
+  assert.ok(isExposedAtomChannel("atom-state/currentView/value", ["isCalendarReminderLinkOnly"]));
+});

@@ -1,0 +1,86 @@
+import { useEffect, useState } from "react";
+import { t } from "../../i18n/translate.shared.ts";
+import { HOME_TAB_ID, type Server } from "../../servers/server.shared.ts";
+import { getServerId } from "../../servers/serverIdentity.shared.ts";
+import { getActiveTabId } from "../../servers/workspaceTabs.shared.ts";
+import { isSideBarEnabledAtom } from "../../state/settings.shared.ts";
+import { ZorbelMark } from "./icons.tsx";
+import { invoke } from "./invoke.ts";
+import { SideBar } from "./SideBar.tsx";
+import { selectWorkspace } from "./selectWorkspace.ts";
+import { TabBar } from "./TabBar.tsx";
+import { useAtomValue, useSelectedServerId, useServers } from "./useStore.ts";
+import { WorkspacePane } from "./WorkspacePane.tsx";
+
+export function Shell({ onMounted }: { readonly onMounted: () => void }) {
+  const servers = useServers();
+  const selectedId = useSelectedServerId();
+  const isSideBarShown = useAtomValue(isSideBarEnabledAtom);
+  useEffect(onMounted, [onMounted]);
+
+  return (
+    <div className="shell">
+      {isSideBarShown && servers.length > 0 && <SideBar servers={servers} selectedId={selectedId} />}
+      {servers.map((server) => {
+        const id = getServerId(server);
+        return <Workspace key={id} serverId={id} server={server} isSelected={id === selectedId} />;
+      })}
+      {selectedId === undefined && <NoWorkspace lastServer={servers[0]} />}
+    </div>
+  );
+}
+
+interface WorkspaceProps {
+  readonly serverId: string;
+  readonly server: Server;
+  readonly isSelected: boolean;
+}
+
+/** A page is loaded when it is first looked at, and stays alive from then on: coming back takes no time. */
+function Workspace({ serverId, server, isSelected }: WorkspaceProps) {
+  const tabs = server.tabs ?? [];
+  const activeTabId = getActiveTabId(tabs);
+  const [opened, setOpened] = useState<ReadonlySet<string>>(new Set());
+  if (isSelected && !opened.has(activeTabId)) setOpened(new Set([...opened, activeTabId]));
+
+  const panes = [undefined, ...tabs].filter(
+    (tab) => opened.has(tab?.id ?? HOME_TAB_ID) || tab?.loadInBackground,
+  );
+  return (
+    <div className="workspace" hidden={!isSelected}>
+      {isSelected && <TabBar serverId={serverId} server={server} />}
+      <main className="panes">
+        {panes.map((tab) => {
+          const tabId = tab?.id ?? HOME_TAB_ID;
+          return (
+            <WorkspacePane
+              key={tabId}
+              serverId={serverId}
+              server={server}
+              tab={tab}
+              isActive={isSelected && tabId === activeTabId}
+            />
+          );
+        })}
+      </main>
+    </div>
+  );
+}
+
+function NoWorkspace({ lastServer }: { readonly lastServer: Server | undefined }) {
+  useEffect(() => {
+    void invoke("wcv/hide-all");
+  }, []);
+  return (
+    <main className="notice">
+      <ZorbelMark />
+      <h1>{t("workspace.setup.title")}</h1>
+      <p>{t("workspace.setup.subtitle")}</p>
+      {lastServer && (
+        <button type="button" className="button" onClick={() => selectWorkspace(getServerId(lastServer))}>
+          {t("login.backToWorkspace")}
+        </button>
+      )}
+    </main>
+  );
+}

@@ -1,0 +1,16 @@
+import { useEffect } from "react";
+import { startupFailure } from "../../i18n/en/startupFailure.shared.ts";
+
+/** Reads its texts from the catalogue itself: the translator may be what failed. */
+export function StartupFailure({ onMounted }: { readonly onMounted: () => void }) {
+  useEffect(onMounted, [onMounted]);
+  return (
+    <main className="notice" role="alert">
+      <h1>{startupFailure.title}</h1>
+      <p>{startupFailure.detail}</p>
+      <button type="button" className="button" data-primary onClick={() => location.reload()}>
+        {startupFailure.reload}
+      </button>
+    </main>
+  );
+}

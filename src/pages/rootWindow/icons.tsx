@@ -1,0 +1,87 @@
+import type { ReactNode } from "react";
+
+function Icon({ children }: { readonly children: ReactNode }) {
+  return (
+    <svg
+      aria-hidden="true"
+      className="icon"
+      viewBox="0 0 20 20"
+      fill="none"
+      stroke="currentColor"
+      strokeWidth="1.5"
+      strokeLinecap="round"
+      strokeLinejoin="round"
+    >
+      {children}
+    </svg>
+  );
+}
+
+export const PlusIcon = () => (
+  <Icon>
+    <path d="M10 4.5v11M4.5 10h11" />
+  </Icon>
+);
+
+export const CloseIcon = () => (
+  <Icon>
+    <path d="m6 6 8 8M14 6l-8 8" />
+  </Icon>
+);
+
+export const HomeIcon = () => (
+  <Icon>
+    <path d="m3.5 9 6.5-5.5L16.5 9v6.5a1 1 0 0 1-1 1H12v-4H8v4H4.5a1 1 0 0 1-1-1Z" />
+  </Icon>
+);
+
+export const SideBarIcon = () => (
+  <Icon>
+    <rect x="3" y="4" width="14" height="12" rx="2.5" />
+    <path d="M7.5 4v12" />
+  </Icon>
+);
+
+export const ReloadIcon = () => (
+  <Icon>
+    <path d="M15.8 8.5A6 6 0 1 0 16 10.5M16 5v3.5h-3.5" />
+  </Icon>
+);
+
+export const LinkIcon = () => (
+  <Icon>
+    <path d="M8.5 11.5a3 3 0 0 0 4.2 0l2.4-2.4a3 3 0 0 0-4.2-4.2l-.9.9M11.5 8.5a3 3 0 0 0-4.2 0l-2.4 2.4a3 3 0 0 0 4.2 4.2l.9-.9" />
+  </Icon>
+);
+
+export const CheckIcon = () => (
+  <Icon>
+    <path d="m4.5 10.5 3.5 3.5 7.5-8" />
+  </Icon>
+);
+
+export const ChevronDownIcon = () => (
+  <Icon>
+    <path d="m6 8 4 4 4-4" />
+  </Icon>
+);
+
+export const CloudOffIcon = () => (
+  <Icon>
+    <path d="M7 6a4.5 4.5 0 0 1 7.5 2.7A3.3 3.3 0 0 1 15.5 15M12.5 15.5h-7A3.3 3.3 0 0 1 5 9M3.5 3.5l13 13" />
+  </Icon>
+);
+
+/** Three petals that turn into each other: the mark on the application's own pages. */
+export const ZorbelMark = () => (
+  <svg aria-hidden="true" className="brand-mark" viewBox="0 0 64 64">
+    {["#ff006b", "#ff5c9a", "#ff9cc2"].map((color, index) => (
+      <path
+        key={color}
+        d="M32 32C22 25 21 11 32 5c13 0 21 10 20 21-5-4-14-3-20 6Z"
+        fill={color}
+        transform={`rotate(${index * 120} 32 32)`}
+      />
+    ))}
+  </svg>
+);

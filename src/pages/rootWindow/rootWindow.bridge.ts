@@ -1,0 +1,12 @@
+import { isExposedToRootWindow } from "../exposedChannels.shared.ts";
+import { exposeSandboxedIpcBridge } from "../sandboxedIpc.bridge.ts";
+
+exposeSandboxedIpcBridge({
+  isExposedChannel: isExposedToRootWindow,
+  refusal: "IPC channel is not exposed",
+  environment: {
+    ZORBEL_DEBUG: process.env.ZORBEL_DEBUG ?? "",
+    ZORBEL_EXTERNAL_MEETING_DEBUG: process.env.ZORBEL_EXTERNAL_MEETING_DEBUG ?? "",
+    ZORBEL_SYSTEM_VERSION: process.getSystemVersion(),
+  },
+});

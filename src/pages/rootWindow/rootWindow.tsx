@@ -1,0 +1,21 @@
+import { createRoot } from "react-dom/client";
+import { setUpTranslator, toUiLanguage } from "../../i18n/translate.shared.ts";
+import { connectRendererStore } from "../../store/pageStore.shared.ts";
+import { Shell } from "./Shell.tsx";
+import { StartupFailure } from "./StartupFailure.tsx";
+import "./rootWindow.css";
+
+document.documentElement.dataset.platform = desktopProcess.platform;
+const root = createRoot(document.getElementById("root")!);
+
+function announceReady(): void {
+  desktopIpc.send("root-window/renderer-ready");
+}
+
+try {
+  await Promise.all([setUpTranslator(toUiLanguage(navigator.language)), connectRendererStore(desktopIpc)]);
+  root.render(<Shell onMounted={announceReady} />);
+} catch (error) {
+  reportError(error);
+  root.render(<StartupFailure onMounted={announceReady} />);
+}

@@ -1,0 +1,33 @@
+import type { Atom } from "jotai/vanilla";
+import { useCallback, useSyncExternalStore } from "react";
+import type { Server } from "../../servers/server.shared.ts";
+import { getServerId, resolveSelectedServer } from "../../servers/serverIdentity.shared.ts";
+import { currentViewAtom } from "../../state/currentView.shared.ts";
+import type { RootState } from "../../store/rootState.shared.ts";
+import { desktopStore, rootStateAtom } from "../../store/store.shared.ts";
+
+export function useAtomValue<Value>(atom: Atom<Value>): Value {
+  const subscribe = useCallback((onChange: () => void) => desktopStore.sub(atom, onChange), [atom]);
+  return useSyncExternalStore(subscribe, () => desktopStore.get(atom));
+}
+
+/** The selector must return the same object as long as nothing that it reads has changed. */
+export function useSelector<Selected>(selector: (state: RootState) => Selected): Selected {
+  const subscribe = useCallback((onChange: () => void) => desktopStore.sub(rootStateAtom, onChange), []);
+  return useSyncExternalStore(subscribe, () => selector(desktopStore.get(rootStateAtom)));
+}
+
+const selectServers = ({ servers }: RootState) => servers;
+
+export function useServers(): readonly Server[] {
+  return useSelector(selectServers);
+}
+
+/** The workspace that the window shows; undefined for the view that adds one. */
+export function useSelectedServerId(): string | undefined {
+  const servers = useServers();
+  const view = useAtomValue(currentViewAtom);
+  if (view === "add-new-server") return undefined;
+  const selected = resolveSelectedServer(servers, view.url);
+  return selected && getServerId(selected.server);
+}

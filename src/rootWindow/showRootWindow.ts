@@ -1,0 +1,78 @@
+import type { BrowserWindow } from "electron";
+import {
+  DEFAULT_ROOT_WINDOW_STATE,
+  rootWindowStateAtom,
+  setRootWindowState,
+} from "../state/settings.shared.ts";
+import { desktopStore } from "../store/store.shared.ts";
+import { loadRootWindowOwned } from "./rootPage.ts";
+import { resolveRootWindowBounds } from "./rootWindowBounds.ts";
+import { isRootWindowInTerminalDrain } from "./visibility.ts";
+
+const STATE_WRITE_DELAY_MS = 1000;
+
+const WINDOW_STATE_EVENTS = [
+  "show",
+  "hide",
+  "focus",
+  "blur",
+  "maximize",
+  "unmaximize",
+  "minimize",
+  "restore",
+  "enter-full-screen",
+  "leave-full-screen",
+] as const;
+
+let writePendingWindowState = () => {};
+
+/** Loads the shell and shows the window where it was left, as soon as there is a document to show. */
+export async function showRootWindow(window: BrowserWindow): Promise<void> {
+  let isStateApplied = false;
+  const applyStoredState = () => {
+    if (isStateApplied || window.isDestroyed() || isRootWindowInTerminalDrain()) return;
+    isStateApplied = true;
+    const state = desktopStore.get(rootWindowStateAtom) ?? DEFAULT_ROOT_WINDOW_STATE;
+    window.setBounds(resolveRootWindowBounds(state));
+    if (state.maximized) window.maximize();
+    window.show();
+    window.focus();
+  };
+  await loadRootWindowOwned(window, applyStoredState);
+  applyStoredState();
+  rememberWindowState(window);
+}
+
+function rememberWindowState(window: BrowserWindow): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const write = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    if (window.isDestroyed() || isRootWindowInTerminalDrain()) return;
+    setRootWindowState({
+      focused: true,
+      visible: window.isVisible(),
+      maximized: window.isMaximized(),
+      minimized: window.isMinimized(),
+      fullscreen: window.isFullScreen(),
+      normal: window.isNormal(),
+      bounds: window.getNormalBounds(),
+    });
+  };
+  // A drag raises these by the hundred; what counts is where it ends.
+  const writeSoon = () => {
+    clearTimeout(timer);
+    timer = setTimeout(write, STATE_WRITE_DELAY_MS);
+  };
+  writePendingWindowState = () => {
+    if (timer) write();
+  };
+  write();
+  for (const event of WINDOW_STATE_EVENTS) window.on(event as "show", write);
+  window.on("resize", writeSoon);
+  window.on("move", writeSoon);
+}
+
+export function flushPendingWindowStateChanges(): void {
+  writePendingWindowState();
+}

@@ -1,0 +1,77 @@
+import { BrowserWindow, dialog, type WebContents } from "electron";
+import { t } from "../i18n/translate.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+
+const logger = createLogger("serverView/unsavedWork");
+
+type LeavingAction = "navigate" | "closeTab" | "reload";
+
+interface Departure {
+  readonly action: LeavingAction;
+  /** Leaves the page; called again once the person agreed to lose their work. */
+  run(): void;
+  isConfirmed: boolean;
+}
+
+const departures = new WeakMap<WebContents, Departure>();
+
+/** Leaves a page's document. A page with unsaved work may refuse; then the person is asked. */
+export function leavePage(contents: WebContents, action: LeavingAction, run: () => void): void {
+  departures.set(contents, { action, run, isConfirmed: false });
+  run();
+}
+
+/** Whether what a page is being left for still holds: the person may have chosen to stay. */
+export function isLeavingPageFor(contents: WebContents, action: LeavingAction): boolean {
+  return departures.get(contents)?.action === action;
+}
+
+/** Without this, a page that refuses to unload just stays, and the click seems to have done nothing. */
+export function askBeforeLosingWork(contents: WebContents): void {
+  contents.on("will-navigate", ({ url, isMainFrame }) => {
+    if (!isMainFrame) return;
+    const run = () => void contents.loadURL(url).catch(() => {});
+    departures.set(contents, { action: "navigate", run, isConfirmed: false });
+  });
+  contents.on("will-prevent-unload", (event) => {
+    const departure = departures.get(contents);
+    if (!departure) return;
+    if (departure.isConfirmed) {
+      event.preventDefault();
+      return;
+    }
+    confirmLoss(contents, departure.action).then(
+      (isConfirmed) => {
+        if (contents.isDestroyed() || departures.get(contents) !== departure) return;
+        if (!isConfirmed) {
+          departures.delete(contents);
+          return;
+        }
+        departure.isConfirmed = true;
+        departure.run();
+      },
+      (error) => logger.error("Could not ask about unsaved work", error),
+    );
+  });
+}
+
+async function confirmLoss(contents: WebContents, action: LeavingAction): Promise<boolean> {
+  const options: Electron.MessageBoxOptions = {
+    type: "warning",
+    title: t("dialog.meetingDisruption.unsavedWork.title"),
+    message: t("dialog.meetingDisruption.unsavedWork.message"),
+    detail: t("dialog.meetingDisruption.unsavedWork.detail"),
+    buttons: [
+      t(`dialog.meetingDisruption.unsavedWork.${action}`),
+      t("dialog.meetingDisruption.unsavedWork.stay"),
+    ],
+    defaultId: 1,
+    cancelId: 1,
+    noLink: true,
+  };
+  const window = BrowserWindow.fromWebContents(contents);
+  const { response } = await (window
+    ? dialog.showMessageBox(window, options)
+    : dialog.showMessageBox(options));
+  return response === 0;
+}

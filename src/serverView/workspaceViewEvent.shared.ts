@@ -1,0 +1,42 @@
+import { isRecord } from "../lang/values.shared.ts";
+
+/** What the root window's page hears of the views that it shows. */
+export const WORKSPACE_VIEW_EVENT_CHANNEL = "wcv/event";
+
+export const WCV_HOST_EVENTS = [
+  "dom-ready",
+  "did-finish-load",
+  "did-stop-loading",
+  "did-fail-load",
+  "did-start-navigation",
+  "did-navigate",
+  "did-navigate-in-page",
+  "page-title-updated",
+  "render-process-gone",
+  "load-retry-exhausted",
+  "discarded",
+] as const;
+
+export type WorkspaceViewEventName = (typeof WCV_HOST_EVENTS)[number];
+
+export interface WorkspaceViewEvent {
+  readonly key: string;
+  readonly serverId: string;
+  readonly tabId: string;
+  readonly event: WorkspaceViewEventName;
+  readonly data: Readonly<Record<string, unknown>>;
+}
+
+export function isWorkspaceViewEvent(value: unknown): value is WorkspaceViewEvent {
+  return (
+    isRecord(value) &&
+    typeof value.key === "string" &&
+    typeof value.serverId === "string" &&
+    typeof value.tabId === "string" &&
+    WCV_HOST_EVENTS.some((name) => name === value.event) &&
+    isRecord(value.data)
+  );
+}
+
+/** The engine's number for a load that was given up, by a newer one or by a download. */
+export const LOAD_ABORTED = -3;

@@ -1,0 +1,178 @@
+import path from "node:path";
+import {
+  app,
+  type BrowserWindow,
+  type Rectangle,
+  session,
+  type WebContents,
+  WebContentsView,
+} from "electron";
+import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
+import { createHardenedWebPreferences } from "../ipc/pageSecurity.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { HOME_TAB_ID } from "../servers/server.shared.ts";
+import { registerWorkspaceRendererActionScope } from "../store/actionBus.ts";
+import { invalidateWorkspaceDocumentPermissions } from "./documentLifetimes.ts";
+import { askBeforeLosingWork } from "./unsavedWork.ts";
+import { guardWorkspaceNavigation, isWorkspaceNavigationUrlAllowed } from "./workspaceNavigation.ts";
+import { forwardViewEvents } from "./workspaceViewEvents.ts";
+
+const logger = createLogger("serverView/wcv");
+
+export interface ViewIdentity {
+  readonly serverId: string;
+  readonly tabId: string;
+}
+
+interface WorkspaceViewEntry extends ViewIdentity {
+  readonly view: WebContentsView;
+  readonly serverUrl: string;
+}
+
+const views = new Map<string, WorkspaceViewEntry>();
+let hostWindow: BrowserWindow | undefined;
+let activeKey: string | undefined;
+
+export function buildViewKey({ serverId, tabId }: ViewIdentity): string {
+  return `${serverId}::${tabId}`;
+}
+
+export function setWebContentsViewHostWindow(window: BrowserWindow): void {
+  hostWindow = window;
+}
+
+export function getHostWindow(): BrowserWindow | undefined {
+  return hostWindow?.isDestroyed() ? undefined : hostWindow;
+}
+
+function getLiveEntry(identity: ViewIdentity): WorkspaceViewEntry | undefined {
+  const entry = views.get(buildViewKey(identity));
+  return entry && !entry.view.webContents.isDestroyed() ? entry : undefined;
+}
+
+export function getServerTabContents(identity: ViewIdentity): WebContents | undefined {
+  return getLiveEntry(identity)?.view.webContents;
+}
+
+/** The workspace's home page, else whichever of its pages is alive. */
+export function getServerWebContents(serverId: string): WebContents | undefined {
+  const home = getServerTabContents({ serverId, tabId: HOME_TAB_ID });
+  if (home) return home;
+  const entries = [...views.values()].filter((entry) => entry.serverId === serverId);
+  return entries.map(getLiveEntry).find(Boolean)?.view.webContents;
+}
+
+/** Pages are measured in fractions, views in whole pixels: the view covers its place, and never leaves a seam. */
+function toCoveringBounds({ x, y, width, height }: Rectangle): Rectangle {
+  const left = Math.floor(x);
+  const top = Math.floor(y);
+  return { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top };
+}
+
+type MountRequest = DesktopIpcArgs<"wcv/mount">[0];
+
+/** Creates the view, hidden, and starts loading it. A view that already lives there is taken as it is. */
+export function mountServerWebContentsView(request: MountRequest): { webContentsId: number } | null {
+  const window = getHostWindow();
+  if (!window) return null;
+  const { serverUrl, tabId } = request;
+  if (!isWorkspaceNavigationUrlAllowed(serverUrl, serverUrl)) {
+    logger.warn("[wcv] refused mount with invalid workspace home URL");
+    return null;
+  }
+  const live = getLiveEntry(request);
+  if (live) return { webContentsId: live.view.webContents.id };
+  unmountServerWebContentsView(request);
+
+  const view = new WebContentsView({
+    webPreferences: createHardenedWebPreferences({
+      session: session.fromPartition(request.partition),
+      preload: path.join(app.getAppPath(), "app", "workspace.bridge.js"),
+      additionalArguments: tabId === HOME_TAB_ID ? ["--zorbel-home-view"] : [],
+      autoplayPolicy: "no-user-gesture-required",
+    }),
+  });
+  try {
+    addView(window, view, request);
+  } catch (error) {
+    unmountServerWebContentsView(request);
+    throw error;
+  }
+  return { webContentsId: view.webContents.id };
+}
+
+function addView(window: BrowserWindow, view: WebContentsView, request: MountRequest): void {
+  const { serverId, serverUrl, tabId, url, initialBounds } = request;
+  const { webContents } = view;
+  const key = buildViewKey(request);
+  views.set(key, { serverId, serverUrl, tabId, view });
+  guardWorkspaceNavigation(webContents, { serverId, serverUrl });
+  askBeforeLosingWork(webContents);
+  registerWorkspaceRendererActionScope(webContents, serverUrl, serverId);
+  webContents.on("did-navigate", () => invalidateWorkspaceDocumentPermissions(webContents));
+  webContents.on("render-process-gone", () => invalidateWorkspaceDocumentPermissions(webContents));
+  forwardViewEvents(webContents, { key, serverId, tabId }, getHostWindow);
+
+  view.setVisible(false);
+  if (initialBounds) view.setBounds(toCoveringBounds(initialBounds));
+  window.contentView.addChildView(view);
+  const target = isWorkspaceNavigationUrlAllowed(url, serverUrl) ? url : serverUrl;
+  // What goes wrong is told by the view's events, to the page that shows the tab.
+  webContents.loadURL(target).catch(() => {});
+}
+
+export function unmountServerWebContentsView(identity: ViewIdentity): void {
+  const key = buildViewKey(identity);
+  const entry = views.get(key);
+  if (!entry) return;
+  views.delete(key);
+  if (activeKey === key) activeKey = undefined;
+  getHostWindow()?.contentView.removeChildView(entry.view);
+  if (!entry.view.webContents.isDestroyed()) entry.view.webContents.close();
+}
+
+export function unmountAllForServer(serverId: string): void {
+  for (const entry of [...views.values()]) {
+    if (entry.serverId === serverId) unmountServerWebContentsView(entry);
+  }
+}
+
+export function setServerWebContentsViewBounds(identity: ViewIdentity, bounds: Rectangle): void {
+  getLiveEntry(identity)?.view.setBounds(toCoveringBounds(bounds));
+}
+
+/** Shows this view alone, above all others. */
+export function setActiveServerWebContentsView(identity: ViewIdentity): boolean {
+  const window = getHostWindow();
+  const entry = getLiveEntry(identity);
+  if (!window || !entry) return false;
+  activeKey = buildViewKey(identity);
+  if (window.contentView.children.at(-1) !== entry.view) window.contentView.addChildView(entry.view);
+  for (const [key, { view }] of views) view.setVisible(key === activeKey);
+  return true;
+}
+
+export function hideAllServerWebContentsViews(): void {
+  activeKey = undefined;
+  for (const { view } of views.values()) view.setVisible(false);
+}
+
+export function focusServerWebContentsView(identity: ViewIdentity): void {
+  if (buildViewKey(identity) === activeKey) getServerTabContents(identity)?.focus();
+}
+
+export function reloadServerWebContentsView(identity: ViewIdentity, ignoreCache = false): void {
+  const contents = getServerTabContents(identity);
+  if (!contents) return;
+  // A page that never loaded has nothing to load again: it starts over at its workspace.
+  if (!contents.getURL()) contents.loadURL(getLiveEntry(identity)!.serverUrl).catch(() => {});
+  else if (ignoreCache) contents.reloadIgnoringCache();
+  else contents.reload();
+}
+
+export function navigateServerWebContentsView(identity: ViewIdentity, url: string): void {
+  const entry = getLiveEntry(identity);
+  if (entry && isWorkspaceNavigationUrlAllowed(url, entry.serverUrl)) {
+    entry.view.webContents.loadURL(url).catch(() => {});
+  }
+}
