@@ -20,7 +20,7 @@ afterEach(() => {
 });
 
 test("a packaged launch with a forbidden switch is refused, however it is written", () => {
-  for (const argument of ["--no-sandbox", "-no-sandbox", "--NO-SANDBOX", "--js-flags=--expose-gc"]) {
+  for (const argument of ["--no-sandbox", "-no-sandbox", " --NO-SANDBOX", "--js-flags=--expose-gc"]) {
     process.argv[1] = argument;
     process.env.LD_PRELOAD = "kept.so";
     assert.throws(

@@ -107,7 +107,8 @@ const SENSITIVE_ENVIRONMENT_KEY =
 /** The name of a command-line switch in lower case; nothing for a link, a path or another plain argument. */
 export function getPackagedCommandLineSwitchName(argument: string): string | undefined {
   const mark = process.platform === "win32" ? /^(?:--|-|\/)/ : /^(?:--|-)/;
-  const [text = ""] = argument.split("=", 1);
+  // The engine, too, overlooks white space around an argument.
+  const [text = ""] = argument.trim().split("=", 1);
   return mark.test(text) ? text.replace(mark, "").toLowerCase() : undefined;
 }
 
