@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { createServer } from "node:https";
 import type { AddressInfo, Socket } from "node:net";
+import { createGunzip } from "node:zlib";
 import type { RuntimeSettings } from "../runtime/settings.ts";
 import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
 import { createCertificate } from "./certificate.ts";
@@ -33,7 +34,8 @@ export interface Service {
 async function readBody(message: IncomingMessage): Promise<string> {
   const parts: Buffer[] = [];
   let size = 0;
-  for await (const part of message) {
+  const isCompressed = message.headers["content-encoding"] === "gzip";
+  for await (const part of isCompressed ? message.pipe(createGunzip()) : message) {
     size += part.length;
     if (size > MAX_BODY_BYTES) throw new Error("The request is larger than anything the application sends");
     parts.push(part);
