@@ -2,7 +2,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { app, dialog } from "electron";
 import { startup as startupTexts } from "../i18n/en/startup.shared.ts";
-import { applyLocalAppSchemeTrust } from "../ipc/localPages.ts";
+import { applyLocalAppSchemeTrust, registerLocalAppScheme } from "../ipc/localPages.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { getPackagedCommandLineSwitchName, sanitizePackagedRuntimeEnvironment } from "./launchHardening.ts";
 import { packageJsonInformation } from "./packageInformation.ts";
@@ -14,6 +14,7 @@ export function prepareEarlyStartup(): boolean {
   app.setName(
     packageJsonInformation.productName + (process.platform === "darwin" && !app.isPackaged ? " Dev" : ""),
   );
+  registerLocalAppScheme();
   applyLocalAppSchemeTrust();
   try {
     sanitizePackagedRuntimeEnvironment(app.isPackaged);

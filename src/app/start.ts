@@ -3,6 +3,7 @@ import { mainI18n } from "../i18n/mainI18n.ts";
 import { t } from "../i18n/translate.shared.ts";
 import { handle, mainFrameOnly } from "../ipc/handle.ts";
 import { installLocalAppProtocol } from "../ipc/localPages.ts";
+import { loadErrorReportingClient, setupMainErrorHandling } from "../logging/errorReporting.ts";
 import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { createRootWindow } from "../rootWindow/rootWindow.ts";
@@ -14,6 +15,7 @@ import {
   ACTION_BUS_INITIAL_STATE_CHANNEL,
 } from "../store/actionBusProtocol.shared.ts";
 import { createMainActionBus } from "../store/mainStore.ts";
+import { setupEarlyMainErrorHandling } from "./errorHandling.ts";
 import { guardEveryPage } from "./pageGuards.ts";
 import { installShutdownOwnership, runStartupIntegrityTask } from "./quit.ts";
 import { handlePersistedStateLoadFailure } from "./savedStateFailure.ts";
@@ -39,6 +41,8 @@ let isStateLoaded = false;
 const startupSteps: readonly StartupStep[] = [
   { name: "message catalogue", run: mainI18n.setUp },
   { name: "log file", run: setupMainFileLogging },
+  { name: "error reporting client", run: () => loadErrorReportingClient() },
+  { name: "error handling", run: setupEarlyMainErrorHandling },
   { name: "page guards", run: guardEveryPage },
   { name: "platform ready", run: () => app.whenReady() },
   { name: "local pages", run: () => installLocalAppProtocol(session.defaultSession) },
@@ -54,6 +58,7 @@ const startupSteps: readonly StartupStep[] = [
   { name: "action bus", run: installActionBus },
   { name: "saved state", run: () => runStartupIntegrityTask(loadSavedState()) },
   { name: "saving", run: () => watchAndPersistChanges({ allowWrites: isStateLoaded }) },
+  { name: "error reporting consent", run: setupMainErrorHandling },
   { name: "texts ready", run: mainI18n.wait },
   { name: "shell", run: () => runStartupIntegrityTask(showRootWindow(rootWindow)) },
 ];
