@@ -1,8 +1,6 @@
-import { mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { BrowserWindow, BrowserWindowConstructorOptions } from "electron";
-import { DEFAULT_SETTINGS, type RuntimeSettings } from "../settings.ts";
+import type { BrowserWindow, BrowserWindowConstructorOptions, Input, Rectangle, Size } from "electron";
+import { runSettings } from "../settings.ts";
 import type { Session } from "./session.ts";
 import type { WebContents } from "./webContents.ts";
 
@@ -11,13 +9,16 @@ import type { WebContents } from "./webContents.ts";
  * without a shell the defaults below serve tests of the engine alone.
  */
 export interface Application {
-  readonly settings: Pick<RuntimeSettings, "network" | "languages" | "platform">;
   /** What `app.commandLine` collected, as "--name" or "--name=value". */
   browserSwitches(): readonly string[];
   /** The directory of the default session; partitions lie beneath it (`app.getPath("sessionData")`). */
   sessionDataPath(): string;
-  /** `app.userAgentFallback` as the application set it, or "" for the engine's own. */
+  /** `app.userAgentFallback`, or "" for the browser's own. */
   userAgent(): string;
+  /** The size of the display on which most of these bounds lie. */
+  getDisplaySize(bounds: Rectangle): Size;
+  /** A key was pressed in a page that did not veto it; true when the menu has taken it. */
+  pressAccelerator(contents: WebContents, input: Input): boolean;
   /** Raises 'web-contents-created' within the call. */
   webContentsCreated(contents: WebContents): void;
   /** Raises 'session-created' within the call. */
@@ -29,16 +30,12 @@ export interface Application {
   createWindow(options: BrowserWindowConstructorOptions): BrowserWindow;
 }
 
-let temporaryPath: string | undefined;
-
 let application: Application = {
-  settings: DEFAULT_SETTINGS,
   browserSwitches: () => [],
-  sessionDataPath() {
-    temporaryPath ??= mkdtempSync(join(tmpdir(), "zorbel-engine-"));
-    return temporaryPath;
-  },
+  sessionDataPath: () => join(runSettings().appData, "engine"),
   userAgent: () => "",
+  getDisplaySize: () => ({ width: 1920, height: 1080 }),
+  pressAccelerator: () => false,
   webContentsCreated() {},
   sessionCreated() {},
   createWindow() {

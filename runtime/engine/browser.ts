@@ -1,10 +1,16 @@
+import { closeBrowsers } from "./browserProcess.ts";
+import { session } from "./session.ts";
+import { loadWorldScripts } from "./worlds.ts";
+
 /**
  * Called by the shell when the application's early modules have run, so that switches, paths and schemes
- * are final. Resolves when pages can be created; pages and sessions created earlier wait for it by themselves.
+ * are final. Without it the browser starts when something first needs it.
  */
 export async function startBrowser(): Promise<void> {
-  throw new Error("startBrowser is not built yet");
+  await Promise.all([session.defaultSession.openContext(), loadWorldScripts()]);
 }
 
 /** Ends every browser process in an orderly way, so that cookies and storage are on disk afterwards. */
-export async function stopBrowsers(): Promise<void> {}
+export function stopBrowsers(): Promise<void> {
+  return closeBrowsers();
+}

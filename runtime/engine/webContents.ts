@@ -1,10 +1,239 @@
-import { EventEmitter } from "node:events";
-import type { WebPreferences } from "electron";
+import type { LoadURLOptions, WebPreferences } from "electron";
+import { emitterWithUnbuilt } from "../shell/unbuilt.ts";
+import { getApplication } from "./application.ts";
+import type { Target } from "./browserProcess.ts";
+import { Debugger } from "./debugger.ts";
+import { IpcMain } from "./ipcMain.ts";
+import { awaitLoad } from "./loading.ts";
+import { NavigationHistory } from "./navigationHistory.ts";
+import { Page } from "./page.ts";
 import type { PageControl, PageHost } from "./pageHost.ts";
-import type { WebFrameMain } from "./webFrameMain.ts";
+import { toBrowserUrl } from "./schemes.ts";
+import { type Session, session } from "./session.ts";
+import { WebFrameMain } from "./webFrameMain.ts";
 
-export class WebContents extends EventEmitter {
-  readonly id: number = 0;
+const ZOOM_STEP = 1.2;
+
+const Base = emitterWithUnbuilt("webContents", [
+  "addWorkSpace",
+  "adjustSelection",
+  "beginFrameSubscription",
+  "capturePage",
+  "centerSelection",
+  "copyImageAt",
+  "copyVideoFrameAt",
+  "cut",
+  "disableDeviceEmulation",
+  "downloadURL",
+  "enableDeviceEmulation",
+  "endFrameSubscription",
+  "getMediaSourceId",
+  "getOSProcessId",
+  "getPrintersAsync",
+  "getType",
+  "getUserAgent",
+  "insertCSS",
+  "insertText",
+  "inspectElement",
+  "inspectServiceWorker",
+  "inspectSharedWorker",
+  "isBeingCaptured",
+  "isOffscreen",
+  "isPainting",
+  "postMessage",
+  "print",
+  "printToPDF",
+  "removeInsertedCSS",
+  "replaceMisspelling",
+  "savePage",
+  "sendInputEvent",
+  "showDefinitionForSelection",
+  "startDrag",
+  "takeHeapSnapshot",
+]);
+
+const pages = new WeakMap<WebContents, Page>();
+const alive = new Map<number, WebContents>();
+let lastId = 0;
+
+export class WebContents extends Base {
+  readonly #page: Page;
+  readonly #id: number;
+  readonly #ipc = new IpcMain();
+  readonly #debugger: Debugger;
+  readonly #history: NavigationHistory;
+
+  constructor(options: PageOptions) {
+    super();
+    lastId += 1;
+    this.#id = lastId;
+    const { host, opened, webPreferences: preferences = {} } = options;
+    this.#page = new Page(this, {
+      host,
+      preferences,
+      opened: opened as Target | undefined,
+      session:
+        (preferences.session as unknown as Session) ?? session.fromPartition(preferences.partition ?? ""),
+    });
+    this.#debugger = new Debugger(this.#page);
+    this.#history = new NavigationHistory(this.#page);
+    pages.set(this, this.#page);
+    alive.set(this.#id, this);
+    this.once("destroyed", () => alive.delete(this.#id));
+  }
+
+  /** Gone objects throw, whatever is asked of them. */
+  get #live(): Page {
+    if (this.#page.isClosed) throw new TypeError("Object has been destroyed");
+    return this.#page;
+  }
+
+  isDestroyed(): boolean {
+    return this.#page.isClosed;
+  }
+
+  get id(): number {
+    return this.#live && this.#id;
+  }
+
+  get session(): Session {
+    return this.#live.session;
+  }
+
+  get mainFrame(): WebFrameMain {
+    return this.#live.frames.main;
+  }
+
+  get ipc(): IpcMain {
+    return this.#live && this.#ipc;
+  }
+
+  get debugger(): Debugger {
+    return this.#live && this.#debugger;
+  }
+
+  get navigationHistory(): NavigationHistory {
+    return this.#live && this.#history;
+  }
+
+  getURL(): string {
+    return this.#live.frames.main.url;
+  }
+
+  getTitle(): string {
+    return this.#live.title;
+  }
+
+  isLoading(): boolean {
+    return this.#live.navigation.isLoading;
+  }
+
+  isLoadingMainFrame(): boolean {
+    return this.#live.navigation.isLoadingMainFrame;
+  }
+
+  isCrashed(): boolean {
+    return this.#live.isCrashed;
+  }
+
+  loadURL(url: string, options: LoadURLOptions = {}): Promise<void> {
+    const page = this.#live;
+    const loaded = awaitLoad(this, url);
+    // As in Electron, whoever does not wait for the load need not handle its failure.
+    loaded.catch(() => {});
+    page.navigation.load(toBrowserUrl(url), options);
+    return loaded;
+  }
+
+  reload(): void {
+    this.#live.navigation.reload(false);
+  }
+
+  reloadIgnoringCache(): void {
+    this.#live.navigation.reload(true);
+  }
+
+  stop(): void {
+    this.#live.devtools.tell("Page.stopLoading");
+  }
+
+  send(channel: string, ...parameters: unknown[]): void {
+    this.#live.frames.main.send(channel, ...parameters);
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    await this.#settled();
+    return this.#live.frames.main.executeJavaScript(code, userGesture);
+  }
+
+  async executeJavaScriptInIsolatedWorld(
+    worldId: number,
+    scripts: { code: string }[],
+    userGesture = false,
+  ): Promise<unknown> {
+    await this.#settled();
+    const { scripts: runner, frames } = this.#live;
+    const codes = scripts.map(({ code }) => code);
+    return runner.runInWorld(frames.main, worldId, codes, userGesture);
+  }
+
+  /** Scripts of the main process wait until the page has loaded. */
+  async #settled(): Promise<void> {
+    if (this.getURL() !== "" && !this.isLoadingMainFrame()) return;
+    await new Promise<void>((resolve) => this.once("did-stop-loading", () => resolve()));
+  }
+
+  focus(): void {
+    this.#live.host.takeFocus();
+  }
+
+  isFocused(): boolean {
+    return this.#live.host.isFocused();
+  }
+
+  close({ waitForBeforeUnload = false } = {}): void {
+    const page = this.#live;
+    if (waitForBeforeUnload) void page.askToUnload();
+    else page.close();
+  }
+
+  forcefullyCrashRenderer(): void {
+    this.#live.devtools.tell("Page.crash");
+  }
+
+  get zoomFactor(): number {
+    return this.#live.zoomFactor;
+  }
+
+  set zoomFactor(factor: number) {
+    if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0");
+    this.#live.zoomFactor = Math.min(5, Math.max(0.25, factor));
+    this.#live.refresh();
+  }
+
+  get zoomLevel(): number {
+    return Math.log(this.zoomFactor) / Math.log(ZOOM_STEP);
+  }
+
+  set zoomLevel(level: number) {
+    this.zoomFactor = ZOOM_STEP ** level;
+  }
+
+  getZoomFactor(): number {
+    return this.zoomFactor;
+  }
+
+  setZoomFactor(factor: number): void {
+    this.zoomFactor = factor;
+  }
+
+  getZoomLevel(): number {
+    return this.zoomLevel;
+  }
+
+  setZoomLevel(level: number): void {
+    this.zoomLevel = level;
+  }
 }
 
 export interface PageOptions {
@@ -15,26 +244,28 @@ export interface PageOptions {
 }
 
 /** Raises 'web-contents-created' before it returns; the page itself follows when the browser is there. */
-export function createWebContents(_options: PageOptions): WebContents {
-  throw new Error("createWebContents is not built yet");
+export function createWebContents(options: PageOptions): WebContents {
+  const contents = new WebContents(options);
+  getApplication().webContentsCreated(contents);
+  return contents;
 }
 
 /** What the shell may do to a page beside Electron's own interface. */
-export function pageControl(_contents: WebContents): PageControl {
-  throw new Error("pageControl is not built yet");
+export function pageControl(contents: WebContents): PageControl {
+  return pages.get(contents)!;
 }
 
 export const webContents = {
-  fromId(_id: number): WebContents | undefined {
-    return undefined;
+  fromId(id: number): WebContents | undefined {
+    return alive.get(id);
   },
-  fromFrame(_frame: WebFrameMain): WebContents | undefined {
-    return undefined;
+  fromFrame(frame: WebFrameMain): WebContents | undefined {
+    return WebFrameMain.documentOf(frame)?.page.contents;
   },
   getAllWebContents(): WebContents[] {
-    return [];
+    return [...alive.values()];
   },
   getFocusedWebContents(): WebContents | null {
-    return null;
+    return webContents.getAllWebContents().find((contents) => contents.isFocused()) ?? null;
   },
 };

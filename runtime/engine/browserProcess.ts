@@ -1,0 +1,135 @@
+import type { Protocol } from "devtools-protocol";
+import { type Chromium, launchChromium } from "./chromium.ts";
+import type { DevtoolsSession } from "./connection.ts";
+import type { Page } from "./page.ts";
+import { handleRequest } from "./requests.ts";
+import type { Session } from "./session.ts";
+
+/** A page in the browser, held before its first script until `resume`. */
+export interface Target {
+  readonly id: string;
+  readonly browser: Browser;
+  readonly devtools: DevtoolsSession;
+  resume(): void;
+}
+
+/** One Chromium process. Partitions that live in memory are contexts of the default session's. */
+export class Browser {
+  readonly devtools: DevtoolsSession;
+  /** Every frame with its page; requests name only the frame. */
+  readonly #pages = new Map<string, Page>();
+  readonly #sessions = new Map<string, Session>();
+  readonly #workers = new Map<string, string | undefined>();
+  readonly #created = new Map<string, Target>();
+  readonly #chromium: Chromium;
+  readonly #session: Session;
+
+  private constructor(chromium: Chromium, ownSession: Session) {
+    this.#chromium = chromium;
+    this.#session = ownSession;
+    this.devtools = chromium.connection.browser;
+  }
+
+  static async launch(profile: string, ownSession: Session): Promise<Browser> {
+    const browser = new Browser(await launchChromium(profile), ownSession);
+    const { devtools } = browser;
+    devtools.on("Fetch.requestPaused", (request) => void handleRequest(browser, request));
+    devtools.on("Target.attachedToTarget", (attached) => browser.#attach(attached));
+    devtools.on("Target.targetInfoChanged", ({ targetInfo }) =>
+      browser.pageOf(targetInfo.targetId)?.titleChanged(targetInfo),
+    );
+    devtools.on("Target.targetCrashed", ({ targetId, status, errorCode }) =>
+      browser.pageOf(targetId)?.crashed(status, errorCode),
+    );
+    devtools.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
+      browser.#chromium.connection.forget(sessionId);
+      if (targetId) browser.pageOf(targetId)?.closed();
+    });
+    // The browser's own surfaces are no pages of the application.
+    const filter = [
+      ...["browser", "tab", "browser_ui"].map((type) => ({ type, exclude: true })),
+      { exclude: false },
+    ];
+    devtools.tell("Target.setDiscoverTargets", { discover: true, filter });
+    devtools.tell("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
+    await devtools.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter,
+    });
+    return browser;
+  }
+
+  /** A context of its own in memory, for a session that keeps nothing. */
+  async createContext(owner: Session): Promise<string> {
+    const { browserContextId } = await this.devtools.send("Target.createBrowserContext", {});
+    this.#sessions.set(browserContextId, owner);
+    return browserContextId;
+  }
+
+  async createTarget(browserContextId: string | undefined): Promise<Target> {
+    // In the background it comes without the focus, which is given and taken by emulation afterwards.
+    const { targetId } = await this.devtools.send("Target.createTarget", {
+      url: "about:blank",
+      newWindow: true,
+      background: true,
+      browserContextId,
+    });
+    const target = this.#created.get(targetId)!;
+    this.#created.delete(targetId);
+    return target;
+  }
+
+  claimFrame(frameId: string, page: Page): void {
+    this.#pages.set(frameId, page);
+  }
+
+  releaseFrame(frameId: string): void {
+    this.#pages.delete(frameId);
+  }
+
+  pageOf(frameId: string): Page | undefined {
+    return this.#pages.get(frameId);
+  }
+
+  /** Whose request this is: a page's frame or a worker made it. */
+  sessionOf(frameId: string): Session {
+    const context = this.#workers.get(frameId);
+    return this.pageOf(frameId)?.session ?? this.#sessions.get(context ?? "") ?? this.#session;
+  }
+
+  close(): Promise<void> {
+    return this.#chromium.close();
+  }
+
+  #attach({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
+    const devtools = this.#chromium.connection.session(sessionId);
+    const resume = () => devtools.tell("Runtime.runIfWaitingForDebugger");
+    const { targetId: id, type, openerId, browserContextId } = targetInfo;
+    if (type !== "page") {
+      this.#workers.set(id, browserContextId);
+      resume();
+      return;
+    }
+    const target: Target = { id, browser: this, devtools, resume };
+    const opener = openerId && this.pageOf(openerId);
+    if (opener) opener.popups.opened(target, targetInfo);
+    else this.#created.set(id, target);
+  }
+}
+
+const browsers = new Map<string, Promise<Browser>>();
+
+export function openBrowser(profile: string, owner: Session): Promise<Browser> {
+  const browser = browsers.get(profile) ?? Browser.launch(profile, owner);
+  browsers.set(profile, browser);
+  return browser;
+}
+
+/** Ends every browser process in an orderly way, so that cookies and storage are on disk afterwards. */
+export async function closeBrowsers(): Promise<void> {
+  const running = await Promise.allSettled(browsers.values());
+  browsers.clear();
+  await Promise.all(running.map((browser) => browser.status === "fulfilled" && browser.value.close()));
+}

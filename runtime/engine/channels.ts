@@ -1,0 +1,109 @@
+import { emitSafely } from "../shell/events.ts";
+import { createCloner } from "./clone.shared.ts";
+import { type IpcMain, ipcMain } from "./ipcMain.ts";
+import type { Page } from "./page.ts";
+import type { WebFrameMain } from "./webFrameMain.ts";
+
+const cloner = createCloner({
+  encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
+  decode: (text) => new Uint8Array(Buffer.from(text, "base64")),
+});
+
+type Header = ["send", channel: string] | ["invoke", channel: string, id: number] | ["preload-error"];
+
+/** The messages between a page's bridge script and the main process, in the order in which they were sent. */
+export class Channels {
+  readonly #page: Page;
+  /** What was sent to a document whose bridge world is about to be entered. */
+  readonly #early = new WeakMap<WebFrameMain, string[]>();
+
+  constructor(page: Page) {
+    this.#page = page;
+  }
+
+  send(frame: WebFrameMain, channel: string, parameters: unknown[]): void {
+    this.#deliver(frame, ["message", channel], parameters);
+  }
+
+  receive(frame: WebFrameMain, message: string): void {
+    const end = message.indexOf("\n");
+    const header = JSON.parse(message.slice(0, end)) as Header;
+    const value = cloner.unpack(message.slice(end + 1));
+    if (header[0] === "preload-error") {
+      const { contents, preferences } = this.#page;
+      emitSafely(contents, "preload-error", {}, preferences.preload, value);
+    } else if (header[0] === "send") {
+      this.#raise(frame, header[1], value as unknown[]);
+    } else {
+      void this.#answer(frame, header[1], header[2], value as unknown[]);
+    }
+  }
+
+  /** The frame's bridge world can be spoken to. */
+  open(frame: WebFrameMain, contextId: number): void {
+    const early = this.#early.get(frame) ?? [];
+    this.#early.delete(frame);
+    for (const message of early) this.#post(contextId, message);
+  }
+
+  #raise(frame: WebFrameMain, channel: string, parameters: unknown[]): void {
+    const { contents } = this.#page;
+    const event = Object.assign(this.#createEvent(frame), {
+      ports: [],
+      reply: (replyChannel: string, ...values: unknown[]) => frame.send(replyChannel, ...values),
+    });
+    emitSafely(contents, "ipc-message", event, channel, ...parameters);
+    for (const target of this.#listenersFor(frame)) emitSafely(target, channel, event, ...parameters);
+  }
+
+  async #answer(frame: WebFrameMain, channel: string, id: number, parameters: unknown[]): Promise<void> {
+    const event = this.#createEvent(frame);
+    const handler = this.#listenersFor(frame)
+      .map((target) => target.handlerOf(channel))
+      .find((found) => found !== undefined);
+    try {
+      if (!handler) throw new Error(`No handler registered for '${channel}'`);
+      const result = await handler(event as never, ...(parameters as never[]));
+      this.#deliver(frame, ["result", id], result);
+    } catch (error) {
+      console.error(`Error occurred in handler for '${channel}':`, error);
+      this.#deliver(frame, ["error", id], String(error));
+    }
+  }
+
+  #createEvent(frame: WebFrameMain) {
+    return {
+      type: "frame",
+      sender: this.#page.contents,
+      processId: frame.processId,
+      frameId: frame.routingId,
+      /** Nothing once the frame has navigated or is gone. */
+      get senderFrame() {
+        return frame.isDestroyed() ? null : frame;
+      },
+    };
+  }
+
+  #listenersFor(frame: WebFrameMain): IpcMain[] {
+    const own = frame.isDestroyed() ? [] : [frame.ipc];
+    return [...own, this.#page.contents.ipc, ipcMain];
+  }
+
+  #deliver(frame: WebFrameMain, header: readonly unknown[], value: unknown): void {
+    const message = `${JSON.stringify(header)}\n${cloner.pack(value)}`;
+    // Whoever asked has left.
+    if (frame.isDestroyed()) return;
+    const contextId = this.#page.frames.contextOf(frame, "bridge");
+    if (contextId !== undefined) this.#post(contextId, message);
+    else if (this.#page.expectsBridge(frame))
+      this.#early.set(frame, [...(this.#early.get(frame) ?? []), message]);
+  }
+
+  #post(contextId: number, message: string): void {
+    this.#page.devtools.tell("Runtime.callFunctionOn", {
+      executionContextId: contextId,
+      functionDeclaration: `function (message) { globalThis[${JSON.stringify(this.#page.worldSettings.receiver)}]?.(message) }`,
+      arguments: [{ value: message }],
+    });
+  }
+}

@@ -1,0 +1,156 @@
+import { spawn } from "node:child_process";
+import { createHash, X509Certificate } from "node:crypto";
+import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { delimiter, join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { runSettings } from "../settings.ts";
+import { getApplication } from "./application.ts";
+import { type Connection, createConnection } from "./connection.ts";
+import { awaitProfile } from "./profileLock.ts";
+
+/** Read before the application may change its environment. */
+const ENVIRONMENT = { ...process.env };
+const NAMES = ["chromium", "chromium-browser", "google-chrome", "chrome"];
+const KEPT_ERROR_OUTPUT = 4000;
+
+const SWITCHES = [
+  "--headless=new",
+  "--remote-debugging-pipe",
+  "--no-startup-window",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--no-pings",
+  "--disable-background-networking",
+  "--disable-breakpad",
+  "--disable-client-side-phishing-detection",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-extensions",
+  "--disable-search-engine-choice-screen",
+  "--disable-sync",
+  "--metrics-recording-only",
+  "--password-store=basic",
+  "--use-mock-keychain",
+  // Electron leaves all of these to the application: new windows, sounds, timers of covered pages.
+  "--disable-popup-blocking",
+  "--autoplay-policy=no-user-gesture-required",
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+  "--disable-renderer-backgrounding",
+  // A page and all its frames are one DevTools target only if they share a process.
+  "--disable-site-isolation-trials",
+];
+
+const DISABLED_FEATURES = [
+  "IsolateOrigins",
+  "site-per-process",
+  "AutofillServerCommunication",
+  "HttpsUpgrades",
+  "HttpsFirstBalancedModeAutoEnable",
+  "MediaRouter",
+  "OptimizationHints",
+  "SuppressDifferentOriginSubframeJSDialogs",
+  "Translate",
+];
+
+export interface Chromium {
+  readonly connection: Connection;
+  readonly processId: number;
+  /** Ends it in an orderly way: cookies and storage are on disk afterwards. */
+  close(): Promise<void>;
+}
+
+export async function launchChromium(profile: string): Promise<Chromium> {
+  await mkdir(profile, { recursive: true });
+  await awaitProfile(profile);
+
+  const child = spawn(findProgram(), [...commandLine(profile)], {
+    env: ENVIRONMENT,
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+  });
+  const connection = createConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const lastWords = keepEnd(child.stderr as Readable);
+  let state: "starting" | "running" | "closing" = "starting";
+
+  const ended = new Promise<string>((resolve) => {
+    child.once("error", (error) => resolve(error.message));
+    child.once("exit", (code, signal) => resolve(signal ?? `code ${code}`));
+  });
+  void ended.then((reason) => {
+    connection.close("The browser has ended");
+    if (state === "running") endApplication(reason);
+  });
+
+  try {
+    await connection.browser.send("Browser.getVersion");
+  } catch {
+    throw new Error(`Chromium did not start (${await ended}).\n${lastWords()}`);
+  }
+  state = "running";
+  return {
+    connection,
+    processId: child.pid!,
+    async close() {
+      state = "closing";
+      connection.browser.tell("Browser.close");
+      await ended;
+    },
+  };
+}
+
+/** Electron's browser process and the application are one: neither goes on without the other. */
+function endApplication(reason: string): void {
+  console.error(`The browser engine ended unexpectedly (${reason}), and the application with it.`);
+  process.exit(1);
+}
+
+function findProgram(): string {
+  const given = ENVIRONMENT.ZORBEL_CHROMIUM;
+  if (given) return given;
+  for (const folder of (ENVIRONMENT.PATH ?? "").split(delimiter)) {
+    for (const name of NAMES) {
+      if (existsSync(join(folder, name))) return join(folder, name);
+    }
+  }
+  throw new Error(
+    "No Chromium found. Install it (Debian: apt install chromium) or name its program in ZORBEL_CHROMIUM.",
+  );
+}
+
+function* commandLine(profile: string): Iterable<string> {
+  const { network, languages } = runSettings();
+  yield* SWITCHES;
+  // Chromium refuses to run as root with its sandbox.
+  if (process.getuid?.() === 0) yield "--no-sandbox";
+  yield `--user-data-dir=${profile}`;
+  yield `--lang=${languages[0]}`;
+  yield `--accept-lang=${languages.join(",")}`;
+  const userAgent = getApplication().userAgent();
+  if (userAgent) yield `--user-agent=${userAgent}`;
+
+  const rules = Object.entries(network.hosts).map(([pattern, address]) => `MAP ${pattern} ${address}`);
+  if (rules.length > 0) yield `--host-resolver-rules=${rules.join(", ")}`;
+  if (network.certificate) yield `--ignore-certificate-errors-spki-list=${keyHash(network.certificate)}`;
+
+  // The last of several equal switches wins, so features are collected into one.
+  const disabled = [...DISABLED_FEATURES];
+  for (const given of getApplication().browserSwitches()) {
+    if (given.startsWith("--disable-features=")) disabled.push(...given.slice(19).split(","));
+    else yield given;
+  }
+  yield `--disable-features=${disabled.join(",")}`;
+}
+
+function keyHash(certificate: string): string {
+  const key = new X509Certificate(certificate).publicKey.export({ type: "spki", format: "der" });
+  return createHash("sha256").update(key).digest("base64");
+}
+
+function keepEnd(output: Readable): () => string {
+  let end = "";
+  output.on("data", (chunk: Buffer) => {
+    end = (end + chunk.toString()).slice(-KEPT_ERROR_OUTPUT);
+  });
+  return () => end.trim();
+}

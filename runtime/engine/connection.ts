@@ -1,0 +1,148 @@
+import type { Readable, Writable } from "node:stream";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+export type Command = keyof Commands;
+type EventName = keyof Events;
+type Listener = (event: never) => void;
+
+interface Message {
+  id?: number;
+  sessionId?: string;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { code: number; message: string };
+}
+
+export class ProtocolError extends Error {
+  override readonly name = "ProtocolError";
+}
+
+/** One target's end of the DevTools pipe, or the browser's own. */
+export interface DevtoolsSession {
+  send<Name extends Command>(
+    command: Name,
+    ...parameters: Commands[Name]["paramsType"]
+  ): Promise<Commands[Name]["returnType"]>;
+  /** For commands whose answer nobody needs; a target that went away meanwhile is no fault. */
+  tell<Name extends Command>(command: Name, ...parameters: Commands[Name]["paramsType"]): void;
+  on<Name extends EventName>(event: Name, listener: (event: Events[Name][0]) => void): void;
+  /** Told at once, even while events are held. */
+  watch<Name extends EventName>(event: Name, listener: (event: Events[Name][0]) => void): void;
+  /** Later events of this session wait until the promise has settled; answers to commands do not. */
+  hold(until: Promise<unknown>): void;
+}
+
+export interface Connection {
+  readonly browser: DevtoolsSession;
+  /** The session with this id; its events are kept from its first one on. */
+  session(id: string): DevtoolsSession;
+  forget(id: string): void;
+  /** Fails every command that is still unanswered, and every later one. */
+  close(reason: string): void;
+}
+
+export function createConnection(input: Writable, output: Readable): Connection {
+  const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
+  const sessions = new Map<string | undefined, ReturnType<typeof createSession>>();
+  let lastId = 0;
+  let closed: string | undefined;
+
+  function createSession(sessionId: string | undefined) {
+    const listeners = new Map<string, Listener[]>();
+    const watchers = new Map<string, Listener[]>();
+    const held: Message[] = [];
+    let holds = 0;
+
+    function raise({ method, params }: Message): void {
+      for (const listener of listeners.get(method!) ?? []) listener(params as never);
+    }
+
+    function receive(message: Message): void {
+      for (const watcher of watchers.get(message.method!) ?? []) watcher(message.params as never);
+      if (holds > 0) held.push(message);
+      else raise(message);
+    }
+
+    const session: DevtoolsSession = {
+      send(command, ...[parameters]) {
+        if (closed !== undefined) return Promise.reject(new ProtocolError(closed));
+        lastId += 1;
+        const id = lastId;
+        input.write(`${JSON.stringify({ id, sessionId, method: command, params: parameters })}\0`);
+        return new Promise((resolve, reject) => {
+          const fail = (error: Error) => reject(new ProtocolError(`${command}: ${error.message}`));
+          waiting.set(id, { resolve: resolve as (result: unknown) => void, reject: fail });
+        });
+      },
+      tell(command, ...parameters) {
+        session.send(command, ...parameters).catch(() => {});
+      },
+      on(event, listener) {
+        listeners.set(event, [...(listeners.get(event) ?? []), listener as Listener]);
+      },
+      watch(event, listener) {
+        watchers.set(event, [...(watchers.get(event) ?? []), listener as Listener]);
+      },
+      hold(until) {
+        holds += 1;
+        const release = () => {
+          holds -= 1;
+          while (holds === 0 && held.length > 0) raise(held.shift()!);
+        };
+        void until.finally(release);
+      },
+    };
+    return { session, receive };
+  }
+
+  function findSession(id: string | undefined) {
+    const known = sessions.get(id) ?? createSession(id);
+    sessions.set(id, known);
+    return known;
+  }
+
+  function receive(message: Message): void {
+    if (message.id === undefined) {
+      findSession(message.sessionId).receive(message);
+      return;
+    }
+    const command = waiting.get(message.id);
+    waiting.delete(message.id);
+    if (message.error) command?.reject(new Error(message.error.message));
+    else command?.resolve(message.result);
+  }
+
+  readMessages(output, receive);
+  // The process that ends takes the pipe with it; its exit is reported elsewhere.
+  input.on("error", () => {});
+
+  return {
+    browser: findSession(undefined).session,
+    session: (id) => findSession(id).session,
+    forget: (id) => void sessions.delete(id),
+    close(reason) {
+      closed = reason;
+      for (const command of waiting.values()) command.reject(new Error(reason));
+      waiting.clear();
+    },
+  };
+}
+
+/** Messages are JSON texts, each followed by a zero byte, in chunks that know nothing of them. */
+function readMessages(output: Readable, receive: (message: Message) => void): void {
+  let parts: Buffer[] = [];
+  output.on("data", (chunk: Buffer) => {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
+      parts.push(chunk.subarray(start, end));
+      const text = parts.length === 1 ? parts[0]!.toString() : Buffer.concat(parts).toString();
+      parts = [];
+      start = end + 1;
+      receive(JSON.parse(text));
+    }
+    if (start < chunk.length) parts.push(chunk.subarray(start));
+  });
+}

@@ -1,0 +1,32 @@
+import { emitterWithUnbuilt } from "../shell/unbuilt.ts";
+import type { Command } from "./connection.ts";
+import type { Page } from "./page.ts";
+
+/** `webContents.debugger`. Its commands go the same way as the engine's own. */
+export class Debugger extends emitterWithUnbuilt("debugger", []) {
+  readonly #page: Page;
+  #attached = false;
+
+  constructor(page: Page) {
+    super();
+    this.#page = page;
+  }
+
+  attach(): void {
+    if (this.#attached) throw new Error("Debugger is already attached to the target");
+    this.#attached = true;
+  }
+
+  detach(): void {
+    this.#attached = false;
+  }
+
+  isAttached(): boolean {
+    return this.#attached;
+  }
+
+  sendCommand(method: string, parameters: object = {}): Promise<unknown> {
+    if (!this.#attached) return Promise.reject(new Error("No target available"));
+    return this.#page.devtools.send(method as Command, parameters as never);
+  }
+}

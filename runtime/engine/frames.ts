@@ -1,0 +1,170 @@
+import type { Protocol } from "devtools-protocol";
+import type { Page } from "./page.ts";
+import { fromBrowserUrl } from "./schemes.ts";
+import { type FrameDocument, WebFrameMain } from "./webFrameMain.ts";
+import { BRIDGE_WORLD } from "./worlds.ts";
+
+export type World = "page" | "bridge" | "other";
+
+interface Context {
+  readonly id: number;
+  readonly frameId: string;
+  readonly world: World;
+  readonly name: string;
+}
+
+type FrameState = Pick<FrameDocument, "frameId" | "parentId"> & Partial<FrameDocument>;
+
+/** The frames of a page, each with its current document, and the script contexts in them. */
+export class FrameTree {
+  readonly #page: Page;
+  readonly #frames = new Map<string, WebFrameMain>();
+  readonly #contexts = new Map<number, Context>();
+  readonly #treeNodeIds = new Map<string, number>();
+  #mainFrameId = "";
+  #main: WebFrameMain;
+
+  constructor(page: Page) {
+    this.#page = page;
+    // A page has a main frame from its first moment on, before the browser knows of it.
+    this.#main = this.#create({ frameId: "", parentId: undefined });
+  }
+
+  get main(): WebFrameMain {
+    return this.#main;
+  }
+
+  get mainFrameId(): string {
+    return this.#mainFrameId;
+  }
+
+  isMain(frameId: string): boolean {
+    return frameId === this.#mainFrameId;
+  }
+
+  find(frameId: string | undefined): WebFrameMain | undefined {
+    if (frameId === undefined) return undefined;
+    return frameId === this.#mainFrameId ? this.#main : this.#frames.get(frameId);
+  }
+
+  childrenOf(frameId: string): WebFrameMain[] {
+    return [...this.#frames.values()].filter((frame) => WebFrameMain.documentOf(frame)?.parentId === frameId);
+  }
+
+  treeNodeId(frameId: string): number {
+    const known = this.#treeNodeIds.get(frameId) ?? this.#treeNodeIds.size + 1;
+    this.#treeNodeIds.set(frameId, known);
+    return known;
+  }
+
+  /** The browser has made the page: its main frame has an id from now on. */
+  open(mainFrameId: string): void {
+    this.#mainFrameId = mainFrameId;
+    this.#main = this.#replace(this.#main, { frameId: mainFrameId, parentId: undefined });
+  }
+
+  attach(frameId: string, parentId: string): WebFrameMain {
+    const frame = this.#create({ frameId, parentId });
+    this.#frames.set(frameId, frame);
+    return frame;
+  }
+
+  detach(frameId: string): void {
+    const frame = this.#frames.get(frameId);
+    if (!frame) return;
+    for (const child of this.childrenOf(frameId)) {
+      const document = WebFrameMain.documentOf(child);
+      if (document) this.detach(document.frameId);
+    }
+    WebFrameMain.dispose(frame);
+    this.#frames.delete(frameId);
+  }
+
+  /** A new document: whoever still holds the old frame finds it gone. */
+  commit(frame: Protocol.Page.Frame): WebFrameMain {
+    const { id: frameId, parentId, name = "" } = frame;
+    const address = fromBrowserUrl(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
+    const state = {
+      frameId,
+      parentId,
+      name,
+      url: parentId && address === "about:blank" ? "" : address,
+      origin: serializeOrigin(frame.securityOrigin),
+    };
+    for (const child of this.childrenOf(frameId)) {
+      const document = WebFrameMain.documentOf(child);
+      if (document) this.detach(document.frameId);
+    }
+    if (this.isMain(frameId)) {
+      this.#main = this.#replace(this.#main, state);
+      return this.#main;
+    }
+    const next = this.#replace(this.#frames.get(frameId), state);
+    this.#frames.set(frameId, next);
+    return next;
+  }
+
+  /** The same document has another address now. */
+  move(frame: WebFrameMain, url: string): void {
+    const document = WebFrameMain.documentOf(frame);
+    if (document) document.url = url;
+  }
+
+  /** The page's process is gone, and every document with it. An empty main frame stays. */
+  reset(): void {
+    for (const frame of this.#frames.values()) WebFrameMain.dispose(frame);
+    this.#frames.clear();
+    this.#contexts.clear();
+    this.open(this.#mainFrameId);
+  }
+
+  addContext({ id, name, origin, auxData }: Protocol.Runtime.ExecutionContextDescription): Context {
+    const world = auxData?.isDefault ? "page" : name === BRIDGE_WORLD ? "bridge" : "other";
+    const context: Context = { id, name, world, frameId: auxData?.frameId ?? "" };
+    this.#contexts.set(id, context);
+    // Frames without an address of their own have the origin of whoever made them; only their scripts tell.
+    const document = this.#documentIn(context);
+    if (document && world === "page") document.origin = serializeOrigin(origin);
+    return context;
+  }
+
+  removeContext(id: number): void {
+    this.#contexts.delete(id);
+  }
+
+  removeAllContexts(): void {
+    this.#contexts.clear();
+  }
+
+  contextOf(frame: WebFrameMain, world: World, name?: string): number | undefined {
+    const frameId = WebFrameMain.documentOf(frame)?.frameId;
+    for (const context of this.#contexts.values()) {
+      const fits = context.frameId === frameId && context.world === world;
+      if (fits && (name === undefined || context.name === name)) return context.id;
+    }
+    return undefined;
+  }
+
+  frameOfContext(id: number): WebFrameMain | undefined {
+    return this.find(this.#contexts.get(id)?.frameId);
+  }
+
+  #documentIn({ frameId }: Context) {
+    const frame = this.find(frameId);
+    return frame && WebFrameMain.documentOf(frame);
+  }
+
+  #create(state: FrameState): WebFrameMain {
+    const processId = this.#page.processId;
+    return new WebFrameMain({ name: "", url: "", origin: "null", ...state, page: this.#page, processId });
+  }
+
+  #replace(former: WebFrameMain | undefined, state: FrameState): WebFrameMain {
+    if (former) WebFrameMain.dispose(former);
+    return this.#create(state);
+  }
+}
+
+function serializeOrigin(origin: string): string {
+  return origin === "" || origin === "://" ? "null" : fromBrowserUrl(origin);
+}

@@ -1,0 +1,184 @@
+import { createCloner } from "../clone.shared.ts";
+import { createCrossing, type Packed } from "./crossing.ts";
+import { Emitter } from "./emitter.ts";
+import type { BridgeMessage } from "./pageWorld.ts";
+import { settings } from "./settings.ts";
+import { joinWorlds } from "./worlds.ts";
+
+/** The world of a page's bridge script: it gives the script what a sandboxed one has in Electron. */
+
+declare global {
+  interface Uint8Array {
+    toBase64(): string;
+  }
+  interface Uint8ArrayConstructor {
+    fromBase64(text: string): Uint8Array<ArrayBuffer>;
+  }
+}
+
+const bridge = settings.bridge!;
+const cloner = createCloner({
+  encode: (bytes) => bytes.toBase64(),
+  decode: (text) => Uint8Array.fromBase64(text),
+});
+
+// --- Messages to and from the main process ---
+
+const post = (globalThis as unknown as Record<string, (message: string) => void>)[settings.binding]!;
+const replies = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+let lastInvocation = 0;
+
+function send(header: readonly unknown[], value: unknown): void {
+  // The header is JSON without line breaks.
+  post(`${JSON.stringify(header)}\n${cloner.pack(value)}`);
+}
+
+function checkChannel(channel: unknown): void {
+  if (typeof channel !== "string") throw new TypeError("Missing required channel argument");
+}
+
+class IpcRenderer extends Emitter {
+  send(channel: string, ...parameters: unknown[]): void {
+    checkChannel(channel);
+    send(["send", channel], parameters);
+  }
+
+  invoke(channel: string, ...parameters: unknown[]): Promise<unknown> {
+    checkChannel(channel);
+    lastInvocation += 1;
+    const id = lastInvocation;
+    return new Promise((resolve, reject) => {
+      send(["invoke", channel, id], parameters);
+      const fail = (error: Error) =>
+        reject(new Error(`Error invoking remote method '${channel}': ${error.message}`));
+      replies.set(id, { resolve, reject: fail });
+    });
+  }
+
+  sendSync(): never {
+    throw new Error("ipcRenderer.sendSync is not part of the stand-in");
+  }
+
+  postMessage(): never {
+    throw new Error("ipcRenderer.postMessage is not part of the stand-in");
+  }
+}
+
+const ipcRenderer = new IpcRenderer();
+
+function receive(message: string): void {
+  const end = message.indexOf("\n");
+  const [kind, target] = JSON.parse(message.slice(0, end));
+  const value = cloner.unpack(message.slice(end + 1));
+  if (kind === "message") {
+    try {
+      ipcRenderer.emit(target, { sender: ipcRenderer, ports: [] }, ...(value as unknown[]));
+    } catch (error) {
+      reportError(error);
+    }
+    return;
+  }
+  const reply = replies.get(target);
+  replies.delete(target);
+  if (kind === "result") reply?.resolve(value);
+  else reply?.reject(new Error(value as string));
+}
+
+Object.defineProperty(globalThis, settings.receiver, { value: receive });
+
+// --- The page's own world ---
+
+const waitingForPage: (() => void)[] = [];
+let pageJoined = false;
+const crossing = createCrossing(() => pageWorld);
+const pageWorld = joinWorlds(
+  { greeting: settings.greeting, own: "bridge", other: "page" },
+  (message) => crossing.answer(message),
+  () => {
+    pageJoined = true;
+    for (const waiting of waitingForPage.splice(0)) waiting();
+  },
+);
+
+function callPage(message: BridgeMessage): unknown {
+  return crossing.unpack(pageWorld.call(message) as Packed);
+}
+
+const contextBridge = {
+  exposeInMainWorld(key: string, api: unknown): void {
+    const message: BridgeMessage = { type: "expose", key, api: crossing.pack(api) };
+    // A window that has just been opened enters this world first. The page sees the other one only later.
+    if (pageJoined) callPage(message);
+    else waitingForPage.push(() => callPage(message));
+  },
+  executeInMainWorld({
+    func,
+    args = [],
+  }: {
+    func: (...parameters: never[]) => unknown;
+    args?: unknown[];
+  }): unknown {
+    return callPage({ type: "execute", code: String(func), parameters: args.map(crossing.pack) });
+  },
+  exposeInIsolatedWorld(): never {
+    throw new Error("contextBridge.exposeInIsolatedWorld is not part of the stand-in");
+  },
+};
+
+// --- The frame ---
+
+const webFrame = {
+  getZoomFactor: (): number => 1,
+  insertCSS(css: string): string {
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(css);
+    document.adoptedStyleSheets.push(sheet);
+    return String(document.adoptedStyleSheets.length);
+  },
+};
+
+// --- The script itself ---
+
+const process = Object.assign(new Emitter(), bridge.process, {
+  type: "renderer",
+  sandboxed: true,
+  contextIsolated: true,
+  isMainFrame: window.top === window,
+  getSystemVersion: () => bridge.systemVersion,
+  nextTick: (callback: (...parameters: unknown[]) => void, ...parameters: unknown[]) =>
+    queueMicrotask(() => callback(...parameters)),
+  cwd: () => "/",
+});
+
+const modules: Record<string, unknown> = {
+  electron: { contextBridge, ipcRenderer, webFrame },
+  events: Object.assign(Emitter, { EventEmitter: Emitter }),
+  url: { URL, URLSearchParams },
+};
+modules["electron/renderer"] = modules.electron;
+modules["electron/common"] = modules.electron;
+
+function require(name: string): unknown {
+  const found = modules[name.replace(/^node:/, "")];
+  if (found === undefined) throw new Error(`module not found: ${name}`);
+  return found;
+}
+
+type BridgeScript = (
+  require: (name: string) => unknown,
+  process: unknown,
+  module: { exports: object },
+  exports: object,
+  global: unknown,
+) => void;
+
+export function run(script: BridgeScript): void {
+  const module = { exports: {} };
+  try {
+    script(require, process, module, module.exports, globalThis);
+  } catch (error) {
+    console.error(`Unable to load preload script: ${bridge.path}`);
+    console.error(error);
+    send(["preload-error"], error);
+  }
+}

@@ -1,0 +1,44 @@
+import { createCrossing, type Packed } from "./crossing.ts";
+import { settings } from "./settings.ts";
+import { joinWorlds } from "./worlds.ts";
+
+/** The stand-in's part in a page's own world. It runs before the page's first script. */
+
+export type BridgeMessage =
+  { type: "expose"; key: string; api: Packed } | { type: "execute"; code: string; parameters: Packed[] };
+
+const crossing = createCrossing(() => bridge);
+
+const bridge = joinWorlds(
+  { greeting: settings.greeting, own: "page", other: "bridge" },
+  (message) => crossing.answer(message) ?? answerBridge(message as BridgeMessage),
+);
+
+function answerBridge(message: BridgeMessage): Packed {
+  if (message.type === "expose") {
+    expose(message.key, crossing.unpack(message.api));
+    return crossing.pack(undefined);
+  }
+  // Indirect, so that the function sees the page's globals only.
+  // biome-ignore lint/security/noGlobalEval: this is what `contextBridge.executeInMainWorld` is for
+  const callable = globalThis.eval(`(${message.code})`) as (...parameters: unknown[]) => unknown;
+  return crossing.pack(callable(...message.parameters.map(crossing.unpack)));
+}
+
+function expose(key: string, api: unknown): void {
+  if (key in globalThis) {
+    throw new Error("Cannot bind an API on top of an existing property on the window object");
+  }
+  Object.defineProperty(globalThis, key, {
+    value: freeze(api),
+    enumerable: true,
+    writable: false,
+    configurable: false,
+  });
+}
+
+function freeze<T>(value: T): T {
+  if (typeof value !== "object" || value === null || ArrayBuffer.isView(value)) return value;
+  for (const member of Object.values(value)) freeze(member);
+  return Object.freeze(value);
+}

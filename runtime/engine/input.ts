@@ -1,0 +1,103 @@
+import type { Input as KeyboardInput } from "electron";
+import { emitSafely, emitVetoable } from "../shell/events.ts";
+import { getApplication } from "./application.ts";
+import { findKey } from "./keys.ts";
+import type { Page } from "./page.ts";
+import type { Modifier, PageInput } from "./pageHost.ts";
+
+type KeyInput = Extract<PageInput, { key: string }>;
+type MouseInput = Extract<PageInput, { x: number }>;
+
+const MODIFIER_BITS: Readonly<Record<Modifier, number>> = { alt: 1, control: 2, meta: 4, shift: 8 };
+const BUTTON_BITS = { left: 1, right: 2, middle: 4, back: 8, forward: 16 } as const;
+const MOUSE_TYPES = {
+  mouseDown: "mousePressed",
+  mouseUp: "mouseReleased",
+  mouseMove: "mouseMoved",
+  wheel: "mouseWheel",
+} as const;
+
+/** A person's input: the application may veto it, the menu may take it, and only then the page gets it. */
+export class Input {
+  readonly #page: Page;
+  #pressedButtons = 0;
+
+  constructor(page: Page) {
+    this.#page = page;
+  }
+
+  async send(event: PageInput): Promise<void> {
+    if (event.type === "text") await this.#page.devtools.send("Input.insertText", { text: event.text });
+    else if ("key" in event) await this.#pressKey(event);
+    else await this.#moveMouse(event);
+  }
+
+  async #pressKey({ type, key, code, modifiers = [] }: KeyInput): Promise<void> {
+    const { contents, devtools } = this.#page;
+    const known = findKey(key);
+    const input: KeyboardInput = {
+      type,
+      key,
+      code: code ?? known.code,
+      isAutoRepeat: false,
+      isComposing: false,
+      shift: modifiers.includes("shift"),
+      control: modifiers.includes("control"),
+      alt: modifiers.includes("alt"),
+      meta: modifiers.includes("meta"),
+      location: 0,
+      modifiers,
+    };
+    if (emitVetoable(contents, "before-input-event", input)) return;
+    if (type === "keyDown" && getApplication().pressAccelerator(contents, input)) return;
+    emitSafely(contents, "input-event", {}, { type, modifiers });
+
+    const isTyped = type === "keyDown" && !input.control && !input.alt && !input.meta;
+    await devtools.send("Input.dispatchKeyEvent", {
+      type: type === "keyUp" ? "keyUp" : isTyped && known.text ? "keyDown" : "rawKeyDown",
+      key,
+      code: input.code,
+      text: isTyped ? known.text : undefined,
+      windowsVirtualKeyCode: known.number,
+      modifiers: combine(modifiers),
+    });
+  }
+
+  async #moveMouse(event: MouseInput): Promise<void> {
+    const { contents, devtools, host, zoomFactor } = this.#page;
+    const { type, x, y, button, clickCount = 1, deltaX = 0, deltaY = 0, modifiers = [] } = event;
+    const bounds = host.getScreenBounds();
+    const mouse = {
+      type: type === "wheel" ? "mouseWheel" : type,
+      x,
+      y,
+      globalX: bounds.x + x,
+      globalY: bounds.y + y,
+      button: button ?? "left",
+      clickCount,
+      modifiers,
+    };
+    if (emitVetoable(contents, "before-mouse-event", mouse)) return;
+    emitSafely(contents, "input-event", {}, mouse);
+    if (type === "mouseDown") host.takeFocus();
+
+    const isPress = type === "mouseDown" || type === "mouseUp";
+    const pressed = isPress ? (button ?? "left") : undefined;
+    if (pressed) this.#pressedButtons ^= BUTTON_BITS[pressed];
+    await devtools.send("Input.dispatchMouseEvent", {
+      type: MOUSE_TYPES[type],
+      x: x / zoomFactor,
+      y: y / zoomFactor,
+      button: pressed ?? "none",
+      buttons: this.#pressedButtons,
+      clickCount: isPress ? clickCount : 0,
+      deltaX,
+      deltaY,
+      modifiers: combine(modifiers),
+    });
+  }
+}
+
+function combine(modifiers: readonly Modifier[]): number {
+  return modifiers.reduce((bits, modifier) => bits | MODIFIER_BITS[modifier], 0);
+}

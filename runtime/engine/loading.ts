@@ -1,0 +1,46 @@
+import type { EventEmitter } from "node:events";
+import { ABORTED, FAILED, type NetError } from "./netErrors.ts";
+
+const SHOWN_URL = 2048;
+
+function loadError({ name, number }: NetError, url: string): Error {
+  const error = new Error(`${name} (${number}) loading '${url.slice(0, SHOWN_URL)}'`);
+  return Object.assign(error, { errno: number, code: name, url });
+}
+
+/** What `loadURL` promises: it settles with the next load of the page's main frame. */
+export function awaitLoad(contents: EventEmitter, url: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    let failure: Error | undefined;
+    let started = false;
+
+    const listeners = {
+      "did-start-navigation": ({ isMainFrame, isSameDocument, url: next }: Record<string, unknown>) => {
+        if (!isMainFrame || isSameDocument) return;
+        // The page was sent elsewhere before it arrived.
+        if (started) finish(loadError(ABORTED, String(next)));
+        started = true;
+      },
+      "did-fail-load": (
+        _event: unknown,
+        number: number,
+        name: string,
+        failed: string,
+        isMainFrame: boolean,
+      ) => {
+        if (isMainFrame) failure ??= loadError({ name, number }, failed);
+      },
+      // After a failure this is the error page's.
+      "did-finish-load": () => finish(failure),
+      // Neither finished nor failed: a download, an unknown scheme, a veto.
+      "did-stop-loading": () => finish(failure ?? loadError(FAILED, url)),
+      destroyed: () => finish(failure ?? loadError(FAILED, url)),
+    };
+    function finish(error: Error | undefined): void {
+      for (const [name, listener] of Object.entries(listeners)) contents.removeListener(name, listener);
+      if (error) reject(error);
+      else resolve();
+    }
+    for (const [name, listener] of Object.entries(listeners)) contents.on(name, listener);
+  });
+}

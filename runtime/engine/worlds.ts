@@ -1,0 +1,87 @@
+import { randomBytes } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import type { WebPreferences } from "electron";
+import { build } from "esbuild";
+import { runSettings } from "../settings.ts";
+import type { BridgeSettings, WorldSettings } from "./inPage/settings.ts";
+
+/** The name by which DevTools knows the bridge script's world. */
+export const BRIDGE_WORLD = "Electron Isolated Context";
+
+export function createWorldSettings(): WorldSettings {
+  const secret = randomBytes(12).toString("hex");
+  return { greeting: `greeting-${secret}`, binding: `send-${secret}`, receiver: `receive-${secret}` };
+}
+
+interface WorldScripts {
+  readonly page: string;
+  readonly bridge: string;
+}
+
+let scripts: Promise<WorldScripts> | undefined;
+
+/** Bundles what runs in pages: once for each run, while the browser starts. */
+export function loadWorldScripts(): Promise<WorldScripts> {
+  scripts ??= bundleWorldScripts();
+  return scripts;
+}
+
+async function bundleWorldScripts(): Promise<WorldScripts> {
+  const [page, bridge] = await Promise.all(
+    ["pageWorld", "bridgeWorld"].map(async (name) => {
+      const { outputFiles } = await build({
+        entryPoints: [fileURLToPath(new URL(`./inPage/${name}.ts`, import.meta.url))],
+        bundle: true,
+        write: false,
+        format: "iife",
+        globalName: "world",
+        target: "esnext",
+        logLevel: "silent",
+      });
+      return outputFiles[0]!.text;
+    }),
+  );
+  return { page: page!, bridge: bridge! };
+}
+
+export function composePageWorld({ page }: WorldScripts, settings: WorldSettings): string {
+  return `(() => { const STAND_IN = ${JSON.stringify(settings)};\n${page}\n})()`;
+}
+
+/** The script with its surroundings. Only the main frame of a page has one, so it does nothing in others. */
+export function composeBridgeWorld(
+  { bridge }: WorldScripts,
+  settings: WorldSettings,
+  preferences: WebPreferences & { preload: string },
+): string {
+  const own = { ...settings, bridge: describeProcess(preferences) };
+  return `if (window.top === window) (() => { const STAND_IN = ${JSON.stringify(own)};
+${bridge}
+world.run(function (require, process, module, exports, global) {${readFileSync(preferences.preload, "utf8")}
+}) })()
+//# sourceURL=${preferences.preload}`;
+}
+
+function describeProcess({
+  preload,
+  additionalArguments = [],
+}: WebPreferences & { preload: string }): BridgeSettings {
+  const { platform } = runSettings();
+  return {
+    path: preload,
+    systemVersion: platform.version,
+    process: {
+      argv: [process.execPath, "--type=renderer", ...additionalArguments],
+      env: process.env,
+      platform: platform.name,
+      arch: platform.arch,
+      versions: process.versions,
+      version: process.version,
+      execPath: process.execPath,
+      resourcesPath: process.resourcesPath,
+      mas: platform.macAppStore,
+      windowsStore: platform.windowsStore,
+    },
+  };
+}
