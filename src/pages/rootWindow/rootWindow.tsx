@@ -1,6 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { setUpTranslator, toUiLanguage } from "../../i18n/translate.shared.ts";
 import { connectRendererStore } from "../../store/pageStore.shared.ts";
+import { setUpRendererErrorReporting } from "../errorReporting.ts";
 import { Shell } from "./Shell.tsx";
 import { StartupFailure } from "./StartupFailure.tsx";
 import "./rootWindow.css";
@@ -14,6 +15,7 @@ function announceReady(): void {
 
 try {
   await Promise.all([setUpTranslator(toUiLanguage(navigator.language)), connectRendererStore(desktopIpc)]);
+  setUpRendererErrorReporting("rootWindow");
   root.render(<Shell onMounted={announceReady} />);
 } catch (error) {
   reportError(error);
