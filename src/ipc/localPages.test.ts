@@ -3,13 +3,8 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { after, mock, test } from "node:test";
-import { app, net, protocol, type Session } from "electron";
-import {
-  getLocalAppUrl,
-  installLocalAppProtocol,
-  registerLocalAppScheme,
-  registerPrivilegedScheme,
-} from "./localPages.ts";
+import { app, net, type Session } from "electron";
+import { getLocalAppUrl, installLocalAppProtocol } from "./localPages.ts";
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), "zorbel-pages-"));
 after(() => fs.rmSync(folder, { recursive: true }));
@@ -80,14 +75,4 @@ test("addresses of local pages", () => {
   for (const assetPath of ["", "/", "../x", "./x", "a/../x", "a\0"]) {
     assert.throws(() => getLocalAppUrl(assetPath), { message: "Invalid local app asset path" });
   }
-});
-
-test("registering a scheme keeps those registered before", () => {
-  const register = mock.method(protocol, "registerSchemesAsPrivileged", () => {});
-  const reports = { scheme: "reports", privileges: { bypassCSP: true, corsEnabled: true } };
-  registerLocalAppScheme();
-  registerPrivilegedScheme(reports);
-  registerLocalAppScheme();
-  const lists = register.mock.calls.map((call) => call.arguments[0]?.map(({ scheme }) => scheme));
-  assert.deepEqual(lists, [["zorbel-app"], ["zorbel-app", "reports"], ["zorbel-app", "reports"]]);
 });

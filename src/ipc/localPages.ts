@@ -1,29 +1,18 @@
 import fs from "node:fs";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import { app, type CustomScheme, net, protocol, type Session } from "electron";
+import { app, net, protocol, type Session } from "electron";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 
 export const LOCAL_APP_SCHEME = "zorbel-app";
 const LOCAL_APP_HOST = "app";
 export const LOCAL_APP_ORIGIN = `${LOCAL_APP_SCHEME}://${LOCAL_APP_HOST}`;
 
-const privilegedSchemes = new Map<string, CustomScheme>();
-
-/**
- * Before the platform is ready. Electron forgets the schemes of earlier calls at each new one, so every
- * scheme of the application is registered here, and all of them each time.
- */
-export function registerPrivilegedScheme(scheme: CustomScheme): void {
-  privilegedSchemes.set(scheme.scheme, scheme);
-  protocol.registerSchemesAsPrivileged([...privilegedSchemes.values()]);
-}
-
+/** Before the platform is ready. Electron forgets the schemes of earlier calls at each new one. */
 export function registerLocalAppScheme(): void {
-  registerPrivilegedScheme({
-    scheme: LOCAL_APP_SCHEME,
-    privileges: { standard: true, secure: true, codeCache: true },
-  });
+  protocol.registerSchemesAsPrivileged([
+    { scheme: LOCAL_APP_SCHEME, privileges: { standard: true, secure: true, codeCache: true } },
+  ]);
 }
 
 export function applyLocalAppSchemeTrust(): void {
