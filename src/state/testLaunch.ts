@@ -40,10 +40,31 @@ export async function launch() {
     ...(await load<typeof import("./protectedValues.ts")>("protectedValues.ts")),
     ...(await load<typeof import("./signInRows.ts")>("signInRows.ts")),
     ...(await load<typeof import("./stateRow.ts")>("stateRow.ts")),
+    ...(await load<typeof import("./persistence.ts")>("persistence.ts")),
     ...(await load<typeof import("./startupSettings.ts")>("startupSettings.ts")),
     ...(await load<typeof import("./overriddenSettings.ts")>("overriddenSettings.ts")),
     /** Ends the launch as a killed process would: nothing is flushed, the connection is gone. */
     end: () => database.openDatabase().close(),
+  };
+}
+
+/** A launch whose store holds the saved state, and whose changes are saved. */
+export async function start() {
+  const zorbel = await launch();
+  const store = await load<typeof import("../store/store.shared.ts")>("../store/store.shared.ts");
+  const loading = await load<typeof import("./loadState.ts")>("loadState.ts");
+  store.markStoreReady();
+  const { didRepairCorruptState } = await loading.mergePersistableValues();
+  loading.watchAndPersistChanges({ allowWrites: true });
+  return {
+    ...zorbel,
+    ...store,
+    ...(await load<typeof import("./settings.shared.ts")>("settings.shared.ts")),
+    ...(await load<typeof import("./currentView.shared.ts")>("currentView.shared.ts")),
+    ...(await load<typeof import("./workspaceSettings.shared.ts")>("workspaceSettings.shared.ts")),
+    ...(await load<typeof import("./accountActions.ts")>("accountActions.ts")),
+    ...(await load<typeof import("./persistableState.ts")>("persistableState.ts")),
+    didRepairCorruptState,
   };
 }
 

@@ -1,0 +1,257 @@
+import assert from "node:assert/strict";
+import fs from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { test } from "node:test";
+import { app } from "electron";
+import { createRefreshToken } from "../palvix/tokenFixtures.ts";
+import type { Server } from "../servers/server.shared.ts";
+import * as actions from "../store/actions.shared.ts";
+import { launch, start, useNewProfile } from "./testLaunch.ts";
+
+type Zorbel = Awaited<ReturnType<typeof start>>;
+
+const users = { ada: { userId: 1, userHash: "ada" }, bob: { userId: 2, userHash: "bob" } };
+
+function signIn(zorbel: Zorbel, name: keyof typeof users): void {
+  const server = {
+    url: `https://${name}s.palvix.example/`,
+    subdomain: `${name}s`,
+    accountUserHash: name,
+    workspaceUserId: users[name].userId,
+  };
+  zorbel.dispatch({
+    type: actions.PALVIX_LOGIN_SUCCEEDED,
+    payload: {
+      accessToken: "access token",
+      refreshToken: createRefreshToken([users[name]]),
+      userHash: name,
+      email: `${name}@palvix.example`,
+      expiresAt: 1,
+    },
+  });
+  zorbel.dispatch({ type: actions.PALVIX_ADD_WORKSPACE, payload: { server } });
+}
+
+function quit(zorbel: Zorbel): void {
+  zorbel.flushPendingStatePersistence();
+  zorbel.end();
+}
+
+const idsOf = (zorbel: Zorbel) => zorbel.getState().servers.map(({ subdomain, url }) => subdomain ?? url);
+const accountsOf = (zorbel: Zorbel) => zorbel.getState().palvix.accounts.map(({ userHash }) => userHash);
+
+function readStored(zorbel: Pick<Zorbel, "getRawRow" | "openDatabase">): Record<string, unknown> {
+  const row = zorbel.getRawRow(zorbel.openDatabase(), "state", 10_000_000);
+  return row.kind === "ok" ? JSON.parse(row.value).values : assert.fail(row.kind);
+}
+
+async function save(values: Record<string, unknown>): Promise<void> {
+  const zorbel = await launch();
+  zorbel.writeStateRow(zorbel.openDatabase(), values);
+  zorbel.end();
+}
+
+test("everything is back after a restart, and a start without changes writes nothing", async (t) => {
+  useNewProfile(t);
+  const first = await start();
+  signIn(first, "ada");
+  const [{ id: serverUrl = "" } = {} as Server] = first.getState().servers;
+  first.dispatch({
+    type: actions.SERVER_TAB_ADDED,
+    payload: { serverUrl, tabId: "tab", tabUrl: "https://adas.palvix.example/notes" },
+  });
+  first.dispatch({ type: actions.SIDE_BAR_SERVER_SELECTED, payload: serverUrl });
+  first.setIsSideBarEnabled(false);
+  quit(first);
+
+  quit(await start());
+  const third = await start();
+  const { palvix, servers } = third.getState();
+  assert.equal(palvix.email, "ada@palvix.example");
+  assert.equal(palvix.accessToken, null);
+  assert.deepEqual(
+    servers[0]?.tabs?.map(({ url, active }) => ({ url, active })),
+    [{ url: "https://adas.palvix.example/notes", active: true }],
+  );
+  assert.deepEqual(third.desktopStore.get(third.currentViewAtom), { url: serverUrl });
+  assert.equal(third.desktopStore.get(third.isSideBarEnabledAtom), false);
+  const changes = third.openDatabase().prepare("SELECT total_changes() AS rows").get();
+  assert.equal(changes?.rows, 0);
+  assert.deepEqual(third.log, []);
+  quit(third);
+});
+
+test("saved state that cannot be understood is kept beside the new one", async (t) => {
+  const profile = useNewProfile(t);
+  await save({ isMenuBarEnabled: false });
+  const other = await launch();
+  const future = '{"format":"zorbel-local-state-v3","values":{}}';
+  other.writeRawRow(other.openDatabase(), "state", future, 99);
+  other.end();
+
+  const failing = t.mock.method(fs, "openSync", () => assert.fail("No space left"));
+  await assert.rejects(start(), /No space left/);
+  failing.mock.restore();
+
+  const zorbel = await start();
+  assert.equal(zorbel.didRepairCorruptState, true);
+  assert.deepEqual(zorbel.log, [
+    "error: Persisted state row uses an unknown format",
+    "error: Kept a copy of the saved state that could not be understood",
+  ]);
+  assert.equal(readStored(zorbel).isMenuBarEnabled, true);
+  quit(zorbel);
+
+  const copies = fs.readdirSync(profile).filter((name) => name.startsWith("state.db.corrupt-"));
+  assert.equal(copies.length, 1);
+  const copy = join(profile, copies[0]!);
+  assert.equal(fs.statSync(copy).mode & 0o777, 0o600);
+  const db = new DatabaseSync(copy);
+  assert.equal(db.prepare("SELECT value FROM kv WHERE key = 'state'").get()?.value, future);
+  db.close();
+});
+
+test("an administrator fixes a setting, and the user's own choice is back when the file is gone", async (t) => {
+  const profile = useNewProfile(t);
+  const file = join(profile, "overridden-settings.json");
+  await save({ isSideBarEnabled: true, isMenuBarEnabled: false, workspaceLifecycle: "always-live" });
+
+  fs.writeFileSync(file, '{"isSideBarEnabled":false,"workspaceLifecycle":"lazy","currentView":{"url":"x"}}');
+  const administered = await start();
+  const read = ({
+    desktopStore,
+    isSideBarEnabledAtom,
+    isMenuBarEnabledAtom,
+    workspaceLifecycleAtom,
+  }: Zorbel) =>
+    [isSideBarEnabledAtom, isMenuBarEnabledAtom, workspaceLifecycleAtom].map((atom) =>
+      desktopStore.get(atom as never),
+    );
+  assert.deepEqual(read(administered), [false, true, "lazy"], "one of the two bars stays");
+  administered.setIsSideBarEnabled(true);
+  administered.setIsFlashFrameEnabled(true);
+  assert.equal(administered.desktopStore.get(administered.isSideBarEnabledAtom), false);
+  quit(administered);
+
+  fs.writeFileSync(file, '{"isSideBarEnabled":false,"isMenuBarEnabled":false}');
+  const hidden = await start();
+  assert.deepEqual(hidden.log, ["warn: An admin override hides both the menu bar and the server list"]);
+  quit(hidden);
+
+  fs.rmSync(file);
+  const free = await start();
+  assert.deepEqual(read(free), [true, true, null], "a lifecycle that nobody chose outright is not kept");
+  quit(free);
+});
+
+test("settings of the build never stand between a user and the accounts", async (t) => {
+  const profile = useNewProfile(t);
+  t.mock.method(app, "getAppPath", () => profile);
+  const packaged = {
+    palvix: { rootDomain: "palvix.test" },
+    servers: [{ url: "https://intranet.example/" }],
+    isReportEnabled: true,
+  };
+  fs.writeFileSync(join(profile, "overridden-settings.json"), JSON.stringify(packaged));
+
+  const first = await start();
+  assert.equal(first.getState().palvix.rootDomain, "palvix.test");
+  signIn(first, "ada");
+  signIn(first, "bob");
+  quit(first);
+  const second = await start();
+  assert.deepEqual(accountsOf(second), ["ada", "bob"]);
+  assert.deepEqual(idsOf(second), ["https://intranet.example/", "adas", "bobs"]);
+  second.dispatch({ type: actions.PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "ada" } });
+  quit(second);
+  const third = await start();
+  assert.deepEqual(accountsOf(third), ["bob"]);
+  assert.equal(third.desktopStore.get(third.isReportEnabledAtom), true);
+  quit(third);
+});
+
+test("stored workspaces move to their address of today, and the selection with them", async (t) => {
+  useNewProfile(t);
+  const moved = {
+    id: "palvix:workspace-user:7",
+    url: "https://acme.eu.palvix.example/",
+    subdomain: "acme",
+    workspaceUserId: 7,
+    accountUserHash: "ada",
+    lastPath: "https://acme.eu.palvix.example/notes?a=1",
+    tabs: [{ id: "tab", url: "https://acme.eu.palvix.example/tasks", active: true }],
+  };
+  const named = {
+    id: "palvix:workspace-user:8:beta.palvix.example",
+    url: "https://stale.example/",
+    workspaceUserId: 8,
+  };
+  await save({
+    servers: [moved, named],
+    currentView: { url: "palvix:workspace-user:8:beta.palvix.example" },
+    lastSelectedServerUrl: "https://acme.palvix.example/",
+    rootWindowState: { fullscreen: true, maximized: true, bounds: { width: 800, height: 600 } },
+  });
+  const zorbel = await start();
+  const [first, second] = zorbel.getState().servers;
+  assert.equal(first?.id, "palvix:workspace-user:7:acme.palvix.example");
+  assert.equal(first?.lastPath, "https://acme.palvix.example/notes?a=1");
+  assert.equal(first?.tabs?.[0]?.url, "https://acme.palvix.example/tasks");
+  assert.equal(second?.url, "https://beta.palvix.example/");
+  assert.deepEqual(zorbel.desktopStore.get(zorbel.currentViewAtom), { url: second?.id });
+  assert.equal(zorbel.desktopStore.get(zorbel.lastSelectedServerUrlAtom), first?.id);
+  const { fullscreen, maximized, normal } = zorbel.desktopStore.get(zorbel.rootWindowStateAtom);
+  assert.deepEqual({ fullscreen, maximized, normal }, { fullscreen: false, maximized: true, normal: false });
+  quit(zorbel);
+});
+
+test("credentials in saved addresses and unknown settings are gone from the disk at once", async (t) => {
+  const profile = useNewProfile(t);
+  await save({
+    servers: [{ url: "https://acme.example/?token=hunter2" }],
+    lastSelectedServerUrl: "x".repeat(8193),
+    unknownSetting: "relic",
+  });
+  const zorbel = await start();
+  assert.equal(zorbel.didRepairCorruptState, false);
+  const disk = fs.readFileSync(join(profile, "state.db"), "latin1");
+  assert.match(disk, /acme\.example/);
+  assert.doesNotMatch(disk, /hunter2|relic|xxxx/);
+  zorbel.end();
+});
+
+test("a sign-out holds from the moment it is applied, and is not applied when it cannot be saved", async (t) => {
+  const profile = useNewProfile(t);
+  const first = await start();
+  signIn(first, "ada");
+  signIn(first, "bob");
+  first.flushPendingStatePersistence();
+
+  const db = first.openDatabase();
+  db.exec("PRAGMA query_only = ON");
+  const disconnect = { type: actions.PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "ada" } } as const;
+  assert.throws(() => first.dispatch(disconnect), /readonly/);
+  assert.deepEqual(accountsOf(first), ["ada", "bob"]);
+  db.exec("PRAGMA query_only = OFF");
+  first.dispatch(disconnect);
+  first.end();
+
+  const second = await start();
+  assert.deepEqual([accountsOf(second), idsOf(second)], [["bob"], ["bobs"]]);
+  const precommitted = { type: actions.PALVIX_LOGOUT_ALL } as const;
+  second.persistPalvixActionDurably(precommitted);
+  second.markPalvixActionDurablyPrecommitted(precommitted);
+  second.openDatabase().exec("PRAGMA query_only = ON");
+  second.dispatch(precommitted);
+  assert.throws(() => second.dispatch({ type: actions.PALVIX_LOGOUT_ALL }), /readonly/, "another action");
+  second.end();
+
+  const disk = ["state.db", "state.db-wal"]
+    .filter((name) => fs.existsSync(join(profile, name)))
+    .map((name) => fs.readFileSync(join(profile, name), "latin1"));
+  assert.doesNotMatch(disk.join(""), /ada|bob|eyJ/);
+  const third = await start();
+  assert.deepEqual([accountsOf(third), idsOf(third)], [[], []]);
+  quit(third);
+});

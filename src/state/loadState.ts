@@ -1,0 +1,109 @@
+import { coercePersistableServers } from "../servers/persistableServers.shared.ts";
+import { servers as reduceServers } from "../servers/serversReducer.shared.ts";
+import { APP_SETTINGS_LOADED } from "../store/actions.shared.ts";
+import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
+import { installCredentialPersistenceGuard } from "./accountActions.ts";
+import {
+  currentViewActions,
+  currentViewAtom,
+  installCurrentViewWiring,
+  lastSelectedServerUrlAtom,
+  setLastSelectedServerUrl,
+} from "./currentView.shared.ts";
+import { consumePersistedStateRepairRequired } from "./database.ts";
+import { getPackagedSettings, loadUserDataOverriddenSettings } from "./overriddenSettings.ts";
+import {
+  getPersistableSnapshot,
+  type PersistableSlices,
+  selectPersistableValues,
+} from "./persistableState.ts";
+import { getPersistedValues, persistValuesAndSanitizeStorage } from "./persistence.ts";
+import { saveEveryChange } from "./saveChanges.ts";
+import { rootWindowStateAtom, seedPersistedAtoms, setRootWindowState } from "./settings.shared.ts";
+import { keepOneBarVisible, lockOverriddenSettings } from "./settingsPolicy.ts";
+import {
+  normalizeSettingsSource,
+  type SettingsSource,
+  settingsContainMalformedState,
+} from "./settingsSources.ts";
+import {
+  containsUrlCredentials,
+  normalizePersistedSelectionReference,
+  normalizePersistedServer,
+} from "./storedWorkspaces.ts";
+
+/**
+ * Brings the saved state, the administrator's settings and the build's own into the store, each over the one
+ * before. Throws, having changed nothing, when the saved state may be sound but cannot be read now.
+ */
+export async function mergePersistableValues(): Promise<{ didRepairCorruptState: boolean }> {
+  installCredentialPersistenceGuard();
+  const saved = getPersistedValues();
+  const didRepairCorruptState = consumePersistedStateRepairRequired();
+  const administered = normalizeSettingsSource(await loadUserDataOverriddenSettings());
+
+  // Nothing waits from here on: no action comes between the settings and the state that belongs to them.
+  const stored = normalizeSettingsSource(saved);
+  const packaged = normalizeSettingsSource(getPackagedSettings());
+  seedPersistedAtoms({ ...stored, ...administered, ...packaged });
+  lockOverriddenSettings({ ...administered, ...packaged }, stored);
+  restoreRootWindowState();
+  keepOneBarVisible();
+  restoreSlices(mergeSlices(stored, packaged));
+
+  if (didRepairCorruptState || settingsContainMalformedState(saved) || containsUrlCredentials(saved)) {
+    persistValuesAndSanitizeStorage(getPersistableSnapshot());
+  }
+  return { didRepairCorruptState };
+}
+
+/** The window never comes back in full screen, and is in focus whatever was saved. */
+function restoreRootWindowState(): void {
+  const { visible, maximized, minimized, bounds } = desktopStore.get(rootWindowStateAtom);
+  setRootWindowState({
+    focused: true,
+    visible,
+    maximized,
+    minimized,
+    fullscreen: false,
+    normal: !maximized && !minimized,
+    bounds,
+  });
+}
+
+/** What the build brings along is added to the user's own workspaces, and never takes them away. */
+function mergeSlices(stored: SettingsSource, packaged: SettingsSource): PersistableSlices {
+  const { palvix, servers } = getState();
+  return selectPersistableValues({
+    palvix: { ...palvix, ...stored.palvix, ...packaged.palvix },
+    servers: coercePersistableServers([...(stored.servers ?? servers), ...(packaged.servers ?? [])]),
+  });
+}
+
+function restoreSlices({ palvix, servers }: PersistableSlices): void {
+  const action = {
+    type: APP_SETTINGS_LOADED,
+    payload: {
+      palvix,
+      servers: servers.map((server) => normalizePersistedServer(server, palvix.rootDomain)),
+    },
+  } as const;
+  // In the store, the host that a workspace's id names wins over its URL: selections are matched with that.
+  restoreSelection(reduceServers(getState().servers, action));
+  dispatch(action);
+}
+
+function restoreSelection(servers: PersistableSlices["servers"]): void {
+  const view = desktopStore.get(currentViewAtom);
+  const url = view === "add-new-server" ? undefined : normalizePersistedSelectionReference(servers, view.url);
+  const lastSelected =
+    normalizePersistedSelectionReference(servers, desktopStore.get(lastSelectedServerUrlAtom)) ?? "";
+  setLastSelectedServerUrl(lastSelected);
+  currentViewActions.applySettings(url ? { url } : undefined, servers, lastSelected);
+}
+
+/** After loading: the current view follows the workspaces, and what may be written is saved. */
+export function watchAndPersistChanges({ allowWrites }: { allowWrites: boolean }): void {
+  installCurrentViewWiring();
+  if (allowWrites) saveEveryChange();
+}

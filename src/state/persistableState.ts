@@ -1,0 +1,63 @@
+import { memoizeByObject } from "../lang/memoize.shared.ts";
+import { haveSameFields } from "../lang/records.shared.ts";
+import type { PalvixState, PendingLogin, StoredAccount } from "../palvix/accounts.shared.ts";
+import { selectPersistableServers } from "../servers/persistableServers.shared.ts";
+import type { Server } from "../servers/server.shared.ts";
+import type { RootState } from "../store/rootState.shared.ts";
+import { getState } from "../store/store.shared.ts";
+import { getPersistedAtomValues } from "./settings.shared.ts";
+import type { StateValues } from "./stateJson.ts";
+
+export interface PersistableSlices {
+  readonly servers: readonly Server[];
+  readonly palvix: PalvixState;
+}
+
+/** Everything that is saved: the two slices, and each setting under its key. */
+export type PersistableSnapshot = PersistableSlices & StateValues;
+
+let lastSlices: PersistableSlices | undefined;
+
+/** The very same object for as long as nothing in it differs, which is how a change to be saved is told. */
+export function selectPersistableValues(state: RootState): PersistableSlices {
+  const slices = {
+    servers: selectPersistableServers(state),
+    palvix: stabilizePersistedPalvix(state.palvix),
+  };
+  if (!lastSlices || !haveSameFields(slices, lastSlices)) lastSlices = slices;
+  return lastSlices;
+}
+
+/** Access tokens are never restored: they last an hour, and each start asks for new ones. */
+const withoutAccessTokens = memoizeByObject((accounts: readonly StoredAccount[]): readonly StoredAccount[] =>
+  accounts.map((account) => ({ ...account, accessToken: "" })),
+);
+const withoutPendingAccessTokens = memoizeByObject(
+  (login: PendingLogin): PendingLogin => ({
+    ...login,
+    accessToken: "",
+    ...(login.accounts && { accounts: withoutAccessTokens(login.accounts) }),
+  }),
+);
+
+let previousPersistedPalvix: PalvixState | undefined;
+
+function stabilizePersistedPalvix(palvix: PalvixState): PalvixState {
+  const persisted = {
+    ...palvix,
+    accessToken: null,
+    accounts: withoutAccessTokens(palvix.accounts),
+    pendingLogin: palvix.pendingLogin && withoutPendingAccessTokens(palvix.pendingLogin),
+    isLoading: false,
+    isSyncing: false,
+    error: null,
+  };
+  if (!previousPersistedPalvix || !haveSameFields(persisted, previousPersistedPalvix)) {
+    previousPersistedPalvix = persisted;
+  }
+  return previousPersistedPalvix;
+}
+
+export function getPersistableSnapshot(state = getState()): PersistableSnapshot {
+  return { ...selectPersistableValues(state), ...getPersistedAtomValues() };
+}
