@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { t } from "../../i18n/translate.shared.ts";
-import { CloudOffIcon } from "./icons.tsx";
+import { CloudOffIcon } from "../icons.tsx";
 import { invoke } from "./invoke.ts";
 
 export type LoadFailure = "load" | "crash";

@@ -4,12 +4,13 @@ import { HOME_TAB_ID, type Server } from "../../servers/server.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { getActiveTabId } from "../../servers/workspaceTabs.shared.ts";
 import { isSideBarEnabledAtom } from "../../state/settings.shared.ts";
-import { ZorbelMark } from "./icons.tsx";
+import { ZorbelMark } from "../icons.tsx";
+import { useAtomValue } from "../useAtomValue.ts";
 import { invoke } from "./invoke.ts";
 import { SideBar } from "./SideBar.tsx";
 import { selectWorkspace } from "./selectWorkspace.ts";
 import { TabBar } from "./TabBar.tsx";
-import { useAtomValue, useSelectedServerId, useServers } from "./useStore.ts";
+import { useSelectedServerId, useServers } from "./useStore.ts";
 import { WorkspacePane } from "./WorkspacePane.tsx";
 
 export function Shell({ onMounted }: { readonly onMounted: () => void }) {

@@ -10,7 +10,7 @@ import {
   SIDE_BAR_SERVERS_SORTED,
 } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
-import { PlusIcon } from "./icons.tsx";
+import { PlusIcon } from "../icons.tsx";
 import { invoke } from "./invoke.ts";
 import { selectWorkspace } from "./selectWorkspace.ts";
 import {

@@ -16,10 +16,11 @@ import {
   PlusIcon,
   ReloadIcon,
   SideBarIcon,
-} from "./icons.tsx";
+} from "../icons.tsx";
+import { useAtomValue } from "../useAtomValue.ts";
+import { ChromeButton } from "./ChromeButton.tsx";
 import { invoke } from "./invoke.ts";
 import { getTabDisplayTitle, tabShortcutNumber } from "./tabNames.ts";
-import { useAtomValue } from "./useStore.ts";
 
 const logger = createLogger("ui/TabBar");
 
@@ -99,31 +100,6 @@ export function TabBar({ serverId, server }: TabBarProps) {
         </ChromeButton>
       </div>
     </header>
-  );
-}
-
-interface ChromeButtonProps {
-  readonly label: string;
-  readonly hint?: string;
-  readonly isCurrent?: boolean;
-  readonly tone?: "success" | "danger";
-  onClick(event: MouseEvent<HTMLButtonElement>): void;
-  readonly children: ReactNode;
-}
-
-function ChromeButton({ label, hint, isCurrent, tone, onClick, children }: ChromeButtonProps) {
-  return (
-    <button
-      type="button"
-      className="chrome-button"
-      data-tone={tone}
-      aria-label={label}
-      aria-current={isCurrent ? "page" : undefined}
-      title={hint ? `${label}\n${hint}` : label}
-      onClick={onClick}
-    >
-      {children}
-    </button>
   );
 }
 

@@ -4,6 +4,7 @@ import { connectRendererStore } from "../../store/pageStore.shared.ts";
 import { setUpRendererErrorReporting } from "../errorReporting.ts";
 import { Shell } from "./Shell.tsx";
 import { StartupFailure } from "./StartupFailure.tsx";
+import "../theme.css";
 import "./rootWindow.css";
 
 document.documentElement.dataset.platform = desktopProcess.platform;

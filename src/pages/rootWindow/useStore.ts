@@ -1,15 +1,10 @@
-import type { Atom } from "jotai/vanilla";
 import { useCallback, useSyncExternalStore } from "react";
 import type { Server } from "../../servers/server.shared.ts";
 import { getServerId, resolveSelectedServer } from "../../servers/serverIdentity.shared.ts";
 import { currentViewAtom } from "../../state/currentView.shared.ts";
 import type { RootState } from "../../store/rootState.shared.ts";
 import { desktopStore, rootStateAtom } from "../../store/store.shared.ts";
-
-export function useAtomValue<Value>(atom: Atom<Value>): Value {
-  const subscribe = useCallback((onChange: () => void) => desktopStore.sub(atom, onChange), [atom]);
-  return useSyncExternalStore(subscribe, () => desktopStore.get(atom));
-}
+import { useAtomValue } from "../useAtomValue.ts";
 
 /** The selector must return the same object as long as nothing that it reads has changed. */
 export function useSelector<Selected>(selector: (state: RootState) => Selected): Selected {
