@@ -19,6 +19,8 @@ export interface Application {
   getDisplaySize(bounds: Rectangle): Size;
   /** A key was pressed in a page that did not veto it; true when the menu has taken it. */
   pressAccelerator(contents: WebContents, input: Input): boolean;
+  /** A page's own `alert`, `confirm` or `prompt`: it stands still until the box is answered. */
+  showPageDialog(contents: WebContents, dialog: PageDialog): Promise<PageDialogAnswer>;
   /** Raises 'web-contents-created' within the call. */
   webContentsCreated(contents: WebContents): void;
   /** Raises 'session-created' within the call. */
@@ -30,12 +32,24 @@ export interface Application {
   createWindow(options: BrowserWindowConstructorOptions): BrowserWindow;
 }
 
+export interface PageDialog {
+  readonly type: "alert" | "confirm" | "prompt";
+  readonly message: string;
+  readonly defaultText: string;
+}
+
+export interface PageDialogAnswer {
+  readonly accept: boolean;
+  readonly promptText?: string;
+}
+
 let application: Application = {
   browserSwitches: () => [],
   sessionDataPath: () => join(runSettings().appData, "engine"),
   userAgent: () => "",
   getDisplaySize: () => ({ width: 1920, height: 1080 }),
   pressAccelerator: () => false,
+  showPageDialog: async (_contents, { type }) => ({ accept: type === "alert" }),
   webContentsCreated() {},
   sessionCreated() {},
   createWindow() {

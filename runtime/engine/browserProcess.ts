@@ -35,9 +35,6 @@ export class Browser {
     const { devtools } = browser;
     devtools.on("Fetch.requestPaused", (request) => void handleRequest(browser, request));
     devtools.on("Target.attachedToTarget", (attached) => browser.#attach(attached));
-    devtools.on("Target.targetInfoChanged", ({ targetInfo }) =>
-      browser.pageOf(targetInfo.targetId)?.titleChanged(targetInfo),
-    );
     devtools.on("Target.targetCrashed", ({ targetId, status, errorCode }) =>
       browser.pageOf(targetId)?.crashed(status, errorCode),
     );
@@ -114,7 +111,7 @@ export class Browser {
     }
     const target: Target = { id, browser: this, devtools, resume };
     const opener = openerId && this.pageOf(openerId);
-    if (opener) opener.popups.opened(target, targetInfo);
+    if (opener) opener.popups.opened(target);
     else this.#created.set(id, target);
   }
 }

@@ -102,7 +102,7 @@ export class Channels {
   #post(contextId: number, message: string): void {
     this.#page.devtools.tell("Runtime.callFunctionOn", {
       executionContextId: contextId,
-      functionDeclaration: `function (message) { globalThis[${JSON.stringify(this.#page.worldSettings.receiver)}]?.(message) }`,
+      functionDeclaration: `function (message) { globalThis[${JSON.stringify(this.#page.worldSettings.receive)}]?.(message) }`,
       arguments: [{ value: message }],
     });
   }

@@ -145,6 +145,11 @@ export class FrameTree {
     return undefined;
   }
 
+  /** The page's own world in each of its frames. */
+  pageContexts(): number[] {
+    return [...this.#contexts.values()].filter(({ world }) => world === "page").map(({ id }) => id);
+  }
+
   frameOfContext(id: number): WebFrameMain | undefined {
     return this.find(this.#contexts.get(id)?.frameId);
   }

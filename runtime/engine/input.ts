@@ -64,7 +64,8 @@ export class Input {
   }
 
   async #moveMouse(event: MouseInput): Promise<void> {
-    const { contents, devtools, host, zoomFactor } = this.#page;
+    const { contents, devtools, host, appearance } = this.#page;
+    const { zoomFactor } = appearance;
     const { type, x, y, button, clickCount = 1, deltaX = 0, deltaY = 0, modifiers = [] } = event;
     const bounds = host.getScreenBounds();
     const mouse = {

@@ -35,6 +35,8 @@ export class Navigation {
   /** The application has asked for a page, and the browser has not begun yet. */
   #expected = false;
   #loading = false;
+  /** Where the page is; it stays when the page's process dies. */
+  url = "";
   entries: readonly HistoryEntry[] = [];
   activeIndex = -1;
 
@@ -209,6 +211,9 @@ export class Navigation {
 
   #commit(committed: Protocol.Page.Frame): void {
     const frame = this.#page.frames.commit(committed);
+    const isMainFrame = this.#page.frames.isMain(committed.id);
+    if (isMainFrame) this.#enterDocument(frame.url);
+    else this.#page.reports.forget(committed.id);
     const attempt = this.#attempts.get(committed.id);
     this.#attempts.delete(committed.id);
     if (committed.unreachableUrl) {
@@ -219,18 +224,24 @@ export class Navigation {
     }
     const { code, text } = attempt?.status ?? { code: -1, text: "" };
     const { url, processId, routingId } = frame;
-    const isMainFrame = this.#page.frames.isMain(committed.id);
     this.#emit("did-frame-navigate", {}, url, code, text, isMainFrame, processId, routingId);
     if (isMainFrame) this.#emit("did-navigate", {}, url, code, text);
+  }
+
+  #enterDocument(url: string): void {
+    this.url = url;
+    this.#page.reports.title = "";
+    this.#page.reports.reset();
   }
 
   #moveWithinDocument(frameId: string, browserUrl: string): void {
     const frame = this.#page.frames.find(frameId);
     if (!frame) return;
     const url = fromBrowserUrl(browserUrl);
-    this.#page.frames.move(frame, url);
-    this.#emitStart(frameId, url, true);
     const isMainFrame = this.#page.frames.isMain(frameId);
+    this.#page.frames.move(frame, url);
+    if (isMainFrame) this.url = url;
+    this.#emitStart(frameId, url, true);
     this.#emit("did-navigate-in-page", {}, url, isMainFrame, frame.processId, frame.routingId);
   }
 

@@ -1,15 +1,19 @@
-import type { Protocol } from "devtools-protocol";
 import type { WebPreferences } from "electron";
-import { emitSafely, emitVetoable } from "../shell/events.ts";
-import { getApplication } from "./application.ts";
+import { emitSafely } from "../shell/events.ts";
+import { Appearance } from "./appearance.ts";
 import type { Target } from "./browserProcess.ts";
 import { Channels } from "./channels.ts";
 import type { DevtoolsSession } from "./connection.ts";
+import { followConsole } from "./console.ts";
+import { Dialogs } from "./dialogs.ts";
 import { FrameTree } from "./frames.ts";
+import { watchHeartbeat } from "./heartbeat.ts";
 import { Input } from "./input.ts";
 import { Navigation } from "./navigation.ts";
 import type { PageControl, PageHost, PageInput } from "./pageHost.ts";
 import { Popups } from "./popups.ts";
+import { Questions } from "./questions.ts";
+import { Reports } from "./reports.ts";
 import { Scripts } from "./scripts.ts";
 import type { Session } from "./session.ts";
 import type { WebContents } from "./webContents.ts";
@@ -20,6 +24,7 @@ import {
   composePageWorld,
   createWorldSettings,
   loadWorldScripts,
+  type WorldScripts,
 } from "./worlds.ts";
 
 let lastProcessId = 0;
@@ -37,11 +42,14 @@ export class Page implements PageControl {
   readonly channels = new Channels(this);
   readonly scripts = new Scripts(this);
   readonly popups = new Popups(this);
+  readonly appearance = new Appearance(this);
+  readonly dialogs = new Dialogs(this);
+  readonly questions = new Questions(this);
+  readonly reports = new Reports(this);
   readonly #input = new Input(this);
-  #unloading: PromiseWithResolvers<boolean> | undefined;
+  #stopHeartbeat = () => {};
   readonly #target = Promise.withResolvers<Target>();
-  title = "";
-  zoomFactor = 1;
+  backgroundThrottling: boolean;
   isCrashed = false;
   isClosed = false;
 
@@ -64,6 +72,7 @@ export class Page implements PageControl {
     this.session = options.session;
     this.host = options.host;
     this.preferences = options.preferences;
+    this.backgroundThrottling = options.preferences.backgroundThrottling ?? true;
     this.#enterProcess();
     this.frames = new FrameTree(this);
     this.#open(options.opened).catch((error) => {
@@ -76,10 +85,6 @@ export class Page implements PageControl {
     this.#target.promise.catch(() => {});
   }
 
-  get visibilityState(): "visible" | "hidden" {
-    return this.host.isShown() ? "visible" : "hidden";
-  }
-
   /** Whether a bridge script will run in this document, so that messages to it can wait. */
   expectsBridge(frame: WebFrameMain): boolean {
     return this.preferences.preload !== undefined && frame === this.frames.main && frame.url !== "";
@@ -87,33 +92,19 @@ export class Page implements PageControl {
 
   /** Brings the page in line with its host: size, focus, visibility. */
   refresh(): void {
-    if (!this.isClosed) this.#fit(this.devtools);
+    if (!this.isClosed) this.appearance.refresh(this.devtools);
   }
 
-  #fit(devtools: Pick<DevtoolsSession, "tell">): void {
-    const bounds = this.host.getScreenBounds();
-    const { x, y, width, height } = bounds;
-    const screen = getApplication().getDisplaySize(bounds);
-    devtools.tell("Emulation.setDeviceMetricsOverride", {
-      // Zooming a page is the same as looking at a smaller one through a lens.
-      width: Math.max(1, Math.round(width / this.zoomFactor)),
-      height: Math.max(1, Math.round(height / this.zoomFactor)),
-      deviceScaleFactor: this.zoomFactor,
-      screenWidth: screen.width,
-      screenHeight: screen.height,
-      // Chromium knows one display only, and refuses what lies beside it.
-      positionX: Math.min(Math.max(0, x), screen.width),
-      positionY: Math.min(Math.max(0, y), screen.height),
-      mobile: false,
-    });
-    devtools.tell("Emulation.setFocusEmulationEnabled", { enabled: this.host.isFocused() });
+  picture(): Promise<Buffer> {
+    return this.appearance.picture();
   }
 
-  titleChanged({ title, url }: Protocol.Target.TargetInfo): void {
-    // A document without a title is shown by its address.
-    if (title === this.title || title === "" || url.endsWith(title)) return;
-    this.title = title;
-    emitSafely(this.contents, "page-title-updated", {}, title, true);
+  input(event: PageInput): Promise<void> {
+    return this.#input.send(event);
+  }
+
+  askToUnload(): Promise<boolean> {
+    return this.dialogs.askToUnload();
   }
 
   crashed(status: string, exitCode: number): void {
@@ -121,26 +112,8 @@ export class Page implements PageControl {
     this.#enterProcess();
     this.frames.reset();
     this.navigation.reset();
+    this.reports.reset();
     emitSafely(this.contents, "render-process-gone", {}, { reason: status, exitCode });
-  }
-
-  async picture(): Promise<Buffer> {
-    const { data } = await this.devtools.send("Page.captureScreenshot", { format: "png" });
-    return Buffer.from(data, "base64");
-  }
-
-  input(event: PageInput): Promise<void> {
-    return this.#input.send(event);
-  }
-
-  /** Runs the page's unload handlers; the page is gone afterwards unless they refuse. */
-  async askToUnload(): Promise<boolean> {
-    if (this.isClosed) return true;
-    // Without a person's touch Chromium does not ask a page whether it may close. Electron always asks.
-    await this.devtools.send("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
-    this.#unloading = Promise.withResolvers();
-    this.devtools.tell("Page.close");
-    return this.#unloading.promise;
   }
 
   /** Closes the page without asking it; 'destroyed' follows when it is gone. */
@@ -160,8 +133,9 @@ export class Page implements PageControl {
   closed(): void {
     if (this.isClosed) return;
     this.isClosed = true;
+    this.#stopHeartbeat();
     this.frames.reset();
-    this.#unloading?.resolve(true);
+    this.dialogs.settle();
     emitSafely(this.contents, "destroyed");
   }
 
@@ -185,42 +159,38 @@ export class Page implements PageControl {
     devtools.on("Page.frameDetached", ({ frameId }) => {
       browser.releaseFrame(frameId);
       this.frames.detach(frameId);
+      this.reports.forget(frameId);
+    });
+    devtools.on("Inspector.targetReloadedAfterCrash", () => {
+      this.isCrashed = false;
     });
     this.navigation.follow(devtools);
     this.#followScripts(devtools);
-
-    devtools.on("Page.javascriptDialogOpening", (dialog) => this.#answerDialog(dialog));
+    this.dialogs.follow(devtools);
+    followConsole(this, devtools);
 
     devtools.tell("Page.enable");
     devtools.tell("Runtime.enable");
     devtools.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    devtools.tell("Runtime.addBinding", { name: this.worldSettings.report });
     devtools.tell("Page.addScriptToEvaluateOnNewDocument", {
       source: composePageWorld(scripts, this.worldSettings),
     });
     const { preload } = this.preferences;
-    if (preload !== undefined) {
-      devtools.tell("Runtime.addBinding", {
-        name: this.worldSettings.binding,
-        executionContextName: BRIDGE_WORLD,
-      });
-      devtools.tell("Page.addScriptToEvaluateOnNewDocument", {
-        source: composeBridgeWorld(scripts, this.worldSettings, { ...this.preferences, preload }),
-        worldName: BRIDGE_WORLD,
-      });
-    }
-    this.#fit(devtools);
+    if (preload !== undefined) this.#installBridge(devtools, scripts, preload);
+    this.appearance.refresh(devtools);
     target.resume();
     this.#target.resolve(target);
+    this.#stopHeartbeat = watchHeartbeat(this);
   }
 
-  #answerDialog({ type }: Protocol.Page.JavascriptDialogOpeningEvent): void {
-    let accept = type === "alert";
-    if (type === "beforeunload") {
-      // Whoever prevents the prevention lets the page go.
-      accept = emitVetoable(this.contents, "will-prevent-unload");
-      if (!accept) this.#unloading?.resolve(false);
-    }
-    this.devtools.tell("Page.handleJavaScriptDialog", { accept });
+  #installBridge(devtools: DevtoolsSession, scripts: WorldScripts, preload: string): void {
+    const { send } = this.worldSettings;
+    devtools.tell("Runtime.addBinding", { name: send, executionContextName: BRIDGE_WORLD });
+    devtools.tell("Page.addScriptToEvaluateOnNewDocument", {
+      source: composeBridgeWorld(scripts, this.worldSettings, { ...this.preferences, preload }),
+      worldName: BRIDGE_WORLD,
+    });
   }
 
   #followScripts(devtools: DevtoolsSession): void {
@@ -235,7 +205,8 @@ export class Page implements PageControl {
     devtools.on("Runtime.executionContextsCleared", () => this.frames.removeAllContexts());
     devtools.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       const frame = this.frames.frameOfContext(executionContextId);
-      if (frame && name === this.worldSettings.binding) this.channels.receive(frame, payload);
+      if (frame && name === this.worldSettings.send) this.channels.receive(frame, payload);
+      if (frame && name === this.worldSettings.report) this.reports.receive(frame, payload);
     });
   }
 }

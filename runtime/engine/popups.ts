@@ -1,16 +1,119 @@
-import type { Protocol } from "devtools-protocol";
+import type {
+  BrowserWindow,
+  BrowserWindowConstructorOptions,
+  HandlerDetails,
+  WindowOpenHandlerResponse,
+} from "electron";
+import { emitSafely } from "../shell/events.ts";
+import { getApplication } from "./application.ts";
 import type { Target } from "./browserProcess.ts";
+import type { NewWindow } from "./inPage/settings.ts";
 import type { Page } from "./page.ts";
+import { fromBrowserUrl, toBrowserUrl } from "./schemes.ts";
 
-/** The windows that a page opens. */
+export type WindowOpenHandler = (details: HandlerDetails) => WindowOpenHandlerResponse;
+
+interface Decision {
+  readonly details: HandlerDetails;
+  readonly response: WindowOpenHandlerResponse;
+}
+
+/** The windows that a page opens: decided before they exist, and set up before their first script. */
 export class Popups {
   readonly #page: Page;
+  /** Windows that were allowed and are about to be made. */
+  readonly #allowed: Decision[] = [];
+  handler: WindowOpenHandler | undefined;
 
   constructor(page: Page) {
     this.#page = page;
   }
 
-  opened(target: Target, _info: Protocol.Target.TargetInfo): void {
-    this.#page.devtools.tell("Target.closeTarget", { targetId: target.id });
+  /** The address to open, or nothing when the application refuses. */
+  decide({ url, frameName, features, disposition, referrer }: NewWindow): string | null {
+    const details: HandlerDetails = {
+      url: fromBrowserUrl(url),
+      frameName,
+      features,
+      disposition,
+      referrer: { url: fromBrowserUrl(referrer), policy: "strict-origin-when-cross-origin" },
+    };
+    const response = this.#ask(details);
+    if (response.action !== "allow") return null;
+    this.#allowed.push({ details, response });
+    return toBrowserUrl(details.url);
   }
+
+  /** The browser has made the window, and holds it until it is set up. */
+  opened(target: Target): void {
+    const decision = this.#allowed.shift();
+    if (!decision) {
+      // Made by a road that no script can guard, such as a form: the application has not been asked.
+      target.browser.devtools.tell("Target.closeTarget", { targetId: target.id });
+      return;
+    }
+    const { details, response } = decision;
+    const options = this.#composeOptions(details, response, target);
+    if (response.createWindow) {
+      response.createWindow(options);
+      return;
+    }
+    const window = getApplication().createWindow(options);
+    if (!response.outlivesOpener) this.#closeWithOpener(window);
+    emitSafely(this.#page.contents, "did-create-window", window, { ...details, options });
+  }
+
+  #ask(details: HandlerDetails): WindowOpenHandlerResponse {
+    if (!this.handler) return { action: "allow" };
+    try {
+      return this.handler(details);
+    } catch (error) {
+      console.error("The window open handler failed:", error);
+      return { action: "deny" };
+    }
+  }
+
+  #composeOptions(
+    { features, frameName }: HandlerDetails,
+    { overrideBrowserWindowOptions = {} }: WindowOpenHandlerResponse,
+    target: Target,
+  ): BrowserWindowConstructorOptions {
+    const { webPreferences, ...options } = overrideBrowserWindowOptions;
+    const { session } = this.#page;
+    return {
+      show: true,
+      width: 800,
+      height: 600,
+      title: frameName,
+      ...readPlace(features),
+      ...options,
+      webPreferences: { ...webPreferences, session: session as never },
+      // Not declared by Electron, but handed over in the same way there.
+      ...{ webContents: target },
+    };
+  }
+
+  #closeWithOpener(window: BrowserWindow): void {
+    const close = () => {
+      if (!window.isDestroyed()) window.destroy();
+    };
+    this.#page.contents.once("destroyed", close);
+    window.once("closed", () => this.#page.contents.removeListener("destroyed", close));
+  }
+}
+
+/** Size and place as the page asked for them ("width=300,left=20"). */
+function readPlace(features: string): BrowserWindowConstructorOptions {
+  const given = Object.fromEntries(features.split(",").map((feature) => feature.trim().split("=")));
+  const read = (...names: string[]) => {
+    const value = names.map((name) => Number.parseInt(given[name] ?? "", 10)).find(Number.isFinite);
+    return value;
+  };
+  const place = {
+    width: read("width", "innerWidth"),
+    height: read("height", "innerHeight"),
+    x: read("left", "screenX"),
+    y: read("top", "screenY"),
+  };
+  return Object.fromEntries(Object.entries(place).filter(([, value]) => value !== undefined));
 }

@@ -11,7 +11,7 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
   const fail = (errorReason: Protocol.Network.ErrorReason) =>
     devtools.tell("Fetch.failRequest", { requestId, errorReason });
 
-  if (isIcon(paused)) return fail("BlockedByClient");
+  if (isIcon(paused)) return devtools.tell("Fetch.fulfillRequest", { requestId, responseCode: 204 });
   const url = fromBrowserUrl(request.url + (request.urlFragment ?? ""));
   const page = browser.pageOf(frameId);
   if (resourceType === "Document" && page && !page.navigation.allows(frameId, url, isRedirect(paused))) {

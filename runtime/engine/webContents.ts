@@ -8,6 +8,7 @@ import { awaitLoad } from "./loading.ts";
 import { NavigationHistory } from "./navigationHistory.ts";
 import { Page } from "./page.ts";
 import type { PageControl, PageHost } from "./pageHost.ts";
+import type { WindowOpenHandler } from "./popups.ts";
 import { toBrowserUrl } from "./schemes.ts";
 import { type Session, session } from "./session.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
@@ -117,11 +118,11 @@ export class WebContents extends Base {
   }
 
   getURL(): string {
-    return this.#live.frames.main.url;
+    return this.#live.navigation.url;
   }
 
   getTitle(): string {
-    return this.#live.title;
+    return this.#live.reports.title;
   }
 
   isLoading(): boolean {
@@ -183,6 +184,32 @@ export class WebContents extends Base {
     await new Promise<void>((resolve) => this.once("did-stop-loading", () => resolve()));
   }
 
+  setWindowOpenHandler(handler: WindowOpenHandler): void {
+    this.#live.popups.handler = handler;
+  }
+
+  get backgroundThrottling(): boolean {
+    return this.#live.backgroundThrottling;
+  }
+
+  set backgroundThrottling(allowed: boolean) {
+    this.#live.backgroundThrottling = allowed;
+    this.#live.refresh();
+  }
+
+  setBackgroundThrottling(allowed: boolean): void {
+    this.backgroundThrottling = allowed;
+  }
+
+  isCurrentlyAudible(): boolean {
+    return this.#live.reports.isAudible;
+  }
+
+  /** Nothing to do: each picture is painted afresh. */
+  invalidate(): void {
+    this.#live;
+  }
+
   focus(): void {
     this.#live.host.takeFocus();
   }
@@ -202,13 +229,12 @@ export class WebContents extends Base {
   }
 
   get zoomFactor(): number {
-    return this.#live.zoomFactor;
+    return this.#live.appearance.zoomFactor;
   }
 
   set zoomFactor(factor: number) {
     if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0");
-    this.#live.zoomFactor = Math.min(5, Math.max(0.25, factor));
-    this.#live.refresh();
+    this.#live.appearance.zoomFactor = Math.min(5, Math.max(0.25, factor));
   }
 
   get zoomLevel(): number {

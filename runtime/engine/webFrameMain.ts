@@ -127,7 +127,7 @@ export class WebFrameMain extends Base {
   }
 
   get visibilityState(): string {
-    return this.#state.page.visibilityState;
+    return this.#state.page.appearance.visibilityState;
   }
 
   isDestroyed(): boolean {

@@ -11,10 +11,17 @@ export const BRIDGE_WORLD = "Electron Isolated Context";
 
 export function createWorldSettings(): WorldSettings {
   const secret = randomBytes(12).toString("hex");
-  return { greeting: `greeting-${secret}`, binding: `send-${secret}`, receiver: `receive-${secret}` };
+  return {
+    greeting: `greeting-${secret}`,
+    ask: `ask-${secret}`,
+    visibility: `visibility-${secret}`,
+    report: `report-${secret}`,
+    send: `send-${secret}`,
+    receive: `receive-${secret}`,
+  };
 }
 
-interface WorldScripts {
+export interface WorldScripts {
   readonly page: string;
   readonly bridge: string;
 }

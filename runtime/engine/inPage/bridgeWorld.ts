@@ -3,6 +3,7 @@ import { createCrossing, type Packed } from "./crossing.ts";
 import { Emitter } from "./emitter.ts";
 import type { BridgeMessage } from "./pageWorld.ts";
 import { settings } from "./settings.ts";
+import { followVisibility } from "./visibility.ts";
 import { joinWorlds } from "./worlds.ts";
 
 /** The world of a page's bridge script: it gives the script what a sandboxed one has in Electron. */
@@ -16,6 +17,8 @@ declare global {
   }
 }
 
+followVisibility();
+
 const bridge = settings.bridge!;
 const cloner = createCloner({
   encode: (bytes) => bytes.toBase64(),
@@ -24,7 +27,7 @@ const cloner = createCloner({
 
 // --- Messages to and from the main process ---
 
-const post = (globalThis as unknown as Record<string, (message: string) => void>)[settings.binding]!;
+const post = (globalThis as unknown as Record<string, (message: string) => void>)[settings.send]!;
 const replies = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
 let lastInvocation = 0;
 
@@ -84,7 +87,7 @@ function receive(message: string): void {
   else reply?.reject(new Error(value as string));
 }
 
-Object.defineProperty(globalThis, settings.receiver, { value: receive });
+Object.defineProperty(globalThis, settings.receive, { value: receive });
 
 // --- The page's own world ---
 

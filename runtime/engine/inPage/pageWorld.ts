@@ -1,11 +1,18 @@
 import { createCrossing, type Packed } from "./crossing.ts";
+import { guardNewWindows } from "./newWindows.ts";
+import { reportOnPage } from "./reports.ts";
 import { settings } from "./settings.ts";
+import { followVisibility } from "./visibility.ts";
 import { joinWorlds } from "./worlds.ts";
 
 /** The stand-in's part in a page's own world. It runs before the page's first script. */
 
 export type BridgeMessage =
   { type: "expose"; key: string; api: Packed } | { type: "execute"; code: string; parameters: Packed[] };
+
+followVisibility();
+guardNewWindows();
+reportOnPage();
 
 const crossing = createCrossing(() => bridge);
 

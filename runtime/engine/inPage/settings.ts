@@ -1,10 +1,17 @@
-/** What both worlds of a page are told. The names are fresh for each page, so that no page can guess them. */
+/** What the worlds of a page are told. The names are fresh for each page, so that no page can guess them. */
 export interface WorldSettings {
+  /** The event by which the two worlds find each other. */
   readonly greeting: string;
-  /** The function by which the bridge world speaks to the main process. */
-  readonly binding: string;
-  /** The function of the bridge world by which the main process speaks to it. */
-  readonly receiver: string;
+  /** The event by which both learn that the page was hidden or shown. */
+  readonly visibility: string;
+  /** Stands in front of a question that the page's own world asks the main process by `prompt`. */
+  readonly ask: string;
+  /** The page's own world tells the main process of what happens in it by this function. */
+  readonly report: string;
+  /** The bridge world speaks to the main process by this function, ... */
+  readonly send: string;
+  /** ... and the main process to it by this one. */
+  readonly receive: string;
 }
 
 export interface BridgeSettings {
@@ -13,6 +20,25 @@ export interface BridgeSettings {
   /** Members of the bridge script's `process`. */
   readonly process: Readonly<Record<string, unknown>>;
 }
+
+export type Report =
+  | { type: "title"; title: string }
+  | { type: "close" }
+  | { type: "fullScreen"; entered: boolean }
+  | { type: "playing"; playing: boolean; audible: boolean };
+
+export type Disposition = "default" | "foreground-tab" | "background-tab" | "new-window" | "other";
+
+export interface NewWindow {
+  readonly url: string;
+  readonly frameName: string;
+  readonly features: string;
+  readonly disposition: Disposition;
+  readonly referrer: string;
+}
+
+/** Answered within the page's call. */
+export type Question = { readonly type: "open" } & NewWindow;
 
 /** Written in front of the script when it is installed. */
 declare const STAND_IN: WorldSettings & { readonly bridge?: BridgeSettings };

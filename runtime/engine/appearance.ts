@@ -1,0 +1,91 @@
+import { getApplication } from "./application.ts";
+import type { DevtoolsSession } from "./connection.ts";
+import type { Page } from "./page.ts";
+import { BRIDGE_WORLD } from "./worlds.ts";
+
+/** What a page shows and sees of its place on the screen: size, zoom, focus, visibility. */
+export class Appearance {
+  readonly #page: Page;
+  #zoomFactor = 1;
+  #isHidden = false;
+  /** The scripts that tell new documents that they begin hidden, one for each world. */
+  #marks: Promise<string>[] = [];
+
+  constructor(page: Page) {
+    this.#page = page;
+  }
+
+  get zoomFactor(): number {
+    return this.#zoomFactor;
+  }
+
+  set zoomFactor(factor: number) {
+    this.#zoomFactor = factor;
+    this.refresh(this.#page.devtools);
+  }
+
+  /** A page whose background throttling is off counts as visible wherever it is. */
+  get visibilityState(): "visible" | "hidden" {
+    const { host, backgroundThrottling } = this.#page;
+    return host.isShown() || !backgroundThrottling ? "visible" : "hidden";
+  }
+
+  refresh(devtools: Pick<DevtoolsSession, "send" | "tell">): void {
+    const { host } = this.#page;
+    const bounds = host.getScreenBounds();
+    const screen = getApplication().getDisplaySize(bounds);
+    devtools.tell("Emulation.setDeviceMetricsOverride", {
+      // Zooming a page is the same as looking at a smaller one through a lens.
+      width: Math.max(1, Math.round(bounds.width / this.#zoomFactor)),
+      height: Math.max(1, Math.round(bounds.height / this.#zoomFactor)),
+      deviceScaleFactor: this.#zoomFactor,
+      screenWidth: screen.width,
+      screenHeight: screen.height,
+      // Chromium knows one display only, and refuses what lies beside it.
+      positionX: Math.min(Math.max(0, bounds.x), screen.width),
+      positionY: Math.min(Math.max(0, bounds.y), screen.height),
+      mobile: false,
+    });
+    devtools.tell("Emulation.setFocusEmulationEnabled", { enabled: host.isFocused() });
+    this.#tellVisibility(devtools);
+  }
+
+  async picture(): Promise<Buffer> {
+    const { data } = await this.#page.devtools.send("Page.captureScreenshot", { format: "png" });
+    return Buffer.from(data, "base64");
+  }
+
+  #tellVisibility(devtools: Pick<DevtoolsSession, "send" | "tell">): void {
+    const isHidden = this.visibilityState === "hidden";
+    if (isHidden === this.#isHidden) return;
+    this.#isHidden = isHidden;
+
+    const name = JSON.stringify(this.#page.worldSettings.visibility);
+    for (const executionContextId of this.#page.frames.pageContexts()) {
+      devtools.tell("Runtime.callFunctionOn", {
+        executionContextId,
+        functionDeclaration: `function (detail) {
+          document.dispatchEvent(new CustomEvent(${name}, { detail }));
+          document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
+        }`,
+        arguments: [{ value: isHidden }],
+      });
+    }
+
+    for (const mark of this.#marks.splice(0)) {
+      const remove = (identifier: string) =>
+        devtools.tell("Page.removeScriptToEvaluateOnNewDocument", { identifier });
+      mark.then(remove, () => {});
+    }
+    if (isHidden) this.#marks = [undefined, BRIDGE_WORLD].map((world) => this.#mark(devtools, world));
+  }
+
+  async #mark(devtools: Pick<DevtoolsSession, "send">, worldName: string | undefined): Promise<string> {
+    const source = `globalThis[${JSON.stringify(this.#page.worldSettings.visibility)}] = true`;
+    const { identifier } = await devtools.send("Page.addScriptToEvaluateOnNewDocument", {
+      source,
+      worldName,
+    });
+    return identifier;
+  }
+}

@@ -1,0 +1,69 @@
+import type { Protocol } from "devtools-protocol";
+import { emitVetoable } from "../shell/events.ts";
+import { getApplication } from "./application.ts";
+import type { DevtoolsSession } from "./connection.ts";
+import type { Page } from "./page.ts";
+
+type Opening = Protocol.Page.JavascriptDialogOpeningEvent;
+
+/** The boxes that hold a page up until they are answered: its own, and the question whether it may be left. */
+export class Dialogs {
+  readonly #page: Page;
+  #unloading: PromiseWithResolvers<boolean> | undefined;
+  #open = 0;
+
+  constructor(page: Page) {
+    this.#page = page;
+  }
+
+  get isOpen(): boolean {
+    return this.#open > 0;
+  }
+
+  follow(devtools: DevtoolsSession): void {
+    devtools.watch("Page.javascriptDialogOpening", async (opening) => {
+      this.#open += 1;
+      const answer = await this.#answer(opening);
+      this.#open -= 1;
+      devtools.tell("Page.handleJavaScriptDialog", answer);
+    });
+  }
+
+  /** Runs the page's unload handlers; the page is gone afterwards unless they refuse. */
+  async askToUnload(): Promise<boolean> {
+    if (this.#page.isClosed) return true;
+    if (this.#unloading) return this.#unloading.promise;
+    const unloading = Promise.withResolvers<boolean>();
+    this.#unloading = unloading;
+    void unloading.promise.then(() => {
+      this.#unloading = undefined;
+    });
+    // Without a person's touch Chromium does not ask a page whether it may be left. Electron always asks.
+    const { devtools } = this.#page;
+    devtools.tell("Runtime.evaluate", { expression: "0", userGesture: true });
+    devtools.tell("Page.close");
+    return unloading.promise;
+  }
+
+  /** The page has gone, and with it every question to it. */
+  settle(): void {
+    this.#unloading?.resolve(true);
+  }
+
+  async #answer({
+    type,
+    message,
+    defaultPrompt,
+  }: Opening): Promise<Protocol.Page.HandleJavaScriptDialogRequest> {
+    const { contents, questions } = this.#page;
+    if (type === "beforeunload") {
+      // Whoever prevents the prevention lets the page go.
+      const accept = emitVetoable(contents, "will-prevent-unload");
+      if (!accept) this.#unloading?.resolve(false);
+      return { accept };
+    }
+    const reply = questions.answer(message);
+    if (reply !== undefined) return { accept: true, promptText: reply };
+    return getApplication().showPageDialog(contents, { type, message, defaultText: defaultPrompt ?? "" });
+  }
+}

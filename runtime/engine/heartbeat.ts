@@ -1,0 +1,34 @@
+import { emitSafely } from "../shell/events.ts";
+import type { Page } from "./page.ts";
+
+const INTERVAL = 1000;
+const PATIENCE = 5000;
+
+/** Asks a page's process for a sign of life, and raises 'unresponsive' and 'responsive'. Returns its end. */
+export function watchHeartbeat(page: Page): () => void {
+  let isHanging = false;
+  let waiting: NodeJS.Timeout | undefined;
+
+  const beat = setInterval(() => {
+    // A crashed page answers when it has been reloaded; an open box of the page holds it up rightly.
+    if (waiting || page.isCrashed || page.dialogs.isOpen) return;
+    waiting = setTimeout(() => {
+      if (page.isCrashed || page.dialogs.isOpen) return;
+      isHanging = true;
+      emitSafely(page.contents, "unresponsive");
+    }, PATIENCE);
+    const answered = () => {
+      clearTimeout(waiting);
+      waiting = undefined;
+      if (isHanging && !page.isClosed) emitSafely(page.contents, "responsive");
+      isHanging = false;
+    };
+    page.devtools.send("Runtime.evaluate", { expression: "0" }).then(answered, answered);
+  }, INTERVAL);
+  beat.unref();
+
+  return () => {
+    clearInterval(beat);
+    clearTimeout(waiting);
+  };
+}

@@ -1,0 +1,62 @@
+import { createEvent, emitSafely } from "../shell/events.ts";
+import type { Report } from "./inPage/settings.ts";
+import type { Page } from "./page.ts";
+import { WebFrameMain } from "./webFrameMain.ts";
+
+/** What a page's own world tells of itself. */
+export class Reports {
+  readonly #page: Page;
+  /** The frames in which something plays, and whether it can be heard. */
+  readonly #playing = new Map<string, boolean>();
+  title = "";
+
+  constructor(page: Page) {
+    this.#page = page;
+  }
+
+  get isAudible(): boolean {
+    return [...this.#playing.values()].includes(true);
+  }
+
+  receive(frame: WebFrameMain, message: string): void {
+    const report = JSON.parse(message) as Report;
+    const { contents, host } = this.#page;
+    switch (report.type) {
+      case "title":
+        this.title = report.title;
+        emitSafely(contents, "page-title-updated", createEvent(), report.title, true);
+        break;
+      case "close":
+        host.closeRequestedByPage();
+        break;
+      case "fullScreen":
+        emitSafely(contents, report.entered ? "enter-html-full-screen" : "leave-html-full-screen");
+        break;
+      case "playing":
+        this.#play(WebFrameMain.documentOf(frame)!.frameId, report.playing, report.audible);
+        break;
+    }
+  }
+
+  /** Every document is gone. */
+  reset(): void {
+    for (const frameId of [...this.#playing.keys()]) this.forget(frameId);
+  }
+
+  /** A document is gone, and what played in it. */
+  forget(frameId: string): void {
+    if (this.#playing.has(frameId)) this.#play(frameId, false, false);
+  }
+
+  #play(frameId: string, playing: boolean, audible: boolean): void {
+    const { contents } = this.#page;
+    const [wasPlaying, wasAudible] = [this.#playing.size > 0, this.isAudible];
+    if (playing) this.#playing.set(frameId, audible);
+    else this.#playing.delete(frameId);
+    const isPlaying = this.#playing.size > 0;
+    if (isPlaying !== wasPlaying) emitSafely(contents, isPlaying ? "media-started-playing" : "media-paused");
+    if (this.isAudible !== wasAudible) {
+      emitSafely(contents, "audio-state-changed", createEvent({ audible: this.isAudible }));
+    }
+  }
+}
