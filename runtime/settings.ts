@@ -1,3 +1,7 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
 /**
  * What a run of the stand-in is told from outside. It travels in one environment variable that is gone
  * before the application's first module loads: `process.argv` and `process.env` belong to the application.
@@ -29,6 +33,8 @@ export interface RuntimeSettings {
   };
   /** Serve the screen page and the hand on a loopback address. */
   screen: boolean;
+  /** The process that this one replaces; it has to be gone first. */
+  predecessor?: number;
 }
 
 export const SETTINGS_VARIABLE = "ZORBEL_RUNTIME_SETTINGS";
@@ -49,3 +55,46 @@ export const DEFAULT_SETTINGS: Omit<RuntimeSettings, "appPath" | "appData"> = {
   network: { hosts: {}, certificate: "" },
   screen: true,
 };
+
+let current: RuntimeSettings | undefined;
+let given = false;
+
+/** This run's settings. A process that was given none (a unit test) gets quiet ones and a folder of its own. */
+export function runSettings(): RuntimeSettings {
+  current ??= takeSettingsFromEnvironment() ?? unitTestSettings();
+  return current;
+}
+
+/** Whether an application runs in this process, or only its unit tests. */
+export function isApplicationRun(): boolean {
+  runSettings();
+  return given;
+}
+
+function takeSettingsFromEnvironment(): RuntimeSettings | undefined {
+  const text = process.env[SETTINGS_VARIABLE];
+  if (text === undefined) return undefined;
+  delete process.env[SETTINGS_VARIABLE];
+  given = true;
+  return { ...DEFAULT_SETTINGS, ...(JSON.parse(text) as RuntimeSettings) };
+}
+
+function unitTestSettings(): RuntimeSettings {
+  let folder: string | undefined;
+  return {
+    ...DEFAULT_SETTINGS,
+    appPath: process.cwd(),
+    screen: false,
+    // Made for the few tests that ask for it.
+    get appData() {
+      folder ??= createTemporaryFolder();
+      return folder;
+    },
+  };
+}
+
+function createTemporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "zorbel-unit-test-"));
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}

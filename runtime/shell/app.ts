@@ -1,0 +1,129 @@
+import type { EventEmitter } from "node:events";
+import type { App, GPUFeatureStatus } from "electron";
+import { runSettings } from "../settings.ts";
+import { appEvents } from "./appEvents.ts";
+import { commandLine } from "./commandLine.ts";
+import { withMembers } from "./events.ts";
+import { getName, getPath, readPackageInformation, setName, setPath } from "./paths.ts";
+import { exit, quit } from "./quit.ts";
+import { isReady, whenReady } from "./readiness.ts";
+import { relaunch } from "./relaunch.ts";
+import {
+  hasSingleInstanceLock,
+  releaseSingleInstanceLock,
+  requestSingleInstanceLock,
+} from "./singleInstance.ts";
+import { systemIntegration } from "./systemIntegration.ts";
+import { unbuilt } from "./unbuilt.ts";
+import { defaultUserAgent } from "./userAgent.ts";
+
+let userAgent: string | undefined;
+
+const gpuFeatureStatus: GPUFeatureStatus = {
+  "2d_canvas": "enabled",
+  flash_3d: "enabled",
+  flash_stage3d: "enabled",
+  flash_stage3d_baseline: "enabled",
+  gpu_compositing: "enabled",
+  multiple_raster_threads: "enabled_on",
+  native_gpu_memory_buffers: "enabled",
+  rasterization: "enabled",
+  video_decode: "enabled",
+  video_encode: "enabled",
+  vpx_decode: "enabled",
+  webgl: "enabled",
+  webgl2: "enabled",
+};
+
+const members = {
+  commandLine,
+  getName,
+  setName,
+  get name() {
+    return getName();
+  },
+  set name(name: string) {
+    setName(name);
+  },
+  getVersion: () => readPackageInformation().version ?? "",
+  get isPackaged() {
+    return runSettings().packaged;
+  },
+  get userAgentFallback() {
+    return userAgent ?? defaultUserAgent();
+  },
+  set userAgentFallback(value: string) {
+    userAgent = value;
+  },
+
+  getAppPath: () => runSettings().appPath,
+  getPath: getPath as App["getPath"],
+  setPath,
+
+  getLocale: () => (isReady() ? commandLine.getSwitchValue("lang") || runSettings().languages[0]! : ""),
+  getSystemLocale: () => runSettings().languages[0]!,
+  getPreferredSystemLanguages: () => [...runSettings().languages],
+
+  isReady,
+  whenReady,
+  quit,
+  exit,
+  relaunch,
+  requestSingleInstanceLock,
+  releaseSingleInstanceLock,
+  hasSingleInstanceLock,
+
+  getGPUFeatureStatus: () => ({ ...gpuFeatureStatus }),
+};
+
+const notBuilt = unbuilt("app", [
+  "addRecentDocument",
+  "clearRecentDocuments",
+  "configureHostResolver",
+  "configureWebAuthn",
+  "disableDomainBlockingFor3DAPIs",
+  "enableSandbox",
+  "focus",
+  "getAccessibilitySupportFeatures",
+  "getApplicationInfoForProtocol",
+  "getApplicationNameForProtocol",
+  "getAppMetrics",
+  "getCurrentActivityType",
+  "getFileIcon",
+  "getGPUInfo",
+  "getJumpListSettings",
+  "getLocaleCountryCode",
+  "getRecentDocuments",
+  "hide",
+  "importCertificate",
+  "invalidateCurrentActivity",
+  "isAccessibilitySupportEnabled",
+  "isActive",
+  "isEmojiPanelSupported",
+  "isHidden",
+  "isSecureKeyboardEntryEnabled",
+  "resignCurrentActivity",
+  "resolveProxy",
+  "setAboutPanelOptions",
+  "setAccessibilitySupportEnabled",
+  "setAccessibilitySupportFeatures",
+  "setActivationPolicy",
+  "setAppLogsPath",
+  "setClientCertRequestPasswordHandler",
+  "setProxy",
+  "setSecureKeyboardEntryEnabled",
+  "setUserActivity",
+  "setUserTasks",
+  "show",
+  "showAboutPanel",
+  "showEmojiPanel",
+  "startAccessingSecurityScopedResource",
+  "startAppShimServer",
+  "stopAppShimServer",
+  "updateCurrentActivity",
+]);
+
+export const app = withMembers(appEvents, members, systemIntegration, notBuilt) satisfies Omit<
+  App,
+  keyof EventEmitter | "accessibilitySupportEnabled" | "applicationMenu"
+>;

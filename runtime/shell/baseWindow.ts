@@ -1,0 +1,4 @@
+export interface BaseWindow {
+  close(): void;
+  destroy(): void;
+}

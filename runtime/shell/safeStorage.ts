@@ -1,0 +1,105 @@
+import { createCipheriv, createDecipheriv, createHmac, randomBytes } from "node:crypto";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { SafeStorage } from "electron";
+import { getPath } from "./paths.ts";
+import { isReady, requireReady } from "./readiness.ts";
+
+type Backend = ReturnType<SafeStorage["getSelectedStorageBackend"]>;
+
+/** Electron marks sealed text the same way, and refuses what lacks the mark. */
+const MARK = Buffer.from("v11");
+const IV_LENGTH = 12;
+const TAG_LENGTH = 16;
+
+let locked = false;
+let backend: Backend = "gnome_libsecret";
+let plainTextAllowed = false;
+let decryptionFails = false;
+
+let key: { readonly file: string; readonly bytes: Buffer } | undefined;
+
+/** Outlives the application's own data, as the key in a system's credential store does. */
+function readKey(): Buffer {
+  const file = join(getPath("appData"), "stand-in-credential-store.key");
+  if (key?.file !== file) key = { file, bytes: readOrCreateKey(file) };
+  return key.bytes;
+}
+
+function readOrCreateKey(file: string): Buffer {
+  mkdirSync(dirname(file), { recursive: true });
+  try {
+    writeFileSync(file, randomBytes(32), { mode: 0o600, flag: "wx" });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  }
+  return readFileSync(file);
+}
+
+function isEncryptionAvailable(): boolean {
+  if (!isReady() || locked) return false;
+  return process.platform !== "linux" || backend !== "basic_text" || plainTextAllowed;
+}
+
+/** The initialisation vector comes from the text itself, so that equal texts give equal bytes. */
+function encryptString(plainText: string): Buffer {
+  requireReady("safeStorage");
+  if (!isEncryptionAvailable()) {
+    throw new Error(
+      "Error while encrypting the text provided to safeStorage.encryptString. Encryption is not available.",
+    );
+  }
+  const iv = createHmac("sha256", readKey()).update(plainText).digest().subarray(0, IV_LENGTH);
+  const cipher = createCipheriv("aes-256-gcm", readKey(), iv);
+  const sealed = [cipher.update(plainText, "utf8"), cipher.final()];
+  return Buffer.concat([MARK, iv, cipher.getAuthTag(), ...sealed]);
+}
+
+function decryptString(encrypted: Buffer): string {
+  requireReady("safeStorage");
+  const refuse = (why: string) =>
+    new Error(`Error while decrypting the ciphertext provided to safeStorage.decryptString. ${why}`);
+  if (!Buffer.isBuffer(encrypted))
+    throw new Error("Expected the first argument of decryptString() to be a buffer");
+  if (!isEncryptionAvailable()) throw refuse("Decryption is not available.");
+  if (!encrypted.subarray(0, MARK.length).equals(MARK))
+    throw refuse("Ciphertext does not appear to be encrypted.");
+  if (decryptionFails) throw refuse("");
+
+  const sealed = encrypted.subarray(MARK.length);
+  try {
+    const decipher = createDecipheriv("aes-256-gcm", readKey(), sealed.subarray(0, IV_LENGTH));
+    decipher.setAuthTag(sealed.subarray(IV_LENGTH, IV_LENGTH + TAG_LENGTH));
+    const text = decipher.update(sealed.subarray(IV_LENGTH + TAG_LENGTH));
+    return Buffer.concat([text, decipher.final()]).toString("utf8");
+  } catch {
+    throw refuse("");
+  }
+}
+
+export const safeStorage: SafeStorage = {
+  isEncryptionAvailable,
+  encryptString,
+  decryptString,
+  getSelectedStorageBackend: () => (isReady() ? backend : "unknown"),
+  setUsePlainTextEncryption(usePlainText) {
+    plainTextAllowed = usePlainText;
+  },
+  isAsyncEncryptionAvailable: async () => isEncryptionAvailable(),
+  encryptStringAsync: async (plainText) => encryptString(plainText),
+  decryptStringAsync: async (encrypted) => ({ result: decryptString(encrypted), shouldReEncrypt: false }),
+};
+
+export const credentialStoreControls = {
+  setLocked(value: boolean) {
+    locked = value;
+  },
+  setBackend(value: Backend) {
+    backend = value;
+  },
+  /** Encryption goes on working, and nothing sealed can be read. */
+  setDecryptionFails(value: boolean) {
+    decryptionFails = value;
+  },
+  readPlainTextAllowed: () => plainTextAllowed,
+};
