@@ -46,7 +46,10 @@ const optionsFor = ({ production }) => ({
   external: ["electron"],
   loader: Object.fromEntries(STATIC_FILES.map((ending) => [ending, "file"])),
   assetNames: "[name]",
-  define: { "process.env.NODE_ENV": production ? '"production"' : '"development"' },
+  define: {
+    "process.env.NODE_ENV": production ? '"production"' : '"development"',
+    APP_RELEASE_DATE: JSON.stringify(new Date().toISOString().slice(0, 10)),
+  },
   plugins: [withoutSchemaLanguages],
   // A packaged launch sets the mode that its child processes inherit.
   logOverride: { "assign-to-define": "silent" },

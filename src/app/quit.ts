@@ -10,6 +10,7 @@ import {
 import { flushPendingStatePersistence } from "../state/persistence.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../store/actions.shared.ts";
 import { dispatch } from "../store/store.shared.ts";
+import { prepareOverlayForShutdown } from "../ui/overlay/overlayView.ts";
 import {
   claimTerminalAction,
   isQuitPreparationComplete,
@@ -55,6 +56,7 @@ export function installShutdownOwnership(window: BrowserWindow): void {
       run: () => startupStepInFlight,
     },
     { name: "Final state flush", timeoutMs: FINAL_FLUSH_TIMEOUT_MS, run: flushPendingStatePersistence },
+    { name: "overlay view cleanup", run: prepareOverlayForShutdown },
     { name: "root-window close guard release", run: allowRootWindowTeardownAfterQuitFlush },
   ];
   deferRootWindowTeardownUntilQuitFlush();

@@ -7,14 +7,18 @@ import { loadErrorReportingClient, setupMainErrorHandling } from "../logging/err
 import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { createRootWindow } from "../rootWindow/rootWindow.ts";
+import { registerRootWindowIpcHandlers } from "../rootWindow/rootWindowChannels.ts";
 import { showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealWindow } from "../rootWindow/visibility.ts";
+import { carryOutSideBarActions } from "../serverView/sideBarActions.ts";
 import { mergePersistableValues, watchAndPersistChanges } from "../state/loadState.ts";
 import {
   ACTION_BUS_FORWARD_CHANNEL,
   ACTION_BUS_INITIAL_STATE_CHANNEL,
 } from "../store/actionBusProtocol.shared.ts";
 import { createMainActionBus } from "../store/mainStore.ts";
+import { wireOpenDialogMirror } from "../ui/overlay/openDialogMirror.ts";
+import { setAppVersion } from "./appVersion.shared.ts";
 import { setupEarlyMainErrorHandling } from "./errorHandling.ts";
 import { guardEveryPage } from "./pageGuards.ts";
 import { installShutdownOwnership, runStartupIntegrityTask } from "./quit.ts";
@@ -56,6 +60,15 @@ const startupSteps: readonly StartupStep[] = [
     },
   },
   { name: "action bus", run: installActionBus },
+  {
+    name: "workspaces",
+    run: () => {
+      registerRootWindowIpcHandlers(rootWindow);
+      carryOutSideBarActions();
+    },
+  },
+  { name: "dialogs", run: wireOpenDialogMirror },
+  { name: "application version", run: () => setAppVersion(app.getVersion()) },
   { name: "saved state", run: () => runStartupIntegrityTask(loadSavedState()) },
   { name: "saving", run: () => watchAndPersistChanges({ allowWrites: isStateLoaded }) },
   { name: "error reporting consent", run: setupMainErrorHandling },

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { isExposedAtomChannel, isExposedToRootWindow } from "./exposedChannels.shared.ts";
+import { isExposedToOverlay, isExposedToRootWindow } from "./exposedChannels.shared.ts";
 
 test("the root window's page reaches its own areas and the atoms it may read or write", () => {
   const exposed = [
@@ -31,10 +31,22 @@ test("the root window's page reaches its own areas and the atoms it may read or 
   for (const channel of refused) assert.ok(!isExposedToRootWindow(channel), channel);
 });
 
-test("a page that may write a few settings still follows all of them", () => {
-  assert.ok(
-    isExposedAtomChannel("atom-state/isCalendarReminderLinkOnly/set", ["isCalendarReminderLinkOnly"]),
-  );
-  assert.ok(!isExposedAtomChannel("atom-state/currentView/set", ["isCalendarReminderLinkOnly"]));
-  assert.ok(isExposedAtomChannel("atom-state/currentView/value", ["isCalendarReminderLinkOnly"]));
+test("the overlay follows every value, and writes only what its dialogs change", () => {
+  const exposed = [
+    "action-bus/get-initial-state",
+    "action-bus/action-forwarded",
+    "atom-state/openDialog",
+    "atom-state/currentView/value",
+    "atom-state/isCalendarReminderLinkOnly/set",
+  ];
+  const refused = [
+    "action-bus/anything",
+    "overlay/ready",
+    "wcv/mount",
+    "atom-state/openDialog/set",
+    "atom-state/currentView/set",
+    "atom-state/isReportEnabled/set",
+  ];
+  for (const channel of exposed) assert.ok(isExposedToOverlay(channel), channel);
+  for (const channel of refused) assert.ok(!isExposedToOverlay(channel), channel);
 });

@@ -1,4 +1,12 @@
-import { MAIN_OWNED_ATOM_KEYS, PERSISTED_ATOM_KEYS } from "../store/atomKeys.shared.ts";
+import {
+  ACTION_BUS_FORWARD_CHANNEL,
+  ACTION_BUS_INITIAL_STATE_CHANNEL,
+} from "../store/actionBusProtocol.shared.ts";
+import {
+  MAIN_OWNED_ATOM_KEYS,
+  OVERLAY_WRITABLE_ATOM_KEYS,
+  PERSISTED_ATOM_KEYS,
+} from "../store/atomKeys.shared.ts";
 
 const ATOM_CHANNEL = /^atom-state\/([A-Za-z0-9]+)(?:\/(initial|set|value))?$/;
 
@@ -41,5 +49,13 @@ export function isExposedToRootWindow(channel: string): boolean {
     ROOT_WINDOW_EXPOSED_CHANNELS.includes(channel) ||
     ROOT_WINDOW_EXPOSED_CHANNEL_PREFIXES.some((prefix) => channel.startsWith(prefix)) ||
     isExposedAtomChannel(channel)
+  );
+}
+
+export function isExposedToOverlay(channel: string): boolean {
+  return (
+    channel === ACTION_BUS_INITIAL_STATE_CHANNEL ||
+    channel === ACTION_BUS_FORWARD_CHANNEL ||
+    isExposedAtomChannel(channel, OVERLAY_WRITABLE_ATOM_KEYS)
   );
 }

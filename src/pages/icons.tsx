@@ -66,6 +66,12 @@ export const ChevronDownIcon = () => (
   </Icon>
 );
 
+export const MoreIcon = () => (
+  <Icon>
+    <path d="M4.5 10h.01M10 10h.01M15.5 10h.01" strokeWidth="2.2" />
+  </Icon>
+);
+
 export const CloudOffIcon = () => (
   <Icon>
     <path d="M7 6a4.5 4.5 0 0 1 7.5 2.7A3.3 3.3 0 0 1 15.5 15M12.5 15.5h-7A3.3 3.3 0 0 1 5 9M3.5 3.5l13 13" />

@@ -9,6 +9,7 @@ import {
   projectInitialStateForRootRenderer,
   sanitizeActionForRootRenderer,
 } from "../store/actionBus.ts";
+import { yieldInputToOverlay } from "../ui/overlay/overlayView.ts";
 import { followSystemTheme, getPlatformTitleBarOptions, getRootWindowBackgroundColor } from "./chrome.ts";
 import { ROOT_WINDOW_URL, watchRootRenderer } from "./rootPage.ts";
 import { handleRootWindowClose } from "./visibility.ts";
@@ -61,6 +62,7 @@ export function createRootWindow(): BrowserWindow {
     projectInitialStateForRootRenderer,
     sanitizeActionForRootRenderer,
   );
+  yieldInputToOverlay(window.webContents);
 
   const undos = [followSystemTheme(window), watchRootRenderer(window)];
   window.on("close", (event) => handleRootWindowClose(window, event));

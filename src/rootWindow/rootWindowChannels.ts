@@ -16,13 +16,13 @@ import {
   navigateServerWebContentsView,
   setActiveServerWebContentsView,
   setServerWebContentsViewBounds,
-  setWebContentsViewHostWindow,
   unmountServerWebContentsView,
   type ViewIdentity,
 } from "../serverView/workspaceViews.ts";
 import { currentViewAtom } from "../state/currentView.shared.ts";
 import { desktopStore, getState } from "../store/store.shared.ts";
 import { warnAboutChromeBarFailure } from "../ui/messageBoxes.ts";
+import { setWebContentsViewHostWindow } from "./hostWindow.ts";
 
 /** The page may be a step behind: what it shows must still be the selected workspace. */
 function isSelected(serverId: string): boolean {

@@ -1,5 +1,6 @@
 import { clipboard, Menu, type MenuItemConstructorOptions } from "electron";
 import { t } from "../i18n/translate.shared.ts";
+import { getHostWindow } from "../rootWindow/hostWindow.ts";
 import { findServerById } from "../servers/serverIdentity.shared.ts";
 import { toShareableWorkspaceUrl } from "../servers/urlPersistence.shared.ts";
 import { isWorkspaceTab } from "../servers/workspaceTabs.shared.ts";
@@ -7,7 +8,6 @@ import { SERVER_TAB_REMOVED } from "../store/actions.shared.ts";
 import { dispatch, getState } from "../store/store.shared.ts";
 import { isLeavingPageFor, leavePage } from "./unsavedWork.ts";
 import {
-  getHostWindow,
   getServerTabContents,
   reloadServerWebContentsView,
   unmountServerWebContentsView,

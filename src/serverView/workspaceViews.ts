@@ -10,8 +10,11 @@ import {
 import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
 import { createHardenedWebPreferences } from "../ipc/pageSecurity.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { getHostWindow } from "../rootWindow/hostWindow.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { registerWorkspaceRendererActionScope } from "../store/actionBus.ts";
+import { retargetFocusRestoreAfterOverlay } from "../ui/overlay/focusReturn.ts";
+import { ensureOverlayOnTop, yieldInputToOverlay } from "../ui/overlay/overlayView.ts";
 import { invalidateWorkspaceDocumentPermissions } from "./documentLifetimes.ts";
 import { askBeforeLosingWork } from "./unsavedWork.ts";
 import { guardWorkspaceNavigation, isWorkspaceNavigationUrlAllowed } from "./workspaceNavigation.ts";
@@ -30,19 +33,10 @@ interface WorkspaceViewEntry extends ViewIdentity {
 }
 
 const views = new Map<string, WorkspaceViewEntry>();
-let hostWindow: BrowserWindow | undefined;
 let activeKey: string | undefined;
 
 export function buildViewKey({ serverId, tabId }: ViewIdentity): string {
   return `${serverId}::${tabId}`;
-}
-
-export function setWebContentsViewHostWindow(window: BrowserWindow): void {
-  hostWindow = window;
-}
-
-export function getHostWindow(): BrowserWindow | undefined {
-  return hostWindow?.isDestroyed() ? undefined : hostWindow;
 }
 
 function getLiveEntry(identity: ViewIdentity): WorkspaceViewEntry | undefined {
@@ -112,10 +106,12 @@ function addView(window: BrowserWindow, view: WebContentsView, request: MountReq
   webContents.on("did-navigate", () => invalidateWorkspaceDocumentPermissions(webContents));
   webContents.on("render-process-gone", () => invalidateWorkspaceDocumentPermissions(webContents));
   forwardViewEvents(webContents, { key, serverId, tabId }, getHostWindow);
+  yieldInputToOverlay(webContents);
 
   view.setVisible(false);
   if (initialBounds) view.setBounds(toCoveringBounds(initialBounds));
   window.contentView.addChildView(view);
+  ensureOverlayOnTop();
   const target = isWorkspaceNavigationUrlAllowed(url, serverUrl) ? url : serverUrl;
   // What goes wrong is told by the view's events, to the page that shows the tab.
   webContents.loadURL(target).catch(() => {});
@@ -147,7 +143,9 @@ export function setActiveServerWebContentsView(identity: ViewIdentity): boolean 
   const entry = getLiveEntry(identity);
   if (!window || !entry) return false;
   activeKey = buildViewKey(identity);
-  if (window.contentView.children.at(-1) !== entry.view) window.contentView.addChildView(entry.view);
+  window.contentView.addChildView(entry.view);
+  ensureOverlayOnTop();
+  retargetFocusRestoreAfterOverlay(entry.view.webContents);
   for (const [key, { view }] of views) view.setVisible(key === activeKey);
   return true;
 }

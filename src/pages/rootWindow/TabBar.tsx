@@ -20,6 +20,7 @@ import {
 import { useAtomValue } from "../useAtomValue.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
 import { invoke } from "./invoke.ts";
+import { TopBarMenu } from "./TopBarMenu.tsx";
 import { getTabDisplayTitle, tabShortcutNumber } from "./tabNames.ts";
 
 const logger = createLogger("ui/TabBar");
@@ -86,6 +87,7 @@ export function TabBar({ serverId, server }: TabBarProps) {
         {tabs.length > 0 && (
           <ChromeButton
             label={t("sidebar.showTabs")}
+            opensMenu
             onClick={(event) => void showTabsMenu(event, serverId, tabs, activeTabId, show)}
           >
             <ChevronDownIcon />
@@ -98,6 +100,7 @@ export function TabBar({ serverId, server }: TabBarProps) {
         >
           <ReloadIcon />
         </ChromeButton>
+        <TopBarMenu />
       </div>
     </header>
   );

@@ -1,0 +1,19 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { supportsExternalMeetingAppDetection } from "./meetingSupport.shared.ts";
+
+test("applications are detected on Windows, and on macOS from 14.2 on outside the App Store", () => {
+  const cases: [platform: string, isMacAppStore: boolean, version: string, isSupported: boolean][] = [
+    ["win32", false, "10.0.19045", true],
+    ["darwin", false, "14.1.2", false],
+    ["darwin", false, "14.2", true],
+    ["darwin", false, "15.0", true],
+    ["darwin", true, "15.0", false],
+    ["darwin", false, "unknown", false],
+    ["linux", false, "6.1.0", false],
+  ];
+  for (const [platform, isMacAppStore, version, isSupported] of cases) {
+    const answer = supportsExternalMeetingAppDetection(platform, isMacAppStore, version);
+    assert.equal(answer, isSupported, `${platform} ${version}`);
+  }
+});

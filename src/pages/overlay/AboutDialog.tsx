@@ -1,0 +1,28 @@
+import { appVersionAtom } from "../../app/appVersion.shared.ts";
+import { getUiLanguage, t } from "../../i18n/translate.shared.ts";
+import { ZorbelMark } from "../icons.tsx";
+import { useAtomValue } from "../useAtomValue.ts";
+import { OverlayDialog } from "./OverlayDialog.tsx";
+import { formatReleaseDate } from "./releaseDate.ts";
+
+const ZORBEL_APP_NAME = "Zorbel";
+
+/** Put in by the build. */
+declare const APP_RELEASE_DATE: string;
+
+export function AboutDialog() {
+  const version = useAtomValue(appVersionAtom);
+  const releaseDate = formatReleaseDate(APP_RELEASE_DATE, getUiLanguage());
+  return (
+    <OverlayDialog
+      dialog="about"
+      className="about"
+      aria-label={t("menus.about", { appName: ZORBEL_APP_NAME })}
+    >
+      <ZorbelMark />
+      <p className="wordmark">{ZORBEL_APP_NAME}</p>
+      {version && <p className="selectable">{t("dialog.about.version", { version })}</p>}
+      {releaseDate && <p className="selectable quiet">{t("dialog.about.released", { date: releaseDate })}</p>}
+    </OverlayDialog>
+  );
+}

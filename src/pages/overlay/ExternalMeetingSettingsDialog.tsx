@@ -1,0 +1,104 @@
+import { useId } from "react";
+import { Button, Heading } from "react-aria-components";
+import { getMeetingAppsOfPlatform } from "../../external-meeting/meetingApps.shared.ts";
+import { supportsExternalMeetingAppDetection } from "../../external-meeting/meetingSupport.shared.ts";
+import { t } from "../../i18n/translate.shared.ts";
+import {
+  addExternalMeetingMutedApp,
+  externalMeetingMutedAppsAtom,
+  isCalendarReminderLinkOnlyAtom,
+  isExternalMeetingAppMuted,
+  isExternalMeetingDetectionEnabledAtom,
+  isExternalMeetingUnknownAppDetectionEnabledAtom,
+  removeExternalMeetingMutedApp,
+  setIsCalendarReminderLinkOnly,
+  setIsExternalMeetingDetectionEnabled,
+  setIsExternalMeetingUnknownAppDetectionEnabled,
+} from "../../state/externalMeetingSettings.shared.ts";
+import { useAtomValue } from "../useAtomValue.ts";
+import { OverlayDialog } from "./OverlayDialog.tsx";
+import { SettingsToggleRow } from "./SettingsToggleRow.tsx";
+
+export function ExternalMeetingSettingsDialog() {
+  const { platform, mas, env } = desktopProcess;
+  const detectsApps = supportsExternalMeetingAppDetection(platform, mas, env.ZORBEL_SYSTEM_VERSION ?? "");
+  const isDetectionEnabled = useAtomValue(isExternalMeetingDetectionEnabledAtom);
+  const isLinkOnly = useAtomValue(isCalendarReminderLinkOnlyAtom);
+  const isUnknownAppDetectionEnabled = useAtomValue(isExternalMeetingUnknownAppDetectionEnabledAtom);
+  const description = useId();
+
+  return (
+    <OverlayDialog
+      dialog="external-meeting-settings"
+      className="meeting-settings"
+      aria-describedby={description}
+    >
+      <Heading slot="title">{t("dialog.externalMeetingSettings.title")}</Heading>
+      <p id={description} className="quiet">
+        {t("dialog.externalMeetingSettings.description")}
+      </p>
+      <div className="settings">
+        <SettingsToggleRow
+          label={t(`dialog.externalMeetingSettings.${detectsApps ? "toggleLabel" : "calendarToggleLabel"}`)}
+          hint={t(`dialog.externalMeetingSettings.${detectsApps ? "toggleHint" : "calendarToggleHint"}`)}
+          isSelected={isDetectionEnabled}
+          onChange={setIsExternalMeetingDetectionEnabled}
+        />
+        <SettingsToggleRow
+          label={t("dialog.externalMeetingSettings.linkOnlyLabel")}
+          hint={t("dialog.externalMeetingSettings.linkOnlyHint")}
+          isSelected={isLinkOnly}
+          isDisabled={!isDetectionEnabled}
+          onChange={setIsCalendarReminderLinkOnly}
+        />
+        {detectsApps && platform === "darwin" && (
+          <SettingsToggleRow
+            label={t("dialog.externalMeetingSettings.unknownAppsLabel")}
+            hint={t("dialog.externalMeetingSettings.unknownAppsHint")}
+            isSelected={isUnknownAppDetectionEnabled}
+            isDisabled={!isDetectionEnabled}
+            onChange={setIsExternalMeetingUnknownAppDetectionEnabled}
+          />
+        )}
+      </div>
+      {detectsApps && <MeetingApps platform={platform} isDisabled={!isDetectionEnabled} />}
+      <footer>
+        <Button slot="close" className="button">
+          {t("dialog.externalMeetingSettings.close")}
+        </Button>
+      </footer>
+    </OverlayDialog>
+  );
+}
+
+interface MeetingAppsProps {
+  readonly platform: string;
+  readonly isDisabled: boolean;
+}
+
+function MeetingApps({ platform, isDisabled }: MeetingAppsProps) {
+  const mutedApps = useAtomValue(externalMeetingMutedAppsAtom);
+  const knownApps = getMeetingAppsOfPlatform(platform);
+  // Muted on another system, or known by another name before: they can be let in again.
+  const otherMutedApps = mutedApps.filter((app) => !knownApps.includes(app));
+  const heading = useId();
+  return (
+    <section aria-labelledby={heading}>
+      <h3 id={heading}>{t("dialog.externalMeetingSettings.appsLabel")}</h3>
+      <p className="quiet">{t("dialog.externalMeetingSettings.appsDescription")}</p>
+      <div className="apps">
+        {[...knownApps, ...otherMutedApps].map((app) => (
+          <SettingsToggleRow
+            key={app}
+            label={app}
+            isSelected={!isExternalMeetingAppMuted(mutedApps, app)}
+            isDisabled={isDisabled}
+            onChange={(isWanted) =>
+              isWanted ? removeExternalMeetingMutedApp(app) : addExternalMeetingMutedApp(app)
+            }
+          />
+        ))}
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,18 @@
+import { ipcRenderer } from "electron";
+import { OVERLAY_READY_ATTRIBUTE, OVERLAY_READY_CHANNEL } from "../../ui/overlay/overlayReadiness.shared.ts";
+import { isExposedToOverlay } from "../exposedChannels.shared.ts";
+import { exposeSandboxedIpcBridge } from "../sandboxedIpc.bridge.ts";
+
+exposeSandboxedIpcBridge({
+  isExposedChannel: isExposedToOverlay,
+  refusal: "IPC channel is not exposed to the overlay",
+  environment: { ZORBEL_SYSTEM_VERSION: process.getSystemVersion() },
+});
+
+const observer = new MutationObserver(() => {
+  if (!document.documentElement?.hasAttribute(OVERLAY_READY_ATTRIBUTE)) return;
+  observer.disconnect();
+  ipcRenderer.send(OVERLAY_READY_CHANNEL);
+});
+// The document has no element yet.
+observer.observe(document, { subtree: true, attributeFilter: [OVERLAY_READY_ATTRIBUTE] });

@@ -1,0 +1,6 @@
+/** Takes a day as "2026-11-13", and gives nothing for any other text or a day that the calendar doesn't have. */
+export function formatReleaseDate(date: string, language: string): string | undefined {
+  const day = new Date(`${date}T00:00Z`);
+  if (Number.isNaN(day.getTime()) || day.toISOString().slice(0, 10) !== date) return undefined;
+  return new Intl.DateTimeFormat(language, { dateStyle: "medium", timeZone: "UTC" }).format(day);
+}

@@ -1,0 +1,23 @@
+import { atom } from "jotai/vanilla";
+import {
+  ABOUT_DIALOG_DISMISSED,
+  EXTERNAL_MEETING_SETTINGS_DIALOG_DISMISSED,
+  EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED,
+  MENU_BAR_ABOUT_CLICKED,
+} from "../../store/actions.shared.ts";
+import { syncAtomFromMain } from "../../store/atomSync.shared.ts";
+
+/** The dialogs over the root window: the action that asks for each, and the one that it reports when it is closed. */
+export const OVERLAY_DIALOGS = {
+  about: { openedBy: MENU_BAR_ABOUT_CLICKED, dismissedBy: ABOUT_DIALOG_DISMISSED },
+  "external-meeting-settings": {
+    openedBy: EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED,
+    dismissedBy: EXTERNAL_MEETING_SETTINGS_DIALOG_DISMISSED,
+  },
+} as const;
+
+export type OpenDialogKey = keyof typeof OVERLAY_DIALOGS;
+
+/** At most one dialog is open. */
+export const openDialogAtom = atom<OpenDialogKey | null>(null);
+export const setOpenDialog = syncAtomFromMain(openDialogAtom, "openDialog");

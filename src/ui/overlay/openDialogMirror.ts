@@ -1,0 +1,29 @@
+import { isRootWindowInTerminalDrain } from "../../rootWindow/visibility.ts";
+import { invalidateAllWorkspacePermissions } from "../../serverView/documentLifetimes.ts";
+import { APP_TERMINAL_DRAIN_STARTED, OVERLAY_DIALOG_UNAVAILABLE } from "../../store/actions.shared.ts";
+import { desktopStore, listen } from "../../store/store.shared.ts";
+import { type OpenDialogKey, OVERLAY_DIALOGS, openDialogAtom, setOpenDialog } from "./openDialog.shared.ts";
+import { setOverlayVisible } from "./overlayView.ts";
+
+/** Opens and closes the dialogs as the actions ask: a newer one takes the place of the one that is open. */
+export function wireOpenDialogMirror(): void {
+  for (const dialog of Object.keys(OVERLAY_DIALOGS) as OpenDialogKey[]) {
+    const { openedBy, dismissedBy } = OVERLAY_DIALOGS[dialog];
+    listen(openedBy, () => {
+      if (!isRootWindowInTerminalDrain()) setOpenDialog(dialog);
+    });
+    listen(dismissedBy, () => {
+      if (desktopStore.get(openDialogAtom) === dialog) setOpenDialog(null);
+    });
+  }
+  listen(OVERLAY_DIALOG_UNAVAILABLE, () => setOpenDialog(null));
+  listen(APP_TERMINAL_DRAIN_STARTED, () => setOpenDialog(null));
+  desktopStore.sub(openDialogAtom, syncOverlayVisibility);
+}
+
+function syncOverlayVisibility(): void {
+  const isOpen = desktopStore.get(openDialogAtom) !== null;
+  // What a workspace page was about to be allowed was meant for a page that the person still looked at.
+  if (isOpen) invalidateAllWorkspacePermissions();
+  setOverlayVisible(isOpen);
+}

@@ -1,0 +1,48 @@
+import assert from "node:assert/strict";
+import { afterEach, test } from "node:test";
+import type { Input } from "electron";
+import { isKeyForDialog } from "./overlayKeys.ts";
+
+const platform = process.platform;
+
+function setPlatform(value: NodeJS.Platform): void {
+  Object.defineProperty(process, "platform", { value });
+}
+
+afterEach(() => setPlatform(platform));
+
+/** "Control+c": the keys as they are held down. */
+function press(keys: string): Input {
+  const held = keys.split(/\+(?=.)/);
+  const key = held.pop()!;
+  const isHeld = (name: string) => held.includes(name);
+  return {
+    type: "keyDown",
+    key,
+    shift: isHeld("Shift"),
+    control: isHeld("Control"),
+    alt: isHeld("Alt"),
+    meta: isHeld("Meta"),
+  } as Input;
+}
+
+const cases: [platform: NodeJS.Platform, reaching: string[], stopped: string[]][] = [
+  [
+    "win32",
+    ["a", "Escape", "Tab", "Control+c", "Control+Y", "Control+Alt+q", "Alt+F4", "Alt+ ", "Control+ArrowLeft"],
+    ["Control+r", "Control+w", "Control+Shift+Q", "Control+Tab", "Alt+ArrowLeft", "Alt+f"],
+  ],
+  [
+    "darwin",
+    ["Meta+c", "Meta+q", "Meta+h", "Alt+e", "Alt+Dead", "Alt+ArrowLeft", "Meta+Backspace", "Control+w"],
+    ["Meta+r", "Meta+w", "Meta+y", "Meta+Alt+h", "Meta+1", "Control+Alt+f"],
+  ],
+];
+
+test("a dialog can be edited in and left by keys, and no shortcut reaches past it", () => {
+  for (const [name, reaching, stopped] of cases) {
+    setPlatform(name);
+    for (const keys of reaching) assert.ok(isKeyForDialog(press(keys)), `${name}: ${keys}`);
+    for (const keys of stopped) assert.ok(!isKeyForDialog(press(keys)), `${name}: ${keys}`);
+  }
+});
