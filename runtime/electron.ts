@@ -8,17 +8,23 @@ import { webContents } from "./engine/webContents.ts";
 import { WebFrameMain as webFrameMain } from "./engine/webFrameMain.ts";
 import { isApplicationRun } from "./settings.ts";
 import { app } from "./shell/app.ts";
+import { BaseWindow } from "./shell/baseWindow.ts";
+import { BrowserWindow } from "./shell/browserWindow.ts";
 import { readBrowserArguments } from "./shell/commandLine.ts";
 import { emitSafely, emitVetoable } from "./shell/events.ts";
 import { getPath } from "./shell/paths.ts";
 import { becomeReady } from "./shell/readiness.ts";
 import { safeStorage } from "./shell/safeStorage.ts";
+import { getDisplayMatching, screen } from "./shell/screen.ts";
 import { unbuiltModule } from "./shell/unbuilt.ts";
+import { View, WebContentsView } from "./shell/view.ts";
 
 connectApplication({
   browserSwitches: readBrowserArguments,
   sessionDataPath: () => getPath("sessionData"),
   userAgent: () => app.userAgentFallback,
+  getDisplaySize: (bounds) => getDisplayMatching(bounds).size,
+  createWindow: (options) => new BrowserWindow(options) as never,
   webContentsCreated: (contents) => void emitVetoable(app, "web-contents-created", contents),
   sessionCreated: (created) => emitSafely(app, "session-created", created),
 });
@@ -26,12 +32,28 @@ connectApplication({
 // An application's launch says when; a unit test has imported all that it needs by then.
 if (!isApplicationRun()) queueMicrotask(becomeReady);
 
-export { app, ipcMain, net, protocol, safeStorage, session, webContents, webFrameMain };
+export {
+  app,
+  BaseWindow,
+  BrowserWindow,
+  ipcMain,
+  net,
+  protocol,
+  safeStorage,
+  screen,
+  session,
+  View,
+  WebContentsView,
+  webContents,
+  webFrameMain,
+};
 
-export const BaseWindow = unbuiltModule<typeof Electron.BaseWindow>("BaseWindow");
-export const BrowserWindow = unbuiltModule<typeof Electron.BrowserWindow>("BrowserWindow");
-export const View = unbuiltModule<typeof Electron.View>("View");
-export const WebContentsView = unbuiltModule<typeof Electron.WebContentsView>("WebContentsView");
+// The whole class is there, or throws its name: the compiler says when a member is missing.
+BaseWindow satisfies typeof Electron.BaseWindow;
+BrowserWindow satisfies typeof Electron.BrowserWindow;
+View satisfies typeof Electron.View;
+WebContentsView satisfies typeof Electron.WebContentsView;
+
 export const Menu = unbuiltModule<typeof Electron.Menu>("Menu");
 export const MenuItem = unbuiltModule<typeof Electron.MenuItem>("MenuItem");
 export const Tray = unbuiltModule<typeof Electron.Tray>("Tray");
@@ -46,7 +68,6 @@ export const nativeImage = unbuiltModule<typeof Electron.nativeImage>("nativeIma
 export const nativeTheme = unbuiltModule<Electron.NativeTheme>("nativeTheme");
 export const powerMonitor = unbuiltModule<Electron.PowerMonitor>("powerMonitor");
 export const powerSaveBlocker = unbuiltModule<Electron.PowerSaveBlocker>("powerSaveBlocker");
-export const screen = unbuiltModule<Electron.Screen>("screen");
 export const shell = unbuiltModule<Electron.Shell>("shell");
 export const systemPreferences = unbuiltModule<Electron.SystemPreferences>("systemPreferences");
 

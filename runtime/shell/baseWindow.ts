@@ -1,4 +1,220 @@
-export interface BaseWindow {
-  close(): void;
-  destroy(): void;
+import type { BaseWindowConstructorOptions, BaseWindow as ElectronBaseWindow, Rectangle } from "electron";
+import { focusedWindow, openWindows, raiseWindow } from "./desktop.ts";
+import type { NativeWindow } from "./nativeWindow.ts";
+import { unbuilt } from "./unbuilt.ts";
+import { View, viewNode, viewOfNode } from "./view.ts";
+import { nativeWindow, WindowAppearance } from "./windowAppearance.ts";
+
+export class BaseWindow extends WindowAppearance {
+  readonly #native: NativeWindow;
+
+  static getAllWindows(): BaseWindow[] {
+    return openWindows().map(({ handle }) => handle as BaseWindow);
+  }
+
+  static getFocusedWindow(): BaseWindow | null {
+    return (focusedWindow()?.handle as BaseWindow | undefined) ?? null;
+  }
+
+  static fromId(id: number): BaseWindow | null {
+    return (openWindows().find((window) => window.id === id)?.handle as BaseWindow | undefined) ?? null;
+  }
+
+  static readonly clearPersistedState = unbuilt("BaseWindow", ["clearPersistedState"]).clearPersistedState;
+
+  constructor(options: BaseWindowConstructorOptions = {}) {
+    super(options);
+    this.#native = nativeWindow(this);
+    if (new.target === BaseWindow) {
+      this.setContentView(new View());
+      this.showAsAsked(options);
+    }
+  }
+
+  /** Once everything that the window consists of is there. */
+  protected showAsAsked({ show = true, fullscreen }: BaseWindowConstructorOptions): void {
+    if (fullscreen) this.setFullScreen(true);
+    if (show) this.show();
+  }
+
+  get id(): number {
+    return this.#native.id;
+  }
+
+  get contentView(): View {
+    return this.getContentView();
+  }
+
+  set contentView(view: View) {
+    this.setContentView(view);
+  }
+
+  getContentView(): View {
+    return viewOfNode(this.#native.root!);
+  }
+
+  setContentView(view: View): void {
+    this.#native.setRoot(viewNode(view));
+  }
+
+  getParentWindow(): BaseWindow | null {
+    return (this.#native.parent?.handle as BaseWindow | undefined) ?? null;
+  }
+
+  setParentWindow(parent: ElectronBaseWindow | null): void {
+    this.#native.parent = parent ? nativeWindow(parent) : undefined;
+  }
+
+  getChildWindows(): BaseWindow[] {
+    return BaseWindow.getAllWindows().filter((window) => nativeWindow(window).parent === this.#native);
+  }
+
+  close(): void {
+    this.#native.close();
+  }
+
+  destroy(): void {
+    this.#native.destroy();
+  }
+
+  isDestroyed(): boolean {
+    return this.#native.isClosed;
+  }
+
+  show(): void {
+    this.#native.show();
+  }
+
+  showInactive(): void {
+    this.#native.showInactive();
+  }
+
+  hide(): void {
+    this.#native.hide();
+  }
+
+  isVisible(): boolean {
+    return this.#native.isVisible();
+  }
+
+  focus(): void {
+    this.#native.focus();
+  }
+
+  blur(): void {
+    this.#native.blur();
+  }
+
+  isFocused(): boolean {
+    return this.#native.isFocused();
+  }
+
+  moveTop(): void {
+    raiseWindow(this.#native);
+  }
+
+  minimize(): void {
+    this.#native.minimize();
+  }
+
+  restore(): void {
+    this.#native.restore();
+  }
+
+  isMinimized(): boolean {
+    return this.#native.isMinimized();
+  }
+
+  maximize(): void {
+    this.#native.maximize();
+  }
+
+  unmaximize(): void {
+    this.#native.unmaximize();
+  }
+
+  isMaximized(): boolean {
+    return this.#native.isMaximized();
+  }
+
+  setFullScreen(flag: boolean): void {
+    this.#native.setFullScreen(flag);
+  }
+
+  isFullScreen(): boolean {
+    return this.#native.isFullScreen();
+  }
+
+  isNormal(): boolean {
+    return !this.isMinimized() && !this.isMaximized() && !this.isFullScreen();
+  }
+
+  getBounds(): Rectangle {
+    return this.#native.getBounds();
+  }
+
+  setBounds(bounds: Partial<Rectangle>): void {
+    this.#native.setBounds(bounds);
+  }
+
+  getNormalBounds(): Rectangle {
+    return this.#native.getNormalBounds();
+  }
+
+  getContentBounds(): Rectangle {
+    return this.#native.getContentBounds();
+  }
+
+  setContentBounds(bounds: Rectangle): void {
+    this.#native.setContentBounds(bounds);
+  }
+
+  getPosition(): number[] {
+    const { x, y } = this.getBounds();
+    return [x, y];
+  }
+
+  setPosition(x: number, y: number): void {
+    this.setBounds({ x, y });
+  }
+
+  getSize(): number[] {
+    const { width, height } = this.getBounds();
+    return [width, height];
+  }
+
+  setSize(width: number, height: number): void {
+    this.setBounds({ width, height });
+  }
+
+  getContentSize(): number[] {
+    const { width, height } = this.getContentBounds();
+    return [width, height];
+  }
+
+  setContentSize(width: number, height: number): void {
+    this.#native.setContentBounds({ width, height });
+  }
+
+  center(): void {
+    this.#native.center();
+  }
+
+  getMinimumSize(): number[] {
+    return [...this.#native.minimumSize];
+  }
+
+  setMinimumSize(width: number, height: number): void {
+    this.#native.minimumSize = [width, height];
+    this.setBounds({});
+  }
+
+  getMaximumSize(): number[] {
+    return [...this.#native.maximumSize];
+  }
+
+  setMaximumSize(width: number, height: number): void {
+    this.#native.maximumSize = [width, height];
+    this.setBounds({});
+  }
 }

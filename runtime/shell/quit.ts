@@ -1,7 +1,7 @@
 import { appEvents } from "./appEvents.ts";
+import { openWindows } from "./desktop.ts";
 import { emitSafely, emitVetoable } from "./events.ts";
 import { isReady } from "./readiness.ts";
-import { closeAllWindows, destroyAllWindows, hasOpenWindows } from "./windowList.ts";
 
 type Stage = "running" | "quitting" | "exiting" | "over";
 
@@ -22,8 +22,9 @@ export function isQuitting(): boolean {
 export function quit(): void {
   if (stage !== "running" || emitVetoable(appEvents, "before-quit")) return;
   stage = "quitting";
-  if (hasOpenWindows()) closeAllWindows();
-  else finishQuit();
+  const windows = openWindows();
+  if (windows.length === 0) finishQuit();
+  for (const window of windows) if (!window.isClosed) window.close();
 }
 
 /** A window, or the page in it, stays: nobody is quitting any more. */
@@ -48,8 +49,9 @@ export function exit(code = 0): void {
   exitCode = code;
   if (!isReady()) process.exit(code);
   stage = "exiting";
-  if (hasOpenWindows()) destroyAllWindows();
-  else shutDown();
+  const windows = openWindows();
+  if (windows.length === 0) shutDown();
+  for (const window of windows) window.destroy();
 }
 
 function shutDown(): void {

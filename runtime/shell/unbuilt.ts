@@ -17,16 +17,31 @@ export function unbuilt<const Names extends readonly string[]>(
   return members as Record<Names[number], Unbuilt>;
 }
 
-/** A base for classes: an event emitter with such members. */
-export function emitterWithUnbuilt<const Names extends readonly string[]>(
+/** The same for members that are values: reading or setting one throws its name. */
+export function unbuiltValues<const Names extends readonly string[]>(
   owner: string,
   names: Names,
-): new () => EventEmitter & Record<Names[number], Unbuilt> {
-  class WithUnbuilt extends EventEmitter {}
-  for (const [name, member] of Object.entries(unbuilt(owner, names))) {
-    Object.defineProperty(WithUnbuilt.prototype, name, { value: member, configurable: true, writable: true });
+): Record<Names[number], never> {
+  const members = {};
+  for (const name of names) {
+    const accessor = () => refuse(`${owner}.${name}`);
+    Object.defineProperty(members, name, {
+      get: accessor,
+      set: accessor,
+      configurable: true,
+      enumerable: true,
+    });
   }
-  return WithUnbuilt as never;
+  return members as Record<Names[number], never>;
+}
+
+type EmitterClass<Members> = Omit<typeof EventEmitter, "prototype"> & (new () => EventEmitter & Members);
+
+/** A base for classes: an event emitter with further members. */
+export function emitterWith<Members extends object>(members: Members): EmitterClass<Members> {
+  class EmitterWithMembers extends EventEmitter {}
+  Object.defineProperties(EmitterWithMembers.prototype, Object.getOwnPropertyDescriptors(members));
+  return EmitterWithMembers as never;
 }
 
 /** A whole module or class: it can be imported and passed on, and every use of it throws its name. */

@@ -1,0 +1,55 @@
+import { resolve } from "node:path";
+import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
+import { startBrowser, stopBrowsers } from "./engine/browser.ts";
+import "electron";
+import { runSettings } from "./settings.ts";
+import { createUserDataFolder, readPackageInformation } from "./shell/paths.ts";
+import { isQuitting, quit, setProcessEnd } from "./shell/quit.ts";
+import { becomeReady } from "./shell/readiness.ts";
+
+const { appPath, arguments: given, packaged, predecessor } = runSettings();
+
+async function waitForEndOf(processId: number): Promise<void> {
+  for (let attempt = 0; attempt < 500; attempt++) {
+    try {
+      process.kill(processId, 0);
+    } catch {
+      return;
+    }
+    await sleep(20);
+  }
+}
+
+/** As a user's quit does; who is impatient presses Ctrl+C a second time. */
+function quitOnSignals(): void {
+  let asked = false;
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    process.on(signal, () => {
+      if (asked && signal === "SIGINT") process.exit(130);
+      asked = true;
+      quit();
+    });
+  }
+}
+
+async function endProcess(exitCode: number): Promise<void> {
+  await stopBrowsers();
+  process.exit(exitCode);
+}
+
+if (predecessor !== undefined) await waitForEndOf(predecessor);
+process.argv = [process.execPath, ...(packaged ? [] : [appPath]), ...given];
+quitOnSignals();
+setProcessEnd(endProcess);
+
+const main = resolve(appPath, readPackageInformation().main ?? "index.js");
+await import(pathToFileURL(main).href);
+await nextTurn();
+
+if (!isQuitting()) {
+  createUserDataFolder();
+  // Pages and sessions wait for it by themselves.
+  void startBrowser();
+  becomeReady();
+}

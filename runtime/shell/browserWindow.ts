@@ -1,0 +1,106 @@
+import { pathToFileURL } from "node:url";
+import type {
+  BrowserWindowConstructorOptions,
+  WebContents as ElectronWebContents,
+  LoadURLOptions,
+} from "electron";
+import { pageControl, type WebContents } from "../engine/webContents.ts";
+import { appEvents } from "./appEvents.ts";
+import { BaseWindow } from "./baseWindow.ts";
+import { openWindows } from "./desktop.ts";
+import { emitSafely, emitVetoable, type ShellEvent } from "./events.ts";
+import type { NativeWindow } from "./nativeWindow.ts";
+import { unbuilt } from "./unbuilt.ts";
+import { viewNode, WebContentsView } from "./view.ts";
+import type { ViewNode } from "./viewNode.ts";
+import { nativeWindow } from "./windowAppearance.ts";
+
+/** What a window says again after its own page. */
+const REPEATED = ["responsive", "unresponsive", "enter-html-full-screen", "leave-html-full-screen"];
+
+export class BrowserWindow extends BaseWindow {
+  readonly #contents: WebContents;
+
+  static override getAllWindows(): BrowserWindow[] {
+    return BaseWindow.getAllWindows().filter((window) => window instanceof BrowserWindow);
+  }
+
+  static override getFocusedWindow(): BrowserWindow | null {
+    const window = BaseWindow.getFocusedWindow();
+    return window instanceof BrowserWindow ? window : null;
+  }
+
+  static override fromId(id: number): BrowserWindow | null {
+    const window = BaseWindow.fromId(id);
+    return window instanceof BrowserWindow ? window : null;
+  }
+
+  /** The window that hosts the page, as its own or in an embedded view. */
+  static fromWebContents(contents: ElectronWebContents): BrowserWindow | null {
+    const hosts = (node: ViewNode | undefined): boolean =>
+      node !== undefined && ((node.contents as unknown) === contents || node.children.some(hosts));
+    const window = openWindows().find(({ root }) => hosts(root))?.handle;
+    return window instanceof BrowserWindow ? window : null;
+  }
+
+  static readonly fromBrowserView = unbuilt("BrowserWindow", ["fromBrowserView"]).fromBrowserView;
+
+  constructor(options: BrowserWindowConstructorOptions = {}) {
+    super(options);
+    const { webPreferences } = options;
+    const { webContents: opened } = options as { webContents?: ElectronWebContents };
+    // First in the row: the application-wide events come before those of the window's other listeners.
+    for (const event of ["focus", "blur"]) {
+      this.on(event, () => emitVetoable(appEvents, `browser-window-${event}`, this));
+    }
+    const view = new WebContentsView({ webPreferences, webContents: opened });
+    this.#contents = viewNode(view).contents!;
+    this.setContentView(view);
+    this.#followPage(nativeWindow(this));
+    emitVetoable(appEvents, "browser-window-created", this);
+    this.showAsAsked(options);
+  }
+
+  #followPage(native: NativeWindow): void {
+    const contents = this.#contents;
+    contents.once("destroyed", () => native.destroy());
+    for (const event of REPEATED) contents.on(event, () => emitSafely(this, event));
+    contents.on("page-title-updated", (event: ShellEvent, title: string, explicitSet: boolean) => {
+      emitSafely(this, "page-title-updated", event, title, explicitSet);
+      if (!event.defaultPrevented && !native.isClosed) native.looks.title = title;
+    });
+    contents.once("dom-ready", async () => {
+      // A picture cannot be taken before something has been painted.
+      await pageControl(contents).picture();
+      if (!native.isClosed && !native.isVisible()) emitSafely(this, "ready-to-show");
+    });
+  }
+
+  get webContents(): ElectronWebContents {
+    return this.#contents as unknown as ElectronWebContents;
+  }
+
+  override getParentWindow(): BrowserWindow | null {
+    return super.getParentWindow() as BrowserWindow | null;
+  }
+
+  override getChildWindows(): BrowserWindow[] {
+    return super.getChildWindows() as BrowserWindow[];
+  }
+
+  loadURL(url: string, options?: LoadURLOptions): Promise<void> {
+    return this.#contents.loadURL(url, options);
+  }
+
+  loadFile(path: string): Promise<void> {
+    return this.loadURL(pathToFileURL(path).href);
+  }
+
+  reload(): void {
+    this.#contents.reload();
+  }
+
+  focusOnWebView(): void {
+    this.#contents.focus();
+  }
+}

@@ -1,0 +1,80 @@
+import type { Rectangle } from "electron";
+import type { PageHost } from "../engine/pageHost.ts";
+import { pageControl, type WebContents } from "../engine/webContents.ts";
+import type { NativeWindow } from "./nativeWindow.ts";
+
+/** A view as the window manager sees it: its place in the tree of a window, and the page that fills it. */
+export class ViewNode implements PageHost {
+  parent: ViewNode | undefined;
+  /** Set on the uppermost node of a window. */
+  window: NativeWindow | undefined;
+  /** The last one lies on top; all of them lie above this node's own page. */
+  readonly children: ViewNode[] = [];
+  bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+  visible = true;
+  backgroundColor = "#00000000";
+  contents: WebContents | undefined;
+
+  getWindow(): NativeWindow | undefined {
+    return this.parent ? this.parent.getWindow() : this.window;
+  }
+
+  add(child: ViewNode, index = this.children.length): void {
+    if (child === this || child.contains(this)) throw new Error("A view cannot be a child of itself");
+    child.parent?.remove(child);
+    child.parent = this;
+    this.children.splice(index, 0, child);
+    child.refresh();
+  }
+
+  remove(child: ViewNode): void {
+    if (child.parent !== this) return;
+    const window = this.getWindow();
+    this.children.splice(this.children.indexOf(child), 1);
+    child.parent = undefined;
+    if (window?.focusedView && child.contains(window.focusedView)) window.focusView(undefined);
+    child.refresh();
+  }
+
+  contains(node: ViewNode | undefined): boolean {
+    return node !== undefined && (node === this || this.contains(node.parent));
+  }
+
+  /** Brings the pages of this node and all below it in line. */
+  refresh(): void {
+    if (this.contents && !this.contents.isDestroyed()) pageControl(this.contents).refresh();
+    for (const child of this.children) child.refresh();
+  }
+
+  getScreenBounds(): Rectangle {
+    const { x, y } = this.parent?.getScreenBounds() ?? this.window?.getContentBounds() ?? { x: 0, y: 0 };
+    const { width, height } = this.bounds;
+    return { x: x + this.bounds.x, y: y + this.bounds.y, width, height };
+  }
+
+  isShown(): boolean {
+    return this.visible && (this.parent ?? this.window)?.isShown() === true;
+  }
+
+  isFocused(): boolean {
+    const window = this.getWindow();
+    return window?.isFocused() === true && window.focusedView === this;
+  }
+
+  takeFocus(): void {
+    const window = this.getWindow();
+    window?.focus();
+    window?.focusView(this);
+  }
+
+  closeRequestedByPage(): void {
+    if (this.window) void this.window.closeUnlessPageStays();
+    else void this.closePage();
+  }
+
+  async closePage(): Promise<void> {
+    const { contents } = this;
+    if (!contents || contents.isDestroyed()) return;
+    if (await pageControl(contents).askToUnload()) pageControl(contents).destroy();
+  }
+}

@@ -1,0 +1,92 @@
+import type {
+  BrowserWindowConstructorOptions,
+  Menu,
+  NativeImage,
+  Point,
+  Rectangle,
+  ThumbarButton,
+} from "electron";
+
+/** What the application chose for a window and the window manager only obeys. */
+export interface WindowLooks {
+  title: string;
+  icon: NativeImage | string | undefined;
+  backgroundColor: string;
+  frame: boolean;
+  titleBarStyle: NonNullable<BrowserWindowConstructorOptions["titleBarStyle"]>;
+  titleBarOverlay: BrowserWindowConstructorOptions["titleBarOverlay"];
+  trafficLightPosition: Point | undefined;
+  transparent: boolean;
+  hasShadow: boolean;
+  opacity: number;
+  backgroundMaterial: string;
+  vibrancy: string | null;
+  type: string | undefined;
+
+  menu: Menu | null;
+  menuBarVisible: boolean;
+  autoHideMenuBar: boolean;
+
+  resizable: boolean;
+  movable: boolean;
+  minimizable: boolean;
+  maximizable: boolean;
+  closable: boolean;
+  focusable: boolean;
+  fullScreenable: boolean;
+  skipTaskbar: boolean;
+
+  alwaysOnTop: boolean;
+  alwaysOnTopLevel: string;
+  visibleOnAllWorkspaces: boolean;
+  contentProtected: boolean;
+  ignoresMouseEvents: boolean;
+  shape: readonly Rectangle[];
+  flashing: boolean;
+  progress: number;
+  overlayIcon: { readonly image: NativeImage; readonly description: string } | undefined;
+  thumbarButtons: readonly ThumbarButton[];
+}
+
+export function createLooks(options: BrowserWindowConstructorOptions): WindowLooks {
+  const { titleBarStyle = "default", fullscreenable = true, focusable = true } = options;
+  return {
+    title: options.title ?? "Electron",
+    icon: options.icon,
+    backgroundColor: options.backgroundColor ?? "#FFFFFF",
+    frame: options.frame ?? true,
+    titleBarStyle,
+    titleBarOverlay: options.titleBarOverlay,
+    trafficLightPosition: options.trafficLightPosition,
+    transparent: options.transparent ?? false,
+    hasShadow: options.hasShadow ?? true,
+    opacity: options.opacity ?? 1,
+    backgroundMaterial: options.backgroundMaterial ?? "auto",
+    vibrancy: options.vibrancy ?? null,
+    type: options.type,
+
+    menu: null,
+    menuBarVisible: true,
+    autoHideMenuBar: options.autoHideMenuBar ?? false,
+
+    resizable: options.resizable ?? true,
+    movable: options.movable ?? true,
+    minimizable: options.minimizable ?? true,
+    maximizable: options.maximizable ?? true,
+    closable: options.closable ?? true,
+    focusable,
+    fullScreenable: fullscreenable,
+    skipTaskbar: options.skipTaskbar ?? (!focusable && process.platform === "win32"),
+
+    alwaysOnTop: options.alwaysOnTop ?? false,
+    alwaysOnTopLevel: options.alwaysOnTop ? "floating" : "normal",
+    visibleOnAllWorkspaces: false,
+    contentProtected: false,
+    ignoresMouseEvents: false,
+    shape: [],
+    flashing: false,
+    progress: -1,
+    overlayIcon: undefined,
+    thumbarButtons: [],
+  };
+}
