@@ -46,6 +46,8 @@ const DISABLED_FEATURES = [
   "IsolateOrigins",
   "site-per-process",
   "AutofillServerCommunication",
+  // Electron has none: a step back loads the page again.
+  "BackForwardCache",
   "HttpsUpgrades",
   "HttpsFirstBalancedModeAutoEnable",
   "MediaRouter",

@@ -1,9 +1,9 @@
-import { emitterWithUnbuilt } from "../shell/unbuilt.ts";
+import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
 import type { Command } from "./connection.ts";
 import type { Page } from "./page.ts";
 
 /** `webContents.debugger`. Its commands go the same way as the engine's own. */
-export class Debugger extends emitterWithUnbuilt("debugger", []) {
+export class Debugger extends emitterWith(unbuilt("debugger", [])) {
   readonly #page: Page;
   #attached = false;
 

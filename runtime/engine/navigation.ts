@@ -2,9 +2,11 @@ import type { Protocol } from "devtools-protocol";
 import type { LoadURLOptions } from "electron";
 import { createEvent, emitSafely } from "../shell/events.ts";
 import type { DevtoolsSession } from "./connection.ts";
+import { History } from "./history.ts";
+import { LoadingState } from "./loadingState.ts";
 import { ABORTED, type NetError, parseNetError } from "./netErrors.ts";
 import type { Page } from "./page.ts";
-import { fromBrowserUrl } from "./schemes.ts";
+import { fromBrowserUrl, toBrowserUrl } from "./schemes.ts";
 
 /** A navigation to a new document, from its start until it is committed or given up. */
 interface Attempt {
@@ -17,77 +19,38 @@ interface Attempt {
   status?: { code: number; text: string };
 }
 
-export interface HistoryEntry {
-  readonly id: number;
-  readonly url: string;
-  readonly title: string;
-}
-
-const HISTORY_ATTEMPTS = 50;
-
 /** Follows a page through its documents, and tells of it in Electron's events and their order. */
 export class Navigation {
   readonly #page: Page;
+  readonly history: History;
+  readonly loading: LoadingState;
   readonly #attempts = new Map<string, Attempt>();
   /** What a page asked for, until the browser begins with it. */
   readonly #requested = new Map<string, string>();
-  readonly #loadingFrames = new Set<string>();
-  /** The application has asked for a page, and the browser has not begun yet. */
-  #expected = false;
-  #loading = false;
+  /** What the application asked for, and has been told of already, until the browser begins with it. */
+  readonly #announced: string[] = [];
   /** Where the page is; it stays when the page's process dies. */
   url = "";
-  entries: readonly HistoryEntry[] = [];
-  activeIndex = -1;
 
   constructor(page: Page) {
     this.#page = page;
+    this.history = new History(page);
+    this.loading = new LoadingState(page);
   }
 
-  get isLoading(): boolean {
-    return this.#expected || this.#loading;
-  }
-
-  get isLoadingMainFrame(): boolean {
-    return this.#expected || [...this.#loadingFrames].some((frameId) => this.#page.frames.isMain(frameId));
-  }
-
-  load(url: string, { httpReferrer }: LoadURLOptions): void {
-    this.#expect();
+  /** The load has begun when this returns, as `loadURL` has it. */
+  load(address: string, { httpReferrer }: LoadURLOptions): void {
+    const browserUrl = URL.parse(toBrowserUrl(address))?.href ?? address;
+    const url = fromBrowserUrl(browserUrl);
     const referrer = typeof httpReferrer === "string" ? httpReferrer : httpReferrer?.url;
-    this.#page.devtools.send("Page.navigate", { url, referrer }).catch(() => this.#refuse(url));
+    const isSameDocument = url.includes("#") && withoutFragment(url) === withoutFragment(this.url);
+    this.#announce(url, isSameDocument);
+    this.#page.devtools.send("Page.navigate", { url: browserUrl, referrer }).catch(() => this.#refuse(url));
   }
 
   reload(ignoreCache: boolean): void {
-    this.#expect();
+    this.#announce(this.url, false);
     this.#page.devtools.tell("Page.reload", { ignoreCache });
-  }
-
-  goToIndex(index: number): void {
-    const entry = this.entries[index];
-    if (!entry) return;
-    this.#expect();
-    this.#page.devtools.tell("Page.navigateToHistoryEntry", { entryId: entry.id });
-  }
-
-  /** Only the present entry stays. */
-  clearHistory(): void {
-    this.entries = this.entries.slice(this.activeIndex, this.activeIndex + 1);
-    this.activeIndex = this.entries.length - 1;
-    this.#page.devtools.tell("Page.resetNavigationHistory");
-  }
-
-  #expect(): void {
-    this.#expected = true;
-    // Otherwise a step that the page asked for and never made would be taken for this one.
-    this.#requested.delete(this.#page.frames.mainFrameId);
-  }
-
-  /** The browser did not even begin: the address is none. */
-  #refuse(url: string): void {
-    this.#startLoading(this.#page.frames.mainFrameId);
-    this.#emitFailure("did-fail-load", this.#page.frames.mainFrameId, url, parseNetError("ERR_INVALID_URL"));
-    this.#stopLoading(this.#page.frames.mainFrameId);
   }
 
   follow(devtools: DevtoolsSession): void {
@@ -95,8 +58,8 @@ export class Navigation {
     devtools.watch("Page.frameRequestedNavigation", ({ frameId, url }) => this.#requested.set(frameId, url));
     devtools.watch("Page.frameStartedNavigating", (started) => this.#begin(started));
 
-    devtools.on("Page.frameStartedNavigating", (started) => this.#announce(started));
-    devtools.on("Page.frameStartedLoading", ({ frameId }) => this.#startLoading(frameId));
+    devtools.on("Page.frameStartedNavigating", (started) => this.#tellBeginning(started));
+    devtools.on("Page.frameStartedLoading", ({ frameId }) => this.loading.start(frameId));
     devtools.on("Page.frameStoppedLoading", ({ frameId }) => this.#stopLoading(frameId));
     devtools.on("Network.responseReceived", ({ loaderId, type, response }) => {
       const attempt = this.#findAttempt(loaderId);
@@ -107,11 +70,11 @@ export class Navigation {
     devtools.on("Network.loadingFailed", ({ requestId, errorText }) => this.#fail(requestId, errorText));
     devtools.on("Page.frameNavigated", ({ frame }) => {
       const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
-      const known = this.#readHistory(devtools, frame.id, address);
+      const known = this.history.read(devtools, frame.id, address);
       devtools.hold(known.then(() => this.#commit(frame)));
     });
     devtools.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
-      const known = this.#readHistory(devtools, frameId, url);
+      const known = this.history.read(devtools, frameId, url);
       devtools.hold(known.then(() => this.#moveWithinDocument(frameId, url)));
     });
     devtools.on("Page.domContentEventFired", () => {
@@ -127,7 +90,6 @@ export class Navigation {
 
   /** Asked for each request of a document, before it leaves; false keeps the old document as it is. */
   allows(frameId: string, url: string, isRedirect: boolean): boolean {
-    const attempt = this.#attempts.get(frameId);
     const isMainFrame = this.#page.frames.isMain(frameId);
     const frame = this.#page.frames.find(frameId) ?? null;
     const veto = (name: string) => {
@@ -136,57 +98,69 @@ export class Navigation {
       return event.defaultPrevented;
     };
     if (isRedirect) return !veto("will-redirect");
-    if (!attempt?.byPage) return true;
+    if (!this.#attempts.get(frameId)?.byPage) return true;
     return !veto("will-frame-navigate") && !(isMainFrame && veto("will-navigate"));
   }
 
   /** The page's process is gone: nothing loads any more. */
   reset(): void {
-    this.#expected = false;
     this.#attempts.clear();
-    this.#loadingFrames.clear();
-    this.#settle();
+    this.#announced.length = 0;
+    this.loading.reset();
+  }
+
+  #announce(url: string, isSameDocument: boolean): void {
+    const { mainFrameId } = this.#page.frames;
+    // Otherwise a step that the page asked for and never made would be taken for this one.
+    this.#requested.delete(mainFrameId);
+    this.#announced.push(url);
+    this.loading.start(mainFrameId);
+    this.#emitStart(mainFrameId, url, isSameDocument);
+  }
+
+  /** Whether this is what the application asked for; whatever it asked for earlier has been overtaken. */
+  #wasAnnounced(frameId: string, url: string): boolean {
+    const index = this.#page.frames.isMain(frameId) ? this.#announced.indexOf(url) : -1;
+    this.#announced.splice(0, index + 1);
+    return index !== -1;
+  }
+
+  /** The browser did not even begin: the address is none. */
+  #refuse(url: string): void {
+    const { mainFrameId } = this.#page.frames;
+    if (!this.#wasAnnounced(mainFrameId, url)) return;
+    this.#emitFailure("did-fail-load", mainFrameId, url, parseNetError("ERR_INVALID_URL"));
+    this.#stopLoading(mainFrameId);
   }
 
   #begin({ frameId, url, loaderId, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
     const byPage = this.#requested.get(frameId) === url;
     this.#requested.delete(frameId);
-    if (isSameDocument(navigationType)) return;
+    if (isWithinDocument(navigationType)) return;
     this.#attempts.set(frameId, { frameId, loaderId, url: fromBrowserUrl(url), byPage });
   }
 
-  #announce({ frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
-    // A step within the document is announced when it has been made.
-    if (isSameDocument(navigationType)) return;
-    this.#startLoading(frameId);
-    this.#emitStart(frameId, fromBrowserUrl(url), false);
+  #tellBeginning({ frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
+    // A step within the document is told of when it has been made.
+    if (isWithinDocument(navigationType)) return;
+    const address = fromBrowserUrl(url);
+    if (this.#wasAnnounced(frameId, address)) return;
+    this.loading.start(frameId);
+    this.#emitStart(frameId, address, false);
   }
 
-  #emitStart(frameId: string, url: string, isSameDocumentStep: boolean): void {
+  #emitStart(frameId: string, url: string, isSameDocument: boolean): void {
     const isMainFrame = this.#page.frames.isMain(frameId);
     const frame = this.#page.frames.find(frameId) ?? null;
-    const details = { url, isSameDocument: isSameDocumentStep, isMainFrame, frame, initiator: frame };
+    const details = { url, isSameDocument, isMainFrame, frame, initiator: frame };
     const { processId, routingId } = frame ?? {};
-    this.#emit("did-start-navigation", details, url, isSameDocumentStep, isMainFrame, processId, routingId);
-  }
-
-  #startLoading(frameId: string): void {
-    if (this.#page.frames.isMain(frameId)) this.#expected = false;
-    this.#loadingFrames.add(frameId);
-    if (this.#loading) return;
-    this.#loading = true;
-    this.#emit("did-start-loading", {});
+    this.#emit("did-start-navigation", details, url, isSameDocument, isMainFrame, processId, routingId);
   }
 
   #stopLoading(frameId: string): void {
-    this.#loadingFrames.delete(frameId);
-    this.#settle();
-  }
-
-  #settle(): void {
-    if (!this.#loading || this.#loadingFrames.size > 0) return;
-    this.#loading = false;
-    this.#emit("did-stop-loading", {});
+    // The former document stops while the next one is on its way: the page loads on.
+    if (this.#page.frames.isMain(frameId) && this.#announced.length > 0) return;
+    this.loading.stop(frameId);
   }
 
   #findAttempt(loaderId: string): Attempt | undefined {
@@ -241,23 +215,8 @@ export class Navigation {
     const isMainFrame = this.#page.frames.isMain(frameId);
     this.#page.frames.move(frame, url);
     if (isMainFrame) this.url = url;
-    this.#emitStart(frameId, url, true);
+    if (!this.#wasAnnounced(frameId, url)) this.#emitStart(frameId, url, true);
     this.#emit("did-navigate-in-page", {}, url, isMainFrame, frame.processId, frame.routingId);
-  }
-
-  /**
-   * The page's process tells of a new document before the browser process has entered it in the history,
-   * and for a moment the browser may know no history at all.
-   */
-  async #readHistory(devtools: DevtoolsSession, frameId: string, address: string): Promise<void> {
-    for (let attempt = 0; attempt < HISTORY_ATTEMPTS; attempt += 1) {
-      const history = await devtools.send("Page.getNavigationHistory").catch(() => undefined);
-      if (!history) continue;
-      const { currentIndex, entries } = history;
-      this.activeIndex = currentIndex;
-      this.entries = entries.map(({ id, url, title }) => ({ id, url: fromBrowserUrl(url), title }));
-      if (!this.#page.frames.isMain(frameId) || entries[currentIndex]?.url === address) return;
-    }
   }
 
   #emit(name: string, ...parameters: unknown[]): void {
@@ -265,6 +224,10 @@ export class Navigation {
   }
 }
 
-function isSameDocument(type: Protocol.Page.FrameStartedNavigatingEvent["navigationType"]): boolean {
+function isWithinDocument(type: Protocol.Page.FrameStartedNavigatingEvent["navigationType"]): boolean {
   return type === "sameDocument" || type === "historySameDocument";
+}
+
+function withoutFragment(url: string): string {
+  return url.split("#")[0]!;
 }

@@ -1,12 +1,11 @@
 import type { NavigationEntry } from "electron";
-import { emitterWithUnbuilt } from "../shell/unbuilt.ts";
+import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
 import type { Page } from "./page.ts";
 
 /** `webContents.navigationHistory` */
-export class NavigationHistory extends emitterWithUnbuilt("navigationHistory", [
-  "removeEntryAtIndex",
-  "restore",
-]) {
+export class NavigationHistory extends emitterWith(
+  unbuilt("navigationHistory", ["removeEntryAtIndex", "restore"]),
+) {
   readonly #page: Page;
 
   constructor(page: Page) {
@@ -15,15 +14,15 @@ export class NavigationHistory extends emitterWithUnbuilt("navigationHistory", [
   }
 
   length(): number {
-    return this.#page.navigation.entries.length;
+    return this.#page.navigation.history.entries.length;
   }
 
   getActiveIndex(): number {
-    return this.#page.navigation.activeIndex;
+    return this.#page.navigation.history.activeIndex;
   }
 
   getAllEntries(): NavigationEntry[] {
-    return this.#page.navigation.entries.map(({ url, title }) => ({ url, title }));
+    return this.#page.navigation.history.entries.map(({ url, title }) => ({ url, title }));
   }
 
   getEntryAtIndex(index: number): NavigationEntry {
@@ -44,7 +43,7 @@ export class NavigationHistory extends emitterWithUnbuilt("navigationHistory", [
   }
 
   goToIndex(index: number): void {
-    this.#page.navigation.goToIndex(index);
+    this.#page.navigation.history.goToIndex(index);
   }
 
   goToOffset(offset: number): void {
@@ -60,6 +59,6 @@ export class NavigationHistory extends emitterWithUnbuilt("navigationHistory", [
   }
 
   clear(): void {
-    this.#page.navigation.clearHistory();
+    this.#page.navigation.history.clear();
   }
 }

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { emitterWithUnbuilt } from "../shell/unbuilt.ts";
+import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
 import { getApplication } from "./application.ts";
 import { type Browser, openBrowser } from "./browserProcess.ts";
 import { ProtocolHandlers } from "./protocolHandlers.ts";
@@ -12,7 +12,7 @@ export interface BrowserContext {
   readonly id: string | undefined;
 }
 
-const Base = emitterWithUnbuilt("session", []);
+const Base = emitterWith(unbuilt("session", []));
 
 export class Session extends Base {
   readonly protocol = new ProtocolHandlers();

@@ -1,57 +1,58 @@
 import type { LoadURLOptions, WebPreferences } from "electron";
-import { emitterWithUnbuilt } from "../shell/unbuilt.ts";
+import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
 import { getApplication } from "./application.ts";
+import { awaitLoad } from "./awaitLoad.ts";
 import type { Target } from "./browserProcess.ts";
 import { Debugger } from "./debugger.ts";
 import { IpcMain } from "./ipcMain.ts";
-import { awaitLoad } from "./loading.ts";
 import { NavigationHistory } from "./navigationHistory.ts";
 import { Page } from "./page.ts";
 import type { PageControl, PageHost } from "./pageHost.ts";
 import type { WindowOpenHandler } from "./popups.ts";
-import { toBrowserUrl } from "./schemes.ts";
 import { type Session, session } from "./session.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
 
 const ZOOM_STEP = 1.2;
 
-const Base = emitterWithUnbuilt("webContents", [
-  "addWorkSpace",
-  "adjustSelection",
-  "beginFrameSubscription",
-  "capturePage",
-  "centerSelection",
-  "copyImageAt",
-  "copyVideoFrameAt",
-  "cut",
-  "disableDeviceEmulation",
-  "downloadURL",
-  "enableDeviceEmulation",
-  "endFrameSubscription",
-  "getMediaSourceId",
-  "getOSProcessId",
-  "getPrintersAsync",
-  "getType",
-  "getUserAgent",
-  "insertCSS",
-  "insertText",
-  "inspectElement",
-  "inspectServiceWorker",
-  "inspectSharedWorker",
-  "isBeingCaptured",
-  "isOffscreen",
-  "isPainting",
-  "postMessage",
-  "print",
-  "printToPDF",
-  "removeInsertedCSS",
-  "replaceMisspelling",
-  "savePage",
-  "sendInputEvent",
-  "showDefinitionForSelection",
-  "startDrag",
-  "takeHeapSnapshot",
-]);
+const Base = emitterWith(
+  unbuilt("webContents", [
+    "addWorkSpace",
+    "adjustSelection",
+    "beginFrameSubscription",
+    "capturePage",
+    "centerSelection",
+    "copyImageAt",
+    "copyVideoFrameAt",
+    "cut",
+    "disableDeviceEmulation",
+    "downloadURL",
+    "enableDeviceEmulation",
+    "endFrameSubscription",
+    "getMediaSourceId",
+    "getOSProcessId",
+    "getPrintersAsync",
+    "getType",
+    "getUserAgent",
+    "insertCSS",
+    "insertText",
+    "inspectElement",
+    "inspectServiceWorker",
+    "inspectSharedWorker",
+    "isBeingCaptured",
+    "isOffscreen",
+    "isPainting",
+    "postMessage",
+    "print",
+    "printToPDF",
+    "removeInsertedCSS",
+    "replaceMisspelling",
+    "savePage",
+    "sendInputEvent",
+    "showDefinitionForSelection",
+    "startDrag",
+    "takeHeapSnapshot",
+  ]),
+);
 
 const pages = new WeakMap<WebContents, Page>();
 const alive = new Map<number, WebContents>();
@@ -126,11 +127,11 @@ export class WebContents extends Base {
   }
 
   isLoading(): boolean {
-    return this.#live.navigation.isLoading;
+    return this.#live.navigation.loading.isLoading;
   }
 
   isLoadingMainFrame(): boolean {
-    return this.#live.navigation.isLoadingMainFrame;
+    return this.#live.navigation.loading.isLoadingMainFrame;
   }
 
   isCrashed(): boolean {
@@ -142,7 +143,7 @@ export class WebContents extends Base {
     const loaded = awaitLoad(this, url);
     // As in Electron, whoever does not wait for the load need not handle its failure.
     loaded.catch(() => {});
-    page.navigation.load(toBrowserUrl(url), options);
+    page.navigation.load(url, options);
     return loaded;
   }
 

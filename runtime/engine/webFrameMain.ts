@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { emitterWithUnbuilt } from "../shell/unbuilt.ts";
+import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
 import { IpcMain } from "./ipcMain.ts";
 import type { Page } from "./page.ts";
 
@@ -17,14 +17,16 @@ export interface FrameDocument {
   origin: string;
 }
 
-const Base = emitterWithUnbuilt("webFrameMain", [
-  "collectJavaScriptCallStack",
-  "copyVideoFrameAt",
-  "postMessage",
-  "printToPDF",
-  "reload",
-  "saveVideoFrameAs",
-]);
+const Base = emitterWith(
+  unbuilt("webFrameMain", [
+    "collectJavaScriptCallStack",
+    "copyVideoFrameAt",
+    "postMessage",
+    "printToPDF",
+    "reload",
+    "saveVideoFrameAs",
+  ]),
+);
 
 const alive = new Map<number, WebFrameMain>();
 let lastRoutingId = 0;

@@ -13,12 +13,14 @@ export function awaitLoad(contents: EventEmitter, url: string): Promise<void> {
   return new Promise((resolve, reject) => {
     let failure: Error | undefined;
     let started = false;
+    let staysInDocument = false;
 
     const listeners = {
       "did-start-navigation": ({ isMainFrame, isSameDocument, url: next }: Record<string, unknown>) => {
-        if (!isMainFrame || isSameDocument) return;
+        if (!isMainFrame) return;
         // The page was sent elsewhere before it arrived.
-        if (started) finish(loadError(ABORTED, String(next)));
+        if (started && !isSameDocument) finish(loadError(ABORTED, String(next)));
+        staysInDocument = !started && isSameDocument === true;
         started = true;
       },
       "did-fail-load": (
@@ -33,7 +35,7 @@ export function awaitLoad(contents: EventEmitter, url: string): Promise<void> {
       // After a failure this is the error page's.
       "did-finish-load": () => finish(failure),
       // Neither finished nor failed: a download, an unknown scheme, a veto.
-      "did-stop-loading": () => finish(failure ?? loadError(FAILED, url)),
+      "did-stop-loading": () => finish(failure ?? (staysInDocument ? undefined : loadError(FAILED, url))),
       destroyed: () => finish(failure ?? loadError(FAILED, url)),
     };
     function finish(error: Error | undefined): void {

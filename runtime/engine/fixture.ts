@@ -1,0 +1,83 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { WebPreferences } from "electron";
+import type { PageHost } from "./pageHost.ts";
+import { createWebContents, type WebContents } from "./webContents.ts";
+
+/** What tests of the engine share: a page whose host they can set, and a server that answers as they say. */
+
+export interface TestHost extends PageHost {
+  shown: boolean;
+  focused: boolean;
+  closeRequests: number;
+}
+
+export function createHost(): TestHost {
+  return {
+    shown: true,
+    focused: true,
+    closeRequests: 0,
+    getScreenBounds: () => ({ x: 0, y: 0, width: 600, height: 400 }),
+    isShown() {
+      return this.shown;
+    },
+    isFocused() {
+      return this.focused;
+    },
+    takeFocus() {
+      this.focused = true;
+    },
+    closeRequestedByPage() {
+      this.closeRequests += 1;
+    },
+  };
+}
+
+export function openPage(webPreferences: WebPreferences = {}, host = createHost()): WebContents {
+  return createWebContents({ webPreferences, host });
+}
+
+/** Writes down the named events in the order in which they come. */
+export function recordEvents(contents: WebContents, names: readonly string[]): string[] {
+  const events: string[] = [];
+  for (const name of names) contents.on(name, () => events.push(name));
+  return events;
+}
+
+export function waitFor(contents: WebContents, name: string): Promise<unknown[]> {
+  return new Promise((resolve) => contents.once(name, (...parameters: unknown[]) => resolve(parameters)));
+}
+
+type Answer = string | ((request: IncomingMessage, response: ServerResponse) => void);
+
+export interface TestServer {
+  readonly origin: string;
+  readonly requests: string[];
+  close(): void;
+}
+
+/** Answers a path with HTML text, or as the function says. */
+export async function serve(answers: Readonly<Record<string, Answer>>): Promise<TestServer> {
+  const requests: string[] = [];
+  const server = createServer((request, response) => {
+    requests.push(`${request.method} ${request.url}`);
+    const answer = answers[request.url!.split("?")[0]!];
+    if (typeof answer === "function") return answer(request, response);
+    response.writeHead(answer === undefined ? 404 : 200, { "content-type": "text/html" });
+    response.end(answer ?? "nothing here");
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  return {
+    origin: `http://127.0.0.1:${port}`,
+    requests,
+    close() {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
+
+export function redirectTo(location: string): Answer {
+  return (_request, response) => response.writeHead(302, { location }).end();
+}

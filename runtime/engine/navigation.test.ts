@@ -1,0 +1,159 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { stopBrowsers } from "./browser.ts";
+import { openPage, recordEvents, redirectTo, serve, type TestServer, waitFor } from "./fixture.ts";
+
+let server: TestServer;
+
+before(async () => {
+  server = await serve({
+    "/": `<title>First</title><a id="next" href="/next">next</a>`,
+    "/next": "<title>Next</title>",
+    "/frame": `<iframe src="/next"></iframe>`,
+    "/redirect": redirectTo("/next"),
+    "/broken": (request) => request.socket.destroy(),
+  });
+});
+
+after(async () => {
+  server.close();
+  await stopBrowsers();
+});
+
+const LOAD_EVENTS = [
+  "did-start-loading",
+  "did-start-navigation",
+  "will-navigate",
+  "will-redirect",
+  "did-navigate",
+  "did-navigate-in-page",
+  "page-title-updated",
+  "dom-ready",
+  "did-finish-load",
+  "did-fail-load",
+  "did-stop-loading",
+];
+
+test("a load tells of itself in the engine's order", async () => {
+  const page = openPage();
+  const events = recordEvents(page, LOAD_EVENTS);
+  assert.equal(page.getURL(), "");
+  const loaded = page.loadURL(`${server.origin}/`);
+  assert.equal(page.isLoadingMainFrame(), true);
+  await loaded;
+  await waitFor(page, "did-stop-loading");
+  assert.deepEqual(events, [
+    "did-start-loading",
+    "did-start-navigation",
+    "did-navigate",
+    "page-title-updated",
+    "dom-ready",
+    "did-finish-load",
+    "did-stop-loading",
+  ]);
+  assert.deepEqual([page.getURL(), page.getTitle(), page.isLoading()], [`${server.origin}/`, "First", false]);
+  page.close();
+});
+
+test("a failed load rejects with the engine's error number, and the error page finishes", async () => {
+  const page = openPage();
+  const failure = waitFor(page, "did-fail-load");
+  const finished = waitFor(page, "did-finish-load");
+  const url = `${server.origin}/broken`;
+  await assert.rejects(page.loadURL(url), { code: "ERR_EMPTY_RESPONSE", errno: -324, url });
+  assert.deepEqual((await failure).slice(1, 5), [-324, "ERR_EMPTY_RESPONSE", url, true]);
+  await finished;
+
+  await assert.rejects(page.loadURL("https://name.invalid/"), { code: "ERR_NAME_NOT_RESOLVED", errno: -105 });
+  await assert.rejects(page.loadURL("unheard-of://x"), { errno: -2 });
+  await assert.rejects(page.loadURL("no address"), { errno: -300 });
+  page.close();
+});
+
+test("a load that is overtaken by another one is aborted", async () => {
+  const page = openPage();
+  const first = page.loadURL(`${server.origin}/`);
+  const second = page.loadURL(`${server.origin}/next`);
+  await assert.rejects(first, { code: "ERR_ABORTED", errno: -3 });
+  await second;
+  assert.equal(page.getTitle(), "Next");
+  page.close();
+});
+
+test("'will-navigate' is raised for the page's own steps only, and a veto leaves the page as it was", async () => {
+  const page = openPage();
+  const asked: string[] = [];
+  let veto = true;
+  page.on("will-navigate", (event: { url: string; preventDefault(): void }) => {
+    asked.push(event.url);
+    if (veto) event.preventDefault();
+  });
+  await page.loadURL(`${server.origin}/`);
+  await page.executeJavaScript("window.mark = 1");
+  const requests = server.requests.length;
+  const stopped = waitFor(page, "did-stop-loading");
+  await page.executeJavaScript("document.querySelector('a').click()");
+  await stopped;
+  assert.equal(server.requests.length, requests);
+  assert.equal(await page.executeJavaScript("window.mark"), 1);
+  assert.deepEqual(asked, [`${server.origin}/next`]);
+
+  veto = false;
+  const finished = waitFor(page, "did-finish-load");
+  await page.executeJavaScript("document.querySelector('a').click()");
+  await finished;
+  assert.equal(page.getURL(), `${server.origin}/next`);
+  assert.equal(asked.length, 2);
+
+  page.navigationHistory.goBack();
+  await waitFor(page, "did-finish-load");
+  page.reload();
+  await waitFor(page, "did-finish-load");
+  assert.equal(asked.length, 2);
+  page.close();
+});
+
+test("'will-frame-navigate' tells of frames too, 'will-redirect' of every hop before it leaves", async () => {
+  const page = openPage();
+  const frames: [string, boolean][] = [];
+  page.on("will-frame-navigate", ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) =>
+    frames.push([url, isMainFrame]),
+  );
+  await page.loadURL(`${server.origin}/frame`);
+  assert.deepEqual(frames, [[`${server.origin}/next`, false]]);
+
+  page.once("will-redirect", (event: { url: string; preventDefault(): void }) => {
+    assert.equal(event.url, `${server.origin}/next`);
+    event.preventDefault();
+  });
+  const requests = server.requests.length;
+  await assert.rejects(page.loadURL(`${server.origin}/redirect`));
+  assert.deepEqual(server.requests.slice(requests), ["GET /redirect"]);
+  assert.equal(page.getURL(), `${server.origin}/frame`);
+  page.close();
+});
+
+test("the history is up to date when 'did-navigate' is raised", async () => {
+  const page = openPage();
+  const seen: unknown[] = [];
+  const note = () => seen.push([page.navigationHistory.getActiveIndex(), page.navigationHistory.length()]);
+  page.on("did-navigate", note);
+  page.on("did-navigate-in-page", note);
+  await page.loadURL(`${server.origin}/`);
+  assert.equal(page.navigationHistory.canGoBack(), false);
+  await page.loadURL(`${server.origin}/next`);
+  const moved = waitFor(page, "did-navigate-in-page");
+  await page.executeJavaScript("history.pushState(null, '', '/pushed#here')");
+  assert.deepEqual((await moved).slice(1, 3), [`${server.origin}/pushed#here`, true]);
+  assert.equal(page.getURL(), `${server.origin}/pushed#here`);
+  page.navigationHistory.goToIndex(0);
+  await waitFor(page, "did-finish-load");
+  assert.deepEqual(seen, [
+    [0, 1],
+    [1, 2],
+    [2, 3],
+    [0, 3],
+  ]);
+  assert.equal(page.navigationHistory.getEntryAtIndex(1).url, `${server.origin}/next`);
+  page.close();
+});
