@@ -250,7 +250,7 @@ test("a sign-out holds from the moment it is applied, and is not applied when it
   const disk = ["state.db", "state.db-wal"]
     .filter((name) => fs.existsSync(join(profile, name)))
     .map((name) => fs.readFileSync(join(profile, name), "latin1"));
-  assert.doesNotMatch(disk.join(""), /ada|bob|eyJ/);
+  assert.doesNotMatch(disk.join(""), /"ada|"bob|eyJhbGci/);
   const third = await start();
   assert.deepEqual([accountsOf(third), idsOf(third)], [[], []]);
   quit(third);

@@ -62,6 +62,7 @@ export async function start() {
     ...(await load<typeof import("./settings.shared.ts")>("settings.shared.ts")),
     ...(await load<typeof import("./currentView.shared.ts")>("currentView.shared.ts")),
     ...(await load<typeof import("./workspaceSettings.shared.ts")>("workspaceSettings.shared.ts")),
+    ...(await load<typeof import("./updateSettings.shared.ts")>("updateSettings.shared.ts")),
     ...(await load<typeof import("./accountActions.ts")>("accountActions.ts")),
     ...(await load<typeof import("./persistableState.ts")>("persistableState.ts")),
     didRepairCorruptState,
