@@ -1,0 +1,84 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { fileURLToPath } from "node:url";
+import { type RuntimeSettings, SETTINGS_VARIABLE } from "../settings.ts";
+
+/** The settings that have no default, and any other. */
+export type GivenSettings = Pick<RuntimeSettings, "appPath" | "appData"> & Partial<RuntimeSettings>;
+
+export interface Exit {
+  readonly code: number | null;
+  readonly signal: NodeJS.Signals | null;
+}
+
+/** The application on the stand-in, with every process that comes of it. */
+export interface Run {
+  /** The first one. */
+  readonly process: ChildProcess;
+  /** How the first one ended, once it has. */
+  readonly exited: Exit | undefined;
+  readonly exit: Promise<Exit>;
+  /** What all its processes have printed so far. */
+  readonly output: string;
+  /** Ends whatever is left of it, without asking. */
+  end(): void;
+}
+
+const path = (name: string) => fileURLToPath(new URL(name, import.meta.url));
+
+const ARGUMENTS = [
+  "--import",
+  path("endWithStarter.ts"),
+  "--import",
+  path("../register.ts"),
+  path("../launch.ts"),
+];
+
+const runs = new Set<Run>();
+process.once("exit", () => {
+  for (const run of runs) run.end();
+});
+
+export function startRun(settings: GivenSettings, environment: Readonly<Record<string, string>>): Run {
+  const child = spawn(process.execPath, ARGUMENTS, {
+    env: { ...environment, [SETTINGS_VARIABLE]: JSON.stringify(settings) },
+    stdio: ["ignore", "pipe", "pipe", "ipc"],
+    // A group of its own, so that nothing the application has started can be left behind.
+    detached: true,
+  });
+  let output = "";
+  for (const stream of [child.stdout!, child.stderr!]) {
+    stream.setEncoding("utf8").on("data", (text) => {
+      output += text;
+    });
+  }
+
+  let exited: Exit | undefined;
+  const exit = new Promise<Exit>((resolve, reject) => {
+    child.once("error", reject);
+    child.once("exit", (code, signal) => {
+      exited = { code, signal };
+      resolve(exited);
+    });
+  });
+
+  const run: Run = {
+    process: child,
+    exit,
+    get exited() {
+      return exited;
+    },
+    get output() {
+      return output;
+    },
+    end() {
+      runs.delete(run);
+      try {
+        if (child.pid) process.kill(-child.pid, "SIGKILL");
+      } catch {
+        // All of them are gone already.
+      }
+    },
+  };
+  runs.add(run);
+  return run;
+}

@@ -1,0 +1,146 @@
+import type { MenuEntry } from "../../hand/desktop.shared.ts";
+import { element } from "./element.ts";
+
+type Pick = (path: readonly number[]) => void;
+
+let openMenu: { readonly element: HTMLElement; close(): void } | undefined;
+
+/** Opens a menu whose corner lies at that place, moved as far as it takes to be seen whole. */
+export function showMenu(
+  items: readonly MenuEntry[],
+  at: { x: number; y: number },
+  onPick: Pick,
+  onClosed: () => void = () => {},
+): () => void {
+  openMenu?.close();
+  const previousFocus = document.activeElement as HTMLElement | null;
+  const menu = createMenu(items, (path) => {
+    onPick(path);
+    close();
+  });
+  document.body.append(menu);
+  keepInside(menu, at.x, at.y);
+  menu.focus();
+
+  const ended = new AbortController();
+  function close(): void {
+    if (ended.signal.aborted) return;
+    ended.abort();
+    menu.remove();
+    openMenu = undefined;
+    previousFocus?.focus({ preventScroll: true });
+    onClosed();
+  }
+  document.addEventListener("pointerdown", (event) => !menu.contains(event.target as Node) && close(), {
+    capture: true,
+    signal: ended.signal,
+  });
+  menu.addEventListener("keydown", (event) => event.key === "Escape" && close());
+  openMenu = { element: menu, close };
+  return close;
+}
+
+function keepInside(menu: HTMLElement, x: number, y: number): void {
+  const { width, height } = menu.getBoundingClientRect();
+  menu.style.left = `${Math.max(0, Math.min(x, innerWidth - width - 4))}px`;
+  menu.style.top = `${Math.max(0, Math.min(y, innerHeight - height - 4))}px`;
+}
+
+function createMenu(items: readonly MenuEntry[], onPick: Pick): HTMLElement {
+  const menu = element("menu", { className: "menu", role: "menu", tabIndex: -1 });
+  for (const item of items) menu.append(createItem(item, onPick));
+  menu.addEventListener("keydown", (event) => moveInMenu(menu, event));
+  return menu;
+}
+
+function createItem(item: MenuEntry, onPick: Pick): HTMLElement {
+  if (item.type === "separator") return element("li", { className: "separator", role: "separator" });
+  const label = element("span", { className: "label", textContent: withoutAccessKey(item.label) });
+  const accelerator = element("kbd", { textContent: describeAccelerator(item.accelerator) });
+  const entry = element("li", { className: item.type, tabIndex: -1 }, label, accelerator);
+  entry.role = { checkbox: "menuitemcheckbox", radio: "menuitemradio" }[item.type as string] ?? "menuitem";
+  entry.ariaDisabled = String(!item.enabled);
+  if (item.type === "checkbox" || item.type === "radio") entry.ariaChecked = String(item.checked);
+  entry.addEventListener("pointerenter", () => entry.focus({ preventScroll: true }));
+
+  if (item.type === "submenu") {
+    const submenu = createMenu(item.items, onPick);
+    entry.append(submenu);
+    entry.ariaHasPopup = "menu";
+    entry.addEventListener("focusin", () => keepBeside(entry, submenu));
+  } else if (item.enabled && item.type !== "header") {
+    entry.addEventListener("click", () => onPick(item.path));
+  }
+  return entry;
+}
+
+function keepBeside(entry: HTMLElement, submenu: HTMLElement): void {
+  const { right, top } = entry.getBoundingClientRect();
+  submenu.classList.toggle("to-the-left", right + submenu.offsetWidth > innerWidth);
+  submenu.style.top = `${Math.min(-5, innerHeight - top - submenu.offsetHeight - 4)}px`;
+}
+
+function moveInMenu(menu: HTMLElement, event: KeyboardEvent): void {
+  const entries = [...menu.children].filter((child) => child.role !== "separator") as HTMLElement[];
+  const current = entries.findIndex((entry) => entry.contains(document.activeElement));
+  const submenu = entries[current]?.querySelector<HTMLElement>(":scope > menu");
+  const target = {
+    ArrowDown: entries[(current + 1) % entries.length],
+    ArrowUp: entries[(current <= 0 ? entries.length : current) - 1],
+    ArrowRight: submenu?.querySelector("li"),
+    ArrowLeft: menu.parentElement?.closest("li"),
+  }[event.key];
+  if (event.key === "Enter" || event.key === " ") entries[current]?.click();
+  else if (!target) return;
+  target?.focus();
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+/** The row of menus at the top of a window or of the display. */
+export function createMenuBar(onPick: Pick): {
+  element: HTMLElement;
+  update(items: readonly MenuEntry[]): void;
+} {
+  const bar = element("nav", { className: "menu-bar", role: "menubar" });
+  let shown = "";
+  return {
+    element: bar,
+    update(items) {
+      const next = JSON.stringify(items);
+      if (next === shown) return;
+      shown = next;
+      bar.replaceChildren(...items.map((item) => createBarItem(item, onPick)));
+    },
+  };
+}
+
+function createBarItem(item: MenuEntry, onPick: Pick): HTMLElement {
+  const button = element("button", {
+    type: "button",
+    textContent: withoutAccessKey(item.label),
+    role: "menuitem",
+  });
+  const open = () => {
+    if (button.ariaExpanded === "true") return;
+    const { left, bottom } = button.getBoundingClientRect();
+    button.ariaExpanded = "true";
+    showMenu(item.items, { x: left, y: bottom }, onPick, () => {
+      button.ariaExpanded = "false";
+    });
+  };
+  button.addEventListener("pointerdown", open);
+  // With one menu open, its neighbours open on touch.
+  button.addEventListener("pointerenter", () => {
+    if (button.parentElement?.querySelector("[aria-expanded=true]")) open();
+  });
+  return button;
+}
+
+export function withoutAccessKey(label: string): string {
+  return label.replace(/&(.)/g, "$1");
+}
+
+function describeAccelerator(accelerator: string): string {
+  return accelerator.replace(/CmdOrCtrl|CommandOrControl/i, "Ctrl");
+}

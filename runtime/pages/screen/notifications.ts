@@ -1,0 +1,35 @@
+import type { Screen, ShownNotification } from "../../hand/desktop.shared.ts";
+import { type Entry, element } from "./element.ts";
+
+export function createNotification({ id }: ShownNotification, screen: Screen): Entry<ShownNotification> {
+  const text = element("button", { type: "button", className: "text" });
+  text.addEventListener("click", () => screen.clickNotification(id));
+  const close = element("button", { type: "button", className: "close", ariaLabel: "Close" });
+  close.addEventListener("click", () => screen.closeNotification(id));
+  const answers = element("div", { className: "answers" });
+  const reply = element("input", { type: "text" });
+  reply.addEventListener("keydown", (event) => {
+    if (event.key === "Enter" && reply.value) screen.replyToNotification(id, reply.value);
+  });
+  const card = element("article", { className: "notification" }, close, text, answers);
+
+  return {
+    element: card,
+    update({ title, subtitle, body, actions, replyPlaceholder }) {
+      const lines = [element("strong", { textContent: title })];
+      if (subtitle) lines.push(element("span", { textContent: subtitle }));
+      if (body) lines.push(element("span", { className: "body", textContent: body }));
+      text.replaceChildren(...lines);
+
+      const buttons = actions.map((label, index) => {
+        const button = element("button", { type: "button", textContent: label });
+        button.addEventListener("click", () => screen.pressNotificationAction(id, index));
+        return button;
+      });
+      reply.placeholder = replyPlaceholder ?? "";
+      const wanted = replyPlaceholder === undefined ? buttons : [reply, ...buttons];
+      // A reply that is being written outlives a change of the text above it.
+      if (!answers.contains(document.activeElement)) answers.replaceChildren(...wanted);
+    },
+  };
+}

@@ -1,0 +1,63 @@
+import type { Desktop, Screen, ShownTrayIcon, ShownWindow } from "../../hand/desktop.shared.ts";
+import { createList, type Entry, element } from "./element.ts";
+import { createMenuBar, showMenu } from "./menus.ts";
+
+/** The bar at the top of the display: the application's menus on macOS, its windows, its icons, the time. */
+export function createPanel(panel: HTMLElement, screen: Screen): (desktop: Desktop) => void {
+  const menuBar = createMenuBar((path) => screen.pickMenuItem("application", path));
+  const windows = element("div", { className: "windows" });
+  const tray = element("div", { className: "tray" });
+  const clock = element("time");
+  panel.append(menuBar.element, windows, tray, clock);
+
+  const windowList = createList(windows, (window: ShownWindow) => createWindowButton(window, screen));
+  const trayList = createList(tray, (icon: ShownTrayIcon) => createTrayButton(icon, screen));
+  const showTime = () => {
+    clock.textContent = new Date().toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
+  };
+  showTime();
+  setInterval(showTime, 1000);
+
+  return (desktop) => {
+    menuBar.update(desktop.menuBar);
+    windowList.update(desktop.windows.filter((window) => window.listed).sort((a, b) => a.id - b.id));
+    trayList.update(desktop.trayIcons);
+  };
+}
+
+function createWindowButton({ id }: ShownWindow, screen: Screen): Entry<ShownWindow> {
+  const button = element("button", { type: "button" });
+  let focused = false;
+  button.addEventListener("click", () =>
+    focused ? screen.pressWindowButton(id, "minimize") : screen.focusWindow(id),
+  );
+  return {
+    element: button,
+    update(window) {
+      focused = window.focused;
+      button.textContent = window.title;
+      button.ariaPressed = String(focused);
+    },
+  };
+}
+
+function createTrayButton({ id }: ShownTrayIcon, screen: Screen): Entry<ShownTrayIcon> {
+  const image = element("img", { alt: "" });
+  const button = element("button", { type: "button" }, image);
+  let shown: ShownTrayIcon;
+  const openMenu = () => {
+    const { left, bottom } = button.getBoundingClientRect();
+    showMenu(shown.menu, { x: left, y: bottom }, (path) => screen.pickMenuItem({ tray: id }, path));
+  };
+  button.addEventListener("click", () => (shown.opensMenu ? openMenu() : screen.clickTrayIcon(id)));
+  button.addEventListener("contextmenu", () => shown.menu.length > 0 && openMenu());
+  return {
+    element: button,
+    update(icon) {
+      shown = icon;
+      image.src = icon.image;
+      button.title = icon.tooltip;
+      button.ariaLabel = icon.tooltip || "Tray icon";
+    },
+  };
+}

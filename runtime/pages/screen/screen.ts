@@ -1,0 +1,113 @@
+import { createCalls } from "../../hand/calls.shared.ts";
+import type {
+  Desktop,
+  Screen,
+  ShownBox,
+  ShownNotification,
+  ShownWindow,
+  Size,
+  Viewer,
+} from "../../hand/desktop.shared.ts";
+import { createBox } from "./boxes.ts";
+import { createList, place } from "./element.ts";
+import { forwardKeyboard } from "./input.ts";
+import { showMenu } from "./menus.ts";
+import { createNotification } from "./notifications.ts";
+import { createPanel } from "./panel.ts";
+import { createWindowFrame } from "./windowFrame.ts";
+
+const findElement = (id: string) => document.getElementById(id)!;
+
+async function connect(): Promise<Screen> {
+  const socket = new WebSocket(new URL(".", location.href.replace(/^http/, "ws")));
+  socket.binaryType = "arraybuffer";
+  const calls = createCalls((message) => socket.send(message));
+  socket.addEventListener("message", ({ data }: MessageEvent<string | ArrayBuffer>) => {
+    calls.receive(typeof data === "string" ? data : new Uint8Array(data));
+  });
+  socket.addEventListener("close", () => {
+    calls.close("The application has ended");
+    document.body.className = "ended";
+  });
+  await new Promise((resolve) => socket.addEventListener("open", resolve));
+  const { screen } = await calls.open<{ screen: Screen }>();
+  return screen;
+}
+
+function createViewer(screen: Screen): Viewer {
+  const showPanel = createPanel(findElement("panel"), screen);
+  const windows = createList(findElement("windows"), (window: ShownWindow) =>
+    createWindowFrame(window, screen),
+  );
+  const boxes = createList(findElement("boxes"), (box: ShownBox) => createBox(box, screen));
+  const notifications = createList(findElement("notifications"), (notification: ShownNotification) =>
+    createNotification(notification, screen),
+  );
+  const showOpenMenu = createMenuOpener(screen);
+
+  return {
+    showDesktop(desktop) {
+      document.title = desktop.application;
+      document.documentElement.dataset.platform = desktop.platform;
+      place(document.body, { x: 0, y: 0, ...desktop.size });
+      document.documentElement.style.colorScheme = desktop.dark ? "dark" : "light";
+      showPanel(desktop);
+      windows.update(desktop.windows.filter((window) => window.state !== "minimized"));
+      boxes.update(desktop.boxes);
+      notifications.update(desktop.notifications);
+      showOpenMenu(desktop.openMenu);
+    },
+    showPicture: (window, page, picture) => windows.get(window)?.getPage(page)?.showPicture(picture),
+  };
+}
+
+/** The menu that the application itself has opened. */
+function createMenuOpener(screen: Screen): (menu: Desktop["openMenu"]) => void {
+  let shown: string | undefined;
+  let close: (() => void) | undefined;
+  return (menu) => {
+    const next = JSON.stringify(menu);
+    if (next === shown) return;
+    shown = next;
+    close?.();
+    close = menu && showMenu(menu.items, menu, (path) => screen.pickMenuItem("open", path), screen.closeMenu);
+  };
+}
+
+function fitDisplay(screen: Screen): void {
+  screen.resize({ width: innerWidth, height: innerHeight });
+}
+
+async function showDesktop(): Promise<void> {
+  const screen = await connect();
+  document.body.className = "desktop";
+  fitDisplay(screen);
+  addEventListener("resize", () => fitDisplay(screen));
+  forwardKeyboard(screen.key);
+  await screen.watch(createViewer(screen));
+}
+
+/** Resolves once everything is drawn, with the size that it takes; from then on nothing moves. */
+async function showPicture(window: string): Promise<Size> {
+  const screen = await connect();
+  document.body.className = window === "" ? "desktop still" : "window-alone still";
+  await screen.watch(createViewer(screen), window || undefined);
+  return window === "" ? document.body.getBoundingClientRect().toJSON() : moveIntoCorner();
+}
+
+/** The window lies somewhere on the display, and boxes or menus may reach over its edge. */
+function moveIntoCorner(): Size {
+  const parts = [...document.querySelectorAll(".frame, .content, .box, .menu")];
+  const areas = parts.map((part) => part.getBoundingClientRect()).filter(({ width }) => width > 0);
+  const left = Math.min(...areas.map((area) => area.left));
+  const top = Math.min(...areas.map((area) => area.top));
+  document.body.style.translate = `${-left}px ${-top}px`;
+  return {
+    width: Math.ceil(Math.max(...areas.map((area) => area.right)) - left),
+    height: Math.ceil(Math.max(...areas.map((area) => area.bottom)) - top),
+  };
+}
+
+const pictured = new URLSearchParams(location.search).get("picture");
+if (pictured === null) void showDesktop();
+else Object.assign(globalThis, { pictured: showPicture(pictured) });
