@@ -51,7 +51,7 @@ export async function mergePersistableValues(): Promise<{ didRepairCorruptState:
   keepOneBarVisible();
   restoreSlices(mergeSlices(stored, packaged));
 
-  if (didRepairCorruptState || settingsContainMalformedState(saved) || containsUrlCredentials(saved)) {
+  if (didRepairCorruptState || settingsContainMalformedState(saved) || containsUrlCredentials(stored)) {
     persistValuesAndSanitizeStorage(getPersistableSnapshot());
   }
   return { didRepairCorruptState };

@@ -1,5 +1,6 @@
 import { tryParseUrl } from "../lang/urls.shared.ts";
-import { isBoundedString, isRecord } from "../lang/values.shared.ts";
+import { areJsonValuesEqual, isBoundedString, isRecord } from "../lang/values.shared.ts";
+import { sanitizeServerForPersistence } from "../servers/persistableServers.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
 import {
   getServerId,
@@ -12,7 +13,7 @@ import {
   buildCanonicalWorkspaceUrlForRoot,
   canonicalizeWorkspaceUrl,
 } from "../servers/workspaceUrls.shared.ts";
-import type { StateValues } from "./stateJson.ts";
+import type { SettingsSource } from "./settingsSources.ts";
 
 const MAX_REFERENCE_LENGTH = 8192;
 
@@ -64,23 +65,11 @@ export function containsUrlCredentials({
   servers,
   currentView,
   lastSelectedServerUrl,
-}: StateValues): boolean {
+}: SettingsSource): boolean {
   return (
-    (Array.isArray(servers) && servers.some(serverContainsPersistedUrlCredential)) ||
+    !areJsonValuesEqual(servers?.map(sanitizeServerForPersistence), servers) ||
     isChangedBySanitizing(lastSelectedServerUrl) ||
     (isRecord(currentView) && isChangedBySanitizing(currentView.url))
-  );
-}
-
-const SERVER_FIELDS = ["id", "url", "displayUrl", "lastPath", "title", "favicon", "logoUrl"];
-const TAB_FIELDS = ["url", "currentUrl", "originalUrl"];
-
-function serverContainsPersistedUrlCredential(server: unknown): boolean {
-  if (!isRecord(server)) return false;
-  const tabs = Array.isArray(server.tabs) ? server.tabs.filter(isRecord) : [];
-  return (
-    SERVER_FIELDS.some((field) => isChangedBySanitizing(server[field])) ||
-    tabs.some((tab) => TAB_FIELDS.some((field) => isChangedBySanitizing(tab[field])))
   );
 }
 
