@@ -21,6 +21,7 @@ const SWITCHES = [
   "--no-first-run",
   "--no-default-browser-check",
   "--no-pings",
+  "--disable-auto-reload",
   "--disable-background-networking",
   "--disable-breakpad",
   "--disable-client-side-phishing-detection",

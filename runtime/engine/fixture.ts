@@ -1,5 +1,8 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { WebPreferences } from "electron";
 import type { PageHost } from "./pageHost.ts";
 import { createWebContents, type WebContents } from "./webContents.ts";
@@ -80,4 +83,22 @@ export async function serve(answers: Readonly<Record<string, Answer>>): Promise<
 
 export function redirectTo(location: string): Answer {
   return (_request, response) => response.writeHead(302, { location }).end();
+}
+
+/** A bridge script's file in a folder that goes with the process. */
+export function writeBridge(code: string): string {
+  bridgeFolder ??= createBridgeFolder();
+  bridgeCount += 1;
+  const path = join(bridgeFolder, `${bridgeCount}.js`);
+  writeFileSync(path, code);
+  return path;
+}
+
+let bridgeFolder: string | undefined;
+let bridgeCount = 0;
+
+function createBridgeFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "zorbel-bridge-"));
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  return folder;
 }

@@ -1,8 +1,9 @@
+import { setImmediate } from "node:timers/promises";
 import type { DevtoolsSession } from "./connection.ts";
 import type { Page } from "./page.ts";
 import { fromBrowserUrl } from "./schemes.ts";
 
-const ATTEMPTS = 50;
+const PATIENCE = 1000;
 
 interface Entry {
   readonly id: number;
@@ -15,6 +16,7 @@ export class History {
   readonly #page: Page;
   entries: readonly Entry[] = [];
   activeIndex = -1;
+  #hasBegun = false;
 
   constructor(page: Page) {
     this.#page = page;
@@ -25,14 +27,25 @@ export class History {
    * moment the browser may know no history at all.
    */
   async read(devtools: DevtoolsSession, frameId: string, address: string): Promise<void> {
-    for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
+    const deadline = Date.now() + PATIENCE;
+    while (!this.#page.isClosed && Date.now() < deadline) {
       const history = await devtools.send("Page.getNavigationHistory").catch(() => undefined);
-      if (!history) continue;
-      const { currentIndex, entries } = history;
-      this.activeIndex = currentIndex;
-      this.entries = entries.map(({ id, url, title }) => ({ id, url: fromBrowserUrl(url), title }));
-      if (!this.#page.frames.isMain(frameId) || entries[currentIndex]?.url === address) return;
+      const { currentIndex = -1, entries = [] } = history ?? {};
+      if (history && (entries[currentIndex]?.url === address || !this.#page.frames.isMain(frameId))) {
+        this.activeIndex = currentIndex;
+        this.entries = entries.map(({ id, url, title }) => ({ id, url: fromBrowserUrl(url), title }));
+        this.#forgetBeginning();
+        return;
+      }
+      await setImmediate();
     }
+  }
+
+  /** The browser begins every page with an empty document, to which nobody shall step back. */
+  #forgetBeginning(): void {
+    if (this.#hasBegun) return;
+    this.#hasBegun = true;
+    if (this.entries.length > 1) this.clear();
   }
 
   goToIndex(index: number): void {

@@ -38,10 +38,11 @@ test("a load tells of itself in the engine's order", async () => {
   const page = openPage();
   const events = recordEvents(page, LOAD_EVENTS);
   assert.equal(page.getURL(), "");
+  const stopped = waitFor(page, "did-stop-loading");
   const loaded = page.loadURL(`${server.origin}/`);
   assert.equal(page.isLoadingMainFrame(), true);
   await loaded;
-  await waitFor(page, "did-stop-loading");
+  await stopped;
   assert.deepEqual(events, [
     "did-start-loading",
     "did-start-navigation",

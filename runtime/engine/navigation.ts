@@ -13,8 +13,6 @@ interface Attempt {
   readonly frameId: string;
   readonly loaderId: string;
   readonly url: string;
-  /** The page or the user began it, not the application. Only such a one can be vetoed at its start. */
-  readonly byPage: boolean;
   error?: NetError;
   status?: { code: number; text: string };
 }
@@ -27,6 +25,8 @@ export class Navigation {
   readonly #attempts = new Map<string, Attempt>();
   /** What a page asked for, until the browser begins with it. */
   readonly #requested = new Map<string, string>();
+  /** The frames whose latest navigation the page or the user began. Only such a one can be vetoed at its start. */
+  readonly #ledByPage = new Set<string>();
   /** What the application asked for, and has been told of already, until the browser begins with it. */
   readonly #announced: string[] = [];
   /** Where the page is; it stays when the page's process dies. */
@@ -56,9 +56,9 @@ export class Navigation {
   follow(devtools: DevtoolsSession): void {
     // Requests are judged as they come, so what they are judged by must not wait behind a commit.
     devtools.watch("Page.frameRequestedNavigation", ({ frameId, url }) => this.#requested.set(frameId, url));
-    devtools.watch("Page.frameStartedNavigating", (started) => this.#begin(started));
+    devtools.watch("Page.frameStartedNavigating", (started) => this.#attribute(started));
 
-    devtools.on("Page.frameStartedNavigating", (started) => this.#tellBeginning(started));
+    devtools.on("Page.frameStartedNavigating", (started) => this.#begin(started));
     devtools.on("Page.frameStartedLoading", ({ frameId }) => this.loading.start(frameId));
     devtools.on("Page.frameStoppedLoading", ({ frameId }) => this.#stopLoading(frameId));
     devtools.on("Network.responseReceived", ({ loaderId, type, response }) => {
@@ -98,8 +98,15 @@ export class Navigation {
       return event.defaultPrevented;
     };
     if (isRedirect) return !veto("will-redirect");
-    if (!this.#attempts.get(frameId)?.byPage) return true;
+    if (!this.#ledByPage.has(frameId)) return true;
     return !veto("will-frame-navigate") && !(isMainFrame && veto("will-navigate"));
+  }
+
+  /** A frame was taken out of the page, whatever it was doing. */
+  forget(frameId: string): void {
+    this.#attempts.delete(frameId);
+    this.#ledByPage.delete(frameId);
+    this.loading.stop(frameId);
   }
 
   /** The page's process is gone: nothing loads any more. */
@@ -133,17 +140,19 @@ export class Navigation {
     this.#stopLoading(mainFrameId);
   }
 
-  #begin({ frameId, url, loaderId, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
-    const byPage = this.#requested.get(frameId) === url;
+  #attribute({ frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
+    const isRequested = this.#requested.get(frameId) === url;
     this.#requested.delete(frameId);
     if (isWithinDocument(navigationType)) return;
-    this.#attempts.set(frameId, { frameId, loaderId, url: fromBrowserUrl(url), byPage });
+    if (isRequested) this.#ledByPage.add(frameId);
+    else this.#ledByPage.delete(frameId);
   }
 
-  #tellBeginning({ frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
+  #begin({ frameId, url, loaderId, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
     // A step within the document is told of when it has been made.
     if (isWithinDocument(navigationType)) return;
     const address = fromBrowserUrl(url);
+    this.#attempts.set(frameId, { frameId, loaderId, url: address });
     if (this.#wasAnnounced(frameId, address)) return;
     this.loading.start(frameId);
     this.#emitStart(frameId, address, false);
@@ -159,7 +168,8 @@ export class Navigation {
 
   #stopLoading(frameId: string): void {
     // The former document stops while the next one is on its way: the page loads on.
-    if (this.#page.frames.isMain(frameId) && this.#announced.length > 0) return;
+    const isReplaced = this.#attempts.has(frameId) || this.#announced.length > 0;
+    if (this.#page.frames.isMain(frameId) && isReplaced) return;
     this.loading.stop(frameId);
   }
 

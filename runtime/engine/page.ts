@@ -1,5 +1,5 @@
 import type { WebPreferences } from "electron";
-import { emitSafely } from "../shell/events.ts";
+import { createEvent, emitSafely } from "../shell/events.ts";
 import { Appearance } from "./appearance.ts";
 import type { Target } from "./browserProcess.ts";
 import { Channels } from "./channels.ts";
@@ -160,6 +160,7 @@ export class Page implements PageControl {
       browser.releaseFrame(frameId);
       this.frames.detach(frameId);
       this.reports.forget(frameId);
+      this.navigation.forget(frameId);
     });
     devtools.on("Inspector.targetReloadedAfterCrash", () => {
       this.isCrashed = false;
@@ -180,17 +181,23 @@ export class Page implements PageControl {
     if (preload !== undefined) this.#installBridge(devtools, scripts, preload);
     this.appearance.refresh(devtools);
     target.resume();
+    // A navigation may bring another process, which gets only what this one has acknowledged.
+    await devtools.send("Page.setLifecycleEventsEnabled", { enabled: false });
     this.#target.resolve(target);
     this.#stopHeartbeat = watchHeartbeat(this);
   }
 
   #installBridge(devtools: DevtoolsSession, scripts: WorldScripts, preload: string): void {
     const { send } = this.worldSettings;
+    let source: string;
+    try {
+      source = composeBridgeWorld(scripts, this.worldSettings, { ...this.preferences, preload });
+    } catch (error) {
+      emitSafely(this.contents, "preload-error", createEvent(), preload, error);
+      return;
+    }
     devtools.tell("Runtime.addBinding", { name: send, executionContextName: BRIDGE_WORLD });
-    devtools.tell("Page.addScriptToEvaluateOnNewDocument", {
-      source: composeBridgeWorld(scripts, this.worldSettings, { ...this.preferences, preload }),
-      worldName: BRIDGE_WORLD,
-    });
+    devtools.tell("Page.addScriptToEvaluateOnNewDocument", { source, worldName: BRIDGE_WORLD });
   }
 
   #followScripts(devtools: DevtoolsSession): void {

@@ -1,11 +1,20 @@
 import type { Protocol } from "devtools-protocol";
 import type { Browser } from "./browserProcess.ts";
-import { fromBrowserUrl, isBrowserScheme, toBrowserPolicy } from "./schemes.ts";
+import type { Page } from "./page.ts";
+import { preparePolicy } from "./policies.ts";
+import { fromBrowserUrl, isBrowserScheme } from "./schemes.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
+type HeaderEntry = Protocol.Fetch.HeaderEntry;
+
+const POLICY = "content-security-policy";
 
 /** Every request of every page and worker waits here until the application has had its say. */
 export async function handleRequest(browser: Browser, paused: Paused): Promise<void> {
+  const page = browser.pageOf(paused.frameId);
+  if (paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined) {
+    return passResponse(browser, page, paused);
+  }
   const { devtools } = browser;
   const { requestId, request, frameId, resourceType } = paused;
   const fail = (errorReason: Protocol.Network.ErrorReason) =>
@@ -13,7 +22,6 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
 
   if (isIcon(paused)) return devtools.tell("Fetch.fulfillRequest", { requestId, responseCode: 204 });
   const url = fromBrowserUrl(request.url + (request.urlFragment ?? ""));
-  const page = browser.pageOf(frameId);
   if (resourceType === "Document" && page && !page.navigation.allows(frameId, url, isRedirect(paused))) {
     return fail("Aborted");
   }
@@ -22,14 +30,37 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
   if (handler) {
     try {
       const response = await handler(toRequest(url, paused));
-      return devtools.tell("Fetch.fulfillRequest", { requestId, ...(await toFulfilment(response)) });
+      const fulfilment = await toFulfilment(response, page?.worldSettings.nonce ?? "");
+      return devtools.tell("Fetch.fulfillRequest", { requestId, ...fulfilment });
     } catch (error) {
       console.error(`The handler of ${url} failed:`, error);
       return fail("Failed");
     }
   }
   if (!isBrowserScheme(url)) return fail("Failed");
-  devtools.tell("Fetch.continueRequest", { requestId });
+  const interceptResponse = resourceType === "Document";
+  devtools.tell("Fetch.continueRequest", { requestId, interceptResponse });
+}
+
+/**
+ * Only documents stop here, for the policy that they come with. The browser heeds a changed policy only if the
+ * whole answer is given anew.
+ */
+async function passResponse({ devtools }: Browser, page: Page | undefined, paused: Paused): Promise<void> {
+  const { requestId, responseStatusCode = 200, responseStatusText, responseHeaders = [] } = paused;
+  const isGoverned = responseHeaders.some(({ name }) => name.toLowerCase() === POLICY);
+  if (!page?.preferences.preload || !isGoverned) {
+    devtools.tell("Fetch.continueRequest", { requestId });
+    return;
+  }
+  const { body, base64Encoded } = await devtools.send("Fetch.getResponseBody", { requestId });
+  devtools.tell("Fetch.fulfillRequest", {
+    requestId,
+    responseCode: responseStatusCode,
+    responsePhrase: responseStatusText || undefined,
+    responseHeaders: prepareHeaders(responseHeaders, page.worldSettings.nonce),
+    body: base64Encoded ? body : Buffer.from(body).toString("base64"),
+  });
 }
 
 function isRedirect({ redirectedRequestId }: Paused): boolean {
@@ -47,11 +78,17 @@ function toRequest(url: string, { request }: Paused): Request {
   return new Request(url, { method: request.method, headers: request.headers, body });
 }
 
-async function toFulfilment(response: Response) {
-  const responseHeaders = [...response.headers].map(([name, value]) => ({
+/** Headers as the browser gets them. */
+function prepareHeaders(headers: readonly HeaderEntry[], nonce: string): HeaderEntry[] {
+  return headers.map(({ name, value }) => ({
     name,
-    value: name === "content-security-policy" ? toBrowserPolicy(value) : value,
+    value: name.toLowerCase() === POLICY ? preparePolicy(value, nonce) : value,
   }));
+}
+
+async function toFulfilment(response: Response, nonce: string) {
+  const headers = [...response.headers].map(([name, value]) => ({ name, value }));
+  const responseHeaders = prepareHeaders(headers, nonce);
   const body = Buffer.from(await response.arrayBuffer()).toString("base64");
   return {
     responseCode: response.status,

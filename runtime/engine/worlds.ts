@@ -13,6 +13,7 @@ export function createWorldSettings(): WorldSettings {
   const secret = randomBytes(12).toString("hex");
   return {
     greeting: `greeting-${secret}`,
+    nonce: `nonce${secret}`,
     ask: `ask-${secret}`,
     visibility: `visibility-${secret}`,
     report: `report-${secret}`,

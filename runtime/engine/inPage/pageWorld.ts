@@ -1,4 +1,5 @@
 import { createCrossing, type Packed } from "./crossing.ts";
+import { evaluate } from "./evaluate.ts";
 import { guardNewWindows } from "./newWindows.ts";
 import { reportOnPage } from "./reports.ts";
 import { settings } from "./settings.ts";
@@ -26,9 +27,7 @@ function answerBridge(message: BridgeMessage): Packed {
     expose(message.key, crossing.unpack(message.api));
     return crossing.pack(undefined);
   }
-  // Indirect, so that the function sees the page's globals only.
-  // biome-ignore lint/security/noGlobalEval: this is what `contextBridge.executeInMainWorld` is for
-  const callable = globalThis.eval(`(${message.code})`) as (...parameters: unknown[]) => unknown;
+  const callable = evaluate(message.code) as (...parameters: unknown[]) => unknown;
   return crossing.pack(callable(...message.parameters.map(crossing.unpack)));
 }
 

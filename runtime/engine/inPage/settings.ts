@@ -2,6 +2,8 @@
 export interface WorldSettings {
   /** The event by which the two worlds find each other. */
   readonly greeting: string;
+  /** By this the page's policy knows the stand-in's own scripts. */
+  readonly nonce: string;
   /** The event by which both learn that the page was hidden or shown. */
   readonly visibility: string;
   /** Stands in front of a question that the page's own world asks the main process by `prompt`. */

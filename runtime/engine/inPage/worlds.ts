@@ -13,6 +13,8 @@ interface Reply {
   error?: string;
 }
 
+const REFUSED = "An object could not be cloned.";
+
 // The page may replace any of these later on.
 const { dispatchEvent, addEventListener } = EventTarget.prototype;
 const { apply } = Reflect;
@@ -40,6 +42,8 @@ export function joinWorlds(
     listen(shared, `${own}-call`, (message) => {
       let answered: Reply;
       try {
+        // The browser gives nothing in place of what it cannot clone.
+        if (message === null) throw new PrivateError(REFUSED);
         answered = { value: answer(message) };
       } catch (error) {
         answered = { error: error instanceof PrivateError ? error.message : String(error) };
@@ -72,7 +76,7 @@ export function joinWorlds(
       send(channel, `${other}-call`, message);
       const received = reply as Reply | undefined;
       reply = undefined;
-      if (!received) throw new PrivateError("An object could not be cloned.");
+      if (!received) throw new PrivateError(REFUSED);
       if (received.error !== undefined) throw new PrivateError(received.error);
       return received.value;
     },

@@ -1,0 +1,160 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import type { IpcMainEvent } from "electron";
+import { stopBrowsers } from "./browser.ts";
+import { openPage, serve, type TestServer, waitFor, writeBridge } from "./fixture.ts";
+import { ipcMain } from "./ipcMain.ts";
+import type { WebContents } from "./webContents.ts";
+
+let server: TestServer;
+
+before(async () => {
+  server = await serve({ "/": `<title>Page</title>`, "/frames": `<iframe src="/"></iframe>` });
+});
+
+after(async () => {
+  server.close();
+  await stopBrowsers();
+});
+
+const BRIDGE = writeBridge(`
+  const { contextBridge, ipcRenderer } = require("electron");
+  contextBridge.exposeInMainWorld("api", {
+    invoke: (...parameters) => ipcRenderer.invoke(...parameters),
+    send: (...parameters) => ipcRenderer.send(...parameters),
+    heard: [],
+    on(channel, listener) {
+      const heard = (_event, ...parameters) => listener(...parameters);
+      ipcRenderer.on(channel, heard);
+      return () => ipcRenderer.removeListener(channel, heard);
+    },
+  });
+  ipcRenderer.send("started", location.href);
+`);
+
+async function openBridged(): Promise<WebContents> {
+  const page = openPage({ preload: BRIDGE });
+  await page.loadURL(`${server.origin}/`);
+  return page;
+}
+
+test("values arrive at a handler and back as a structured clone makes them", async () => {
+  const page = await openBridged();
+  let received: unknown[] = [];
+  ipcMain.handle("echo", (_event, ...parameters: unknown[]) => {
+    received = parameters;
+    return parameters[0];
+  });
+  const back = await page.executeJavaScript(`
+    const bytes = new Uint8Array(5_000_000).fill(7);
+    const sent = { gone: undefined, bytes, floats: new Float32Array([1.5]), when: new Date(5), map: new Map([[1, { a: 2 }]]),
+      big: 12n, none: NaN, list: [undefined, null], text: "\\u2028\\ud83d\\ude00" };
+    api.invoke("echo", sent).then((got) => [Object.keys(got).length, got.bytes.length, got.bytes[4_999_999]]);
+  `);
+  assert.deepEqual(back, [9, 5_000_000, 7]);
+  const { bytes, ...others } = received[0] as Record<string, Uint8Array>;
+  assert.equal(bytes!.length, 5_000_000);
+  assert.deepEqual(others, {
+    gone: undefined,
+    floats: new Float32Array([1.5]),
+    when: new Date(5),
+    map: new Map([[1, { a: 2 }]]),
+    big: 12n,
+    none: Number.NaN,
+    list: [undefined, null],
+    text: "\u2028😀",
+  });
+  await assert.rejects(page.executeJavaScript(`api.invoke("echo", document.body)`), /could not be cloned/);
+  ipcMain.removeHandler("echo");
+  page.close();
+});
+
+test("a handler's failure reaches the page as text alone", async () => {
+  const page = await openBridged();
+  ipcMain.handle("fail", () => {
+    throw Object.assign(new TypeError("no such thing"), { code: "E1" });
+  });
+  ipcMain.handle("unsendable", () => () => 1);
+  const call = (channel: string) =>
+    page.executeJavaScript(`api.invoke("${channel}").catch((error) => [error.message, error.code])`);
+  const prefix = (channel: string) => `Error invoking remote method '${channel}': `;
+  assert.deepEqual(await call("fail"), [`${prefix("fail")}TypeError: no such thing`, null]);
+  assert.deepEqual(await call("nobody"), [
+    `${prefix("nobody")}Error: No handler registered for 'nobody'`,
+    null,
+  ]);
+  assert.deepEqual(await call("unsendable"), [
+    `${prefix("unsendable")}Error: An object could not be cloned.`,
+    null,
+  ]);
+  ipcMain.removeHandler("fail");
+  ipcMain.removeHandler("unsendable");
+  page.close();
+});
+
+test("messages keep their order, and a reply does not overtake what was sent before it", async () => {
+  const page = await openBridged();
+  const received: number[] = [];
+  ipcMain.on("count", (_event, number: number) => received.push(number));
+  ipcMain.handle("state", () => {
+    for (let number = 0; number < 50; number += 1) page.send("news", number);
+    return "state";
+  });
+  const heard = await page.executeJavaScript(`
+    for (let number = 0; number < 200; number += 1) api.send("count", number);
+    const all = [];
+    const stop = api.on("news", (number) => all.push(number));
+    api.invoke("state").then((state) => { stop(); return [...all, state]; });
+  `);
+  assert.deepEqual(heard, [...Array(50).keys(), "state"]);
+  assert.deepEqual(received, [...Array(200).keys()]);
+  ipcMain.removeAllListeners("count");
+  ipcMain.removeHandler("state");
+  page.close();
+});
+
+test("a message tells of its page and its document, which is gone after the next navigation", async () => {
+  const page = openPage({ preload: BRIDGE });
+  const messages: IpcMainEvent[] = [];
+  const order: string[] = [];
+  page.on("did-navigate", () => order.push("navigated"));
+  ipcMain.on("started", (event) => {
+    order.push("started");
+    messages.push(event);
+  });
+  await page.loadURL(`${server.origin}/`);
+  const [first] = messages;
+  assert.equal(first!.sender as unknown, page);
+  assert.equal(first!.senderFrame as unknown, page.mainFrame);
+  assert.deepEqual([first!.processId, first!.frameId], [page.mainFrame.processId, page.mainFrame.routingId]);
+  const { frameToken } = page.mainFrame;
+  const oldFrame = page.mainFrame;
+
+  page.reload();
+  await waitFor(page, "did-finish-load");
+  assert.deepEqual(order, ["navigated", "started", "navigated", "started"]);
+  assert.notEqual(page.mainFrame.frameToken, frameToken);
+  assert.equal(first!.senderFrame, null);
+  assert.equal(oldFrame.isDestroyed(), true);
+  assert.throws(() => oldFrame.url, /disposed/);
+  assert.throws(() => oldFrame.send("news"), /disposed/);
+  ipcMain.removeAllListeners("started");
+  page.close();
+});
+
+test("a page's own listeners hear it first, and its frames have no bridge script", async () => {
+  const page = openPage({ preload: BRIDGE });
+  const heard: string[] = [];
+  page.on("ipc-message", (_event: unknown, channel: string) => heard.push(`contents ${channel}`));
+  page.ipc.on("started", () => heard.push("page"));
+  ipcMain.on("started", () => heard.push("main"));
+  await page.loadURL(`${server.origin}/frames`);
+  assert.deepEqual(heard, ["contents started", "page", "main"]);
+
+  const [child] = page.mainFrame.frames;
+  assert.equal(child!.url, `${server.origin}/`);
+  assert.equal(child!.parent, page.mainFrame);
+  assert.equal(await child!.executeJavaScript("typeof api + document.title"), "undefinedPage");
+  ipcMain.removeAllListeners("started");
+  page.close();
+});
