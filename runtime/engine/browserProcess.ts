@@ -20,7 +20,7 @@ export class Browser {
   readonly #pages = new Map<string, Page>();
   readonly #sessions = new Map<string, Session>();
   readonly #workers = new Map<string, string | undefined>();
-  readonly #created = new Map<string, Target>();
+  readonly #created = new Map<string, PromiseWithResolvers<Target>>();
   readonly #chromium: Chromium;
   readonly #session: Session;
 
@@ -65,17 +65,16 @@ export class Browser {
     return browserContextId;
   }
 
-  async createTarget(browserContextId: string | undefined): Promise<Target> {
+  /** A page in a window of its own, or a hidden one that can be asked but not shown. */
+  async createTarget(browserContextId: string | undefined, { hidden = false } = {}): Promise<Target> {
     // In the background it comes without the focus, which is given and taken by emulation afterwards.
+    const place = hidden ? { hidden } : { newWindow: true, background: true };
     const { targetId } = await this.devtools.send("Target.createTarget", {
       url: "about:blank",
-      newWindow: true,
-      background: true,
       browserContextId,
+      ...place,
     });
-    const target = this.#created.get(targetId)!;
-    this.#created.delete(targetId);
-    return target;
+    return this.#await(targetId).promise.finally(() => this.#created.delete(targetId));
   }
 
   claimFrame(frameId: string, page: Page): void {
@@ -100,6 +99,13 @@ export class Browser {
     return this.#chromium.close();
   }
 
+  /** A new target is told of before or after the command that made it has been answered. */
+  #await(targetId: string): PromiseWithResolvers<Target> {
+    const awaited = this.#created.get(targetId) ?? Promise.withResolvers<Target>();
+    this.#created.set(targetId, awaited);
+    return awaited;
+  }
+
   #attach({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
     const devtools = this.#chromium.connection.session(sessionId);
     const resume = () => devtools.tell("Runtime.runIfWaitingForDebugger");
@@ -107,12 +113,13 @@ export class Browser {
     if (type !== "page") {
       this.#workers.set(id, browserContextId);
       resume();
-      return;
     }
+    // Workers do not run here as pages do, and a hidden page is none to the browser.
+    if (type !== "page" && type !== "other") return;
     const target: Target = { id, browser: this, devtools, resume };
     const opener = openerId && this.pageOf(openerId);
     if (opener) opener.popups.opened(target);
-    else this.#created.set(id, target);
+    else this.#await(id).resolve(target);
   }
 }
 

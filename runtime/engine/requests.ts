@@ -1,99 +1,129 @@
 import type { Protocol } from "devtools-protocol";
 import type { Browser } from "./browserProcess.ts";
 import type { Page } from "./page.ts";
-import { preparePolicy } from "./policies.ts";
-import { fromBrowserUrl, isBrowserScheme } from "./schemes.ts";
+import {
+  describeRequest,
+  isAnswered,
+  isIcon,
+  isRedirect,
+  type Paused,
+  POLICY,
+  prepareHeaders,
+  readBody,
+  readUrl,
+  toFulfilment,
+  toRequest,
+} from "./pausedRequest.ts";
+import { isBrowserScheme } from "./schemes.ts";
+import { exchange, toResponse } from "./sessionFetch.ts";
+import type { RequestDetails } from "./webRequest.ts";
 
-type Paused = Protocol.Fetch.RequestPausedEvent;
-type HeaderEntry = Protocol.Fetch.HeaderEntry;
+type ErrorReason = Protocol.Network.ErrorReason;
 
-const POLICY = "content-security-policy";
+const REASONS: Readonly<Record<string, ErrorReason>> = {
+  "net::ERR_BLOCKED_BY_CLIENT": "BlockedByClient",
+  "net::ERR_CONNECTION_REFUSED": "ConnectionRefused",
+  "net::ERR_CONNECTION_RESET": "ConnectionReset",
+  "net::ERR_CONNECTION_TIMED_OUT": "TimedOut",
+  "net::ERR_INTERNET_DISCONNECTED": "InternetDisconnected",
+  "net::ERR_NAME_NOT_RESOLVED": "NameNotResolved",
+};
 
 /** Every request of every page and worker waits here until the application has had its say. */
 export async function handleRequest(browser: Browser, paused: Paused): Promise<void> {
-  const page = browser.pageOf(paused.frameId);
-  if (paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined) {
-    return passResponse(browser, page, paused);
-  }
   const { devtools } = browser;
-  const { requestId, request, frameId, resourceType } = paused;
-  const fail = (errorReason: Protocol.Network.ErrorReason) =>
-    devtools.tell("Fetch.failRequest", { requestId, errorReason });
-
+  const { requestId, frameId, resourceType } = paused;
+  const page = browser.pageOf(frameId);
+  if (isAnswered(paused)) return passAnswer(browser, page, paused);
   if (isIcon(paused)) return devtools.tell("Fetch.fulfillRequest", { requestId, responseCode: 204 });
-  const url = fromBrowserUrl(request.url + (request.urlFragment ?? ""));
-  if (resourceType === "Document" && page && !page.navigation.allows(frameId, url, isRedirect(paused))) {
-    return fail("Aborted");
-  }
 
-  const handler = browser.sessionOf(frameId).protocol.handlerFor(url);
-  if (handler) {
-    try {
-      const response = await handler(toRequest(url, paused));
-      const fulfilment = await toFulfilment(response, page?.worldSettings.nonce ?? "");
-      return devtools.tell("Fetch.fulfillRequest", { requestId, ...fulfilment });
-    } catch (error) {
-      console.error(`The handler of ${url} failed:`, error);
-      return fail("Failed");
-    }
+  const fail = (errorReason: ErrorReason) => devtools.tell("Fetch.failRequest", { requestId, errorReason });
+  if (resourceType === "Document" && page) {
+    if (!page.navigation.allows(frameId, readUrl(paused), isRedirect(paused))) return fail("Aborted");
   }
-  if (!isBrowserScheme(url)) return fail("Failed");
-  const interceptResponse = resourceType === "Document";
-  devtools.tell("Fetch.continueRequest", { requestId, interceptResponse });
+  try {
+    const details = describeRequest(paused, page);
+    const { webRequest, protocol } = browser.sessionOf(frameId);
+    const { cancel, redirectURL } = await webRequest.ask("onBeforeRequest", details);
+    if (cancel) return fail("BlockedByClient");
+    if (redirectURL) return redirect(browser, requestId, redirectURL);
+
+    const handler = protocol.handlerFor(details.url);
+    if (handler) {
+      const response = await handler(toRequest(paused));
+      return devtools.tell("Fetch.fulfillRequest", { requestId, ...(await toFulfilment(response, page)) });
+    }
+    if (!isBrowserScheme(details.url)) return fail("Failed");
+    if (webRequest.watches("onHeadersReceived", details)) return await answerItself(browser, paused, details);
+    await passRequest(browser, paused, details);
+  } catch (error) {
+    const reason = REASONS[(error as Error).message];
+    if (!reason) console.error(`Nobody could answer ${readUrl(paused)}:`, error);
+    fail(reason ?? "Failed");
+  }
+}
+
+function redirect({ devtools }: Browser, requestId: string, address: string): void {
+  const responseHeaders = [{ name: "location", value: address }];
+  devtools.tell("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
+}
+
+async function passRequest(browser: Browser, paused: Paused, details: RequestDetails): Promise<void> {
+  const { requestId, frameId, resourceType, request } = paused;
+  const { webRequest } = browser.sessionOf(frameId);
+  const requestHeaders = request.headers as Record<string, string>;
+  const sending = await webRequest.ask("onBeforeSendHeaders", { ...details, requestHeaders });
+  if (sending.cancel) throw new Error("net::ERR_BLOCKED_BY_CLIENT");
+  const headers =
+    sending.requestHeaders &&
+    Object.entries(sending.requestHeaders).map(([name, value]) => ({ name, value: String(value) }));
+  browser.devtools.tell("Fetch.continueRequest", {
+    requestId,
+    headers,
+    interceptResponse: resourceType === "Document",
+  });
+}
+
+/**
+ * The browser stores an answer's cookies before anybody can look at its headers. So where the application wants to
+ * see the headers first, the main process makes the request itself.
+ */
+async function answerItself(browser: Browser, paused: Paused, details: RequestDetails): Promise<void> {
+  const { requestId, frameId, request } = paused;
+  const answer = await exchange(browser.sessionOf(frameId), {
+    url: new URL(details.url),
+    method: details.method,
+    headers: request.headers as Record<string, string>,
+    body: readBody(paused),
+    usesCookies: true,
+    details,
+  });
+  const {
+    "set-cookie": _stored,
+    "content-encoding": _decoded,
+    "content-length": _changed,
+    ...headers
+  } = answer.headers;
+  const response = toResponse({ ...answer, headers });
+  const fulfilment = await toFulfilment(response, browser.pageOf(frameId));
+  browser.devtools.tell("Fetch.fulfillRequest", { requestId, ...fulfilment });
 }
 
 /**
  * Only documents stop here, for the policy that they come with. The browser heeds a changed policy only if the
  * whole answer is given anew.
  */
-async function passResponse({ devtools }: Browser, page: Page | undefined, paused: Paused): Promise<void> {
+async function passAnswer({ devtools }: Browser, page: Page | undefined, paused: Paused): Promise<void> {
   const { requestId, responseStatusCode = 200, responseStatusText, responseHeaders = [] } = paused;
   const isGoverned = responseHeaders.some(({ name }) => name.toLowerCase() === POLICY);
-  if (!page?.preferences.preload || !isGoverned) {
-    devtools.tell("Fetch.continueRequest", { requestId });
-    return;
-  }
+  if (!page?.preferences.preload || !isGoverned) return devtools.tell("Fetch.continueRequest", { requestId });
+
   const { body, base64Encoded } = await devtools.send("Fetch.getResponseBody", { requestId });
   devtools.tell("Fetch.fulfillRequest", {
     requestId,
     responseCode: responseStatusCode,
     responsePhrase: responseStatusText || undefined,
-    responseHeaders: prepareHeaders(responseHeaders, page.worldSettings.nonce),
+    responseHeaders: prepareHeaders(responseHeaders, page),
     body: base64Encoded ? body : Buffer.from(body).toString("base64"),
   });
-}
-
-function isRedirect({ redirectedRequestId }: Paused): boolean {
-  return redirectedRequestId !== undefined;
-}
-
-/** Chromium fetches the icon for a tab that nobody sees; Electron does not. */
-function isIcon({ resourceType, request }: Paused): boolean {
-  return resourceType === "Other" && (request.headers.Accept ?? "").startsWith("image/");
-}
-
-function toRequest(url: string, { request }: Paused): Request {
-  const parts = request.postDataEntries?.map(({ bytes = "" }) => Buffer.from(bytes, "base64"));
-  const body = parts && Buffer.concat(parts);
-  return new Request(url, { method: request.method, headers: request.headers, body });
-}
-
-/** Headers as the browser gets them. */
-function prepareHeaders(headers: readonly HeaderEntry[], nonce: string): HeaderEntry[] {
-  return headers.map(({ name, value }) => ({
-    name,
-    value: name.toLowerCase() === POLICY ? preparePolicy(value, nonce) : value,
-  }));
-}
-
-async function toFulfilment(response: Response, nonce: string) {
-  const headers = [...response.headers].map(([name, value]) => ({ name, value }));
-  const responseHeaders = prepareHeaders(headers, nonce);
-  const body = Buffer.from(await response.arrayBuffer()).toString("base64");
-  return {
-    responseCode: response.status,
-    responsePhrase: response.statusText || undefined,
-    responseHeaders,
-    body,
-  };
 }

@@ -1,10 +1,35 @@
-import { join } from "node:path";
-import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
+import { isAbsolute, join } from "node:path";
+import type { ClearStorageDataOptions } from "electron";
+import { runSettings } from "../settings.ts";
+import { emitterWith, unbuilt, unbuiltValues } from "../shell/unbuilt.ts";
 import { getApplication } from "./application.ts";
 import { type Browser, openBrowser } from "./browserProcess.ts";
+import type { DevtoolsSession } from "./connection.ts";
+import { Cookies } from "./cookies.ts";
+import { Connections } from "./hostMapping.ts";
+import type {
+  DisplayMediaRequestHandler,
+  PermissionCheckHandler,
+  PermissionHandlers,
+  PermissionRequestHandler,
+} from "./permissions.ts";
 import { ProtocolHandlers } from "./protocolHandlers.ts";
+import { toBrowserUrl } from "./schemes.ts";
+import { type FetchInit, fetchInSession } from "./sessionFetch.ts";
+import { WebRequest } from "./webRequest.ts";
 
 const PERSISTENT = "persist:";
+
+/** Electron's names of the kinds of storage, and the browser's. */
+const STORAGES = {
+  cookies: "cookies",
+  filesystem: "file_systems",
+  indexdb: "indexeddb",
+  localstorage: "local_storage",
+  shadercache: "shader_cache",
+  serviceworkers: "service_workers",
+  cachestorage: "cache_storage",
+} as const;
 
 /** Where a session's pages live: a browser process, and in it a context in memory or the process's own profile. */
 export interface BrowserContext {
@@ -12,12 +37,68 @@ export interface BrowserContext {
   readonly id: string | undefined;
 }
 
-const Base = emitterWith(unbuilt("session", []));
+const NOT_BUILT = [
+  "allowNTLMCredentialsForDomains",
+  "clearAuthCache",
+  "clearCodeCaches",
+  "clearData",
+  "clearHostResolverCache",
+  "clearSharedDictionaryCache",
+  "clearSharedDictionaryCacheForIsolationKey",
+  "createInterruptedDownload",
+  "disableNetworkEmulation",
+  "downloadURL",
+  "enableNetworkEmulation",
+  "forceReloadProxyConfig",
+  "getAllExtensions",
+  "getBlobData",
+  "getCacheSize",
+  "getExtension",
+  "getPreloadScripts",
+  "getPreloads",
+  "getSharedDictionaryInfo",
+  "getSharedDictionaryUsageInfo",
+  "listWordsInSpellCheckerDictionary",
+  "loadExtension",
+  "registerLocalAIHandler",
+  "registerPreloadScript",
+  "removeExtension",
+  "resolveHost",
+  "resolveProxy",
+  "setBluetoothPairingHandler",
+  "setCertificateVerifyProc",
+  "setCodeCachePath",
+  "setDevicePermissionHandler",
+  "setDownloadPath",
+  "setPreloads",
+  "setProxy",
+  "setSSLConfig",
+  "setSpellCheckerDictionaryDownloadURL",
+  "setUSBProtectedClassesHandler",
+  "unregisterPreloadScript",
+] as const;
+
+const Base = emitterWith({
+  ...unbuilt("session", NOT_BUILT),
+});
+Object.defineProperties(
+  Base.prototype,
+  Object.getOwnPropertyDescriptors(unbuiltValues("session", ["extensions", "netLog", "serviceWorkers"])),
+);
 
 export class Session extends Base {
   readonly protocol = new ProtocolHandlers();
+  readonly webRequest = new WebRequest();
+  readonly cookies = new Cookies(this);
+  /** For the engine: who decides on what pages may do, and the main process's own connections. */
+  readonly permissions: PermissionHandlers = { request: null, check: null, displayMedia: null };
+  readonly connections = new Connections();
   readonly #partition: string;
   #context: Promise<BrowserContext> | undefined;
+  #userAgent: string | undefined;
+  #spellCheckerLanguages = [...runSettings().languages];
+  readonly #ownWords = new Set<string>();
+  spellCheckerEnabled = true;
 
   constructor(partition: string) {
     super();
@@ -30,6 +111,94 @@ export class Session extends Base {
     if (!this.#partition.startsWith(PERSISTENT)) return null;
     const name = this.#partition.slice(PERSISTENT.length).toLowerCase();
     return join(root, "Partitions", encodeURIComponent(name));
+  }
+
+  getStoragePath(): string | null {
+    return this.storagePath;
+  }
+
+  isPersistent(): boolean {
+    return this.storagePath !== null;
+  }
+
+  fetch(input: string | Request, init?: FetchInit): Promise<Response> {
+    return fetchInSession(this, input, init);
+  }
+
+  setPermissionRequestHandler(handler: PermissionRequestHandler): void {
+    this.permissions.request = handler;
+  }
+
+  setPermissionCheckHandler(handler: PermissionCheckHandler): void {
+    this.permissions.check = handler;
+  }
+
+  setDisplayMediaRequestHandler(handler: DisplayMediaRequestHandler, _options?: object): void {
+    this.permissions.displayMedia = handler;
+  }
+
+  getUserAgent(): string {
+    return this.#userAgent ?? getApplication().userAgent();
+  }
+
+  /** Pages that are open already keep theirs. */
+  setUserAgent(userAgent: string, _acceptLanguages?: string): void {
+    this.#userAgent = userAgent;
+  }
+
+  async clearStorageData({ origin = "*", storages }: ClearStorageDataOptions = {}): Promise<void> {
+    const storageTypes = storages?.map((name) => STORAGES[name]).join(",") ?? "all";
+    await this.#ask((devtools) =>
+      devtools.send("Storage.clearDataForOrigin", { origin: toBrowserUrl(origin), storageTypes }),
+    );
+    await this.cookies.compare();
+  }
+
+  async clearCache(): Promise<void> {
+    await this.#ask((devtools) => devtools.send("Network.clearBrowserCache"));
+  }
+
+  /** The browser writes what is left when it ends, and it outlives this process by that. */
+  flushStorageData(): void {}
+
+  async closeAllConnections(): Promise<void> {
+    this.connections.close();
+  }
+
+  preconnect({ url }: { url: string; numSockets?: number }): void {
+    if (!URL.canParse(url)) throw new TypeError("Must pass non-empty valid url to session.preconnect.");
+  }
+
+  get availableSpellCheckerLanguages(): string[] {
+    return ["de", "en-GB", "en-US", "es", "fr", "it", "nl", "pl", "pt-BR", "pt-PT", "sv", "tr"];
+  }
+
+  getSpellCheckerLanguages(): string[] {
+    return this.#spellCheckerLanguages;
+  }
+
+  setSpellCheckerLanguages(languages: string[]): void {
+    const unknown = languages.find((language) => !this.availableSpellCheckerLanguages.includes(language));
+    if (unknown !== undefined)
+      throw new Error(`Invalid language code provided: "${unknown}" is not a valid language code`);
+    this.#spellCheckerLanguages = [...languages];
+  }
+
+  isSpellCheckerEnabled(): boolean {
+    return this.spellCheckerEnabled;
+  }
+
+  setSpellCheckerEnabled(enabled: boolean): void {
+    this.spellCheckerEnabled = enabled;
+  }
+
+  addWordToSpellCheckerDictionary(word: string): boolean {
+    this.#ownWords.add(word);
+    return true;
+  }
+
+  removeWordFromSpellCheckerDictionary(word: string): boolean {
+    return this.#ownWords.delete(word);
   }
 
   /** For the engine. The browser starts at the first call. */
@@ -48,6 +217,17 @@ export class Session extends Base {
     const profile = this.#partition === "" ? join(storagePath, "Browser") : storagePath;
     return { browser: await openBrowser(profile, this), id: undefined };
   }
+
+  /** Some questions about a session only a page of it can be asked; this one exists for that long. */
+  async #ask<T>(question: (devtools: DevtoolsSession) => Promise<T>): Promise<T> {
+    const { browser, id } = await this.openContext();
+    const target = await browser.createTarget(id, { hidden: true });
+    try {
+      return await question(target.devtools);
+    } finally {
+      browser.devtools.tell("Target.closeTarget", { targetId: target.id });
+    }
+  }
 }
 
 const sessions = new Map<string, Session>();
@@ -63,5 +243,9 @@ export const session = {
     sessions.set(partition, created);
     getApplication().sessionCreated(created);
     return created;
+  },
+  fromPath(path: string): Session {
+    if (!isAbsolute(path)) throw new Error("An absolute path was not provided");
+    throw new Error("session.fromPath is not part of the stand-in");
   },
 };

@@ -1,0 +1,184 @@
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { pathToFileURL } from "node:url";
+import { brotliCompressSync } from "node:zlib";
+import type { Cookie } from "electron";
+import { runSettings } from "../settings.ts";
+import { stopBrowsers } from "./browser.ts";
+import { openPage, redirectTo, serve, type TestServer } from "./fixture.ts";
+import { net } from "./net.ts";
+import { setOnline } from "./netState.ts";
+import { type Session, session } from "./session.ts";
+
+let server: TestServer;
+
+before(async () => {
+  server = await serve({
+    "/": "<title>Page</title>",
+    "/echo": (request, response) => {
+      response.setHeader("content-type", "application/json");
+      response.end(JSON.stringify(request.headers));
+    },
+    "/sign-in": (_request, response) => {
+      response.setHeader("set-cookie", ["session=secret; HttpOnly; Path=/", "theme=dark; Max-Age=60"]);
+      response.setHeader("x-kind", "sign-in").end("in");
+    },
+    "/packed": (_request, response) => {
+      response.setHeader("content-encoding", "br").end(brotliCompressSync("unpacked"));
+    },
+    "/elsewhere": redirectTo("/echo"),
+    "/cut": (_request, response) => {
+      response.write("half", () => response.destroy());
+    },
+  });
+});
+
+after(async () => {
+  server.close();
+  await stopBrowsers();
+});
+
+function nameValues(cookies: readonly Cookie[]): string[] {
+  return cookies.map(({ name, value }) => `${name}=${value}`).toSorted();
+}
+
+test("the main process fetches with the session's cookies, and keeps what it is given", async () => {
+  const own = session.fromPartition("fetching");
+  const answer = await own.fetch(`${server.origin}/sign-in`);
+  assert.deepEqual([await answer.text(), answer.url, answer.headers.getSetCookie().length], ["in", "", 2]);
+  const headers = async (init?: RequestInit) => (await own.fetch(`${server.origin}/elsewhere`, init)).json();
+  assert.equal(((await headers()) as Record<string, string>).cookie, "session=secret; theme=dark");
+  assert.equal(((await headers({ credentials: "omit" })) as Record<string, string>).cookie, undefined);
+  assert.deepEqual(await session.fromPartition("other").cookies.get({}), []);
+
+  const packed = await own.fetch(`${server.origin}/packed`);
+  assert.deepEqual([await packed.text(), packed.headers.get("content-encoding")], ["unpacked", "br"]);
+  const file = join(runSettings().appData, "note.json");
+  writeFileSync(file, "{}");
+  const local = await net.fetch(pathToFileURL(file).href);
+  assert.deepEqual([await local.text(), local.headers.get("content-type")], ["{}", "application/json"]);
+});
+
+test("what goes wrong has the engine's name", async () => {
+  const fails = (path: string, message: RegExp, init?: RequestInit) =>
+    assert.rejects(
+      net.fetch(path, init).then((answer) => answer.text()),
+      message,
+    );
+  await fails("http://127.0.0.1:1/", /^Error: net::ERR_CONNECTION_REFUSED$/);
+  await fails("http://name.invalid/", /^Error: net::ERR_NAME_NOT_RESOLVED$/);
+  await fails(`${server.origin}/cut`, /net::ERR_CONNECTION_RESET/);
+  await fails(`${server.origin}/elsewhere`, /redirect/, { redirect: "error" });
+  await fails(`${server.origin}/`, /AbortError/, { signal: AbortSignal.abort() });
+  setOnline(false);
+  await fails(`${server.origin}/`, /^Error: net::ERR_INTERNET_DISCONNECTED$/);
+  assert.equal(net.isOnline(), false);
+  setOnline(true);
+});
+
+test("a page's requests pass the hooks, and a cookie that a hook removes never reaches the store", async () => {
+  const own = session.fromPartition("hooked");
+  const seen: [string, string, unknown][] = [];
+  const page = openPage({ session: own as never });
+  await page.loadURL(`${server.origin}/`);
+  own.webRequest.onBeforeRequest(
+    { urls: ["http://*/*"] },
+    (details: Electron.OnBeforeRequestListenerDetails, callback) => {
+      seen.push([new URL(details.url).pathname, details.resourceType, details.webContentsId]);
+      callback({ cancel: details.url.endsWith("/blocked") });
+    },
+  );
+  own.webRequest.onBeforeSendHeaders((details: Electron.OnBeforeSendHeadersListenerDetails, callback) =>
+    callback({ requestHeaders: { ...details.requestHeaders, "x-added": "yes" } }),
+  );
+  const get = (path: string, read: string) =>
+    page.executeJavaScript(
+      `fetch("${path}").then((answer) => answer.${read}).catch((error) => error.message)`,
+    );
+  assert.equal(await get("/blocked", "text()"), "Failed to fetch");
+  assert.equal(((await get("/echo", "json()")) as Record<string, string>)["x-added"], "yes");
+
+  own.webRequest.onHeadersReceived(
+    { urls: ["*://*/sign-in"] },
+    (details: Electron.OnHeadersReceivedListenerDetails, callback) => {
+      const { "set-cookie": _removed, ...responseHeaders } = details.responseHeaders!;
+      callback({ responseHeaders });
+    },
+  );
+  assert.equal(await get("/sign-in", "headers.get('x-kind')"), "sign-in");
+  assert.deepEqual(await own.cookies.get({}), []);
+  own.webRequest.onHeadersReceived(null);
+  await get("/sign-in", "text()");
+  assert.deepEqual(nameValues(await own.cookies.get({})), ["session=secret", "theme=dark"]);
+
+  await own.fetch(`${server.origin}/echo`);
+  assert.deepEqual(seen.slice(0, 2), [
+    ["/blocked", "xhr", page.id],
+    ["/echo", "xhr", page.id],
+  ]);
+  assert.deepEqual(seen.at(-1), ["/echo", "xhr", undefined]);
+  page.close();
+});
+
+test("cookies differ by host and domain, and every change is told", async () => {
+  const { cookies } = session.fromPartition("cookies") as Session;
+  const changes: string[] = [];
+  cookies.on("changed", (_event: unknown, cookie: Cookie, cause: string, removed: boolean) =>
+    changes.push(`${cookie.name}=${cookie.value} ${cause} ${removed}`),
+  );
+  const url = "https://team.palvix.test/rooms";
+  await cookies.set({ url, name: "own", value: "1" });
+  await cookies.set({
+    url,
+    name: "shared",
+    value: "1",
+    domain: "palvix.test",
+    expirationDate: 4_000_000_000,
+  });
+  assert.deepEqual(await cookies.get({ url, name: "shared" }), [
+    {
+      name: "shared",
+      value: "1",
+      domain: ".palvix.test",
+      hostOnly: false,
+      path: "/",
+      secure: false,
+      httpOnly: false,
+      session: false,
+      expirationDate: (await cookies.get({ name: "shared" }))[0]!.expirationDate,
+      sameSite: "lax",
+    },
+  ]);
+  assert.deepEqual(nameValues(await cookies.get({ url: "https://other.palvix.test/" })), ["shared=1"]);
+  assert.deepEqual(nameValues(await cookies.get({ url: "https://deep.team.palvix.test/" })), ["shared=1"]);
+  await cookies.set({ url, name: "own", value: "2" });
+  await cookies.remove(url, "own");
+  await cookies.remove(url, "shared");
+  assert.deepEqual(await cookies.get({}), []);
+  assert.deepEqual(changes, [
+    "own=1 inserted false",
+    "shared=1 inserted false",
+    "own=1 overwrite true",
+    "own=2 inserted false",
+    "own=2 explicit true",
+    "shared=1 explicit true",
+  ]);
+  cookies.removeAllListeners("changed");
+  await assert.rejects(cookies.set({ url: "nowhere" }));
+});
+
+test("clearing takes the named kinds of storage only, from open pages as well", async () => {
+  const own = session.fromPartition("cleared");
+  const page = openPage({ session: own as never });
+  await page.loadURL(`${server.origin}/`);
+  const read = "[localStorage.getItem('kept'), document.cookie]";
+  await page.executeJavaScript("localStorage.setItem('kept', 'yes'); document.cookie = 'a=1'");
+  await own.clearStorageData({ storages: ["cookies"] });
+  assert.deepEqual(await page.executeJavaScript(read), ["yes", ""]);
+  await own.clearStorageData();
+  assert.deepEqual(await page.executeJavaScript(read), [null, ""]);
+  await own.clearCache();
+  page.close();
+});

@@ -1,0 +1,91 @@
+import type { Protocol } from "devtools-protocol";
+import type { Page } from "./page.ts";
+import { preparePolicy } from "./policies.ts";
+import { fromBrowserUrl } from "./schemes.ts";
+import { nextRequestId } from "./sessionFetch.ts";
+import type { RequestDetails, ResourceType } from "./webRequest.ts";
+
+export type Paused = Protocol.Fetch.RequestPausedEvent;
+type HeaderEntry = Protocol.Fetch.HeaderEntry;
+type Fulfilment = Omit<Protocol.Fetch.FulfillRequestRequest, "requestId">;
+
+const RESOURCE_TYPES: Readonly<Partial<Record<Protocol.Network.ResourceType, ResourceType>>> = {
+  Stylesheet: "stylesheet",
+  Image: "image",
+  Media: "media",
+  Font: "font",
+  Script: "script",
+  XHR: "xhr",
+  Fetch: "xhr",
+  Ping: "ping",
+  CSPViolationReport: "cspReport",
+};
+
+export const POLICY = "content-security-policy";
+
+export function readUrl({ request }: Paused): string {
+  return fromBrowserUrl(request.url + (request.urlFragment ?? ""));
+}
+
+export function isRedirect({ redirectedRequestId }: Paused): boolean {
+  return redirectedRequestId !== undefined;
+}
+
+export function isAnswered({ responseStatusCode, responseErrorReason }: Paused): boolean {
+  return responseStatusCode !== undefined || responseErrorReason !== undefined;
+}
+
+/** Chromium fetches the icon for a tab that nobody sees; Electron does not. */
+export function isIcon({ resourceType, request }: Paused): boolean {
+  return resourceType === "Other" && (request.headers.Accept ?? "").startsWith("image/");
+}
+
+export function readBody({ request }: Paused): Buffer | undefined {
+  const parts = request.postDataEntries?.map(({ bytes = "" }) => Buffer.from(bytes, "base64"));
+  return parts && Buffer.concat(parts);
+}
+
+export function describeRequest(paused: Paused, page: Page | undefined): RequestDetails {
+  const { request, frameId, resourceType } = paused;
+  const isMainFrame = page?.frames.isMain(frameId) ?? false;
+  const documentType = isMainFrame ? "mainFrame" : "subFrame";
+  const body = readBody(paused);
+  return {
+    id: nextRequestId(),
+    url: readUrl(paused),
+    method: request.method,
+    resourceType: resourceType === "Document" ? documentType : (RESOURCE_TYPES[resourceType] ?? "other"),
+    referrer: fromBrowserUrl(request.headers.Referer ?? ""),
+    timestamp: Date.now(),
+    uploadData: body && [{ bytes: body }],
+    ...(page && {
+      webContentsId: page.contents.id,
+      webContents: page.contents,
+      frame: page.frames.find(frameId) ?? null,
+    }),
+  };
+}
+
+export function toRequest(paused: Paused): Request {
+  const { method, headers } = paused.request;
+  return new Request(readUrl(paused), { method, headers, body: readBody(paused) });
+}
+
+/** Headers as the browser gets them. */
+export function prepareHeaders(headers: readonly HeaderEntry[], page: Page | undefined): HeaderEntry[] {
+  const nonce = page?.worldSettings.nonce ?? "";
+  return headers.map(({ name, value }) => ({
+    name,
+    value: name.toLowerCase() === POLICY ? preparePolicy(value, nonce) : value,
+  }));
+}
+
+export async function toFulfilment(response: Response, page: Page | undefined): Promise<Fulfilment> {
+  const headers = [...response.headers].map(([name, value]) => ({ name, value }));
+  return {
+    responseCode: response.status,
+    responsePhrase: response.statusText || undefined,
+    responseHeaders: prepareHeaders(headers, page),
+    body: Buffer.from(await response.arrayBuffer()).toString("base64"),
+  };
+}
