@@ -66,6 +66,14 @@ function runScript(name, args) {
     },
   );
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => script.kill(signal));
+  // npm hands a signal to the shell between it and this process, and that one just ends.
+  const { ppid } = process;
+  const watch = setInterval(() => {
+    if (process.ppid === ppid) return;
+    clearInterval(watch);
+    script.kill("SIGTERM");
+  }, 500);
+  watch.unref();
   return waitForExit(script);
 }
 
