@@ -155,7 +155,7 @@ export async function startApplication(options: StartOptions = {}): Promise<Appl
     },
     picture: (file, window) => takePicture(address!, file, window),
     async quit(options) {
-      await hand!.quit();
+      await hand!.application.quit();
       return waitForExit(options);
     },
     kill() {

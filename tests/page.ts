@@ -4,12 +4,6 @@ import type { Sent } from "../runtime/hand/calls.shared.ts";
 import type { Hand } from "../runtime/hand/hand.ts";
 import type { WaitFor, WaitOptions } from "./waiting.ts";
 
-/** What a person sees of an element: a CSS selector, and where that fits several, the text on it. */
-export interface Target {
-  readonly selector: string;
-  readonly text?: string | RegExp;
-}
-
 interface Point {
   readonly x: number;
   readonly y: number;
@@ -24,9 +18,10 @@ export interface Page {
   /** Resolves with the expression's value as soon as that is truthy. */
   waitFor<T>(expression: string, options?: WaitOptions): Promise<T>;
   text(): Promise<string>;
-  click(target: string | Target, options?: ClickOptions): Promise<void>;
-  hover(target: string | Target, options?: WaitOptions): Promise<void>;
-  drag(from: string | Target, to: string | Target, options?: WaitOptions): Promise<void>;
+  /** Clicks the middle of the element, once a click there would reach it. */
+  click(selector: string, options?: ClickOptions): Promise<void>;
+  hover(selector: string, options?: TargetOptions): Promise<void>;
+  drag(from: string, to: string, options?: WaitOptions): Promise<void>;
   /** Into whatever has the focus, key by key. */
   type(text: string): Promise<void>;
   /** "Enter", "Control+Shift+K": named as in a key event. */
@@ -35,7 +30,12 @@ export interface Page {
   picture(file: string): Promise<void>;
 }
 
-export interface ClickOptions extends WaitOptions {
+export interface TargetOptions extends WaitOptions {
+  /** What the element says, where the selector fits several: all of it, or a pattern for a part. */
+  readonly text?: string | RegExp;
+}
+
+export interface ClickOptions extends TargetOptions {
   readonly button?: "left" | "middle" | "right";
   readonly clickCount?: number;
 }
@@ -46,22 +46,19 @@ export function createPage(id: number, hand: Sent<Hand>, waitFor: WaitFor): Page
   const input = (event: PageInput) => hand.pages.input(id, event);
   const evaluate = <T>(code: string) => hand.pages.evaluate(id, code) as Promise<T>;
 
-  /** Waits for the element and for the moment when a click would reach it. */
-  async function locate(given: string | Target, options?: WaitOptions): Promise<Point> {
-    const target = typeof given === "string" ? { selector: given } : given;
+  async function locate(selector: string, { text, ...options }: TargetOptions = {}): Promise<Point> {
     let problem = "";
-    const found = await waitFor(
-      () => `${describeTarget(target)} (${problem})`,
-      async () => {
-        const place = await evaluate<Found>(findInPage(target));
-        if (!("problem" in place)) return place;
-        ({ problem } = place);
-        return undefined;
-      },
-      options,
-    );
-    await input({ type: "mouseMove", ...found });
-    return found;
+    async function look(): Promise<Point | undefined> {
+      const found = await evaluate<Found>(findInPage(selector, text));
+      if ("problem" in found) ({ problem } = found);
+      else if ((await hand.pages.findReached(id, found.x, found.y)) === id) return found;
+      else problem = "another page lies above it";
+      return undefined;
+    }
+    const name = text === undefined ? selector : `${selector} ${JSON.stringify(String(text))}`;
+    const place = await waitFor(() => `${name} (${problem})`, look, options);
+    await input({ type: "mouseMove", ...place });
+    return place;
   }
 
   async function pressKey(key: string, modifiers: Modifier[] = []): Promise<void> {
@@ -74,15 +71,15 @@ export function createPage(id: number, hand: Sent<Hand>, waitFor: WaitFor): Page
     evaluate,
     waitFor: (expression, options) => waitFor(expression, () => evaluate(expression), options),
     text: () => evaluate("document.body.innerText"),
-    async click(target, { button = "left", clickCount = 1, ...options } = {}) {
-      const place = await locate(target, options);
+    async click(selector, { button = "left", clickCount = 1, ...options } = {}) {
+      const place = await locate(selector, options);
       for (let count = 1; count <= clickCount; count += 1) {
         await input({ type: "mouseDown", ...place, button, clickCount: count });
         await input({ type: "mouseUp", ...place, button, clickCount: count });
       }
     },
-    async hover(target, options) {
-      await locate(target, options);
+    async hover(selector, options) {
+      await locate(selector, options);
     },
     async drag(from, to, options) {
       const end = await locate(to, options);
@@ -113,12 +110,8 @@ export function createPage(id: number, hand: Sent<Hand>, waitFor: WaitFor): Page
   };
 }
 
-function describeTarget({ selector, text }: Target): string {
-  return text === undefined ? selector : `${selector} with the text ${text}`;
-}
-
 /** The middle of the element, once it is there, enabled, at rest and not covered by another. */
-function findInPage({ selector, text }: Target): string {
+function findInPage(selector: string, text: string | RegExp | undefined): string {
   const pattern = text instanceof RegExp ? String(text) : "undefined";
   return /* js */ `(async () => {
     const pattern = ${pattern};

@@ -34,30 +34,31 @@ const SHOWN_OUTPUT_LINES = 25;
 const pictureFolder = fileURLToPath(new URL("../.zorbel/failures/", import.meta.url));
 
 export function createWaiting(watched: () => Watched): WaitFor {
-  return async (what, look, { within = WITHIN_MS } = {}) => {
+  return async <T>(what: string | (() => string), look: () => T | Promise<T>, options: WaitOptions = {}) => {
+    const { within = WITHIN_MS } = options;
     const deadline = performance.now() + within;
     let problem = "";
-    for (;;) {
-      const left = deadline - performance.now();
+    let isLast = false;
+    while (!isLast) {
+      // What happened before the end can still be seen after it.
+      isLast = performance.now() >= deadline || watched().run.exited !== undefined;
       try {
+        const left = Math.max(1, deadline - performance.now());
         const value = await withPromiseTimeout(Promise.resolve(look()), left, "There was no answer.");
-        if (value) return value as never;
+        if (value) return value as Exclude<NonNullable<T>, false | "">;
         problem = "";
       } catch (error) {
         problem = getErrorMessage(error);
       }
-      const { exited } = watched().run;
-      if (exited || left <= 0) {
-        const name = typeof what === "string" ? what : what();
-        const time = exited
-          ? `It ended with ${exited.signal ?? exited.code} before`
-          : `${within / 1000} s were not enough for`;
-        throw new Error(
-          [`${time}: ${name}`, problem, await describeState(watched())].filter(Boolean).join("\n"),
-        );
-      }
-      await sleep(LOOK_AGAIN_AFTER_MS);
+      if (!isLast) await sleep(LOOK_AGAIN_AFTER_MS);
     }
+    const { exited } = watched().run;
+    const limit = exited
+      ? `It ended with ${exited.signal ?? exited.code} before`
+      : `${within / 1000} s were not enough for`;
+    const name = typeof what === "string" ? what : what();
+    const lines = [`${limit}: ${name}`, problem, await describeState(watched())];
+    throw new Error(lines.filter(Boolean).join("\n"));
   };
 }
 

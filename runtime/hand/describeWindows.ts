@@ -1,75 +1,55 @@
-import type { Rectangle } from "electron";
-import { stackedWindows } from "../shell/desktop.ts";
+import { type WebContents, webContents } from "../engine/webContents.ts";
 import { menuControls } from "../shell/menuControls.ts";
-import type { NativeWindow } from "../shell/nativeWindow.ts";
-import type { ViewNode } from "../shell/viewNode.ts";
-import type { ShownPage, ShownWindow } from "./desktop.shared.ts";
+import { type WindowDescription, windowControls } from "../shell/windowControls.ts";
+import type { ShownWindow } from "./desktop.shared.ts";
 
 const TRAFFIC_LIGHTS = { x: 12, y: 12 };
 const CAPTION_HEIGHT = 32;
 
-/** From the lowest to the topmost, minimised ones included. */
+/** The open windows as a screen draws them, from the lowest to the topmost, minimised ones included. */
 export function describeWindows(): ShownWindow[] {
-  return stackedWindows()
-    .filter((window) => window.isShown() || window.isMinimized())
+  return windowControls
+    .list()
+    .filter(({ visible, state }) => visible || state === "minimized")
     .map(describeWindow);
 }
 
-function describeWindow(window: NativeWindow): ShownWindow {
-  const { looks } = window;
-  const content = window.getContentBounds();
+function describeWindow({ id, content, state, focused, looks, pages }: WindowDescription): ShownWindow {
+  const { title, transparent, resizable, movable, minimizable, maximizable, closable } = looks;
+  const backgroundColor = transparent ? "transparent" : toCssColor(looks.backgroundColor);
   return {
-    id: window.id,
-    title: looks.title,
-    content,
-    state: readState(window),
-    focused: window.isFocused(),
+    ...{ id, title, content, state, focused, transparent, backgroundColor },
+    ...{ resizable, movable, minimizable, maximizable, closable },
     listed: !looks.skipTaskbar,
     frame: !looks.frame ? "none" : looks.titleBarStyle === "default" ? "full" : "buttons",
-    buttonsAt: readButtonPlace(window),
-    transparent: looks.transparent,
-    backgroundColor: looks.transparent ? "#00000000" : readColor(looks.backgroundColor),
-    resizable: looks.resizable,
-    movable: looks.movable,
-    minimizable: looks.minimizable,
-    maximizable: looks.maximizable,
-    closable: looks.closable,
-    menuBar: content.y > window.getBounds().y ? menuControls.read({ window: window.id }) : [],
-    pages: window.root ? describePages(window.root, content) : [],
+    buttonsAt: readButtonPlace(looks),
+    menuBar: showsMenuBar(looks) ? menuControls.read({ window: id }) : [],
+    pages: pages.map((page) => {
+      const contents = webContents.fromId(page.id) as WebContents;
+      const backgroundColor = toCssColor(page.backgroundColor);
+      return { ...page, backgroundColor, title: contents.getTitle(), crashed: contents.isCrashed() };
+    }),
   };
 }
 
-function readState(window: NativeWindow): ShownWindow["state"] {
-  if (window.isMinimized()) return "minimized";
-  if (window.isFullScreen()) return "fullscreen";
-  return window.isMaximized() ? "maximized" : "normal";
+function showsMenuBar({
+  frame,
+  hasMenu,
+  menuBarVisible,
+  autoHideMenuBar,
+}: WindowDescription["looks"]): boolean {
+  return process.platform !== "darwin" && frame && hasMenu && menuBarVisible && !autoHideMenuBar;
 }
 
-function readButtonPlace({ looks }: NativeWindow): ShownWindow["buttonsAt"] {
-  if (looks.titleBarStyle === "default") return undefined;
-  if (process.platform === "darwin") return looks.trafficLightPosition ?? TRAFFIC_LIGHTS;
-  const { titleBarOverlay } = looks;
+function readButtonPlace(looks: WindowDescription["looks"]): ShownWindow["buttonsAt"] {
+  const { titleBarStyle, trafficLightPosition, titleBarOverlay } = looks;
+  if (titleBarStyle === "default") return undefined;
+  if (process.platform === "darwin") return trafficLightPosition ?? TRAFFIC_LIGHTS;
   if (!titleBarOverlay) return undefined;
   return { x: 0, y: 0, height: (titleBarOverlay !== true && titleBarOverlay.height) || CAPTION_HEIGHT };
 }
 
-/** A node's own page lies below its children, and each child covers those before it. */
-function describePages(node: ViewNode, content: Rectangle): ShownPage[] {
-  if (!node.isShown()) return [];
-  const { x, y, width, height } = node.getScreenBounds();
-  const children = node.children.flatMap((child) => describePages(child, content));
-  if (!node.contents || node.contents.isDestroyed()) return children;
-  const page: ShownPage = {
-    id: node.contents.id,
-    title: node.contents.getTitle(),
-    area: { x: x - content.x, y: y - content.y, width, height },
-    backgroundColor: readColor(node.backgroundColor),
-    crashed: node.contents.isCrashed(),
-  };
-  return [page, ...children];
-}
-
-/** Electron writes the transparency first, a page last. */
-function readColor(color: string): string {
+/** Electron writes the opacity first, a page last. */
+function toCssColor(color: string): string {
   return color.replace(/^#([\da-f]{2})([\da-f]{6})$/i, "#$2$1");
 }

@@ -1,11 +1,14 @@
 import type { PageInput } from "../engine/pageHost.ts";
 import { pageControl, type WebContents, webContents } from "../engine/webContents.ts";
+import { controls } from "../shell/controls.ts";
 
 export interface PageDescription {
   readonly id: number;
   readonly url: string;
   readonly title: string;
   readonly crashed: boolean;
+  /** The window in which it can be seen. */
+  readonly window: number | undefined;
 }
 
 function findPage(id: number): WebContents {
@@ -14,15 +17,43 @@ function findPage(id: number): WebContents {
   return contents;
 }
 
+function findWindow(pageId: number) {
+  return controls.windows.list().find(({ pages }) => pages.some(({ id }) => id === pageId));
+}
+
+function describePage(contents: WebContents): PageDescription {
+  const { id } = contents;
+  const [url, title, crashed] = [contents.getURL(), contents.getTitle(), contents.isCrashed()];
+  return { id, url, title, crashed, window: findWindow(id)?.id };
+}
+
+/** The page that a person reaches at this point of the page: itself, or one that lies above it. */
+function findReached(pageId: number, x: number, y: number): number | undefined {
+  const { pages = [] } = findWindow(pageId) ?? {};
+  const own = pages.find(({ id }) => id === pageId)?.area;
+  return pages.findLast(({ area }) => {
+    const [left, top] = [own!.x + x - area.x, own!.y + y - area.y];
+    return left >= 0 && top >= 0 && left < area.width && top < area.height;
+  })?.id;
+}
+
+function moveCursor(pageId: number, x: number, y: number): void {
+  const window = findWindow(pageId);
+  const area = window?.pages.find(({ id }) => id === pageId)?.area;
+  if (area)
+    controls.displays.moveCursor({ x: window.content.x + area.x + x, y: window.content.y + area.y + y });
+}
+
+/** What a person does with mouse and keyboard while this page has them. */
+export async function sendInput(pageId: number, input: PageInput): Promise<void> {
+  if ("x" in input) moveCursor(pageId, input.x, input.y);
+  await pageControl(findPage(pageId)).input(input);
+}
+
 export const pages = {
-  list: (): PageDescription[] =>
-    webContents.getAllWebContents().map((contents) => ({
-      id: contents.id,
-      url: contents.getURL(),
-      title: contents.getTitle(),
-      crashed: contents.isCrashed(),
-    })),
-  evaluate: (id: number, code: string): Promise<unknown> => findPage(id).executeJavaScript(code),
-  input: (id: number, input: PageInput): Promise<void> => pageControl(findPage(id)).input(input),
-  picture: (id: number): Promise<Buffer> => pageControl(findPage(id)).picture(),
+  list: () => webContents.getAllWebContents().map(describePage),
+  findReached,
+  input: sendInput,
+  evaluate: (id: number, code: string) => findPage(id).executeJavaScript(code),
+  picture: (id: number) => pageControl(findPage(id)).picture(),
 };

@@ -1,123 +1,109 @@
 import type { PageInput } from "../engine/pageHost.ts";
-import { pageControl, webContents } from "../engine/webContents.ts";
-import { openWindows } from "../shell/desktop.ts";
-import { menuControls } from "../shell/menuControls.ts";
-import { messageBoxControls } from "../shell/messageBoxes.ts";
+import { webContents } from "../engine/webContents.ts";
+import { controls } from "../shell/controls.ts";
 import { nativeTheme } from "../shell/nativeTheme.ts";
-import type { NativeWindow } from "../shell/nativeWindow.ts";
-import { notificationControls } from "../shell/notification.ts";
-import { getName } from "../shell/paths.ts";
-import { displayControls, screen as displays } from "../shell/screen.ts";
-import { trayControls } from "../shell/tray.ts";
+import { screen as displays } from "../shell/screen.ts";
 import { describeWindows } from "./describeWindows.ts";
-import type { Area, Desktop, Screen, Size } from "./desktop.shared.ts";
+import type { Area, Desktop, Screen, Size, Underneath } from "./desktop.shared.ts";
+import { sendInput } from "./pages.ts";
 import { findUnderneath } from "./underneath.ts";
 import { watchDesktop } from "./watchDesktop.ts";
 
+const { application, menus, messageBoxes, notifications, tray, windows } = controls;
+
 function describeDesktop(): Desktop {
-  const windows = describeWindows();
-  const boxes = messageBoxControls.list().map((box) => {
-    const over = windows.find((window) => window.id === box.window)?.content;
-    return { ...box, over };
-  });
-  const trayIcons = trayControls.list().map(({ id, title, tooltip, image, hasMenu }) => {
-    const menu = menuControls.read({ tray: id });
-    return { id, tooltip: tooltip || title, image, menu, opensMenu: hasMenu && process.platform !== "win32" };
+  const shownWindows = describeWindows();
+  const trayIcons = tray.list().map(({ id, title, tooltip, image, hasMenu }) => {
+    const opensMenu = hasMenu && process.platform !== "win32";
+    return { id, tooltip: tooltip || title, image, menu: menus.read({ tray: id }), opensMenu };
   });
   return {
-    application: getName(),
+    application: application.describe().name,
     platform: process.platform as Desktop["platform"],
     dark: nativeTheme.shouldUseDarkColors,
     size: displays.getPrimaryDisplay().size,
-    windows,
-    menuBar: process.platform === "darwin" ? menuControls.read("application") : [],
-    openMenu: menuControls.readOpen(),
-    boxes,
-    notifications: notificationControls.list(),
+    windows: shownWindows,
+    menuBar: process.platform === "darwin" ? menus.read("application") : [],
+    openMenu: menus.readOpen(),
+    boxes: messageBoxes.list().map((box) => {
+      const over = shownWindows.find(({ id }) => id === box.window)?.content;
+      return { ...box, over };
+    }),
+    notifications: notifications.list(),
     trayIcons,
   };
 }
 
-/** One window, given by its id or title, and what is open above it. */
+/** One window, given by its id or title, and the boxes above it. */
 function describeAlone(wanted: string): Desktop {
   const desktop = describeDesktop();
   const window = desktop.windows.find(({ id, title }) => String(id) === wanted || title === wanted);
   if (!window) {
-    const others = desktop.windows.map(({ id, title }) => `${id} "${title}"`).join(", ");
-    throw new Error(`There is no window "${wanted}". These are open: ${others || "none"}`);
+    const open = desktop.windows.map(({ id, title }) => `${id} "${title}"`).join(", ");
+    throw new Error(`There is no window "${wanted}". These are open: ${open || "none"}`);
   }
   const boxes = desktop.boxes.filter(({ over }) => !over || over === window.content);
   return { ...desktop, windows: [window], boxes };
 }
 
-function findWindow(id: number): NativeWindow {
-  const window = openWindows().find((candidate) => candidate.id === id);
-  if (!window) throw new Error(`There is no window ${id} any more`);
-  return window;
-}
-
 /** A smaller display leaves no window out of reach. */
-function fitDisplay({ width, height }: Size): void {
+function resizeDisplay({ width, height }: Size): void {
   const { id, bounds } = displays.getPrimaryDisplay();
   if (bounds.width === width && bounds.height === height) return;
-  displayControls.change(id, { bounds: { ...bounds, width, height } });
-  for (const window of openWindows()) window.setBounds(moveInside(window.getNormalBounds()));
+  controls.displays.change(id, { bounds: { ...bounds, width, height } });
+  const { workArea } = displays.getPrimaryDisplay();
+  for (const window of windows.list()) {
+    if (window.state === "normal") windows.place(window.id, moveInto(workArea, window.content));
+  }
 }
 
-function moveInside(bounds: Area): Area {
-  const { workArea } = displays.getPrimaryDisplay();
-  const move = (start: number, length: number, from: number, space: number) =>
-    Math.max(from, Math.min(start, from + space - length));
+function moveInto(space: Area, area: Area): Area {
+  const move = (start: number, length: number, from: number, available: number) =>
+    Math.max(from, Math.min(start, from + available - length));
   return {
-    ...bounds,
-    x: move(bounds.x, bounds.width, workArea.x, workArea.width),
-    y: move(bounds.y, bounds.height, workArea.y, workArea.height),
+    ...area,
+    x: move(area.x, area.width, space.x, space.width),
+    y: move(area.y, area.height, space.y, space.height),
   };
 }
 
-async function moveMouse(pageId: number, input: PageInput) {
-  const contents = webContents.fromId(pageId);
-  if (!contents || !("x" in input)) return undefined;
-  await pageControl(contents).input(input);
-  return input.type === "mouseMove" ? findUnderneath(contents, input.x, input.y) : undefined;
+async function moveMouse(page: number, input: PageInput): Promise<Underneath | undefined> {
+  await sendInput(page, input);
+  const contents = webContents.fromId(page);
+  return contents && input.type === "mouseMove" ? findUnderneath(contents, input.x, input.y) : undefined;
 }
 
-/** What the screen page can do, in the words of the shell. */
+async function pressKey(input: PageInput): Promise<void> {
+  const contents = webContents.getFocusedWebContents();
+  if (contents) await sendInput(contents.id, input);
+}
+
+/** What a person at the screen page sees and does, for as long as the page is there. */
 export function createScreen(gone: AbortSignal): Screen {
   return {
     watch: (viewer, window) =>
       watchDesktop(viewer, gone, window === undefined ? describeDesktop : () => describeAlone(window)),
-    resize: fitDisplay,
+    resize: resizeDisplay,
     mouse: moveMouse,
-    async key(input) {
-      const contents = webContents.getFocusedWebContents();
-      if (contents) await pageControl(contents).input(input);
-    },
+    key: pressKey,
     focusWindow(id) {
-      const window = findWindow(id);
-      window.restore();
-      window.focus();
+      windows.restore(id);
+      windows.focus(id);
     },
-    placeWindow(id, { x, y, width, height }) {
-      const window = findWindow(id);
-      const above = window.getContentBounds().y - window.getBounds().y;
-      window.setBounds({ x, y: y - above, width, height: height + above });
-    },
+    placeWindow: windows.place,
     pressWindowButton(id, button) {
-      const window = findWindow(id);
-      if (button === "close") window.close();
-      else if (button === "minimize") window.minimize();
-      else if (window.isMaximized()) window.unmaximize();
-      else window.maximize();
+      const isMaximized = windows.list().some((window) => window.id === id && window.state === "maximized");
+      if (button === "maximize" && isMaximized) windows.unmaximize(id);
+      else windows[button](id);
     },
-    pickMenuItem: menuControls.pick,
-    closeMenu: menuControls.close,
-    answerBox: (id, button, checkboxChecked) => messageBoxControls.answer(id, { button, checkboxChecked }),
-    dismissBox: (id) => messageBoxControls.answer(id, {}),
-    clickTrayIcon: trayControls.click,
-    clickNotification: notificationControls.click,
-    pressNotificationAction: notificationControls.pressAction,
-    replyToNotification: notificationControls.reply,
-    closeNotification: (id) => notificationControls.close(id),
+    pickMenuItem: menus.pick,
+    closeMenu: menus.close,
+    answerBox: (id, button, checkboxChecked) => messageBoxes.answer(id, { button, checkboxChecked }),
+    dismissBox: (id) => messageBoxes.answer(id, {}),
+    clickTrayIcon: tray.click,
+    clickNotification: notifications.click,
+    pressNotificationAction: notifications.pressAction,
+    replyToNotification: notifications.reply,
+    closeNotification: (id) => notifications.close(id),
   };
 }

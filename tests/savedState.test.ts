@@ -1,0 +1,145 @@
+import assert from "node:assert/strict";
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { type TestContext, test } from "node:test";
+import { app } from "electron";
+import { createRefreshToken } from "../src/palvix/tokenFixtures.ts";
+import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
+import { launch, useNewProfile } from "../src/state/testLaunch.ts";
+import { startApplication } from "./application.ts";
+
+const account = {
+  accessToken: "",
+  refreshToken: createRefreshToken([{ userId: 1, userHash: "ada-hash" }]),
+  userHash: "ada-hash",
+  email: `ada@${DEVELOPMENT_ROOT}`,
+  expiresAt: 0,
+};
+const workspaces = ["acme", "birch"].map((subdomain, index) => ({
+  url: `https://${subdomain}.${DEVELOPMENT_ROOT}/`,
+  subdomain,
+  title: subdomain,
+  workspaceUserId: index + 1,
+  accountUserHash: account.userHash,
+}));
+
+/** A profile on which somebody is signed in and has two workspaces; the first is the current one. */
+async function createProfile(t: TestContext): Promise<string> {
+  const appData = useNewProfile(t);
+  const profile = join(appData, "profile");
+  mkdirSync(profile);
+  app.setPath("appData", appData);
+  app.setPath("userData", profile);
+  const zorbel = await launch();
+  zorbel.writeStateRow(zorbel.openDatabase(), {
+    servers: workspaces,
+    palvix: { rootDomain: DEVELOPMENT_ROOT, accounts: [account], userHash: account.userHash },
+    currentView: { url: workspaces[0]!.url },
+  });
+  zorbel.end();
+  return profile;
+}
+
+const startOn = (profile: string) =>
+  startApplication({ appData: join(profile, ".."), environment: { ZORBEL_DEV_USER_DATA: profile } });
+
+function readSaved(profile: string): { servers: { tabs?: unknown[] }[]; isSideBarEnabled?: boolean } {
+  const db = new DatabaseSync(join(profile, "state.db"), { readOnly: true });
+  const row = db.prepare("SELECT value FROM kv WHERE key = 'state'").get();
+  db.close();
+  return JSON.parse(String(row?.value)).values;
+}
+
+const TABS = "document.querySelectorAll('.tab').length";
+const WORKSPACES = "document.querySelectorAll('.side-bar li').length";
+const isShown = (label: string) => `Boolean(document.querySelector('button[aria-label="${label}"]'))`;
+
+test("tabs and settings are back after the process was killed", async (t) => {
+  const profile = await createProfile(t);
+  await using application = await startOn(profile);
+  const page = await application.page("index.html");
+  await page.click('button[aria-label="New tab"]');
+  await page.waitFor(`${TABS} === 1`);
+  await page.click('button[aria-label="New tab"]');
+  await page.click('button[aria-label="Hide sidebar"]');
+  await application.waitFor("the changes to be saved", () => {
+    const { servers, isSideBarEnabled } = readSaved(profile);
+    return servers[0]?.tabs?.length === 2 && isSideBarEnabled === false;
+  });
+  await application.kill();
+
+  await application.restart();
+  const again = await application.page("index.html");
+  await again.waitFor(`${TABS} === 2`);
+  assert.ok(await again.evaluate(isShown("Show sidebar")));
+});
+
+test("with a damaged database Zorbel starts empty, says so, and keeps the old file", async (t) => {
+  const profile = await createProfile(t);
+  const garbage = randomBytes(20_000);
+  writeFileSync(join(profile, "state.db"), garbage);
+  await using application = await startOn(profile);
+  await application.waitForOutput(/Quarantined unreadable state database and recreated it/);
+  const page = await application.page("index.html");
+  assert.equal(await page.evaluate(WORKSPACES), 0);
+  const kept = readdirSync(profile).filter((name) => /^state\.db\.corrupt-\d+$/.test(name));
+  assert.equal(kept.length, 1);
+  assert.deepEqual(readFileSync(join(profile, kept[0]!)), garbage);
+});
+
+test("whoever signs out of everything is gone from the disk, although the process is killed at once", async (t) => {
+  const profile = await createProfile(t);
+  await using application = await startOn(profile);
+  const page = await application.page("index.html");
+  await page.waitFor(`${WORKSPACES} > 0`);
+  await page.evaluate(`desktopIpc.send("action-bus/action-forwarded", { type: "palvix/logout-all" })`);
+  await page.waitFor(`${WORKSPACES} === 0`);
+  await application.kill();
+
+  const disk = ["state.db", "state.db-wal"].map((name) => join(profile, name)).filter(existsSync);
+  for (const file of disk) {
+    const contents = readFileSync(file);
+    for (const trace of ["ada@", "ada-hash", "eyJhbGci", "acme"]) assert.ok(!contents.includes(trace), trace);
+  }
+  await application.restart();
+  assert.equal(await (await application.page("index.html")).evaluate(WORKSPACES), 0);
+});
+
+test("an administrator's file fixes a setting, and the user's own choice outlives it", async (t) => {
+  const profile = await createProfile(t);
+  const file = join(profile, "overridden-settings.json");
+  writeFileSync(file, '{"isSideBarEnabled":false}');
+  await using application = await startOn(profile);
+  const page = await application.page("index.html");
+  await page.waitFor(isShown("Show sidebar"));
+  await page.click('button[aria-label="Show sidebar"]');
+  await page.click('button[aria-label="New tab"]');
+  await page.waitFor(`${TABS} === 1 && ${isShown("Show sidebar")}`);
+  await application.quit();
+
+  rmSync(file);
+  await application.restart();
+  await (await application.page("index.html")).waitFor(`${TABS} === 1 && ${isShown("Hide sidebar")}`);
+});
+
+test("saved data that another program holds is left alone, and Zorbel says so and goes on", async (t) => {
+  const profile = await createProfile(t);
+  const before = readSaved(profile);
+  const other = new DatabaseSync(join(profile, "state.db"));
+  other.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
+  await using application = await startOn(profile);
+  const box = await application.waitFor(
+    "the box",
+    async () => (await application.hand.messageBoxes.list())[0],
+    { within: 20_000 },
+  );
+  assert.equal(box.title, "Zorbel Couldn’t Read Saved Data");
+  await application.hand.messageBoxes.answer(box.id, { button: "Continue" });
+  other.close();
+  const page = await application.page("index.html");
+  assert.equal(await page.evaluate(WORKSPACES), 0);
+  await application.quit();
+  assert.deepEqual(readSaved(profile), before);
+});
