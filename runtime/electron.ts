@@ -8,22 +8,39 @@ import { webContents } from "./engine/webContents.ts";
 import { WebFrameMain as webFrameMain } from "./engine/webFrameMain.ts";
 import { isApplicationRun } from "./settings.ts";
 import { app } from "./shell/app.ts";
+import { autoUpdater } from "./shell/autoUpdater.ts";
 import { BaseWindow } from "./shell/baseWindow.ts";
 import { BrowserWindow } from "./shell/browserWindow.ts";
+import { ClipboardItem, clipboard } from "./shell/clipboard.ts";
 import { readBrowserArguments } from "./shell/commandLine.ts";
+import { dialog, showPageDialog } from "./shell/dialog.ts";
 import { emitSafely, emitVetoable } from "./shell/events.ts";
+import { globalShortcut } from "./shell/globalShortcut.ts";
+import { Menu, MenuItem } from "./shell/menu.ts";
+import { pressAccelerator } from "./shell/menuControls.ts";
+import { nativeImage } from "./shell/nativeImage.ts";
+import { nativeTheme } from "./shell/nativeTheme.ts";
+import { Notification } from "./shell/notification.ts";
 import { getPath } from "./shell/paths.ts";
+import { powerMonitor, powerSaveBlocker } from "./shell/power.ts";
 import { becomeReady } from "./shell/readiness.ts";
 import { safeStorage } from "./shell/safeStorage.ts";
 import { getDisplayMatching, screen } from "./shell/screen.ts";
+import { systemPreferences } from "./shell/systemPreferences.ts";
+import { shell } from "./shell/systemShell.ts";
+import { Tray } from "./shell/tray.ts";
 import { unbuiltModule } from "./shell/unbuilt.ts";
 import { View, WebContentsView } from "./shell/view.ts";
+
+const findWindow = (contents: unknown) => BrowserWindow.fromWebContents(contents as Electron.WebContents);
 
 connectApplication({
   browserSwitches: readBrowserArguments,
   sessionDataPath: () => getPath("sessionData"),
   userAgent: () => app.userAgentFallback,
   getDisplaySize: (bounds) => getDisplayMatching(bounds).size,
+  pressAccelerator: (contents, input) => pressAccelerator(findWindow(contents), input),
+  showPageDialog: (contents, shown) => showPageDialog(findWindow(contents), shown),
   createWindow: (options) => new BrowserWindow(options) as never,
   webContentsCreated: (contents) => void emitVetoable(app, "web-contents-created", contents),
   sessionCreated: (created) => emitSafely(app, "session-created", created),
@@ -34,14 +51,29 @@ if (!isApplicationRun()) queueMicrotask(becomeReady);
 
 export {
   app,
+  autoUpdater,
   BaseWindow,
   BrowserWindow,
+  ClipboardItem,
+  clipboard,
+  dialog,
+  globalShortcut,
   ipcMain,
+  Menu,
+  MenuItem,
+  Notification,
+  nativeImage,
+  nativeTheme,
   net,
+  powerMonitor,
+  powerSaveBlocker,
   protocol,
   safeStorage,
   screen,
   session,
+  shell,
+  systemPreferences,
+  Tray,
   View,
   WebContentsView,
   webContents,
@@ -53,23 +85,14 @@ BaseWindow satisfies typeof Electron.BaseWindow;
 BrowserWindow satisfies typeof Electron.BrowserWindow;
 View satisfies typeof Electron.View;
 WebContentsView satisfies typeof Electron.WebContentsView;
+Menu satisfies typeof Electron.Menu;
+MenuItem satisfies typeof Electron.MenuItem;
+Notification satisfies typeof Electron.Notification;
+Tray satisfies typeof Electron.Tray;
+ClipboardItem satisfies typeof Electron.ClipboardItem;
+nativeImage satisfies Omit<typeof Electron.nativeImage, "prototype">;
 
-export const Menu = unbuiltModule<typeof Electron.Menu>("Menu");
-export const MenuItem = unbuiltModule<typeof Electron.MenuItem>("MenuItem");
-export const Tray = unbuiltModule<typeof Electron.Tray>("Tray");
-export const Notification = unbuiltModule<typeof Electron.Notification>("Notification");
-export const ClipboardItem = unbuiltModule<typeof Electron.ClipboardItem>("ClipboardItem");
-export const autoUpdater = unbuiltModule<Electron.AutoUpdater>("autoUpdater");
-export const clipboard = unbuiltModule<Electron.Clipboard>("clipboard");
 export const desktopCapturer = unbuiltModule<Electron.DesktopCapturer>("desktopCapturer");
-export const dialog = unbuiltModule<Electron.Dialog>("dialog");
-export const globalShortcut = unbuiltModule<Electron.GlobalShortcut>("globalShortcut");
-export const nativeImage = unbuiltModule<typeof Electron.nativeImage>("nativeImage");
-export const nativeTheme = unbuiltModule<Electron.NativeTheme>("nativeTheme");
-export const powerMonitor = unbuiltModule<Electron.PowerMonitor>("powerMonitor");
-export const powerSaveBlocker = unbuiltModule<Electron.PowerSaveBlocker>("powerSaveBlocker");
-export const shell = unbuiltModule<Electron.Shell>("shell");
-export const systemPreferences = unbuiltModule<Electron.SystemPreferences>("systemPreferences");
 
 // Electron has these, and the application has no use for them.
 export const BrowserView = unbuiltModule("BrowserView");

@@ -1,9 +1,12 @@
 import type { EventEmitter } from "node:events";
-import type { App, GPUFeatureStatus } from "electron";
+import type { App, Menu as ElectronMenu } from "electron";
 import { runSettings } from "../settings.ts";
 import { appEvents } from "./appEvents.ts";
 import { commandLine } from "./commandLine.ts";
+import { openWindows } from "./desktop.ts";
 import { withMembers } from "./events.ts";
+import { gpuFeatureStatus } from "./gpu.ts";
+import { Menu } from "./menu.ts";
 import { getName, getPath, readPackageInformation, setName, setPath } from "./paths.ts";
 import { exit, quit } from "./quit.ts";
 import { isReady, whenReady } from "./readiness.ts";
@@ -18,22 +21,6 @@ import { unbuilt } from "./unbuilt.ts";
 import { defaultUserAgent } from "./userAgent.ts";
 
 let userAgent: string | undefined;
-
-const gpuFeatureStatus: GPUFeatureStatus = {
-  "2d_canvas": "enabled",
-  flash_3d: "enabled",
-  flash_stage3d: "enabled",
-  flash_stage3d_baseline: "enabled",
-  gpu_compositing: "enabled",
-  multiple_raster_threads: "enabled_on",
-  native_gpu_memory_buffers: "enabled",
-  rasterization: "enabled",
-  video_decode: "enabled",
-  video_encode: "enabled",
-  vpx_decode: "enabled",
-  webgl: "enabled",
-  webgl2: "enabled",
-};
 
 const members = {
   commandLine,
@@ -64,6 +51,20 @@ const members = {
   getSystemLocale: () => runSettings().languages[0]!,
   getPreferredSystemLanguages: () => [...runSettings().languages],
 
+  get applicationMenu() {
+    return Menu.getApplicationMenu() as ElectronMenu | null;
+  },
+  set applicationMenu(menu: ElectronMenu | null) {
+    Menu.setApplicationMenu(menu as Menu | null);
+  },
+
+  /** The first window that a person can see comes to the front. */
+  focus() {
+    openWindows()
+      .find((window) => window.isShown())
+      ?.focus();
+  },
+
   isReady,
   whenReady,
   quit,
@@ -83,7 +84,6 @@ const notBuilt = unbuilt("app", [
   "configureWebAuthn",
   "disableDomainBlockingFor3DAPIs",
   "enableSandbox",
-  "focus",
   "getAccessibilitySupportFeatures",
   "getApplicationInfoForProtocol",
   "getApplicationNameForProtocol",
@@ -125,5 +125,5 @@ const notBuilt = unbuilt("app", [
 
 export const app = withMembers(appEvents, members, systemIntegration, notBuilt) satisfies Omit<
   App,
-  keyof EventEmitter | "accessibilitySupportEnabled" | "applicationMenu"
+  keyof EventEmitter | "accessibilitySupportEnabled"
 >;

@@ -166,7 +166,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   setContentBounds(bounds: Rectangle): void {
-    this.#native.setContentBounds(bounds);
+    this.setBounds(this.#native.toBounds(bounds));
   }
 
   getPosition(): number[] {
@@ -193,7 +193,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   setContentSize(width: number, height: number): void {
-    this.#native.setContentBounds({ width, height });
+    this.setBounds(this.#native.toBounds({ width, height }));
   }
 
   center(): void {

@@ -119,6 +119,11 @@ export class NativeWindow {
     return emitVetoable(this.handle, event, ...details);
   }
 
+  /** For events that only some platforms have. */
+  emitHere(event: string, platforms: readonly NodeJS.Platform[], ...details: unknown[]): boolean {
+    return platforms.includes(process.platform) && this.emitEvent(event, ...details);
+  }
+
   // Visibility and focus
 
   isVisible(): boolean {
@@ -257,12 +262,11 @@ export class NativeWindow {
     this.layout();
   }
 
-  setContentBounds(content: Partial<Rectangle>): void {
+  /** The bounds of a window whose pages are to lie there. */
+  toBounds(content: Partial<Rectangle>): Rectangle {
     const frameHeight = getFrameHeight(this.looks, this.#fullScreen);
-    const bounds = { ...content };
-    if (bounds.y !== undefined) bounds.y -= frameHeight;
-    if (bounds.height !== undefined) bounds.height += frameHeight;
-    this.setBounds(bounds);
+    const { x, y, width, height } = { ...this.getContentBounds(), ...content };
+    return { x, y: y - frameHeight, width, height: height + frameHeight };
   }
 
   center(): void {

@@ -1,0 +1,42 @@
+import type { GPUFeatureStatus } from "electron";
+import { runSettings } from "../settings.ts";
+import { appEvents } from "./appEvents.ts";
+import { commandLine, readBrowserArguments } from "./commandLine.ts";
+import { openWindows } from "./desktop.ts";
+import { emitSafely, emitVetoable } from "./events.ts";
+import { gpuFeatureStatus } from "./gpu.ts";
+import { getName } from "./paths.ts";
+import { quit } from "./quit.ts";
+import { readReplacements } from "./relaunch.ts";
+
+export const applicationControls = {
+  describe: () => ({ name: getName(), platform: runSettings().platform, packaged: runSettings().packaged }),
+  /** As Ctrl+C or the system's own menu does. */
+  quit,
+  readReplacements,
+  readBrowserArguments,
+  readSwitch: (name: string) => (commandLine.hasSwitch(name) ? commandLine.getSwitchValue(name) : undefined),
+
+  /** A click on the dock icon. */
+  activate: () =>
+    void emitVetoable(
+      appEvents,
+      "activate",
+      openWindows().some((window) => window.isShown()),
+    ),
+  /** True when the application takes the link. */
+  openUrl: (url: string) => emitVetoable(appEvents, "open-url", url),
+  /** True when the application takes the activity. */
+  continueActivity(type: string, userInfo: unknown, webpageURL?: string): boolean {
+    if (!emitVetoable(appEvents, "will-continue-activity", type)) return false;
+    return emitVetoable(appEvents, "continue-activity", type, userInfo, { webpageURL });
+  },
+
+  setGpuStatus(status: Partial<GPUFeatureStatus>) {
+    Object.assign(gpuFeatureStatus, status);
+    emitSafely(appEvents, "gpu-info-update");
+  },
+  /** A helper process of the engine is gone, such as "GPU". */
+  endChildProcess: (details: { type: string; reason: string; exitCode: number; name?: string }) =>
+    void emitVetoable(appEvents, "child-process-gone", details),
+};

@@ -1,0 +1,57 @@
+import { EventEmitter } from "node:events";
+import type { AutoUpdater } from "electron";
+import { openWindows } from "./desktop.ts";
+import { emitSafely, emitVetoable, withMembers } from "./events.ts";
+import { quit } from "./quit.ts";
+
+type Outcome = "update-not-available" | "update-downloaded" | { readonly error: string };
+
+let feedUrl = "";
+let outcome: Outcome = "update-not-available";
+let installing = false;
+
+const members = {
+  getFeedURL: () => feedUrl,
+  setFeedURL({ url }: Parameters<AutoUpdater["setFeedURL"]>[0]) {
+    feedUrl = url;
+  },
+
+  checkForUpdates() {
+    if (feedUrl === "") throw new Error("Update URL is not set");
+    emitSafely(autoUpdater, "checking-for-update");
+    setImmediate(finishCheck);
+  },
+
+  /** The windows go first, and only then the application is asked whether it quits. */
+  quitAndInstall() {
+    installing = true;
+    emitSafely(autoUpdater, "before-quit-for-update");
+    const windows = openWindows();
+    if (windows.length === 0) quit();
+    for (const window of windows) {
+      window.handle.once("closed", () => openWindows().length === 0 && quit());
+      window.close();
+    }
+  },
+};
+
+export const autoUpdater = withMembers(new EventEmitter(), members) satisfies AutoUpdater;
+
+function finishCheck(): void {
+  if (typeof outcome === "object") {
+    emitSafely(autoUpdater, "error", new Error(outcome.error));
+  } else if (outcome === "update-downloaded") {
+    emitSafely(autoUpdater, "update-available");
+    emitVetoable(autoUpdater, outcome, "", "", new Date(0), feedUrl);
+  } else {
+    emitSafely(autoUpdater, outcome);
+  }
+}
+
+export const updateControls = {
+  /** What the next checks find. */
+  setOutcome(value: Outcome) {
+    outcome = value;
+  },
+  isInstalling: () => installing,
+};

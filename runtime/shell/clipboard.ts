@@ -1,0 +1,92 @@
+import type { Clipboard, ClipboardBookmark, ClipboardItem as ElectronClipboardItem } from "electron";
+
+type Content = Blob | ClipboardBookmark;
+type Given = string | Content | Promise<Blob | string>;
+
+export class ClipboardItem {
+  readonly #items: Readonly<Record<string, Given>>;
+
+  constructor(items: Record<string, Given>) {
+    if (Object.keys(items).length === 0) throw new TypeError("Empty dictionary argument");
+    this.#items = { ...items };
+  }
+
+  get types(): string[] {
+    return Object.keys(this.#items);
+  }
+
+  async getType(type: string): Promise<never> {
+    const given = await this.#items[type];
+    if (given === undefined) throw new Error(`The type '${type}' was not found`);
+    return (typeof given === "string" ? new Blob([given], { type }) : given) as never;
+  }
+}
+
+type Entry = ReadonlyMap<string, Content>;
+
+class SystemClipboard implements Clipboard {
+  #entries: readonly Entry[] = [];
+  failure: string | undefined;
+
+  get selection(): Clipboard {
+    return (process.platform === "linux" ? selection : undefined) as Clipboard;
+  }
+
+  clear(): void {
+    this.#entries = [];
+  }
+
+  async has(type: string): Promise<boolean> {
+    this.#requireWorking();
+    return this.#entries.some((entry) => entry.has(type));
+  }
+
+  async read(): Promise<ClipboardItem[]> {
+    this.#requireWorking();
+    return this.#entries.map((entry) => new ClipboardItem(Object.fromEntries(entry)));
+  }
+
+  async readText(): Promise<string> {
+    this.#requireWorking();
+    const text = this.#entries.find((entry) => entry.has("text/plain"))?.get("text/plain");
+    return text instanceof Blob ? text.text() : "";
+  }
+
+  /** All or nothing: whatever an item promises is there before the old content goes. */
+  async write(items: readonly ElectronClipboardItem[]): Promise<void> {
+    const entries = await Promise.all(items.map(readItem));
+    this.#requireWorking();
+    this.#entries = entries;
+  }
+
+  async writeText(text: string): Promise<void> {
+    await this.write([new ClipboardItem({ "text/plain": text })]);
+  }
+
+  #requireWorking(): void {
+    if (this.failure !== undefined) throw new Error(this.failure);
+  }
+}
+
+async function readItem(item: ElectronClipboardItem): Promise<Entry> {
+  const contents = await Promise.all(
+    item.types.map(async (type) => [type, await item.getType(type)] as const),
+  );
+  return new Map(contents);
+}
+
+export const clipboard = new SystemClipboard();
+const selection = new SystemClipboard();
+
+export const clipboardControls = {
+  readText: () => clipboard.readText(),
+  /** Another application copied something. */
+  writeText: (text: string) => clipboard.writeText(text),
+  async readTypes() {
+    const items = await clipboard.read();
+    return items.map(({ types }) => types);
+  },
+  setFailure(message: string | undefined) {
+    clipboard.failure = message;
+  },
+};

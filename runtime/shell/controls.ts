@@ -1,0 +1,38 @@
+import { applicationControls } from "./applicationControls.ts";
+import { updateControls } from "./autoUpdater.ts";
+import { clipboardControls } from "./clipboard.ts";
+import { shortcutControls } from "./globalShortcut.ts";
+import { menuControls } from "./menuControls.ts";
+import { messageBoxControls } from "./messageBoxes.ts";
+import { themeControls } from "./nativeTheme.ts";
+import { notificationControls } from "./notification.ts";
+import { powerControls } from "./power.ts";
+import { credentialStoreControls } from "./safeStorage.ts";
+import { displayControls } from "./screen.ts";
+import { systemIntegrationControls } from "./systemIntegration.ts";
+import { preferenceControls } from "./systemPreferences.ts";
+import { systemShellControls } from "./systemShell.ts";
+import { trayControls } from "./tray.ts";
+import { windowControls } from "./windowControls.ts";
+
+/** Everything that a person or the system does to the application from outside. */
+export const controls = {
+  application: applicationControls,
+  clipboard: clipboardControls,
+  credentialStore: credentialStoreControls,
+  displays: displayControls,
+  menus: menuControls,
+  messageBoxes: messageBoxControls,
+  notifications: notificationControls,
+  power: powerControls,
+  preferences: preferenceControls,
+  shortcuts: shortcutControls,
+  system: systemIntegrationControls,
+  systemShell: systemShellControls,
+  theme: themeControls,
+  tray: trayControls,
+  updates: updateControls,
+  windows: windowControls,
+};
+
+export type Controls = typeof controls;

@@ -1,0 +1,46 @@
+import type { BaseWindow, Dialog, MessageBoxOptions } from "electron";
+import type { PageDialog, PageDialogAnswer } from "../engine/application.ts";
+import { openMessageBox } from "./messageBoxes.ts";
+import { isReady } from "./readiness.ts";
+import { unbuilt } from "./unbuilt.ts";
+
+function requireReadyDialog(): void {
+  if (!isReady()) throw new Error("dialog module can only be used after app is ready");
+}
+
+export const dialog: Dialog = {
+  async showMessageBox(windowOrOptions: BaseWindow | MessageBoxOptions | null, options?: MessageBoxOptions) {
+    requireReadyDialog();
+    if (options) return openMessageBox(options, (windowOrOptions as BaseWindow | null) ?? undefined);
+    return openMessageBox(windowOrOptions as MessageBoxOptions);
+  },
+
+  /** Electron waits until the box is closed. With nobody there to close it, the run would stand still. */
+  showErrorBox(title: string, content: string) {
+    console.error(`${title}\n${content}`);
+    if (isReady()) void openMessageBox({ type: "error", message: title, detail: content });
+  },
+
+  ...unbuilt("dialog", [
+    "showCertificateTrustDialog",
+    "showMessageBoxSync",
+    "showOpenDialog",
+    "showOpenDialogSync",
+    "showSaveDialog",
+    "showSaveDialogSync",
+  ]),
+};
+
+/** Electron's pages have no `prompt()`: it returns at once, as if it had been cancelled. */
+export async function showPageDialog(
+  window: BaseWindow | null,
+  { type, message }: PageDialog,
+): Promise<PageDialogAnswer> {
+  if (type === "prompt") return { accept: false };
+  const buttons = type === "alert" ? ["OK"] : ["OK", "Cancel"];
+  const { response } = await openMessageBox(
+    { message, buttons, cancelId: buttons.length - 1 },
+    window ?? undefined,
+  );
+  return { accept: response === 0 };
+}

@@ -1,0 +1,108 @@
+import type { Input, KeyboardEvent } from "electron";
+import { matchesAccelerator } from "./accelerators.ts";
+import { BaseWindow } from "./baseWindow.ts";
+import { Menu, type MenuItem } from "./menu.ts";
+import { closePopupMenu, openMenu } from "./popupMenu.ts";
+import { findTrayMenu } from "./tray.ts";
+import { nativeWindow } from "./windowAppearance.ts";
+
+export interface MenuEntry {
+  /** Its position in its menu, then in each submenu on the way. */
+  readonly path: readonly number[];
+  readonly id: string;
+  readonly type: MenuItem["type"];
+  readonly label: string;
+  readonly accelerator: string;
+  readonly enabled: boolean;
+  readonly checked: boolean;
+  readonly items: readonly MenuEntry[];
+}
+
+/** "open" is the menu that was popped up. */
+export type MenuOwner = "application" | "open" | { readonly window: number } | { readonly tray: number };
+
+function findMenu(owner: MenuOwner): Menu | null | undefined {
+  if (owner === "application") return Menu.getApplicationMenu();
+  if (owner === "open") return openMenu()?.menu;
+  if ("tray" in owner) return findTrayMenu(owner.tray);
+  const window = BaseWindow.fromId(owner.window);
+  return window && (nativeWindow(window).looks.menu as Menu | null);
+}
+
+/** Visible items alone; their paths count the others, too. */
+function describe(menu: Menu | null | undefined, above: readonly number[] = []): MenuEntry[] {
+  return (menu?.items ?? []).flatMap((item, position) => {
+    if (!item.visible) return [];
+    const path = [...above, position];
+    const { id, type, label, enabled, checked } = item;
+    const accelerator = item.accelerator ?? "";
+    return [{ path, id, type, label, accelerator, enabled, checked, items: describe(item.submenu, path) }];
+  });
+}
+
+function findItem(menu: Menu, wanted: string | readonly number[]): MenuItem | undefined {
+  if (typeof wanted !== "string") {
+    const [position = -1, ...below] = wanted;
+    const item = menu.items[position];
+    return below.length > 0 && item?.submenu ? findItem(item.submenu, below) : item;
+  }
+  for (const item of menu.items) {
+    const found =
+      item.id === wanted || item.label === wanted ? item : item.submenu && findItem(item.submenu, wanted);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+const noKeys: KeyboardEvent = {
+  altKey: false,
+  ctrlKey: false,
+  metaKey: false,
+  shiftKey: false,
+  triggeredByAccelerator: false,
+};
+
+function findAccelerated(menu: Menu | null, input: Input): MenuItem | undefined {
+  for (const item of menu?.items ?? []) {
+    if (!item.enabled) continue;
+    if (item.submenu) {
+      const found = findAccelerated(item.submenu, input);
+      if (found) return found;
+    } else if (item.accelerator && item.registerAccelerator && matchesAccelerator(item.accelerator, input)) {
+      return item;
+    }
+  }
+  return undefined;
+}
+
+/** True when a menu has taken the key. */
+export function pressAccelerator(window: BaseWindow | null, input: Input): boolean {
+  const owner = process.platform === "darwin" || !window ? "application" : { window: window.id };
+  const item = findAccelerated(findMenu(owner) ?? null, input);
+  if (!item) return false;
+  const { alt: altKey, control: ctrlKey, meta: metaKey, shift: shiftKey } = input;
+  item.click({ altKey, ctrlKey, metaKey, shiftKey, triggeredByAccelerator: true }, window ?? undefined);
+  return true;
+}
+
+export const menuControls = {
+  read: (owner: MenuOwner): MenuEntry[] => describe(findMenu(owner)),
+  /** The menu that was popped up, and where. */
+  readOpen() {
+    const open = openMenu();
+    return open && { x: open.x, y: open.y, items: describe(open.menu) };
+  },
+  /** Picks by path, id or label. */
+  pick(owner: MenuOwner, wanted: string | readonly number[]) {
+    const menu = findMenu(owner);
+    if (!menu) throw new Error("There is no such menu");
+    const item = findItem(menu, wanted);
+    if (!item) throw new Error(`The menu has no item "${wanted}"`);
+    if (!item.enabled || !item.visible) throw new Error(`The item "${item.label}" cannot be picked`);
+    const window = (owner === "open" ? openMenu()?.window : BaseWindow.getFocusedWindow()) ?? undefined;
+    const pick = () => item.click(noKeys, window);
+    if (owner === "open") closePopupMenu(menu, pick);
+    else pick();
+  },
+  close: () => closePopupMenu(),
+};

@@ -1,0 +1,129 @@
+import { readFileSync } from "node:fs";
+import type { NativeImage as ElectronNativeImage, Rectangle, ResizeOptions, Size } from "electron";
+import { type Bitmap, decodePng, encodePng, isPng, readPngSize } from "./png.ts";
+import { resizeBitmap } from "./resizeBitmap.ts";
+import { unbuilt } from "./unbuilt.ts";
+
+const NOT_BUILT = ["addRepresentation", "getBitmap", "getNativeHandle", "toBitmap", "toJPEG"] as const;
+
+class NativeImage implements Omit<ElectronNativeImage, (typeof NOT_BUILT)[number]> {
+  readonly #png: Buffer | undefined;
+  readonly #scaleFactor: number;
+  isMacTemplateImage = false;
+
+  constructor(png?: Buffer, scaleFactor = 1) {
+    this.#png = png;
+    this.#scaleFactor = scaleFactor;
+  }
+
+  #decode(): Bitmap {
+    return this.#png ? decodePng(this.#png) : { width: 0, height: 0, pixels: new Uint8Array() };
+  }
+
+  isEmpty(): boolean {
+    return this.#png === undefined;
+  }
+
+  getSize(): Size {
+    if (!this.#png) return { width: 0, height: 0 };
+    const { width, height } = readPngSize(this.#png);
+    return { width: Math.round(width / this.#scaleFactor), height: Math.round(height / this.#scaleFactor) };
+  }
+
+  getAspectRatio(): number {
+    const { width, height } = this.getSize();
+    return height === 0 ? 1 : width / height;
+  }
+
+  getScaleFactors(): number[] {
+    return this.isEmpty() ? [] : [this.#scaleFactor];
+  }
+
+  resize({ width, height }: ResizeOptions): ElectronNativeImage {
+    if (this.isEmpty()) return createEmpty();
+    const ratio = this.getAspectRatio();
+    const own = this.getSize();
+    const size = {
+      width: Math.round(width ?? (height === undefined ? own.width : height * ratio)),
+      height: Math.round(height ?? (width === undefined ? own.height : width / ratio)),
+    };
+    if (size.width <= 0 || size.height <= 0) return createEmpty();
+    return create(encodePng(resizeBitmap(this.#decode(), size)));
+  }
+
+  crop({ x, y, width, height }: Rectangle): ElectronNativeImage {
+    const source = this.#decode();
+    const pixels = new Uint8Array(width * height * 4);
+    for (let row = 0; row < height; row++) {
+      const start = ((y + row) * source.width + x) * 4;
+      pixels.set(source.pixels.subarray(start, start + width * 4), row * width * 4);
+    }
+    return create(encodePng({ width, height, pixels }));
+  }
+
+  toPNG(): Buffer {
+    return Buffer.from(this.#png ?? []);
+  }
+
+  toDataURL(): string {
+    return `data:image/png;base64,${this.toPNG().toString("base64")}`;
+  }
+
+  isTemplateImage(): boolean {
+    return this.isMacTemplateImage;
+  }
+
+  setTemplateImage(option: boolean): void {
+    this.isMacTemplateImage = option;
+  }
+}
+
+Object.assign(NativeImage.prototype, unbuilt("NativeImage", NOT_BUILT));
+
+function create(png?: Buffer, scaleFactor?: number): ElectronNativeImage {
+  return new NativeImage(png, scaleFactor) as unknown as ElectronNativeImage;
+}
+
+function createEmpty(): ElectronNativeImage {
+  return create();
+}
+
+/** What cannot be read as an image gives an empty one. */
+function createFromBuffer(
+  buffer: Buffer,
+  { scaleFactor }: { scaleFactor?: number } = {},
+): ElectronNativeImage {
+  if (!isPng(buffer)) return createEmpty();
+  try {
+    decodePng(buffer);
+  } catch {
+    return createEmpty();
+  }
+  return create(Buffer.from(buffer), scaleFactor);
+}
+
+function createFromPath(path: string): ElectronNativeImage {
+  try {
+    return createFromBuffer(readFileSync(path));
+  } catch {
+    return createEmpty();
+  }
+}
+
+export const nativeImage = {
+  createEmpty,
+  createFromBuffer,
+  createFromPath,
+  createFromDataURL: (url: string) => createFromBuffer(Buffer.from(url.split(",")[1] ?? "", "base64")),
+  ...unbuilt("nativeImage", [
+    "createFromBitmap",
+    "createFromNamedImage",
+    "createMenuSymbol",
+    "createThumbnailFromPath",
+  ]),
+};
+
+/** Where Electron takes an image or the path to one. */
+export function toNativeImage(image: ElectronNativeImage | string): ElectronNativeImage {
+  return typeof image === "string" ? createFromPath(image) : image;
+}

@@ -1,0 +1,45 @@
+import type { PopupOptions } from "electron";
+import type { BaseWindow } from "./baseWindow.ts";
+import { emitVetoable } from "./events.ts";
+import type { Menu } from "./menu.ts";
+import { screen } from "./screen.ts";
+
+interface PopupMenu {
+  readonly menu: Menu;
+  readonly window: BaseWindow;
+  /** On the displays. */
+  readonly x: number;
+  readonly y: number;
+  readonly closed: (() => void) | undefined;
+}
+
+let open: PopupMenu | undefined;
+
+export function openMenu(): PopupMenu | undefined {
+  return open;
+}
+
+/** It stays until an item is picked or somebody closes it; the system shows one at a time. */
+export function openPopupMenu(menu: Menu, window: BaseWindow, { x, y, callback }: PopupOptions): void {
+  closePopupMenu();
+  const content = window.getContentBounds();
+  const cursor = screen.getCursorScreenPoint();
+  open = {
+    menu,
+    window,
+    x: x === undefined ? cursor.x : content.x + x,
+    y: y === undefined ? cursor.y : content.y + y,
+    closed: callback,
+  };
+  emitVetoable(menu, "menu-will-show");
+}
+
+/** What was picked happens before the opener's callback. */
+export function closePopupMenu(menu?: Menu, pick?: () => void): void {
+  const closing = open;
+  if (!closing || (menu && closing.menu !== menu)) return;
+  open = undefined;
+  emitVetoable(closing.menu, "menu-will-close");
+  pick?.();
+  closing.closed?.();
+}

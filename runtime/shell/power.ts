@@ -1,0 +1,68 @@
+import { EventEmitter } from "node:events";
+import type { PowerMonitor, PowerSaveBlocker } from "electron";
+import { emitSafely, emitVetoable, withMembers } from "./events.ts";
+import { unbuilt } from "./unbuilt.ts";
+
+type IdleState = ReturnType<PowerMonitor["getSystemIdleState"]>;
+type BlockerType = Parameters<PowerSaveBlocker["start"]>[0];
+
+let idleState: IdleState | Error = "active";
+let onBattery = false;
+
+const monitorMembers = {
+  getSystemIdleState(idleThreshold: number): IdleState {
+    if (!(idleThreshold > 0)) throw new TypeError("Invalid idle threshold, must be greater than 0");
+    if (idleState instanceof Error) throw idleState;
+    return idleState;
+  },
+  isOnBatteryPower: () => onBattery,
+  get onBatteryPower() {
+    return onBattery;
+  },
+};
+
+export const powerMonitor = withMembers(
+  new EventEmitter(),
+  monitorMembers,
+  unbuilt("powerMonitor", ["getCurrentThermalState", "getSystemIdleTime"]),
+) satisfies PowerMonitor;
+
+const blockers = new Map<number, BlockerType>();
+let lastBlocker = 0;
+
+export const powerSaveBlocker: PowerSaveBlocker = {
+  start(type) {
+    lastBlocker += 1;
+    blockers.set(lastBlocker, type);
+    return lastBlocker;
+  },
+  stop: (id) => blockers.delete(id),
+  isStarted: (id) => blockers.has(id),
+};
+
+type PowerEvent =
+  | "suspend"
+  | "resume"
+  | "lock-screen"
+  | "unlock-screen"
+  | "user-did-become-active"
+  | "user-did-resign-active"
+  | "on-ac"
+  | "on-battery";
+
+export const powerControls = {
+  /** On any platform, in any order, some of them or none: systems differ and forget. */
+  raise(event: PowerEvent) {
+    if (event === "on-ac" || event === "on-battery") onBattery = event === "on-battery";
+    emitSafely(powerMonitor, event);
+  },
+  /** True when the application asked the system to wait. */
+  shutDown: () => emitVetoable(powerMonitor, "shutdown"),
+  setIdleState(state: IdleState) {
+    idleState = state;
+  },
+  failIdleState(message: string) {
+    idleState = new Error(message);
+  },
+  readBlockers: (): BlockerType[] => [...blockers.values()],
+};
