@@ -3,12 +3,14 @@ import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promi
 import { pathToFileURL } from "node:url";
 import { startBrowser, stopBrowsers } from "./engine/browser.ts";
 import "electron";
+import { startHand } from "./hand/hand.ts";
 import { runSettings } from "./settings.ts";
 import { createUserDataFolder, readPackageInformation } from "./shell/paths.ts";
 import { isQuitting, quit, setProcessEnd } from "./shell/quit.ts";
 import { becomeReady } from "./shell/readiness.ts";
 
-const { appPath, arguments: given, packaged, predecessor } = runSettings();
+const settings = runSettings();
+const { appPath, arguments: given, packaged, predecessor } = settings;
 
 async function waitForEndOf(processId: number): Promise<void> {
   for (let attempt = 0; attempt < 500; attempt++) {
@@ -42,6 +44,7 @@ if (predecessor !== undefined) await waitForEndOf(predecessor);
 process.argv = [process.execPath, ...(packaged ? [] : [appPath]), ...given];
 quitOnSignals();
 setProcessEnd(endProcess);
+await startHand(settings);
 
 const main = resolve(appPath, readPackageInformation().main ?? "index.js");
 await import(pathToFileURL(main).href);

@@ -55,6 +55,8 @@ export class BrowserWindow extends BaseWindow {
     }
     const view = new WebContentsView({ webPreferences, webContents: opened });
     this.#contents = viewNode(view).contents!;
+    // The page lies on the window's own colour.
+    view.setBackgroundColor("#00000000");
     this.setContentView(view);
     this.#followPage(nativeWindow(this));
     emitVetoable(appEvents, "browser-window-created", this);

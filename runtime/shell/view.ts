@@ -85,6 +85,7 @@ export class WebContentsView extends View {
     const node = viewNode(this);
     const contents = createWebContents({ webPreferences, host: node, opened: webContents });
     node.contents = contents;
+    node.backgroundColor = "#FFFFFFFF";
     contents.once("destroyed", () => {
       node.contents = undefined;
     });
