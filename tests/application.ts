@@ -109,13 +109,14 @@ export async function startApplication(options: StartOptions = {}): Promise<Appl
 
   async function connect(what: string): Promise<void> {
     const previous = address;
-    const look = () => {
+    async function look(): Promise<boolean> {
       const newest = findAddress(run.output);
-      return newest !== previous && newest;
-    };
-    const found = await waitFor(what, look, { within: START_WITHIN_MS });
-    ({ hand } = await connectHand(found));
-    address = found;
+      if (!newest || newest === previous) return false;
+      ({ hand } = await connectHand(newest));
+      address = newest;
+      return true;
+    }
+    await waitFor(what, look, { within: START_WITHIN_MS });
   }
 
   async function dispose(): Promise<void> {

@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
 import { app } from "electron";
 import { createRefreshToken } from "../src/palvix/tokenFixtures.ts";
 import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
@@ -26,8 +26,7 @@ const workspaces = ["acme", "birch"].map((subdomain, index) => ({
 }));
 
 /** A profile on which somebody is signed in and has two workspaces; the first is the current one. */
-async function createProfile(t: TestContext): Promise<string> {
-  const appData = useNewProfile(t);
+async function createProfile(appData: string): Promise<string> {
   const profile = join(appData, "profile");
   mkdirSync(profile);
   app.setPath("appData", appData);
@@ -57,7 +56,7 @@ const WORKSPACES = "document.querySelectorAll('.side-bar li').length";
 const isShown = (label: string) => `Boolean(document.querySelector('button[aria-label="${label}"]'))`;
 
 test("tabs and settings are back after the process was killed", async (t) => {
-  const profile = await createProfile(t);
+  const profile = await createProfile(useNewProfile(t));
   await using application = await startOn(profile);
   const page = await application.page("index.html");
   await page.click('button[aria-label="New tab"]');
@@ -77,7 +76,7 @@ test("tabs and settings are back after the process was killed", async (t) => {
 });
 
 test("with a damaged database Zorbel starts empty, says so, and keeps the old file", async (t) => {
-  const profile = await createProfile(t);
+  const profile = await createProfile(useNewProfile(t));
   const garbage = randomBytes(20_000);
   writeFileSync(join(profile, "state.db"), garbage);
   await using application = await startOn(profile);
@@ -90,7 +89,7 @@ test("with a damaged database Zorbel starts empty, says so, and keeps the old fi
 });
 
 test("whoever signs out of everything is gone from the disk, although the process is killed at once", async (t) => {
-  const profile = await createProfile(t);
+  const profile = await createProfile(useNewProfile(t));
   await using application = await startOn(profile);
   const page = await application.page("index.html");
   await page.waitFor(`${WORKSPACES} > 0`);
@@ -108,7 +107,7 @@ test("whoever signs out of everything is gone from the disk, although the proces
 });
 
 test("an administrator's file fixes a setting, and the user's own choice outlives it", async (t) => {
-  const profile = await createProfile(t);
+  const profile = await createProfile(useNewProfile(t));
   const file = join(profile, "overridden-settings.json");
   writeFileSync(file, '{"isSideBarEnabled":false}');
   await using application = await startOn(profile);
@@ -125,7 +124,7 @@ test("an administrator's file fixes a setting, and the user's own choice outlive
 });
 
 test("saved data that another program holds is left alone, and Zorbel says so and goes on", async (t) => {
-  const profile = await createProfile(t);
+  const profile = await createProfile(useNewProfile(t));
   const before = readSaved(profile);
   const other = new DatabaseSync(join(profile, "state.db"));
   other.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");

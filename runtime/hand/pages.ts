@@ -1,3 +1,4 @@
+import type { Page } from "../engine/page.ts";
 import type { PageInput } from "../engine/pageHost.ts";
 import { pageControl, type WebContents, webContents } from "../engine/webContents.ts";
 import { controls } from "../shell/controls.ts";
@@ -11,10 +12,10 @@ export interface PageDescription {
   readonly window: number | undefined;
 }
 
-function findPage(id: number): WebContents {
+function findPage(id: number): Page {
   const contents = webContents.fromId(id);
   if (!contents || contents.isDestroyed()) throw new Error(`There is no page ${id} any more`);
-  return contents;
+  return pageControl(contents) as Page;
 }
 
 function findWindow(pageId: number) {
@@ -47,13 +48,33 @@ function moveCursor(pageId: number, x: number, y: number): void {
 /** What a person does with mouse and keyboard while this page has them. */
 export async function sendInput(pageId: number, input: PageInput): Promise<void> {
   if ("x" in input) moveCursor(pageId, input.x, input.y);
-  await pageControl(findPage(pageId)).input(input);
+  await findPage(pageId).input(input);
+}
+
+/** Unlike the application's own scripts, these do not wait until the page has loaded. */
+async function evaluate(id: number, code: string, world: "page" | "bridge" = "page"): Promise<unknown> {
+  const { frames, devtools } = findPage(id);
+  const contextId = frames.contextOf(frames.main, world);
+  if (contextId === undefined) throw new Error(`The page ${id} has no ${world} script to run code beside`);
+  const options = { contextId, awaitPromise: true, returnByValue: true };
+  const { result, exceptionDetails } = await devtools.send("Runtime.evaluate", {
+    expression: code,
+    ...options,
+  });
+  if (!exceptionDetails) return result.value;
+  const { exception, text } = exceptionDetails;
+  throw new Error(exception?.description ?? `${text} ${JSON.stringify(exception?.value)}`);
 }
 
 export const pages = {
   list: () => webContents.getAllWebContents().map(describePage),
   findReached,
   input: sendInput,
-  evaluate: (id: number, code: string) => findPage(id).executeJavaScript(code),
-  picture: (id: number) => pageControl(findPage(id)).picture(),
+  evaluate,
+  picture: (id: number) => findPage(id).picture(),
+  /** Ends its process, which other pages may share. */
+  crash: (id: number) => findPage(id).contents.forcefullyCrashRenderer(),
+  /** Keeps the page busy until it is freed. */
+  hang: (id: number) => findPage(id).devtools.tell("Runtime.evaluate", { expression: "for (;;);" }),
+  free: (id: number) => findPage(id).devtools.tell("Runtime.terminateExecution"),
 };
