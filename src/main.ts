@@ -6,7 +6,7 @@ installMainRuntime({ channels: ipcMain, listPages: () => webContents.getAllWebCo
 
 if (prepareEarlyStartup()) {
   if (app.requestSingleInstanceLock()) {
-    // Everything else loads now and not before: most of it declares atoms, which need the runtime above.
+    // Everything else loads now and not before: a second launch only hands over its arguments.
     void import("./app/start.ts").then(({ start }) => start());
   } else {
     app.exit(0);
