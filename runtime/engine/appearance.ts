@@ -46,6 +46,8 @@ export class Appearance {
       positionY: Math.min(Math.max(0, bounds.y), screen.height),
       mobile: false,
     });
+    // A page is shown before it gets the focus, and loses the focus before it is hidden.
+    if (this.visibilityState === "visible") this.#tellVisibility(devtools);
     devtools.tell("Emulation.setFocusEmulationEnabled", { enabled: host.isFocused() });
     this.#tellVisibility(devtools);
   }

@@ -5,12 +5,11 @@ import type { Page } from "./page.ts";
 import { handleRequest } from "./requests.ts";
 import type { Session } from "./session.ts";
 
-/** A page in the browser, held before its first script until `resume`. */
+/** A page in the browser, held before its first script until "Runtime.runIfWaitingForDebugger". */
 export interface Target {
   readonly id: string;
   readonly browser: Browser;
   readonly devtools: DevtoolsSession;
-  resume(): void;
 }
 
 /** One Chromium process. Partitions that live in memory are contexts of the default session's. */
@@ -108,15 +107,14 @@ export class Browser {
 
   #attach({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
     const devtools = this.#chromium.connection.session(sessionId);
-    const resume = () => devtools.tell("Runtime.runIfWaitingForDebugger");
     const { targetId: id, type, openerId, browserContextId } = targetInfo;
     if (type !== "page") {
       this.#workers.set(id, browserContextId);
-      resume();
+      devtools.tell("Runtime.runIfWaitingForDebugger");
     }
     // Workers do not run here as pages do, and a hidden page is none to the browser.
     if (type !== "page" && type !== "other") return;
-    const target: Target = { id, browser: this, devtools, resume };
+    const target: Target = { id, browser: this, devtools };
     const opener = openerId && this.pageOf(openerId);
     if (opener) opener.popups.opened(target);
     else this.#await(id).resolve(target);

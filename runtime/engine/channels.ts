@@ -1,19 +1,24 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { emitSafely } from "../shell/events.ts";
 import { createCloner } from "./clone.shared.ts";
 import { type IpcMain, ipcMain } from "./ipcMain.ts";
 import type { Page } from "./page.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 
+const MEETING_PATIENCE = 1000;
+
 const cloner = createCloner({
   encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
   decode: (text) => new Uint8Array(Buffer.from(text, "base64")),
 });
 
-type Header = ["send", channel: string] | ["invoke", channel: string, id: number] | ["preload-error"];
+type Header =
+  ["send", channel: string] | ["invoke", channel: string, id: number] | ["preload-error"] | ["worlds-met"];
 
 /** The messages between a page's bridge script and the main process, in the order in which they were sent. */
 export class Channels {
   readonly #page: Page;
+  readonly #worldsMet = Promise.withResolvers<void>();
   /** What was sent to a document whose bridge world is about to be entered. */
   readonly #early = new WeakMap<WebFrameMain, string[]>();
 
@@ -29,7 +34,9 @@ export class Channels {
     const end = message.indexOf("\n");
     const header = JSON.parse(message.slice(0, end)) as Header;
     const value = cloner.unpack(message.slice(end + 1));
-    if (header[0] === "preload-error") {
+    if (header[0] === "worlds-met") {
+      this.#worldsMet.resolve();
+    } else if (header[0] === "preload-error") {
       const { contents, preferences } = this.#page;
       emitSafely(contents, "preload-error", {}, preferences.preload, value);
     } else if (header[0] === "send") {
@@ -44,6 +51,11 @@ export class Channels {
     const early = this.#early.get(frame) ?? [];
     this.#early.delete(frame);
     for (const message of early) this.#post(contextId, message);
+  }
+
+  /** In a window that has just been opened the two worlds need a moment to find each other. */
+  async untilWorldsMet(): Promise<void> {
+    await Promise.race([this.#worldsMet.promise, sleep(MEETING_PATIENCE, undefined, { ref: false })]);
   }
 
   #raise(frame: WebFrameMain, channel: string, parameters: unknown[]): void {
@@ -99,11 +111,11 @@ export class Channels {
       this.#early.set(frame, [...(this.#early.get(frame) ?? []), message]);
   }
 
-  #post(contextId: number, message: string): void {
-    this.#page.devtools.tell("Runtime.callFunctionOn", {
-      executionContextId: contextId,
-      functionDeclaration: `function (message) { globalThis[${JSON.stringify(this.#page.worldSettings.receive)}]?.(message) }`,
-      arguments: [{ value: message }],
-    });
+  async #post(executionContextId: number, message: string): Promise<void> {
+    const receive = JSON.stringify(this.#page.worldSettings.receive);
+    const functionDeclaration = `function (message) { globalThis[${receive}]?.(message) }`;
+    const call = { executionContextId, functionDeclaration, arguments: [{ value: message }] };
+    // A page that has gone meanwhile hears nothing.
+    await this.#page.devtools.send("Runtime.callFunctionOn", call).catch(() => {});
   }
 }

@@ -26,6 +26,10 @@ export class Dialogs {
       const answer = await this.#answer(opening);
       this.#open -= 1;
       devtools.tell("Page.handleJavaScriptDialog", answer);
+      if (opening.type !== "beforeunload" || answer.accept) return;
+      // Until the page has its answer, it cannot be asked again.
+      await devtools.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
+      this.#unloading?.resolve(false);
     });
   }
 
@@ -58,9 +62,7 @@ export class Dialogs {
     const { contents, questions } = this.#page;
     if (type === "beforeunload") {
       // Whoever prevents the prevention lets the page go.
-      const accept = emitVetoable(contents, "will-prevent-unload");
-      if (!accept) this.#unloading?.resolve(false);
-      return { accept };
+      return { accept: emitVetoable(contents, "will-prevent-unload") };
     }
     const reply = questions.answer(message);
     if (reply !== undefined) return { accept: true, promptText: reply };

@@ -11,6 +11,7 @@ interface Context {
   readonly frameId: string;
   readonly world: World;
   readonly name: string;
+  readonly origin: string;
 }
 
 type FrameState = Pick<FrameDocument, "frameId" | "parentId"> & Partial<FrameDocument>;
@@ -88,8 +89,10 @@ export class FrameTree {
       frameId,
       parentId,
       name,
-      url: parentId && address === "about:blank" ? "" : address,
-      origin: serializeOrigin(frame.securityOrigin),
+      // An empty document that another one made has no address of its own.
+      url: address === "about:blank" && (parentId || this.#page.isOpened) ? "" : address,
+      // A document without an address has the origin of whoever made it; only its scripts tell.
+      origin: address === "about:blank" ? this.#scriptOrigin(frameId) : serializeOrigin(frame.securityOrigin),
     };
     for (const child of this.childrenOf(frameId)) {
       const document = WebFrameMain.documentOf(child);
@@ -120,11 +123,12 @@ export class FrameTree {
 
   addContext({ id, name, origin, auxData }: Protocol.Runtime.ExecutionContextDescription): Context {
     const world = auxData?.isDefault ? "page" : name === BRIDGE_WORLD ? "bridge" : "other";
-    const context: Context = { id, name, world, frameId: auxData?.frameId ?? "" };
+    const frameId = auxData?.frameId ?? "";
+    const context: Context = { id, name, world, frameId, origin: serializeOrigin(origin) };
     this.#contexts.set(id, context);
-    // Frames without an address of their own have the origin of whoever made them; only their scripts tell.
-    const document = this.#documentIn(context);
-    if (document && world === "page") document.origin = serializeOrigin(origin);
+    const frame = this.find(frameId);
+    const document = frame && WebFrameMain.documentOf(frame);
+    if (document && world === "page") document.origin = context.origin;
     return context;
   }
 
@@ -154,9 +158,11 @@ export class FrameTree {
     return this.find(this.#contexts.get(id)?.frameId);
   }
 
-  #documentIn({ frameId }: Context) {
-    const frame = this.find(frameId);
-    return frame && WebFrameMain.documentOf(frame);
+  #scriptOrigin(frameId: string): string {
+    const contexts = [...this.#contexts.values()];
+    return (
+      contexts.find((context) => context.frameId === frameId && context.world === "page")?.origin ?? "null"
+    );
   }
 
   #create(state: FrameState): WebFrameMain {

@@ -1,8 +1,8 @@
 import { emitSafely } from "../shell/events.ts";
 import type { Page } from "./page.ts";
 
-const INTERVAL = 1000;
-const PATIENCE = 5000;
+/** Generous, because a busy machine is no hanging page. Tests of hanging pages need not wait that long. */
+export const heartbeat = { interval: 1000, patience: 5000 };
 
 /** Asks a page's process for a sign of life, and raises 'unresponsive' and 'responsive'. Returns its end. */
 export function watchHeartbeat(page: Page): () => void {
@@ -16,7 +16,7 @@ export function watchHeartbeat(page: Page): () => void {
       if (page.isCrashed || page.dialogs.isOpen) return;
       isHanging = true;
       emitSafely(page.contents, "unresponsive");
-    }, PATIENCE);
+    }, heartbeat.patience);
     const answered = () => {
       clearTimeout(waiting);
       waiting = undefined;
@@ -24,7 +24,7 @@ export function watchHeartbeat(page: Page): () => void {
       isHanging = false;
     };
     page.devtools.send("Runtime.evaluate", { expression: "0" }).then(answered, answered);
-  }, INTERVAL);
+  }, heartbeat.interval);
   beat.unref();
 
   return () => {

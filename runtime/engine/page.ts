@@ -35,6 +35,8 @@ export class Page implements PageControl {
   readonly session: Session;
   readonly host: PageHost;
   readonly preferences: WebPreferences;
+  /** Another page opened it, so that it begins with a document of that page's origin. */
+  readonly isOpened: boolean;
   readonly worldSettings = createWorldSettings();
   processId = 0;
   readonly frames: FrameTree;
@@ -72,6 +74,7 @@ export class Page implements PageControl {
     this.session = options.session;
     this.host = options.host;
     this.preferences = options.preferences;
+    this.isOpened = options.opened !== undefined;
     this.backgroundThrottling = options.preferences.backgroundThrottling ?? true;
     this.#enterProcess();
     this.frames = new FrameTree(this);
@@ -85,9 +88,15 @@ export class Page implements PageControl {
     this.#target.promise.catch(() => {});
   }
 
+  /** Settles when the page is set up; no document is loaded before. */
+  get isReady(): Promise<unknown> {
+    return this.#target.promise;
+  }
+
   /** Whether a bridge script will run in this document, so that messages to it can wait. */
   expectsBridge(frame: WebFrameMain): boolean {
-    return this.preferences.preload !== undefined && frame === this.frames.main && frame.url !== "";
+    const hasDocument = this.isOpened || this.navigation.url !== "";
+    return this.preferences.preload !== undefined && hasDocument && frame === this.frames.main;
   }
 
   /** Brings the page in line with its host: size, focus, visibility. */
@@ -180,9 +189,9 @@ export class Page implements PageControl {
     const { preload } = this.preferences;
     if (preload !== undefined) this.#installBridge(devtools, scripts, preload);
     this.appearance.refresh(devtools);
-    target.resume();
     // A navigation may bring another process, which gets only what this one has acknowledged.
-    await devtools.send("Page.setLifecycleEventsEnabled", { enabled: false });
+    await devtools.send("Runtime.runIfWaitingForDebugger");
+    if (opened && preload !== undefined) await this.channels.untilWorldsMet();
     this.#target.resolve(target);
     this.#stopHeartbeat = watchHeartbeat(this);
   }

@@ -39,8 +39,10 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
 
   const fail = (errorReason: ErrorReason) => devtools.tell("Fetch.failRequest", { requestId, errorReason });
   if (resourceType === "Document" && page) {
+    await page.isReady;
     if (!page.navigation.allows(frameId, readUrl(paused), isRedirect(paused))) return fail("Aborted");
   }
+  if (page?.isClosed) return fail("Aborted");
   try {
     const details = describeRequest(paused, page);
     const { webRequest, protocol } = browser.sessionOf(frameId);

@@ -103,6 +103,15 @@ const pageWorld = joinWorlds(
   },
 );
 
+// A window that has just been opened hears no events until its opener goes on. The main process holds the first
+// document back until the worlds have met.
+if (!pageJoined) {
+  setTimeout(() => {
+    pageWorld.greet();
+    send(["worlds-met"], null);
+  });
+}
+
 function callPage(message: BridgeMessage): unknown {
   return crossing.unpack(pageWorld.call(message) as Packed);
 }

@@ -6,6 +6,8 @@
 export interface OtherWorld {
   /** Fails as the other world's answer does, or when it is not there (yet). */
   call(message: unknown): unknown;
+  /** Once more, because in a window that has just been opened no event is heard at first. */
+  greet(): void;
 }
 
 interface Reply {
@@ -52,24 +54,31 @@ export function joinWorlds(
     });
   }
 
-  // Either world may come first. The second one greets, and the first one answers on what the greeting brings.
   const offered = new PrivateTarget();
   listen(offered, "joined", () => {
     join(offered);
     onJoined();
   });
-  document.dispatchEvent(new MouseEvent(greeting, { relatedTarget: offered }));
-  if (!channel) {
-    const greeted = (event: Event) => {
-      const brought = (event as MouseEvent).relatedTarget!;
-      join(brought);
-      send(brought, "joined");
-      onJoined();
-    };
-    document.addEventListener(greeting, greeted, { once: true });
-  }
+  let isGreeting = false;
+  const greet = () => {
+    if (channel) return;
+    isGreeting = true;
+    document.dispatchEvent(new MouseEvent(greeting, { relatedTarget: offered }));
+    isGreeting = false;
+  };
+
+  // Either world may come first. The second one greets, and the first one answers on what the greeting brings.
+  document.addEventListener(greeting, (event) => {
+    if (isGreeting || channel) return;
+    const brought = event as MouseEvent;
+    join(brought.relatedTarget!);
+    send(brought.relatedTarget!, "joined");
+    onJoined();
+  });
+  greet();
 
   return {
+    greet,
     call(message) {
       if (!channel) throw new PrivateError("The page's own world has not been entered yet");
       reply = undefined;

@@ -1,0 +1,181 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { stopBrowsers } from "./browser.ts";
+import {
+  createHost,
+  openPage,
+  recordEvents,
+  serve,
+  type TestServer,
+  waitFor,
+  writeBridge,
+} from "./fixture.ts";
+import { heartbeat } from "./heartbeat.ts";
+import { ipcMain } from "./ipcMain.ts";
+import type { PageInput } from "./pageHost.ts";
+import { pageControl, webContents } from "./webContents.ts";
+
+let server: TestServer;
+
+before(async () => {
+  server = await serve({
+    "/": `<title>Page</title><input id="text" autofocus>`,
+    "/faithful": `<script>onbeforeunload = (event) => event.preventDefault()</script>`,
+    "/watching": `<script>
+      window.seen = [[document.visibilityState, document.hasFocus()]];
+      for (const name of ["visibilitychange", "focus", "blur"])
+        window.addEventListener(name, () => {
+          const now = [name, document.hidden, document.hasFocus()];
+          // The browser may tell of the focus twice.
+          if (String(now) !== String(seen.at(-1))) seen.push(now);
+        });
+    </script>`,
+  });
+});
+
+after(async () => {
+  server.close();
+  await stopBrowsers();
+});
+
+test("a crashed page keeps its identity, drops messages, and comes back by a reload", async () => {
+  const preload = writeBridge(`require("electron").ipcRenderer.send("alive")`);
+  const page = openPage({ preload });
+  const { id } = page;
+  await page.loadURL(`${server.origin}/`);
+  const { processId } = page.mainFrame;
+  const events = recordEvents(page, ["render-process-gone", "did-navigate", "destroyed"]);
+  const gone = waitFor(page, "render-process-gone");
+  page.forcefullyCrashRenderer();
+  const [, details] = await gone;
+  assert.equal((details as { reason: string }).reason, "crashed");
+  assert.deepEqual([page.isCrashed(), page.isDestroyed(), page.getURL()], [true, false, `${server.origin}/`]);
+  page.send("nobody hears this");
+
+  const alive = new Promise((resolve) => ipcMain.once("alive", resolve));
+  page.reload();
+  await alive;
+  assert.deepEqual([page.isCrashed(), page.id], [false, id]);
+  assert.notEqual(page.mainFrame.processId, processId);
+  assert.deepEqual(events, ["render-process-gone", "did-navigate"]);
+  page.close();
+});
+
+test("a page that hangs is told of, and its recovery too", async (context) => {
+  const usual = { ...heartbeat };
+  context.after(() => Object.assign(heartbeat, usual));
+  Object.assign(heartbeat, { interval: 50, patience: 500 });
+  const page = openPage();
+  await page.loadURL(`${server.origin}/`);
+  const unresponsive = waitFor(page, "unresponsive");
+  void page.executeJavaScript("for (const end = Date.now() + 1500; Date.now() < end; );");
+  await unresponsive;
+  await waitFor(page, "responsive");
+  page.close();
+});
+
+test("an unload handler is asked, and the application may overrule it", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/faithful`);
+  assert.equal(await pageControl(page).askToUnload(), false);
+  assert.equal(page.isDestroyed(), false);
+
+  page.once("will-prevent-unload", (event: Event) => event.preventDefault());
+  const events = recordEvents(page, ["destroyed"]);
+  assert.equal(await pageControl(page).askToUnload(), true);
+  assert.deepEqual([page.isDestroyed(), events], [true, ["destroyed"]]);
+
+  const other = openPage();
+  await other.loadURL(`${server.origin}/faithful`);
+  const destroyed = waitFor(other, "destroyed");
+  other.close();
+  await destroyed;
+});
+
+test("a gone page throws whatever is asked of it", async () => {
+  const page = openPage();
+  const { id } = page;
+  assert.equal(webContents.fromId(id), page);
+  pageControl(page).destroy();
+  assert.equal(page.isDestroyed(), true);
+  for (const ask of [
+    () => page.id,
+    () => page.getURL(),
+    () => page.send("x"),
+    () => page.session,
+    () => page.close(),
+  ]) {
+    assert.throws(ask, /Object has been destroyed/);
+  }
+  page.removeAllListeners("destroyed");
+  assert.equal(webContents.fromId(id), undefined);
+});
+
+test("a page sees whether it is shown and focused", async () => {
+  const host = createHost();
+  host.focused = false;
+  const page = openPage({}, host);
+  await page.loadURL(`${server.origin}/watching`);
+  host.shown = false;
+  pageControl(page).refresh();
+  await page.executeJavaScript("0");
+  host.shown = true;
+  host.focused = true;
+  pageControl(page).refresh();
+  assert.deepEqual(await page.executeJavaScript("seen"), [
+    ["visible", false],
+    ["visibilitychange", true, false],
+    ["visibilitychange", false, false],
+    ["focus", false, true],
+  ]);
+  host.shown = false;
+  host.focused = false;
+  pageControl(page).refresh();
+  page.reload();
+  await waitFor(page, "did-finish-load");
+  assert.deepEqual(await page.executeJavaScript("seen"), [["hidden", false]]);
+  page.backgroundThrottling = false;
+  assert.equal(await page.executeJavaScript("document.visibilityState"), "visible");
+  page.close();
+});
+
+test("input is the application's to veto before the page gets it", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/`);
+  await page.executeJavaScript("document.querySelector('input').focus()");
+  const input = (event: PageInput) => pageControl(page).input(event);
+  page.on("before-input-event", (event: Event, { type, key }: { type: string; key: string }) => {
+    if (type === "keyDown" && key === "b") event.preventDefault();
+  });
+  for (const key of ["a", "b", "c", "Backspace", "D"]) {
+    await input({ type: "keyDown", key });
+    await input({ type: "keyUp", key });
+  }
+  await input({ type: "text", text: " ü" });
+  assert.equal(await page.executeJavaScript("document.querySelector('input').value"), "aD ü");
+
+  await page.executeJavaScript(
+    "addEventListener('click', (event) => { window.clicked = [event.isTrusted, event.x, event.y] })",
+  );
+  page.zoomFactor = 2;
+  await input({ type: "mouseDown", x: 100, y: 50 });
+  await input({ type: "mouseUp", x: 100, y: 50 });
+  assert.deepEqual(await page.executeJavaScript("[...clicked, innerWidth]"), [true, 50, 25, 300]);
+  page.close();
+});
+
+test("what a page prints is heard, its uncaught errors too", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/`);
+  const lines: string[] = [];
+  page.on("console-message", ({ level, message }: { level: string; message: string }) =>
+    lines.push(`${level} ${message}`),
+  );
+  await page.executeJavaScript(`
+    console.log("one", 2, null); console.warn("careful");
+    setTimeout(() => { throw new TypeError("oops") });
+    new Promise((resolve) => setTimeout(resolve, 50));
+  `);
+  assert.deepEqual(lines, ["info one 2 null", "warning careful", "error Uncaught TypeError: oops"]);
+  page.close();
+});
