@@ -59,6 +59,8 @@ function describeNetwork({ hosts, certificate }) {
   return [
     `--host-resolver-rules=${rules.join(", ")}`,
     `--ignore-certificate-errors-spki-list=${createHash("sha256").update(key).digest("base64")}`,
+    // The real service lies in no local network, and pages ask nobody before they load its pictures.
+    "--disable-features=LocalNetworkAccessChecks",
   ];
 }
 
