@@ -1,6 +1,7 @@
 import { type WebContents, webContents } from "../engine/webContents.ts";
 import { menuControls } from "../shell/menuControls.ts";
 import { type WindowDescription, windowControls } from "../shell/windowControls.ts";
+import { hasMenuBar } from "../shell/windowFrame.ts";
 import type { ShownWindow } from "./desktop.shared.ts";
 
 const TRAFFIC_LIGHTS = { x: 12, y: 12 };
@@ -23,22 +24,13 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
     listed: !looks.skipTaskbar,
     frame: !looks.frame ? "none" : looks.titleBarStyle === "default" ? "full" : "buttons",
     buttonsAt: readButtonPlace(looks),
-    menuBar: showsMenuBar(looks) ? menuControls.read({ window: id }) : [],
+    menuBar: hasMenuBar(looks) ? menuControls.read({ window: id }) : [],
     pages: pages.map((page) => {
       const contents = webContents.fromId(page.id) as WebContents;
       const backgroundColor = toCssColor(page.backgroundColor);
       return { ...page, backgroundColor, title: contents.getTitle(), crashed: contents.isCrashed() };
     }),
   };
-}
-
-function showsMenuBar({
-  frame,
-  hasMenu,
-  menuBarVisible,
-  autoHideMenuBar,
-}: WindowDescription["looks"]): boolean {
-  return process.platform !== "darwin" && frame && hasMenu && menuBarVisible && !autoHideMenuBar;
 }
 
 function readButtonPlace(looks: WindowDescription["looks"]): ShownWindow["buttonsAt"] {

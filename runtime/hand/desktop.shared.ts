@@ -116,7 +116,7 @@ export type MenuOwner = "application" | "open" | { readonly window: number } | {
 export interface Viewer {
   showDesktop(desktop: Desktop): void;
   /** Resolves once the picture is drawn: the next one of the same page is sent no earlier. */
-  showPicture(window: number, page: number, picture: Uint8Array<ArrayBuffer>): void | Promise<void>;
+  showPicture(window: number, page: number, picture: Uint8Array): void | Promise<void>;
 }
 
 export interface Underneath {

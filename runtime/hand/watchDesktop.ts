@@ -1,12 +1,14 @@
 import { sleep } from "../../src/lang/time.shared.ts";
+import type { Page } from "../engine/page.ts";
 import { pageControl, webContents } from "../engine/webContents.ts";
 import type { Desktop, Viewer } from "./desktop.shared.ts";
+import { watchPage } from "./pagePictures.ts";
 
 const LOOK_EVERY_MS = 16;
 /** A page that hangs is left out. */
 const DRAWN_WITHIN_MS = 3000;
 
-interface WatchedPage {
+interface FollowedPage {
   readonly drawn: Promise<void>;
   stop(): void;
 }
@@ -17,7 +19,7 @@ export async function watchDesktop(
   gone: AbortSignal,
   describe: () => Desktop,
 ): Promise<void> {
-  const pages = new Map<number, WatchedPage>();
+  const pages = new Map<number, FollowedPage>();
   let shown = "";
 
   async function look(): Promise<void> {
@@ -33,7 +35,7 @@ export async function watchDesktop(
     const shownPages = new Map(
       windows
         .filter((window) => window.state !== "minimized")
-        .flatMap((window) => window.pages.map((page) => [page.id, window.id])),
+        .flatMap(({ id, pages }) => pages.filter((page) => !page.crashed).map((page) => [page.id, id])),
     );
     for (const [id, page] of pages) {
       if (shownPages.has(id)) continue;
@@ -41,11 +43,8 @@ export async function watchDesktop(
       pages.delete(id);
     }
     for (const [id, window] of shownPages) {
-      if (!pages.has(id))
-        pages.set(
-          id,
-          watchPage(id, (picture) => viewer.showPicture(window, id, picture)),
-        );
+      const show = (picture: Buffer) => viewer.showPicture(window, id, picture);
+      if (!pages.has(id)) pages.set(id, followPage(id, show));
     }
   }
 
@@ -61,28 +60,12 @@ export async function watchDesktop(
   await Promise.race([drawn, sleep(DRAWN_WITHIN_MS)]);
 }
 
-function watchPage(
-  id: number,
-  show: (picture: Uint8Array<ArrayBuffer>) => void | Promise<void>,
-): WatchedPage {
+function followPage(id: number, show: (picture: Buffer) => void | Promise<void>): FollowedPage {
   const { promise: drawn, resolve } = Promise.withResolvers<void>();
-  const contents = webContents.fromId(id)!;
-  let watching = true;
-  let shown: Buffer | undefined;
-  const look = async () => {
-    while (watching && !contents.isDestroyed()) {
-      const picture = await pageControl(contents).picture();
-      if (!shown?.equals(picture)) await show(new Uint8Array(picture));
-      shown = picture;
-      resolve();
-      await sleep(30);
-    }
-  };
-  void look().catch(resolve);
-  return {
-    drawn,
-    stop() {
-      watching = false;
-    },
-  };
+  const page = pageControl(webContents.fromId(id)!) as Page;
+  const stop = watchPage(page, async (picture) => {
+    await show(picture);
+    resolve();
+  });
+  return { drawn, stop };
 }

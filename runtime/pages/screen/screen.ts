@@ -57,7 +57,8 @@ function createViewer(screen: Screen): Viewer {
       notifications.update(desktop.notifications);
       showOpenMenu(desktop.openMenu);
     },
-    showPicture: (window, page, picture) => windows.get(window)?.getPage(page)?.showPicture(picture),
+    showPicture: (window, page, picture: Uint8Array<ArrayBuffer>) =>
+      windows.get(window)?.getPage(page)?.showPicture(picture),
   };
 }
 
