@@ -37,13 +37,13 @@ export function raiseWindow(window: NativeWindow): void {
 export function focusWindow(window: NativeWindow | undefined): void {
   if (window === focused) return;
   const previous = focused;
+  focused = undefined;
+  previous?.focusChanged(false);
+  // Whoever heard 'blur' may have given the focus to somebody else.
+  if (!window || focused || window.isClosed) return;
   focused = window;
-  if (previous) previous.focusChanged(false);
-  // Whoever heard 'blur' may have given the focus away again.
-  if (window && focused === window) {
-    raiseWindow(window);
-    window.focusChanged(true);
-  }
+  raiseWindow(window);
+  window.focusChanged(true);
 }
 
 /** What a window manager does when the focused window vanishes. */

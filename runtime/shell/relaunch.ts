@@ -4,9 +4,7 @@ import type { RelaunchOptions } from "electron";
 import { nodeExecutable } from "../platformProfile.ts";
 import { runSettings, SETTINGS_VARIABLE } from "../settings.ts";
 
-const [register, launch] = ["register.ts", "launch.ts"].map((name) =>
-  fileURLToPath(new URL(`../${name}`, import.meta.url)),
-) as [string, string];
+const launch = fileURLToPath(new URL("../launch.ts", import.meta.url));
 
 interface Replacement {
   readonly arguments: string[];
@@ -17,10 +15,7 @@ const replacements: Replacement[] = [];
 
 /** Only arms: the replacement starts when this process ends, in whatever way it does. */
 export function relaunch(options: RelaunchOptions = {}): void {
-  if (replacements.length === 0)
-    process.once("exit", () => {
-      for (const replacement of replacements) start(replacement);
-    });
+  if (replacements.length === 0) process.once("exit", startReplacements);
   replacements.push({ arguments: options.args ?? process.argv.slice(1), executable: options.execPath });
 }
 
@@ -28,7 +23,11 @@ export function readReplacements(): readonly Replacement[] {
   return replacements;
 }
 
-/** The replacement stays in this process's group: whoever ends the run ends it as well. */
+function startReplacements(): void {
+  for (const replacement of replacements) start(replacement);
+}
+
+/** The replacement takes this process's place for whoever started it, the channel between them included. */
 function start(replacement: Replacement): void {
   const { executable } = replacement;
   if (executable !== undefined && executable !== process.execPath) {
@@ -36,9 +35,15 @@ function start(replacement: Replacement): void {
     return;
   }
   const settings = { ...runSettings(), arguments: withoutAppPath(replacement), predecessor: process.pid };
-  spawn(nodeExecutable, ["--import", register, launch], {
-    stdio: "inherit",
-    env: { ...process.env, [SETTINGS_VARIABLE]: JSON.stringify(settings) },
+  // Node has it, and its declarations do not.
+  const channel = (process.channel as { fd?: number } | undefined)?.fd;
+  spawn(nodeExecutable, [...process.execArgv, launch], {
+    stdio: ["inherit", "inherit", "inherit", channel],
+    env: {
+      ...process.env,
+      [SETTINGS_VARIABLE]: JSON.stringify(settings),
+      ...(channel !== undefined && { NODE_CHANNEL_FD: "3" }),
+    },
   }).unref();
 }
 
