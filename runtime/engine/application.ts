@@ -21,6 +21,8 @@ export interface Application {
   pressAccelerator(contents: WebContents, input: Input): boolean;
   /** A page's own `alert`, `confirm` or `prompt`: it stands still until the box is answered. */
   showPageDialog(contents: WebContents, dialog: PageDialog): Promise<PageDialogAnswer>;
+  /** A page leads to an address that the operating system has to open, and was allowed to. */
+  openExternal(url: string): void;
   /** Raises 'web-contents-created' within the call. */
   webContentsCreated(contents: WebContents): void;
   /** Raises 'session-created' within the call. */
@@ -50,6 +52,7 @@ let application: Application = {
   getDisplaySize: () => ({ width: 1920, height: 1080 }),
   pressAccelerator: () => false,
   showPageDialog: async (_contents, { type }) => ({ accept: type === "alert" }),
+  openExternal() {},
   webContentsCreated() {},
   sessionCreated() {},
   createWindow() {

@@ -5,6 +5,17 @@ import type { Page } from "./page.ts";
 import { handleRequest } from "./requests.ts";
 import type { Session } from "./session.ts";
 
+const PERMISSIONS = [
+  "audioCapture",
+  "videoCapture",
+  "clipboardReadWrite",
+  "clipboardSanitizedWrite",
+  "displayCapture",
+  "geolocation",
+  "notifications",
+  "speakerSelection",
+] as const;
+
 /** A page in the browser, held before its first script until "Runtime.runIfWaitingForDebugger". */
 export interface Target {
   readonly id: string;
@@ -48,6 +59,7 @@ export class Browser {
     ];
     devtools.tell("Target.setDiscoverTargets", { discover: true, filter });
     devtools.tell("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
+    browser.#grantEverything();
     await devtools.send("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -61,6 +73,7 @@ export class Browser {
   async createContext(owner: Session): Promise<string> {
     const { browserContextId } = await this.devtools.send("Target.createBrowserContext", {});
     this.#sessions.set(browserContextId, owner);
+    this.#grantEverything(browserContextId);
     return browserContextId;
   }
 
@@ -103,6 +116,11 @@ export class Browser {
     const awaited = this.#created.get(targetId) ?? Promise.withResolvers<Target>();
     this.#created.set(targetId, awaited);
     return awaited;
+  }
+
+  /** The browser never asks a person: the application decides, before a page's call reaches the browser. */
+  #grantEverything(browserContextId?: string): void {
+    this.devtools.tell("Browser.grantPermissions", { permissions: [...PERMISSIONS], browserContextId });
   }
 
   #attach({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {

@@ -56,15 +56,16 @@ export class Dialogs {
 
   async #answer({
     type,
+    frameId,
     message,
     defaultPrompt,
   }: Opening): Promise<Protocol.Page.HandleJavaScriptDialogRequest> {
-    const { contents, questions } = this.#page;
+    const { contents, questions, frames } = this.#page;
     if (type === "beforeunload") {
       // Whoever prevents the prevention lets the page go.
       return { accept: emitVetoable(contents, "will-prevent-unload") };
     }
-    const reply = questions.answer(message);
+    const reply = questions.answer(frames.find(frameId) ?? frames.main, message);
     if (reply !== undefined) return { accept: true, promptText: reply };
     return getApplication().showPageDialog(contents, { type, message, defaultText: defaultPrompt ?? "" });
   }

@@ -1,12 +1,13 @@
 import type { Protocol } from "devtools-protocol";
 import type { LoadURLOptions } from "electron";
 import { createEvent, emitSafely } from "../shell/events.ts";
+import { getApplication } from "./application.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { History } from "./history.ts";
 import { LoadingState } from "./loadingState.ts";
 import { ABORTED, type NetError, parseNetError } from "./netErrors.ts";
 import type { Page } from "./page.ts";
-import { fromBrowserUrl, toBrowserUrl } from "./schemes.ts";
+import { fromBrowserUrl, isBrowserScheme, toBrowserUrl } from "./schemes.ts";
 
 /** A navigation to a new document, from its start until it is committed or given up. */
 interface Attempt {
@@ -156,6 +157,15 @@ export class Navigation {
     if (this.#wasAnnounced(frameId, address)) return;
     this.loading.start(frameId);
     this.#emitStart(frameId, address, false);
+    if (!isBrowserScheme(url)) void this.#leaveBrowser(frameId, address);
+  }
+
+  /** No request will be made for this address; the operating system may know what to do with it. */
+  async #leaveBrowser(frameId: string, url: string): Promise<void> {
+    const frame = this.#page.frames.find(frameId);
+    if (!frame || !this.allows(frameId, url, false)) return;
+    const granted = await this.#page.permissions.request(frame, "openExternal", { externalURL: url });
+    if (granted) getApplication().openExternal(url);
   }
 
   #emitStart(frameId: string, url: string, isSameDocument: boolean): void {

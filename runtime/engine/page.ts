@@ -11,6 +11,7 @@ import { watchHeartbeat } from "./heartbeat.ts";
 import { Input } from "./input.ts";
 import { Navigation } from "./navigation.ts";
 import type { PageControl, PageHost, PageInput } from "./pageHost.ts";
+import { Permissions } from "./permissions.ts";
 import { Popups } from "./popups.ts";
 import { Questions } from "./questions.ts";
 import { Reports } from "./reports.ts";
@@ -48,6 +49,7 @@ export class Page implements PageControl {
   readonly dialogs = new Dialogs(this);
   readonly questions = new Questions(this);
   readonly reports = new Reports(this);
+  readonly permissions = new Permissions(this);
   readonly #input = new Input(this);
   #stopHeartbeat = () => {};
   readonly #target = Promise.withResolvers<Target>();

@@ -1,4 +1,7 @@
 import type { Session as ElectronSession } from "electron";
+import type { PermissionDetails, PermissionName, Report } from "./inPage/settings.ts";
+import type { Page } from "./page.ts";
+import type { WebFrameMain } from "./webFrameMain.ts";
 
 export type PermissionRequestHandler = Parameters<ElectronSession["setPermissionRequestHandler"]>[0];
 export type PermissionCheckHandler = Parameters<ElectronSession["setPermissionCheckHandler"]>[0];
@@ -9,4 +12,61 @@ export interface PermissionHandlers {
   request: PermissionRequestHandler;
   check: PermissionCheckHandler;
   displayMedia: DisplayMediaRequestHandler;
+}
+
+/** Puts a page's questions for permission to its session's handlers. */
+export class Permissions {
+  readonly #page: Page;
+
+  constructor(page: Page) {
+    this.#page = page;
+  }
+
+  /** Answered at once: a page's look at what it may do. */
+  check(frame: WebFrameMain, permission: PermissionName, { mediaTypes = [] }: PermissionDetails): boolean {
+    const handler = this.#page.session.permissions.check;
+    if (!handler) return true;
+    const origin = `${frame.origin}/`;
+    const details = {
+      requestingUrl: frame.url,
+      isMainFrame: frame.parent === null,
+      embeddingOrigin: frame.parent ? `${frame.top!.origin}/` : undefined,
+      ...(permission === "media" && {
+        securityOrigin: origin,
+        mediaType: mediaTypes.length === 1 ? mediaTypes[0] : ("unknown" as const),
+      }),
+    };
+    return handler(this.#page.contents as never, permission, origin, details) === true;
+  }
+
+  /** Answered once, perhaps late. */
+  request(frame: WebFrameMain, permission: PermissionName, given: PermissionDetails): Promise<boolean> {
+    const handler = this.#page.session.permissions.request;
+    if (!handler) return Promise.resolve(true);
+    const details = {
+      requestingUrl: frame.url,
+      isMainFrame: frame.parent === null,
+      ...given,
+      ...(permission === "media" && { securityOrigin: `${frame.origin}/` }),
+    };
+    return new Promise((resolve) => {
+      handler(this.#page.contents as never, permission, (granted) => resolve(granted === true), details);
+    });
+  }
+
+  /** Tells the document that asked, in both of its worlds. */
+  async answer(
+    frame: WebFrameMain,
+    { id, permission, details }: Extract<Report, { type: "permission" }>,
+  ): Promise<void> {
+    const granted = await this.request(frame, permission, details);
+    const executionContextId = this.#page.frames.contextOf(frame, "page");
+    if (executionContextId === undefined) return;
+    const name = JSON.stringify(this.#page.worldSettings.answer);
+    this.#page.devtools.tell("Runtime.callFunctionOn", {
+      executionContextId,
+      functionDeclaration: `function (detail) { document.dispatchEvent(new CustomEvent(${name}, { detail })) }`,
+      arguments: [{ value: { id, granted } }],
+    });
+  }
 }

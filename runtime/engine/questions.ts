@@ -1,5 +1,6 @@
 import type { Question } from "./inPage/settings.ts";
 import type { Page } from "./page.ts";
+import type { WebFrameMain } from "./webFrameMain.ts";
 
 /**
  * What a page must know within its call. The page's own world asks by `prompt`, which stops it until the answer is
@@ -13,17 +14,25 @@ export class Questions {
   }
 
   /** The answer as text, or nothing when the message is a page's own. */
-  answer(message: string): string | undefined {
+  answer(frame: WebFrameMain, message: string): string | undefined {
     const { ask } = this.#page.worldSettings;
     if (!message.startsWith(ask)) return undefined;
     const question = JSON.parse(message.slice(ask.length)) as Question;
-    return JSON.stringify(this.#decide(question));
+    try {
+      return JSON.stringify(this.#decide(frame, question));
+    } catch (error) {
+      // The page stands still until it has an answer.
+      console.error("A question of a page could not be answered:", error);
+      return "null";
+    }
   }
 
-  #decide(question: Question): unknown {
+  #decide(frame: WebFrameMain, question: Question): unknown {
     switch (question.type) {
       case "open":
         return this.#page.popups.decide(question);
+      case "check":
+        return this.#page.permissions.check(frame, question.permission, question.details);
     }
   }
 }

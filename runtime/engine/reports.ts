@@ -32,6 +32,9 @@ export class Reports {
       case "fullScreen":
         emitSafely(contents, report.entered ? "enter-html-full-screen" : "leave-html-full-screen");
         break;
+      case "permission":
+        void this.#page.permissions.answer(frame, report);
+        break;
       case "playing":
         this.#play(WebFrameMain.documentOf(frame)!.frameId, report.playing, report.audible);
         break;

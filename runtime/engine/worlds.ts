@@ -16,6 +16,7 @@ export function createWorldSettings(): WorldSettings {
     nonce: `nonce${secret}`,
     ask: `ask-${secret}`,
     visibility: `visibility-${secret}`,
+    answer: `answer-${secret}`,
     report: `report-${secret}`,
     send: `send-${secret}`,
     receive: `receive-${secret}`,

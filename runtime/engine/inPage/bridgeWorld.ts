@@ -2,6 +2,7 @@ import { createCloner } from "../clone.shared.ts";
 import { createCrossing, type Packed } from "./crossing.ts";
 import { Emitter } from "./emitter.ts";
 import type { BridgeMessage } from "./pageWorld.ts";
+import { guardPermissions } from "./permissions.ts";
 import { settings } from "./settings.ts";
 import { followVisibility } from "./visibility.ts";
 import { joinWorlds } from "./worlds.ts";
@@ -18,6 +19,7 @@ declare global {
 }
 
 followVisibility();
+guardPermissions();
 
 const bridge = settings.bridge!;
 const cloner = createCloner({

@@ -1,6 +1,7 @@
 import { createCrossing, type Packed } from "./crossing.ts";
 import { evaluate } from "./evaluate.ts";
 import { guardNewWindows } from "./newWindows.ts";
+import { guardPermissions } from "./permissions.ts";
 import { reportOnPage } from "./reports.ts";
 import { settings } from "./settings.ts";
 import { followVisibility } from "./visibility.ts";
@@ -13,6 +14,7 @@ export type BridgeMessage =
 
 followVisibility();
 guardNewWindows();
+guardPermissions();
 reportOnPage();
 
 const crossing = createCrossing(() => bridge);

@@ -5,7 +5,7 @@ const post = bindings[settings.report]!;
 // The page must not find it.
 delete bindings[settings.report];
 
-function report(what: Report): void {
+export function report(what: Report): void {
   post(JSON.stringify(what));
 }
 

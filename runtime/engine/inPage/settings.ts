@@ -8,8 +8,10 @@ export interface WorldSettings {
   readonly visibility: string;
   /** Stands in front of a question that the page's own world asks the main process by `prompt`. */
   readonly ask: string;
-  /** The page's own world tells the main process of what happens in it by this function. */
+  /** Both worlds tell the main process of what happens in them by this function. */
   readonly report: string;
+  /** The event by which a request for a permission is answered. */
+  readonly answer: string;
   /** The bridge world speaks to the main process by this function, ... */
   readonly send: string;
   /** ... and the main process to it by this one. */
@@ -27,7 +29,24 @@ export type Report =
   | { type: "title"; title: string }
   | { type: "close" }
   | { type: "fullScreen"; entered: boolean }
-  | { type: "playing"; playing: boolean; audible: boolean };
+  | { type: "playing"; playing: boolean; audible: boolean }
+  | { type: "permission"; id: string; permission: PermissionName; details: PermissionDetails };
+
+export type PermissionName =
+  | "clipboard-read"
+  | "clipboard-sanitized-write"
+  | "display-capture"
+  | "fullscreen"
+  | "geolocation"
+  | "media"
+  | "notifications"
+  | "openExternal"
+  | "speaker-selection";
+
+export interface PermissionDetails {
+  readonly mediaTypes?: ("audio" | "video")[];
+  readonly externalURL?: string;
+}
 
 export type Disposition = "default" | "foreground-tab" | "background-tab" | "new-window" | "other";
 
@@ -40,7 +59,9 @@ export interface NewWindow {
 }
 
 /** Answered within the page's call. */
-export type Question = { readonly type: "open" } & NewWindow;
+export type Question =
+  | ({ readonly type: "open" } & NewWindow)
+  | { readonly type: "check"; readonly permission: PermissionName; readonly details: PermissionDetails };
 
 /** Written in front of the script when it is installed. */
 declare const STAND_IN: WorldSettings & { readonly bridge?: BridgeSettings };

@@ -1,0 +1,80 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { connectApplication } from "./application.ts";
+import { stopBrowsers } from "./browser.ts";
+import { openPage, serve, type TestServer } from "./fixture.ts";
+import { session } from "./session.ts";
+
+let server: TestServer;
+
+before(async () => {
+  server = await serve({ "/": "<title>Asks</title>" });
+});
+
+after(async () => {
+  server.close();
+  await stopBrowsers();
+});
+
+test("a page's requests are the application's to answer, late as well, and its checks at once", async () => {
+  const own = session.fromPartition("asking");
+  const page = openPage({ session: own as never });
+  await page.loadURL(`${server.origin}/`);
+  const refusal = "(error) => error.name";
+  const listen = `navigator.mediaDevices.getUserMedia({ audio: true }).then((stream) => stream.getTracks().length, ${refusal})`;
+  const state =
+    "navigator.permissions.query({ name: 'microphone' }).then(({ state }) => state + Notification.permission)";
+  assert.equal(await page.executeJavaScript(state), "grantedgranted");
+
+  const asked: unknown[] = [];
+  let allow = false;
+  own.setPermissionRequestHandler((contents, permission, answer, details) => {
+    asked.push([contents, permission, details]);
+    setTimeout(answer, 20, allow);
+  });
+  own.setPermissionCheckHandler((_contents, permission, origin, { mediaType }) => {
+    asked.push([permission, origin, mediaType]);
+    return permission !== "media";
+  });
+  assert.equal(await page.executeJavaScript(listen), "NotAllowedError");
+  assert.equal(await page.executeJavaScript(state), "deniedgranted");
+  assert.deepEqual(asked, [
+    [
+      page,
+      "media",
+      {
+        requestingUrl: `${server.origin}/`,
+        isMainFrame: true,
+        mediaTypes: ["audio"],
+        securityOrigin: `${server.origin}/`,
+      },
+    ],
+    ["media", `${server.origin}/`, "audio"],
+    ["notifications", `${server.origin}/`, undefined],
+  ]);
+  allow = true;
+  const write = `navigator.clipboard.writeText("x").then(() => "written", ${refusal})`;
+  assert.equal(await page.executeJavaScript(write, true), "written");
+  page.close();
+});
+
+test("an address of another program needs leave, after the page's step itself", async () => {
+  const own = session.fromPartition("leaving");
+  const page = openPage({ session: own as never });
+  await page.loadURL(`${server.origin}/`);
+  const events: string[] = [];
+  const opened = new Promise((resolve) => connectApplication({ openExternal: resolve }));
+  page.on("will-navigate", ({ url }: { url: string }) => events.push(`will-navigate ${url}`));
+  own.setPermissionRequestHandler((_contents, permission, answer, details) => {
+    events.push(`${permission} ${(details as { externalURL: string }).externalURL}`);
+    answer(true);
+  });
+  await page.executeJavaScript("location.href = 'mailto:someone@palvix.test'", true);
+  assert.equal(await opened, "mailto:someone@palvix.test");
+  assert.deepEqual(events, [
+    "will-navigate mailto:someone@palvix.test",
+    "openExternal mailto:someone@palvix.test",
+  ]);
+  assert.equal(page.getURL(), `${server.origin}/`);
+  page.close();
+});
