@@ -7,6 +7,7 @@ export interface PageDescription {
   readonly id: number;
   readonly url: string;
   readonly title: string;
+  readonly loading: boolean;
   readonly crashed: boolean;
   /** The window in which it can be seen. */
   readonly window: number | undefined;
@@ -22,10 +23,19 @@ function findWindow(pageId: number) {
   return controls.windows.list().find(({ pages }) => pages.some(({ id }) => id === pageId));
 }
 
+/** Only what can be seen lies in a window. */
 function describePage(contents: WebContents): PageDescription {
   const { id } = contents;
-  const [url, title, crashed] = [contents.getURL(), contents.getTitle(), contents.isCrashed()];
-  return { id, url, title, crashed, window: findWindow(id)?.id };
+  return {
+    id,
+    url: contents.getURL(),
+    title: contents.getTitle(),
+    loading: contents.isLoading(),
+    crashed: contents.isCrashed(),
+    window: controls.windows
+      .list()
+      .find((window) => window.visible && window.pages.some((page) => page.id === id))?.id,
+  };
 }
 
 /** The page that a person reaches at this point of the page: itself, or one that lies above it. */
@@ -54,8 +64,9 @@ export async function sendInput(pageId: number, input: PageInput): Promise<void>
 /** Unlike the application's own scripts, these do not wait until the page has loaded. */
 async function evaluate(id: number, code: string, world: "page" | "bridge" = "page"): Promise<unknown> {
   const { frames, devtools } = findPage(id);
-  const contextId = frames.contextOf(frames.main, world);
-  if (contextId === undefined) throw new Error(`The page ${id} has no ${world} script to run code beside`);
+  // Without one, the browser takes the page's own.
+  const contextId = world === "page" ? undefined : frames.contextOf(frames.main, world);
+  if (world !== "page" && contextId === undefined) throw new Error(`The page ${id} has no bridge script`);
   const options = { contextId, awaitPromise: true, returnByValue: true };
   const { result, exceptionDetails } = await devtools.send("Runtime.evaluate", {
     expression: code,

@@ -8,14 +8,16 @@ import { findRunningApplications } from "./address.ts";
 
 const USAGE = `Writes a picture of the running application to a PNG file.
 
-  node runtime/hand/picture.ts [--window TITLE_OR_ID] [--out FILE] [--address ADDRESS]
+  node runtime/hand/picture.ts [--window TITLE_OR_ID] [--out FILE] [--address ADDRESS | --start]
 
-Without a window it shows the whole screen. Without an address it takes the application that was started last.`;
+Without a window it shows the whole screen. Without an address it takes the application that was started last;
+with --start, the built one is started on empty data for this picture alone.`;
 
 const OPTIONS = {
   window: { type: "string", default: "" },
   out: { type: "string", default: "picture.png" },
   address: { type: "string" },
+  start: { type: "boolean" },
   help: { type: "boolean" },
 } as const;
 
@@ -53,17 +55,35 @@ async function pictureScreen(url: string): Promise<Buffer> {
   }
 }
 
-try {
-  const { window, out, address, help } = parseArgs({ options: OPTIONS }).values;
-  if (help) {
-    console.log(USAGE);
-  } else {
-    const url = `${address ?? findNewestAddress()}?picture=${encodeURIComponent(window)}`;
-    const file = resolve(out);
-    await writeFile(file, await pictureScreen(url));
-    console.log(file);
+async function pictureNewApplication(file: string, window: string): Promise<void> {
+  const { startApplication } = await import("../../tests/application.ts");
+  const { startService } = await import("../../service/service.ts");
+  const { network, stop } = await startService();
+  try {
+    await using application = await startApplication({ network });
+    await application.waitFor("a window whose pages have loaded", async () => {
+      const shown = (await application.hand.pages.list()).filter((page) => page.window !== undefined);
+      return shown.length > 0 && shown.every((page) => !page.loading);
+    });
+    await application.picture(file, window);
+  } finally {
+    await stop();
   }
-} catch (error) {
+}
+
+async function run(): Promise<void> {
+  const { window, out, address, start, help } = parseArgs({ options: OPTIONS }).values;
+  if (help) return console.log(USAGE);
+  const file = resolve(out);
+  if (start) await pictureNewApplication(file, window);
+  else {
+    const url = `${address ?? findNewestAddress()}?picture=${encodeURIComponent(window)}`;
+    await writeFile(file, await pictureScreen(url));
+  }
+  console.log(file);
+}
+
+run().catch((error) => {
   console.error(getErrorMessage(error));
   process.exitCode = 1;
-}
+});
