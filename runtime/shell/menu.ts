@@ -6,6 +6,8 @@ import type {
   PopupOptions,
   WebContents,
 } from "electron";
+import { appEvents } from "./appEvents.ts";
+import { keepApplicationMenu, readApplicationMenu } from "./applicationMenu.ts";
 import { BaseWindow } from "./baseWindow.ts";
 import { readRole } from "./menuRoles.ts";
 import { closePopupMenu, openPopupMenu } from "./popupMenu.ts";
@@ -13,8 +15,6 @@ import { emitterWith, unbuilt } from "./unbuilt.ts";
 
 type ItemType = NonNullable<MenuItemConstructorOptions["type"]>;
 type Template = readonly (MenuItemConstructorOptions | ElectronMenuItem)[];
-
-let applicationMenu: Menu | null = null;
 
 export class Menu extends emitterWith(unbuilt("Menu", [])) {
   items: MenuItem[] = [];
@@ -29,13 +29,13 @@ export class Menu extends emitterWith(unbuilt("Menu", [])) {
   }
 
   static getApplicationMenu(): Menu | null {
-    return applicationMenu;
+    return (readApplicationMenu() as Menu | undefined) ?? null;
   }
 
   /** Off macOS it becomes the menu bar of every window, of those opened later as well. */
   static setApplicationMenu(menu: Menu | null): void {
     if (menu && !(menu instanceof Menu)) throw new TypeError("Invalid menu");
-    applicationMenu = menu;
+    keepApplicationMenu(menu);
     if (process.platform !== "darwin") for (const window of BaseWindow.getAllWindows()) window.setMenu(menu);
   }
 
@@ -162,3 +162,10 @@ export class MenuItem {
     return items.slice(start, end === -1 ? undefined : end);
   }
 }
+
+appEvents.once("will-finish-launching", () => {
+  if (readApplicationMenu() !== undefined) return;
+  const roles = ["fileMenu", "editMenu", "viewMenu", "windowMenu"] as const;
+  const ofSystem = process.platform === "darwin" ? (["appMenu"] as const) : [];
+  Menu.setApplicationMenu(Menu.buildFromTemplate([...ofSystem, ...roles].map((role) => ({ role }))));
+});

@@ -7,6 +7,8 @@ import type {
   ThumbarButton,
 } from "electron";
 
+import { readMenuOfNewWindow } from "./applicationMenu.ts";
+
 /** What the application chose for a window and the window manager only obeys. */
 export interface WindowLooks {
   title: string;
@@ -65,7 +67,7 @@ export function createLooks(options: BrowserWindowConstructorOptions): WindowLoo
     vibrancy: options.vibrancy ?? null,
     type: options.type,
 
-    menu: null,
+    menu: readMenuOfNewWindow(),
     menuBarVisible: true,
     autoHideMenuBar: options.autoHideMenuBar ?? false,
 
