@@ -4,6 +4,7 @@ import type { DevtoolsSession } from "./connection.ts";
 import type { Page } from "./page.ts";
 import { handleRequest } from "./requests.ts";
 import type { Session } from "./session.ts";
+import type { WebFrameMain } from "./webFrameMain.ts";
 
 const PERMISSIONS = [
   "audioCapture",
@@ -21,6 +22,8 @@ export interface Target {
   readonly id: string;
   readonly browser: Browser;
   readonly devtools: DevtoolsSession;
+  /** The frame whose script or link opened the page. */
+  readonly opener?: WebFrameMain;
 }
 
 /** One Chromium process. Partitions that live in memory are contexts of the default session's. */

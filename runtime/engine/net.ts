@@ -1,4 +1,4 @@
-import { unbuilt, unbuiltValues } from "../shell/unbuilt.ts";
+import { missing } from "./missing.ts";
 import { isOnline } from "./netState.ts";
 import { session } from "./session.ts";
 import type { FetchInit } from "./sessionFetch.ts";
@@ -13,10 +13,8 @@ const built = {
   },
 };
 
-export const net = Object.defineProperties(
-  { ...unbuilt("net", ["request", "resolveHost"]) },
-  {
-    ...Object.getOwnPropertyDescriptors(unbuiltValues("net", ["WebSocket"])),
-    ...Object.getOwnPropertyDescriptors(built),
-  },
-) as typeof built & Record<"request" | "resolveHost", never>;
+const notBuilt = missing("net", ["request", "resolveHost"], ["WebSocket"]);
+
+export const net: typeof built & typeof notBuilt = Object.defineProperties(notBuilt, {
+  ...Object.getOwnPropertyDescriptors(built),
+}) as never;

@@ -53,7 +53,11 @@ export class Page implements PageControl {
   readonly #input = new Input(this);
   #stopHeartbeat = () => {};
   readonly #target = Promise.withResolvers<Target>();
+  readonly opener: WebFrameMain | null;
   backgroundThrottling: boolean;
+  isMuted = false;
+  hasDevTools = false;
+  #userAgent: string | undefined;
   isCrashed = false;
   isClosed = false;
 
@@ -76,6 +80,7 @@ export class Page implements PageControl {
     this.session = options.session;
     this.host = options.host;
     this.preferences = options.preferences;
+    this.opener = options.opened?.opener ?? null;
     this.isOpened = options.opened !== undefined;
     this.backgroundThrottling = options.preferences.backgroundThrottling ?? true;
     this.#enterProcess();
@@ -125,6 +130,27 @@ export class Page implements PageControl {
     this.navigation.reset();
     this.reports.reset();
     emitSafely(this.contents, "render-process-gone", {}, { reason: status, exitCode });
+  }
+
+  /** An editing command, as from the menu. */
+  edit(command: string): void {
+    this.devtools.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
+  }
+
+  get userAgent(): string {
+    return this.#userAgent ?? this.session.getUserAgent();
+  }
+
+  set userAgent(userAgent: string) {
+    this.#userAgent = userAgent;
+    this.devtools.tell("Emulation.setUserAgentOverride", { userAgent });
+  }
+
+  /** There are no tools to show; whoever asks learns what was wanted. */
+  showDevTools(shown: boolean): void {
+    if (shown === this.hasDevTools) return;
+    this.hasDevTools = shown;
+    emitSafely(this.contents, shown ? "devtools-opened" : "devtools-closed");
   }
 
   /** Closes the page without asking it; 'destroyed' follows when it is gone. */
@@ -190,6 +216,8 @@ export class Page implements PageControl {
     });
     const { preload } = this.preferences;
     if (preload !== undefined) this.#installBridge(devtools, scripts, preload);
+    const { userAgent } = this;
+    if (userAgent) devtools.tell("Emulation.setUserAgentOverride", { userAgent });
     this.appearance.refresh(devtools);
     // A navigation may bring another process, which gets only what this one has acknowledged.
     await devtools.send("Runtime.runIfWaitingForDebugger");

@@ -79,7 +79,7 @@ export class Popups {
     target: Target,
   ): BrowserWindowConstructorOptions {
     const { webPreferences, ...options } = overrideBrowserWindowOptions;
-    const { session } = this.#page;
+    const { session, frames } = this.#page;
     return {
       show: true,
       width: 800,
@@ -89,7 +89,7 @@ export class Popups {
       ...options,
       webPreferences: { ...webPreferences, session: session as never },
       // Not declared by Electron, but handed over in the same way there.
-      ...{ webContents: target },
+      ...{ webContents: { ...target, opener: frames.main } },
     };
   }
 

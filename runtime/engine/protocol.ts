@@ -1,10 +1,31 @@
 import type { CustomScheme } from "electron";
+import { unbuilt } from "../shell/unbuilt.ts";
 import type { ProtocolHandler } from "./protocolHandlers.ts";
 import { registerPrivilegedSchemes } from "./schemes.ts";
 import { session } from "./session.ts";
 
+const NOT_BUILT = [
+  "getSource",
+  "interceptBufferProtocol",
+  "interceptFileProtocol",
+  "interceptHttpProtocol",
+  "interceptStreamProtocol",
+  "interceptStringProtocol",
+  "isProtocolIntercepted",
+  "isProtocolRegistered",
+  "registerBufferProtocol",
+  "registerFileProtocol",
+  "registerHttpProtocol",
+  "registerSource",
+  "registerStreamProtocol",
+  "registerStringProtocol",
+  "uninterceptProtocol",
+  "unregisterProtocol",
+] as const;
+
 /** The module: the default session's handlers, and the schemes of the whole application. */
 export const protocol = {
+  ...unbuilt("protocol", NOT_BUILT),
   registerSchemesAsPrivileged(schemes: CustomScheme[]): void {
     registerPrivilegedSchemes(schemes);
   },

@@ -1,10 +1,11 @@
 import type { LoadURLOptions, WebPreferences } from "electron";
-import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
+import { emitterWith } from "../shell/unbuilt.ts";
 import { getApplication } from "./application.ts";
 import { awaitLoad } from "./awaitLoad.ts";
 import type { Target } from "./browserProcess.ts";
 import { Debugger } from "./debugger.ts";
 import { IpcMain } from "./ipcMain.ts";
+import { missing } from "./missing.ts";
 import { NavigationHistory } from "./navigationHistory.ts";
 import { Page } from "./page.ts";
 import type { PageControl, PageHost } from "./pageHost.ts";
@@ -14,45 +15,94 @@ import { WebFrameMain } from "./webFrameMain.ts";
 
 const ZOOM_STEP = 1.2;
 
-const Base = emitterWith(
-  unbuilt("webContents", [
-    "addWorkSpace",
-    "adjustSelection",
-    "beginFrameSubscription",
-    "capturePage",
-    "centerSelection",
-    "copyImageAt",
-    "copyVideoFrameAt",
-    "cut",
-    "disableDeviceEmulation",
-    "downloadURL",
-    "enableDeviceEmulation",
-    "endFrameSubscription",
-    "getMediaSourceId",
-    "getOSProcessId",
-    "getPrintersAsync",
-    "getType",
-    "getUserAgent",
-    "insertCSS",
-    "insertText",
-    "inspectElement",
-    "inspectServiceWorker",
-    "inspectSharedWorker",
-    "isBeingCaptured",
-    "isOffscreen",
-    "isPainting",
-    "postMessage",
-    "print",
-    "printToPDF",
-    "removeInsertedCSS",
-    "replaceMisspelling",
-    "savePage",
-    "sendInputEvent",
-    "showDefinitionForSelection",
-    "startDrag",
-    "takeHeapSnapshot",
-  ]),
-);
+const NOT_BUILT = [
+  "addWorkSpace",
+  "adjustSelection",
+  "beginFrameSubscription",
+  "canGoBack",
+  "canGoForward",
+  "canGoToOffset",
+  "capturePage",
+  "centerSelection",
+  "clearHistory",
+  "clone",
+  "copyImageAt",
+  "copyVideoFrameAt",
+  "disableDeviceEmulation",
+  "downloadURL",
+  "enableDeviceEmulation",
+  "endFrameSubscription",
+  "findInPage",
+  "getAllSharedWorkers",
+  "getDevToolsTitle",
+  "getFrameRate",
+  "getMediaSourceId",
+  "getOSProcessId",
+  "getOrCreateDevToolsTargetId",
+  "getPrintersAsync",
+  "getProcessId",
+  "getType",
+  "getWebRTCIPHandlingPolicy",
+  "getWebRTCUDPPortRange",
+  "getZoomMode",
+  "goBack",
+  "goForward",
+  "goToIndex",
+  "goToOffset",
+  "insertCSS",
+  "insertText",
+  "inspectElement",
+  "inspectServiceWorker",
+  "inspectSharedWorker",
+  "inspectSharedWorkerById",
+  "isBeingCaptured",
+  "isCaretBrowsingEnabled",
+  "isDevToolsFocused",
+  "isOffscreen",
+  "isPainting",
+  "isWaitingForResponse",
+  "loadFile",
+  "postMessage",
+  "print",
+  "printToPDF",
+  "removeInsertedCSS",
+  "removeWorkSpace",
+  "replace",
+  "replaceMisspelling",
+  "savePage",
+  "saveVideoFrameAs",
+  "scrollToBottom",
+  "scrollToTop",
+  "sendInputEvent",
+  "sendToFrame",
+  "setCaretBrowsingEnabled",
+  "setDevToolsTitle",
+  "setDevToolsWebContents",
+  "setFrameRate",
+  "setIgnoreMenuShortcuts",
+  "setImageAnimationPolicy",
+  "setVisualZoomLevelLimits",
+  "setWebRTCIPHandlingPolicy",
+  "setWebRTCUDPPortRange",
+  "setZoomMode",
+  "showDefinitionForSelection",
+  "startDrag",
+  "startPainting",
+  "stopFindInPage",
+  "stopPainting",
+  "takeHeapSnapshot",
+] as const;
+
+const VALUES_NOT_BUILT = [
+  "caretBrowsingEnabled",
+  "devToolsWebContents",
+  "focusedFrame",
+  "frameRate",
+  "hostWebContents",
+  "zoomMode",
+] as const;
+
+const Base = emitterWith(missing("webContents", NOT_BUILT, VALUES_NOT_BUILT));
 
 const pages = new WeakMap<WebContents, Page>();
 const alive = new Map<number, WebContents>();
@@ -204,6 +254,98 @@ export class WebContents extends Base {
 
   isCurrentlyAudible(): boolean {
     return this.#live.reports.isAudible;
+  }
+
+  get opener(): WebFrameMain | null {
+    return this.#live.opener;
+  }
+
+  get userAgent(): string {
+    return this.#live.userAgent;
+  }
+
+  set userAgent(userAgent: string) {
+    this.#live.userAgent = userAgent;
+  }
+
+  getUserAgent(): string {
+    return this.userAgent;
+  }
+
+  setUserAgent(userAgent: string): void {
+    this.userAgent = userAgent;
+  }
+
+  get audioMuted(): boolean {
+    return this.#live.isMuted;
+  }
+
+  set audioMuted(muted: boolean) {
+    this.#live.isMuted = muted;
+  }
+
+  isAudioMuted(): boolean {
+    return this.audioMuted;
+  }
+
+  setAudioMuted(muted: boolean): void {
+    this.audioMuted = muted;
+  }
+
+  getBackgroundThrottling(): boolean {
+    return this.backgroundThrottling;
+  }
+
+  undo(): void {
+    this.#live.edit("undo");
+  }
+
+  redo(): void {
+    this.#live.edit("redo");
+  }
+
+  cut(): void {
+    this.#live.edit("cut");
+  }
+
+  copy(): void {
+    this.#live.edit("copy");
+  }
+
+  paste(): void {
+    this.#live.edit("paste");
+  }
+
+  pasteAndMatchStyle(): void {
+    this.#live.edit("pasteAndMatchStyle");
+  }
+
+  delete(): void {
+    this.#live.edit("delete");
+  }
+
+  selectAll(): void {
+    this.#live.edit("selectAll");
+  }
+
+  unselect(): void {
+    this.#live.edit("unselect");
+  }
+
+  openDevTools(_options?: { mode: string; activate?: boolean }): void {
+    this.#live.showDevTools(true);
+  }
+
+  closeDevTools(): void {
+    this.#live.showDevTools(false);
+  }
+
+  toggleDevTools(): void {
+    this.#live.showDevTools(!this.isDevToolsOpened());
+  }
+
+  isDevToolsOpened(): boolean {
+    return this.#live.hasDevTools;
   }
 
   /** Nothing to do: each picture is painted afresh. */

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
+import { emitterWith } from "../shell/unbuilt.ts";
 import { IpcMain } from "./ipcMain.ts";
+import { missing } from "./missing.ts";
 import type { Page } from "./page.ts";
 
 const GONE = "Render frame was disposed before WebFrameMain could be accessed";
@@ -18,14 +19,18 @@ export interface FrameDocument {
 }
 
 const Base = emitterWith(
-  unbuilt("webFrameMain", [
-    "collectJavaScriptCallStack",
-    "copyVideoFrameAt",
-    "postMessage",
-    "printToPDF",
-    "reload",
-    "saveVideoFrameAs",
-  ]),
+  missing(
+    "webFrameMain",
+    [
+      "collectJavaScriptCallStack",
+      "copyVideoFrameAt",
+      "postMessage",
+      "printToPDF",
+      "reload",
+      "saveVideoFrameAs",
+    ],
+    ["osProcessId"],
+  ),
 );
 
 const alive = new Map<number, WebFrameMain>();

@@ -1,5 +1,5 @@
 import type { WebRequestFilter } from "electron";
-import { unbuilt } from "../shell/unbuilt.ts";
+import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
 import type { WebContents } from "./webContents.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 
@@ -57,7 +57,7 @@ const NOT_BUILT = [
 ] as const;
 
 /** `session.webRequest`: one listener for each event; the next one replaces it. */
-export class WebRequest {
+export class WebRequest extends emitterWith(unbuilt("webRequest", NOT_BUILT)) {
   readonly #hooks = new Map<HookName, Hook>();
 
   onBeforeRequest(...given: [WebRequestFilter | Listener | null, (Listener | null)?]): void {
@@ -105,8 +105,6 @@ export class WebRequest {
     });
   }
 }
-
-Object.assign(WebRequest.prototype, unbuilt("webRequest", NOT_BUILT));
 
 /** "<all_urls>" or "scheme://host/path" with "*" in each part; "*.host" is the host itself as well. */
 function compilePattern(pattern: string): RegExp {

@@ -1,0 +1,38 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type * as Electron from "electron";
+import type { Cookies } from "./cookies.ts";
+import type { Debugger } from "./debugger.ts";
+import type { IpcMain } from "./ipcMain.ts";
+import type { NavigationHistory } from "./navigationHistory.ts";
+import { net } from "./net.ts";
+import { protocol } from "./protocol.ts";
+import { type Session, session } from "./session.ts";
+import type { WebContents } from "./webContents.ts";
+import type { WebFrameMain } from "./webFrameMain.ts";
+import type { WebRequest } from "./webRequest.ts";
+
+/** What the declarations have and the engine neither builds nor refuses by name. There must be nothing. */
+type Forgotten =
+  | Exclude<keyof Electron.Cookies, keyof Cookies>
+  | Exclude<keyof Electron.Debugger, keyof Debugger>
+  | Exclude<keyof Electron.IpcMain, keyof IpcMain>
+  | Exclude<keyof Electron.NavigationHistory, keyof NavigationHistory>
+  | Exclude<keyof Electron.Net, keyof typeof net>
+  | Exclude<keyof Electron.Protocol, keyof typeof protocol>
+  | Exclude<keyof Electron.Session, keyof Session>
+  | Exclude<keyof Electron.WebContents, keyof WebContents>
+  | Exclude<keyof Electron.WebFrameMain, keyof WebFrameMain>
+  | Exclude<keyof Electron.WebRequest, keyof WebRequest>;
+
+const forgotten: Record<Forgotten, never> = {};
+
+test("every member that Electron declares is there, or says its own name", () => {
+  assert.deepEqual(forgotten, {});
+  const own = session.fromPartition("surface");
+  assert.throws(() => own.resolveProxy(), /^Error: session\.resolveProxy is not part of the stand-in$/);
+  assert.throws(() => own.serviceWorkers, /session\.serviceWorkers is not part/);
+  assert.throws(() => own.webRequest.onCompleted(), /webRequest\.onCompleted is not part/);
+  assert.throws(() => net.WebSocket, /net\.WebSocket is not part/);
+  assert.throws(() => protocol.registerFileProtocol(), /protocol\.registerFileProtocol is not part/);
+});
