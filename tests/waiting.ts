@@ -29,6 +29,7 @@ export interface Watched {
 
 const WITHIN_MS = 10_000;
 const LOOK_AGAIN_AFTER_MS = 20;
+const LAST_LOOK_MS = 200;
 const DESCRIBE_WITHIN_MS = 5000;
 const SHOWN_OUTPUT_LINES = 25;
 const pictureFolder = fileURLToPath(new URL("../.zorbel/failures/", import.meta.url));
@@ -43,7 +44,7 @@ export function createWaiting(watched: () => Watched): WaitFor {
       // What happened before the end can still be seen after it.
       isLast = performance.now() >= deadline || watched().run.exited !== undefined;
       try {
-        const left = Math.max(1, deadline - performance.now());
+        const left = Math.max(LAST_LOOK_MS, deadline - performance.now());
         const value = await withPromiseTimeout(Promise.resolve(look()), left, "There was no answer.");
         if (value) return value as Exclude<NonNullable<T>, false | "">;
         problem = "";

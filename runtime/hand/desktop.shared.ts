@@ -138,6 +138,8 @@ export interface Screen {
   mouse(page: number, input: PageInput): Promise<Underneath | undefined>;
   /** Goes to the page that has the focus. */
   key(input: PageInput): Promise<void>;
+  /** The selected text of the page that has the focus. */
+  readSelection(): Promise<string>;
   focusWindow(window: number): void;
   placeWindow(window: number, content: Area): void;
   pressWindowButton(window: number, button: WindowButton): void;

@@ -5,7 +5,7 @@ import { nativeTheme } from "../shell/nativeTheme.ts";
 import { screen as displays } from "../shell/screen.ts";
 import { describeWindows } from "./describeWindows.ts";
 import type { Area, Desktop, Screen, Size, Underneath } from "./desktop.shared.ts";
-import { sendInput } from "./pages.ts";
+import { pages, sendInput } from "./pages.ts";
 import { findUnderneath } from "./underneath.ts";
 import { watchDesktop } from "./watchDesktop.ts";
 
@@ -78,6 +78,18 @@ async function pressKey(input: PageInput): Promise<void> {
   if (contents) await sendInput(contents.id, input);
 }
 
+async function readSelection(): Promise<string> {
+  const contents = webContents.getFocusedWebContents();
+  return contents ? ((await pages.evaluate(contents.id, SELECTION)) as string) : "";
+}
+
+/** Text fields keep their selection to themselves. */
+const SELECTION = /* js */ `(() => {
+  const { value, selectionStart, selectionEnd, type } = document.activeElement ?? {};
+  if (type === "password") return "";
+  return selectionStart == null ? String(getSelection()) : value.slice(selectionStart, selectionEnd);
+})()`;
+
 /** What a person at the screen page sees and does, for as long as the page is there. */
 export function createScreen(gone: AbortSignal): Screen {
   return {
@@ -86,6 +98,7 @@ export function createScreen(gone: AbortSignal): Screen {
     resize: resizeDisplay,
     mouse: moveMouse,
     key: pressKey,
+    readSelection,
     focusWindow(id) {
       windows.restore(id);
       windows.focus(id);

@@ -1,4 +1,6 @@
 import type { Modifier, PageInput } from "../../engine/pageHost.ts";
+import type { Screen } from "../../hand/desktop.shared.ts";
+import { element } from "./element.ts";
 
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
 const PIXELS_PER_LINE = 40;
@@ -37,38 +39,48 @@ function readModifiers(event: MouseEvent | KeyboardEvent): Modifier[] {
 /** Keys that stay with the browser that shows this page: full screen, and its developer tools. */
 const BROWSER_KEYS = ["F11", "F12"];
 
+/** The clipboard is the one of the machine on which this page is shown. */
+function isClipboardKey({ code, ctrlKey, metaKey }: KeyboardEvent, ...codes: string[]): boolean {
+  return (ctrlKey || metaKey) && codes.includes(code);
+}
+
 /**
  * Hands on every key that is not meant for something on this page. An invisible text field has the focus,
  * so that dead keys and input methods can compose, and a paste brings its text along.
  */
-export function forwardKeyboard(send: (input: PageInput) => void): void {
-  const field = document.createElement("textarea");
-  field.className = "keyboard";
-  field.ariaLabel = "Keyboard input for the application";
+export function forwardKeyboard({ key: send, readSelection }: Screen): void {
+  const field = element("textarea", {
+    className: "keyboard",
+    ariaLabel: "Keyboard input for the application",
+  });
   document.body.append(field);
   const takeFocus = () => field.focus({ preventScroll: true });
   takeFocus();
   document.addEventListener("pointerup", (event) => {
-    if (!(event.target as Element).closest("input, dialog, [role=menu]")) takeFocus();
+    if (!(event.target as Element).closest("input, .box, .menu")) takeFocus();
   });
 
   const forward = (type: "keyDown" | "keyUp") => (event: KeyboardEvent) => {
+    // What had the focus may be gone: a box that was answered, a menu.
+    if (event.target === document.body) takeFocus();
+    else if (event.target !== field) return;
     const composes = event.isComposing || ["Dead", "Process", "Unidentified"].includes(event.key);
-    if (composes || BROWSER_KEYS.includes(event.key)) return;
-    const pastes = event.code === "KeyV" && (event.ctrlKey || event.metaKey);
-    if (pastes) return;
+    if (composes || BROWSER_KEYS.includes(event.key) || isClipboardKey(event, "KeyV")) return;
     event.preventDefault();
-    send({ type, key: event.key, code: event.code, modifiers: readModifiers(event) });
+    if (type === "keyDown" && isClipboardKey(event, "KeyC", "KeyX")) {
+      void readSelection().then((text) => (text ? navigator.clipboard.writeText(text) : undefined));
+    }
+    void send({ type, key: event.key, code: event.code, modifiers: readModifiers(event) });
   };
-  field.addEventListener("keydown", forward("keyDown"));
-  field.addEventListener("keyup", forward("keyUp"));
+  document.addEventListener("keydown", forward("keyDown"));
+  document.addEventListener("keyup", forward("keyUp"));
   field.addEventListener("compositionend", ({ data }) => {
     field.value = "";
-    if (data) send({ type: "text", text: data });
+    if (data) void send({ type: "text", text: data });
   });
   field.addEventListener("paste", (event) => {
     event.preventDefault();
     const text = event.clipboardData?.getData("text/plain");
-    if (text) send({ type: "text", text });
+    if (text) void send({ type: "text", text });
   });
 }

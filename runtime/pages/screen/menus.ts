@@ -3,20 +3,26 @@ import { element } from "./element.ts";
 
 type Pick = (path: readonly number[]) => void;
 
-let openMenu: { readonly element: HTMLElement; close(): void } | undefined;
+interface MenuUse {
+  readonly pick: Pick;
+  /** A person closed it without picking anything. */
+  readonly dismissed?: () => void;
+  readonly closed?: () => void;
+}
 
-/** Opens a menu whose corner lies at that place, moved as far as it takes to be seen whole. */
+let closeOpenMenu: (() => void) | undefined;
+
+/** Opens a menu whose corner lies at that place, moved as far as it takes to be seen whole. Returns its end. */
 export function showMenu(
   items: readonly MenuEntry[],
   at: { x: number; y: number },
-  onPick: Pick,
-  onClosed: () => void = () => {},
+  { pick, dismissed, closed }: MenuUse,
 ): () => void {
-  openMenu?.close();
+  closeOpenMenu?.();
   const previousFocus = document.activeElement as HTMLElement | null;
   const menu = createMenu(items, (path) => {
-    onPick(path);
     close();
+    pick(path);
   });
   document.body.append(menu);
   keepInside(menu, at.x, at.y);
@@ -27,16 +33,18 @@ export function showMenu(
     if (ended.signal.aborted) return;
     ended.abort();
     menu.remove();
-    openMenu = undefined;
+    closeOpenMenu = undefined;
     previousFocus?.focus({ preventScroll: true });
-    onClosed();
+    closed?.();
   }
-  document.addEventListener("pointerdown", (event) => !menu.contains(event.target as Node) && close(), {
-    capture: true,
-    signal: ended.signal,
-  });
-  menu.addEventListener("keydown", (event) => event.key === "Escape" && close());
-  openMenu = { element: menu, close };
+  function dismiss(): void {
+    close();
+    dismissed?.();
+  }
+  const outside = (event: Event) => !menu.contains(event.target as Node) && dismiss();
+  document.addEventListener("pointerdown", outside, { capture: true, signal: ended.signal });
+  menu.addEventListener("keydown", (event) => event.key === "Escape" && dismiss());
+  closeOpenMenu = close;
   return close;
 }
 
@@ -125,9 +133,10 @@ function createBarItem(item: MenuEntry, onPick: Pick): HTMLElement {
     if (button.ariaExpanded === "true") return;
     const { left, bottom } = button.getBoundingClientRect();
     button.ariaExpanded = "true";
-    showMenu(item.items, { x: left, y: bottom }, onPick, () => {
+    const closed = () => {
       button.ariaExpanded = "false";
-    });
+    };
+    showMenu(item.items, { x: left, y: bottom }, { pick: onPick, closed });
   };
   button.addEventListener("pointerdown", open);
   // With one menu open, its neighbours open on touch.

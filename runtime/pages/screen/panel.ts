@@ -47,7 +47,7 @@ function createTrayButton({ id }: ShownTrayIcon, screen: Screen): Entry<ShownTra
   let shown: ShownTrayIcon;
   const openMenu = () => {
     const { left, bottom } = button.getBoundingClientRect();
-    showMenu(shown.menu, { x: left, y: bottom }, (path) => screen.pickMenuItem({ tray: id }, path));
+    showMenu(shown.menu, { x: left, y: bottom }, { pick: (path) => screen.pickMenuItem({ tray: id }, path) });
   };
   button.addEventListener("click", () => (shown.opensMenu ? openMenu() : screen.clickTrayIcon(id)));
   button.addEventListener("contextmenu", () => shown.menu.length > 0 && openMenu());

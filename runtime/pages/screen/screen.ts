@@ -71,7 +71,8 @@ function createMenuOpener(screen: Screen): (menu: Desktop["openMenu"]) => void {
     if (next === shown) return;
     shown = next;
     close?.();
-    close = menu && showMenu(menu.items, menu, (path) => screen.pickMenuItem("open", path), screen.closeMenu);
+    const pick = (path: readonly number[]) => screen.pickMenuItem("open", path);
+    close = menu && showMenu(menu.items, menu, { pick, dismissed: screen.closeMenu });
   };
 }
 
@@ -84,7 +85,9 @@ async function showDesktop(): Promise<void> {
   document.body.className = "desktop";
   fitDisplay(screen);
   addEventListener("resize", () => fitDisplay(screen));
-  forwardKeyboard(screen.key);
+  forwardKeyboard(screen);
+  // The application has menus of its own.
+  addEventListener("contextmenu", (event) => event.preventDefault());
   await screen.watch(createViewer(screen));
 }
 
