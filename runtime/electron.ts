@@ -13,6 +13,7 @@ import { BaseWindow } from "./shell/baseWindow.ts";
 import { BrowserWindow } from "./shell/browserWindow.ts";
 import { ClipboardItem, clipboard } from "./shell/clipboard.ts";
 import { readBrowserArguments } from "./shell/commandLine.ts";
+import { crashReporter } from "./shell/crashReporter.ts";
 import { dialog, showPageDialog } from "./shell/dialog.ts";
 import { emitSafely, emitVetoable } from "./shell/events.ts";
 import { globalShortcut } from "./shell/globalShortcut.ts";
@@ -56,6 +57,7 @@ export {
   BrowserWindow,
   ClipboardItem,
   clipboard,
+  crashReporter,
   dialog,
   globalShortcut,
   ipcMain,
@@ -102,7 +104,6 @@ export const ShareMenu = unbuiltModule("ShareMenu");
 export const TouchBar = unbuiltModule("TouchBar");
 export const WebSocket = unbuiltModule("WebSocket");
 export const contentTracing = unbuiltModule("contentTracing");
-export const crashReporter = unbuiltModule("crashReporter");
 export const inAppPurchase = unbuiltModule("inAppPurchase");
 export const netLog = unbuiltModule("netLog");
 export const pushNotifications = unbuiltModule("pushNotifications");

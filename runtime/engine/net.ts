@@ -1,9 +1,12 @@
+import type { ClientRequestConstructorOptions } from "electron";
+import { ClientRequest } from "./clientRequest.ts";
 import { missing } from "./missing.ts";
 import { isOnline } from "./netState.ts";
 import { session } from "./session.ts";
 import type { FetchInit } from "./sessionFetch.ts";
 
 const built = {
+  request: (options: ClientRequestConstructorOptions | string) => new ClientRequest(options),
   fetch(input: string | Request, init?: FetchInit): Promise<Response> {
     return session.defaultSession.fetch(input, init);
   },
@@ -13,7 +16,7 @@ const built = {
   },
 };
 
-const notBuilt = missing("net", ["request", "resolveHost"], ["WebSocket"]);
+const notBuilt = missing("net", ["resolveHost"], ["WebSocket"]);
 
 export const net: typeof built & typeof notBuilt = Object.defineProperties(notBuilt, {
   ...Object.getOwnPropertyDescriptors(built),

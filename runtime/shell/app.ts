@@ -7,6 +7,7 @@ import { openWindows } from "./desktop.ts";
 import { withMembers } from "./events.ts";
 import { gpuFeatureStatus } from "./gpu.ts";
 import { Menu } from "./menu.ts";
+import { getAppMetrics } from "./metrics.ts";
 import { getName, getPath, readPackageInformation, setName, setPath } from "./paths.ts";
 import { exit, quit } from "./quit.ts";
 import { isReady, whenReady } from "./readiness.ts";
@@ -75,6 +76,8 @@ const members = {
   hasSingleInstanceLock,
 
   getGPUFeatureStatus: () => ({ ...gpuFeatureStatus }),
+  getGPUInfo: async () => ({ gpuDevice: [] }),
+  getAppMetrics,
 };
 
 const notBuilt = unbuilt("app", [
@@ -87,10 +90,8 @@ const notBuilt = unbuilt("app", [
   "getAccessibilitySupportFeatures",
   "getApplicationInfoForProtocol",
   "getApplicationNameForProtocol",
-  "getAppMetrics",
   "getCurrentActivityType",
   "getFileIcon",
-  "getGPUInfo",
   "getJumpListSettings",
   "getLocaleCountryCode",
   "getRecentDocuments",

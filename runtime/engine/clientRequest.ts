@@ -1,0 +1,72 @@
+import { Readable, Writable } from "node:stream";
+import type { ReadableStream } from "node:stream/web";
+import type { ClientRequestConstructorOptions } from "electron";
+import { type Session, session } from "./session.ts";
+
+function readAddress({ url, protocol, hostname, port, path }: ClientRequestConstructorOptions): string {
+  return url ?? `${protocol}//${hostname}${port ? `:${port}` : ""}${path ?? "/"}`;
+}
+
+/** `net.request`: what is written is sent at its end, and the answer comes as an event. */
+export class ClientRequest extends Writable {
+  readonly #options: ClientRequestConstructorOptions;
+  readonly #headers: Headers;
+  readonly #aborting = new AbortController();
+  readonly #body: Buffer[] = [];
+
+  constructor(given: ClientRequestConstructorOptions | string) {
+    super({ emitClose: false });
+    this.#options = typeof given === "string" ? { url: given } : given;
+    this.#headers = new Headers(this.#options.headers as Record<string, string>);
+  }
+
+  setHeader(name: string, value: string): void {
+    this.#headers.set(name, value);
+  }
+
+  getHeader(name: string): string | null {
+    return this.#headers.get(name);
+  }
+
+  removeHeader(name: string): void {
+    this.#headers.delete(name);
+  }
+
+  abort(): void {
+    this.#aborting.abort();
+    this.emit("abort");
+  }
+
+  override _write(part: Buffer, _encoding: string, done: () => void): void {
+    this.#body.push(part);
+    done();
+  }
+
+  override _final(done: () => void): void {
+    done();
+    this.#send()
+      .catch((error) => this.emit("error", error))
+      .finally(() => this.emit("close"));
+  }
+
+  async #send(): Promise<void> {
+    const { method = "GET", partition = "", useSessionCookies = false } = this.#options;
+    const owner = (this.#options.session as unknown as Session) ?? session.fromPartition(partition);
+    const response = await owner.fetch(readAddress(this.#options), {
+      method,
+      headers: this.#headers,
+      body: this.#body.length > 0 ? Buffer.concat(this.#body) : undefined,
+      credentials: useSessionCookies ? "include" : "omit",
+      signal: this.#aborting.signal,
+    });
+    const answer = response.body ? Readable.fromWeb(response.body as ReadableStream) : Readable.from([]);
+    this.emit(
+      "response",
+      Object.assign(answer, {
+        statusCode: response.status,
+        statusMessage: response.statusText,
+        headers: Object.fromEntries(response.headers),
+      }),
+    );
+  }
+}
