@@ -1,10 +1,11 @@
 import { readFileSync } from "node:fs";
 import type { NativeImage as ElectronNativeImage, Rectangle, ResizeOptions, Size } from "electron";
-import { type Bitmap, decodePng, encodePng, isPng, readPngSize } from "./png.ts";
+import { encodeJpeg, isJpeg } from "./jpeg.ts";
+import { type Bitmap, decodePng, encodePng, isInterlaced, isPng, readPngSize } from "./png.ts";
 import { resizeBitmap } from "./resizeBitmap.ts";
 import { unbuilt } from "./unbuilt.ts";
 
-const NOT_BUILT = ["addRepresentation", "getBitmap", "getNativeHandle", "toBitmap", "toJPEG"] as const;
+const NOT_BUILT = ["addRepresentation", "getBitmap", "getNativeHandle", "toBitmap"] as const;
 
 class NativeImage implements Omit<ElectronNativeImage, (typeof NOT_BUILT)[number]> {
   readonly #png: Buffer | undefined;
@@ -65,6 +66,10 @@ class NativeImage implements Omit<ElectronNativeImage, (typeof NOT_BUILT)[number
     return Buffer.from(this.#png ?? []);
   }
 
+  toJPEG(quality: number): Buffer {
+    return this.isEmpty() ? Buffer.alloc(0) : encodeJpeg(this.#decode(), quality);
+  }
+
   toDataURL(): string {
     return `data:image/png;base64,${this.toPNG().toString("base64")}`;
   }
@@ -93,7 +98,10 @@ function createFromBuffer(
   buffer: Buffer,
   { scaleFactor }: { scaleFactor?: number } = {},
 ): ElectronNativeImage {
+  if (isJpeg(buffer)) return unbuilt("nativeImage", ["createFromJPEG"]).createFromJPEG();
   if (!isPng(buffer)) return createEmpty();
+  if (isInterlaced(buffer))
+    return unbuilt("nativeImage", ["createFromInterlacedPNG"]).createFromInterlacedPNG();
   try {
     decodePng(buffer);
   } catch {

@@ -18,6 +18,11 @@ export function readPngSize(data: Buffer): { width: number; height: number } {
   return { width: data.readUInt32BE(16), height: data.readUInt32BE(20) };
 }
 
+/** Real, and not read here. */
+export function isInterlaced(data: Buffer): boolean {
+  return data[28] === 1;
+}
+
 function* readChunks(data: Buffer): Generator<{ type: string; body: Buffer }> {
   let position = SIGNATURE.length;
   while (position + 12 <= data.length) {
@@ -58,14 +63,7 @@ function unfilter(rows: Buffer, rowLength: number, pixelLength: number): void {
 
 export function decodePng(data: Buffer): Bitmap {
   const { width, height } = readPngSize(data);
-  const [depth, colorType, , , interlaced] = data.subarray(24, 29) as unknown as [
-    number,
-    number,
-    number,
-    number,
-    number,
-  ];
-  if (interlaced) throw new Error("Interlaced PNG images are not part of the stand-in");
+  const [depth, colorType] = data.subarray(24, 26) as unknown as [number, number];
   const channels = CHANNELS[colorType];
   if (channels === undefined) throw new Error("Damaged PNG image");
 

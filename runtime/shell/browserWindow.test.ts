@@ -1,0 +1,104 @@
+import assert from "node:assert/strict";
+import { suite, test } from "node:test";
+import { createTestApplication, readLines } from "./testApplication.ts";
+
+const common = `
+  const { WebContentsView, nativeImage, webContents } = electron;
+  const page = (body) => "data:text/html," + encodeURIComponent(body);
+  const later = () => new Promise((resolve) => setTimeout(resolve, 150));
+  const see = async (contents) => (await contents.executeJavaScript(
+    "[innerWidth, innerHeight, document.visibilityState, document.hasFocus()].join(' ')"));
+  const finish = (work) => app.whenReady().then(work).catch((error) => say(error.stack)).finally(() => app.exit());
+`;
+
+suite("A window with a page", { concurrency: true }, () => {
+  test("is ready to be shown once painted, and its page knows its size, focus and visibility", async (context) => {
+    const script = `${common} finish(async () => {
+      const window = new BrowserWindow({ show: false, width: 640, height: 480, frame: false });
+      const ready = new Promise((resolve) => window.once("ready-to-show", resolve));
+      await window.loadURL(page("<title>Page</title><h1>Hello</h1>"));
+      await ready;
+      say(window.isVisible(), await see(window.webContents));
+      window.show();
+      window.setBounds({ width: 800, height: 500 });
+      await later();
+      say(window.getTitle(), await see(window.webContents));
+      window.minimize();
+      await later();
+      say(await see(window.webContents));
+    });`;
+    assert.deepEqual(await readLines(createTestApplication(context, script).start()), [
+      "false 640 480 hidden false",
+      "Page 800 500 visible true",
+      "800 500 hidden false",
+    ]);
+  });
+
+  test("lends its place and its focus to embedded views", async (context) => {
+    const script = `${common} finish(async () => {
+      const window = new BrowserWindow({ width: 640, height: 480, frame: false });
+      const views = [new WebContentsView(), new WebContentsView()];
+      for (const view of views) {
+        window.contentView.addChildView(view);
+        view.setBounds({ x: 10, y: 20, width: 300.7, height: 200 });
+      }
+      const all = [window, ...views].map(({ webContents }) => webContents);
+      await Promise.all(all.map((contents) => contents.loadURL(page("x"))));
+      say(all.map((contents) => contents.isFocused()));
+      views[0].webContents.focus();
+      views[1].setVisible(false);
+      await later();
+      say(all.map((contents) => contents.isFocused()), webContents.getFocusedWebContents() === all[1]);
+      say(await see(all[1]), "/", await see(all[2]));
+      say(all.map((contents) => BrowserWindow.fromWebContents(contents)?.id));
+      window.contentView.removeChildView(views[0]);
+      await later();
+      say(all.map((contents) => contents.isFocused()), BrowserWindow.fromWebContents(all[1]) === null, await see(all[1]));
+    });`;
+    assert.deepEqual(await readLines(createTestApplication(context, script).start()), [
+      "true,false,false",
+      "false,true,false true",
+      "300 200 visible true / 300 200 hidden false",
+      "1,1,1",
+      "true,false,false true 300 200 hidden false",
+    ]);
+  });
+
+  test("ends with its page, which a script may close without asking the window", async (context) => {
+    const script = `${common} finish(async () => {
+      app.removeAllListeners("window-all-closed");
+      for (const end of [(window) => window.webContents.executeJavaScript("close()"), (window) => window.webContents.close()]) {
+        const window = new BrowserWindow();
+        window.on("close", () => say("asked"));
+        const closed = new Promise((resolve) => window.once("closed", resolve));
+        await window.loadURL(page("x"));
+        void end(window);
+        await closed;
+        say("closed", BrowserWindow.getAllWindows().length, webContents.getAllWebContents().length);
+      }
+    });`;
+    const lines = await readLines(createTestApplication(context, script).start());
+    assert.deepEqual(lines, ["closed 0 0", "closed 0 0"]);
+  });
+
+  test("can show the pictures that were made beside it", async (context) => {
+    const script = `${common} finish(async () => {
+      const window = new BrowserWindow({ show: false });
+      await window.loadURL(page("<canvas width=40 height=20></canvas>"));
+      const draw = (code) => window.webContents.executeJavaScript(
+        "(async () => { const canvas = document.querySelector('canvas'); const context = canvas.getContext('2d');" + code + "})()");
+      const png = await draw("context.fillStyle = '#c04010'; context.fillRect(0, 0, 25, 20); return canvas.toDataURL();");
+      const image = nativeImage.createFromDataURL(png);
+      const read = (url) => draw("const image = new Image(); image.src = '" + url + "'; await image.decode();" +
+        "context.drawImage(image, 0, 0); const at = (x) => [...context.getImageData(x, 10, 1, 1).data];" +
+        "return [image.width, image.height, at(5), at(35)];");
+      for (const [type, bytes] of [["png", image.toPNG()], ["jpeg", image.toJPEG(95)]]) {
+        const [width, height, left, right] = await read("data:image/" + type + ";base64," + bytes.toString("base64"));
+        const near = (color, wanted) => color.every((value, i) => Math.abs(value - wanted[i]) <= 6);
+        say(type, width, height, near(left, [192, 64, 16, 255]), type === "png" || near(right, [0, 0, 0, 255]));
+      }
+    });`;
+    const lines = await readLines(createTestApplication(context, script).start());
+    assert.deepEqual(lines, ["png 40 20 true true", "jpeg 40 20 true true"]);
+  });
+});

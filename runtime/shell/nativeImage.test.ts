@@ -1,0 +1,52 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { nativeImage } from "electron";
+import { decodePng, encodePng } from "./png.ts";
+
+const RED = [255, 0, 0, 255];
+const GREEN = [0, 255, 0, 255];
+const CLEAR = [9, 9, 9, 0];
+
+function create(rows: number[][][]) {
+  const pixels = Uint8Array.from(rows.flat(2));
+  return nativeImage.createFromBuffer(encodePng({ width: rows[0]!.length, height: rows.length, pixels }));
+}
+
+const readPixels = (image: Electron.NativeImage) => [...decodePng(image.toPNG()).pixels];
+
+test("reads a picture of few colours, as icons are", () => {
+  const icon = nativeImage.createFromDataURL(
+    "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAABAAAAAQAgMAAABinRfyAAAACVBMVEXAAAAAgAD///+K/HwIAAAAJUlEQVQI12NYBQQM2IgGBQ4mCIEQW7oyK4phampkGIQAc1G1AQCRxCNbyW92oQAAAABJRU5ErkJggg==",
+  );
+  assert.deepEqual(icon.getSize(), { width: 16, height: 16 });
+  const pixels = readPixels(icon);
+  const colors = new Set(Array.from({ length: 256 }, (_, i) => pixels.slice(i * 4, i * 4 + 4).join()));
+  assert.deepEqual(colors, new Set(["192,0,0,255", "0,128,0,255", "255,255,255,255"]));
+});
+
+test("what is no picture gives an empty one", () => {
+  const damaged = encodePng({ width: 1, height: 1, pixels: Uint8Array.from(RED) }).subarray(0, 45);
+  for (const bytes of [Buffer.alloc(0), Buffer.from("no picture"), damaged]) {
+    assert.equal(nativeImage.createFromBuffer(bytes).isEmpty(), true);
+  }
+  assert.equal(nativeImage.createFromPath("/nowhere.png").isEmpty(), true);
+  assert.deepEqual(nativeImage.createEmpty().getSize(), { width: 0, height: 0 });
+});
+
+test("resizing keeps the proportions, and clear pixels do not colour their neighbours", () => {
+  const image = create([
+    [RED, CLEAR, GREEN, GREEN],
+    [RED, CLEAR, GREEN, GREEN],
+  ]);
+  assert.deepEqual(image.resize({ width: 8 }).getSize(), { width: 8, height: 4 });
+  const small = image.resize({ height: 1 });
+  assert.deepEqual(readPixels(small), [255, 0, 0, 128, 0, 255, 0, 255]);
+});
+
+test("JPEG bytes hold the picture's size and end as they should", () => {
+  const jpeg = create([[RED, GREEN, RED]]).toJPEG(80);
+  const frame = jpeg.indexOf(Buffer.from([0xff, 0xc0]));
+  assert.deepEqual([jpeg.readUInt16BE(frame + 5), jpeg.readUInt16BE(frame + 7)], [1, 3]);
+  assert.equal(jpeg.subarray(-2).toString("hex"), "ffd9");
+  assert.throws(() => nativeImage.createFromBuffer(jpeg), /not part of the stand-in/);
+});
