@@ -62,7 +62,7 @@ export class Appearance {
     if (isHidden === this.#isHidden) return;
     this.#isHidden = isHidden;
 
-    const name = JSON.stringify(this.#page.worldSettings.visibility);
+    const name = JSON.stringify(this.#page.worlds.settings.visibility);
     for (const executionContextId of this.#page.frames.pageContexts()) {
       devtools.tell("Runtime.callFunctionOn", {
         executionContextId,
@@ -83,7 +83,7 @@ export class Appearance {
   }
 
   async #mark(devtools: Pick<DevtoolsSession, "send">, worldName: string | undefined): Promise<string> {
-    const source = `globalThis[${JSON.stringify(this.#page.worldSettings.visibility)}] = true`;
+    const source = `globalThis[${JSON.stringify(this.#page.worlds.settings.visibility)}] = true`;
     const { identifier } = await devtools.send("Page.addScriptToEvaluateOnNewDocument", {
       source,
       worldName,

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
 import { after, before, test } from "node:test";
 import { stopBrowsers } from "./browser.ts";
 import { openPage, serve, type TestServer, waitFor, writeBridge } from "./fixture.ts";
@@ -103,6 +104,26 @@ test("a function runs in the page's world at once, whatever the page's policy sa
     "/strict",
   );
   assert.deepEqual(await page.executeJavaScript("[mark, got]"), ["four", ["undefined", 4]]);
+  page.close();
+});
+
+test("a reload brings the bridge script and the environment as they are by then", async () => {
+  const preload = writeBridge(
+    `require("electron").contextBridge.exposeInMainWorld("api", [1, process.env.TESTED])`,
+  );
+  const page = openPage({ preload });
+  page.on("preload-error", (_event: unknown, _path: string, error: unknown) => assert.fail(String(error)));
+  process.env.TESTED = "before";
+  await page.loadURL(`${server.origin}/`);
+  assert.deepEqual(await page.executeJavaScript("api"), [1, "before"]);
+  writeFileSync(
+    preload,
+    `require("electron").contextBridge.exposeInMainWorld("api", [2, process.env.TESTED])`,
+  );
+  delete process.env.TESTED;
+  page.reload();
+  await waitFor(page, "did-finish-load");
+  assert.deepEqual(await page.executeJavaScript("api"), [2, null]);
   page.close();
 });
 

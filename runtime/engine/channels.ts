@@ -112,7 +112,7 @@ export class Channels {
   }
 
   async #post(executionContextId: number, message: string): Promise<void> {
-    const receive = JSON.stringify(this.#page.worldSettings.receive);
+    const receive = JSON.stringify(this.#page.worlds.settings.receive);
     const functionDeclaration = `function (message) { globalThis[${receive}]?.(message) }`;
     const call = { executionContextId, functionDeclaration, arguments: [{ value: message }] };
     // A page that has gone meanwhile hears nothing.

@@ -30,6 +30,7 @@ export class Navigation {
   readonly #ledByPage = new Set<string>();
   /** What the application asked for, and has been told of already, until the browser begins with it. */
   readonly #announced: string[] = [];
+  #renewal: Promise<void> = Promise.resolve();
   /** Where the page is; it stays when the page's process dies. */
   url = "";
 
@@ -51,7 +52,14 @@ export class Navigation {
 
   reload(ignoreCache: boolean): void {
     this.#announce(this.url, false);
-    this.#page.devtools.tell("Page.reload", { ignoreCache });
+    this.#start(() => this.#page.devtools.send("Page.reload", { ignoreCache })).catch(() => {});
+  }
+
+  /** While a document is on its way its page takes no scripts, so a changed one has to be there before. */
+  #start(navigate: () => Promise<unknown>): Promise<unknown> {
+    const renewed = this.#renewal.then(() => this.#page.worlds.renewBridge());
+    this.#renewal = renewed;
+    return renewed.then(navigate);
   }
 
   follow(devtools: DevtoolsSession): void {

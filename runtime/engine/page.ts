@@ -1,5 +1,5 @@
 import type { WebPreferences } from "electron";
-import { createEvent, emitSafely } from "../shell/events.ts";
+import { emitSafely } from "../shell/events.ts";
 import { Appearance } from "./appearance.ts";
 import type { Target } from "./browserProcess.ts";
 import { Channels } from "./channels.ts";
@@ -11,6 +11,7 @@ import { watchHeartbeat } from "./heartbeat.ts";
 import { Input } from "./input.ts";
 import { Navigation } from "./navigation.ts";
 import type { PageControl, PageHost, PageInput } from "./pageHost.ts";
+import { PageWorlds } from "./pageWorlds.ts";
 import { Permissions } from "./permissions.ts";
 import { Popups } from "./popups.ts";
 import { Questions } from "./questions.ts";
@@ -19,14 +20,7 @@ import { Scripts } from "./scripts.ts";
 import type { Session } from "./session.ts";
 import type { WebContents } from "./webContents.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
-import {
-  BRIDGE_WORLD,
-  composeBridgeWorld,
-  composePageWorld,
-  createWorldSettings,
-  loadWorldScripts,
-  type WorldScripts,
-} from "./worlds.ts";
+import { loadWorldScripts } from "./worlds.ts";
 
 let lastProcessId = 0;
 
@@ -38,7 +32,7 @@ export class Page implements PageControl {
   readonly preferences: WebPreferences;
   /** Another page opened it, so that it begins with a document of that page's origin. */
   readonly isOpened: boolean;
-  readonly worldSettings = createWorldSettings();
+  readonly worlds = new PageWorlds(this);
   processId = 0;
   readonly frames: FrameTree;
   readonly navigation = new Navigation(this);
@@ -203,56 +197,20 @@ export class Page implements PageControl {
       this.isCrashed = false;
     });
     this.navigation.follow(devtools);
-    this.#followScripts(devtools);
     this.dialogs.follow(devtools);
     followConsole(this, devtools);
 
     devtools.tell("Page.enable");
     devtools.tell("Runtime.enable");
     devtools.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
-    devtools.tell("Runtime.addBinding", { name: this.worldSettings.report });
-    devtools.tell("Page.addScriptToEvaluateOnNewDocument", {
-      source: composePageWorld(scripts, this.worldSettings),
-    });
-    const { preload } = this.preferences;
-    if (preload !== undefined) this.#installBridge(devtools, scripts, preload);
+    this.worlds.install(devtools, scripts);
     const { userAgent } = this;
     if (userAgent) devtools.tell("Emulation.setUserAgentOverride", { userAgent });
     this.appearance.refresh(devtools);
     // A navigation may bring another process, which gets only what this one has acknowledged.
     await devtools.send("Runtime.runIfWaitingForDebugger");
-    if (opened && preload !== undefined) await this.channels.untilWorldsMet();
+    if (opened && this.preferences.preload !== undefined) await this.channels.untilWorldsMet();
     this.#target.resolve(target);
     this.#stopHeartbeat = watchHeartbeat(this);
-  }
-
-  #installBridge(devtools: DevtoolsSession, scripts: WorldScripts, preload: string): void {
-    const { send } = this.worldSettings;
-    let source: string;
-    try {
-      source = composeBridgeWorld(scripts, this.worldSettings, { ...this.preferences, preload });
-    } catch (error) {
-      emitSafely(this.contents, "preload-error", createEvent(), preload, error);
-      return;
-    }
-    devtools.tell("Runtime.addBinding", { name: send, executionContextName: BRIDGE_WORLD });
-    devtools.tell("Page.addScriptToEvaluateOnNewDocument", { source, worldName: BRIDGE_WORLD });
-  }
-
-  #followScripts(devtools: DevtoolsSession): void {
-    devtools.on("Runtime.executionContextCreated", ({ context }) => {
-      const { id, world, frameId } = this.frames.addContext(context);
-      const frame = this.frames.find(frameId);
-      if (frame && world === "bridge") this.channels.open(frame, id);
-    });
-    devtools.on("Runtime.executionContextDestroyed", ({ executionContextId }) =>
-      this.frames.removeContext(executionContextId),
-    );
-    devtools.on("Runtime.executionContextsCleared", () => this.frames.removeAllContexts());
-    devtools.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
-      const frame = this.frames.frameOfContext(executionContextId);
-      if (frame && name === this.worldSettings.send) this.channels.receive(frame, payload);
-      if (frame && name === this.worldSettings.report) this.reports.receive(frame, payload);
-    });
   }
 }

@@ -73,7 +73,7 @@ export function toRequest(paused: Paused): Request {
 
 /** Headers as the browser gets them. */
 export function prepareHeaders(headers: readonly HeaderEntry[], page: Page | undefined): HeaderEntry[] {
-  const nonce = page?.worldSettings.nonce ?? "";
+  const nonce = page?.worlds.settings.nonce ?? "";
   return headers.map(({ name, value }) => ({
     name,
     value: name.toLowerCase() === POLICY ? preparePolicy(value, nonce) : value,

@@ -62,7 +62,7 @@ export class Permissions {
     const granted = await this.request(frame, permission, details);
     const executionContextId = this.#page.frames.contextOf(frame, "page");
     if (executionContextId === undefined) return;
-    const name = JSON.stringify(this.#page.worldSettings.answer);
+    const name = JSON.stringify(this.#page.worlds.settings.answer);
     this.#page.devtools.tell("Runtime.callFunctionOn", {
       executionContextId,
       functionDeclaration: `function (detail) { document.dispatchEvent(new CustomEvent(${name}, { detail })) }`,

@@ -15,7 +15,7 @@ export class Questions {
 
   /** The answer as text, or nothing when the message is a page's own. */
   answer(frame: WebFrameMain, message: string): string | undefined {
-    const { ask } = this.#page.worldSettings;
+    const { ask } = this.#page.worlds.settings;
     if (!message.startsWith(ask)) return undefined;
     const question = JSON.parse(message.slice(ask.length)) as Question;
     try {

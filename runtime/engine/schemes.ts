@@ -21,6 +21,16 @@ export function privilegesOf(scheme: string): Privileges {
   return privileged.get(scheme) ?? {};
 }
 
+/** Schemes without hosts have no alias. What a page fetches from them goes to this path of its own origin. */
+export const OTHER_SCHEMES_PATH = "/.other-scheme/";
+const OTHER_SCHEME = new RegExp(`^https://[^/]+${OTHER_SCHEMES_PATH}([a-z][a-z0-9-]*)/(.*)$`, "s");
+
+export function listFetchedSchemes(): string[] {
+  return [...privileged].flatMap(([scheme, { standard, supportFetchAPI }]) =>
+    supportFetchAPI && !standard ? scheme : [],
+  );
+}
+
 export function isBrowserScheme(url: string): boolean {
   return BROWSER_SCHEMES.test(url);
 }
@@ -33,6 +43,8 @@ export function toBrowserUrl(url: string): string {
 }
 
 export function fromBrowserUrl(url: string): string {
+  const [, scheme, rest] = OTHER_SCHEME.exec(url) ?? [];
+  if (scheme) return `${scheme}://${rest}`;
   return url.replace(/^https:\/\/[^/?#]*/, fromBrowserText);
 }
 

@@ -5,6 +5,7 @@ import type { WebPreferences } from "electron";
 import { build } from "esbuild";
 import { runSettings } from "../settings.ts";
 import type { BridgeSettings, WorldSettings } from "./inPage/settings.ts";
+import { listFetchedSchemes, OTHER_SCHEMES_PATH } from "./schemes.ts";
 
 /** The name by which DevTools knows the bridge script's world. */
 export const BRIDGE_WORLD = "Electron Isolated Context";
@@ -20,6 +21,7 @@ export function createWorldSettings(): WorldSettings {
     report: `report-${secret}`,
     send: `send-${secret}`,
     receive: `receive-${secret}`,
+    otherSchemes: { names: listFetchedSchemes(), path: OTHER_SCHEMES_PATH },
   };
 }
 

@@ -1,6 +1,7 @@
 import { createCrossing, type Packed } from "./crossing.ts";
 import { evaluate } from "./evaluate.ts";
 import { guardNewWindows } from "./newWindows.ts";
+import { fetchFromOtherSchemes } from "./otherSchemes.ts";
 import { guardPermissions } from "./permissions.ts";
 import { reportOnPage } from "./reports.ts";
 import { settings } from "./settings.ts";
@@ -16,6 +17,7 @@ followVisibility();
 guardNewWindows();
 guardPermissions();
 reportOnPage();
+fetchFromOtherSchemes();
 
 const crossing = createCrossing(() => bridge);
 

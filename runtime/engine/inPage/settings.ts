@@ -16,6 +16,8 @@ export interface WorldSettings {
   readonly send: string;
   /** ... and the main process to it by this one. */
   readonly receive: string;
+  /** Schemes of the application that the browser cannot fetch from, and the path by which it does. */
+  readonly otherSchemes: { readonly names: readonly string[]; readonly path: string };
 }
 
 export interface BridgeSettings {
