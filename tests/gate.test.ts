@@ -1,0 +1,94 @@
+import assert from "node:assert/strict";
+import { copyFileSync, cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { type Service, startService } from "../service/service.ts";
+import { WORKSPACES, workspaceUrl } from "../service/workspaces.ts";
+import { MAX_LOG_BYTES } from "../src/logging/rotatingFile.ts";
+import { type Application, startApplication } from "./application.ts";
+import type { Page } from "./page.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "zorbel-gate-"));
+const appPath = join(folder, "application");
+const logPath = join(folder, "data", "Zorbel", "logs", "zorbel-main.log");
+const previousLog = "x".repeat(MAX_LOG_BYTES);
+
+const url = workspaceUrl(WORKSPACES[0]!);
+const mountRequest = { serverId: "s", serverUrl: url, tabId: "t", url, partition: "persist:gate" };
+
+// One session: the tests follow each other in it, and the last one reads what it left in the log.
+let service: Service;
+let application: Application;
+let window: Page;
+
+/** The built application, in which the workspaces' pages have got hold of the window's bridge. */
+function createBrokenApplication(): void {
+  cpSync(fileURLToPath(new URL("../dist", import.meta.url)), appPath, { recursive: true });
+  copyFileSync(join(appPath, "app/rootWindow.bridge.js"), join(appPath, "app/workspace.bridge.js"));
+}
+
+before(async () => {
+  createBrokenApplication();
+  mkdirSync(join(logPath, ".."), { recursive: true });
+  writeFileSync(logPath, previousLog);
+  service = await startService();
+  const frames = fileURLToPath(new URL("callFromOtherFrames.ts", import.meta.url));
+  application = await startApplication({
+    appPath,
+    appData: join(folder, "data"),
+    packaged: true,
+    network: service.network,
+    environment: { NODE_OPTIONS: `--import=${frames}` },
+  });
+  window = await application.page("zorbel-app://app/index.html");
+});
+
+after(async () => {
+  await application?.[Symbol.asyncDispose]();
+  await service?.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const mount = (request: object = mountRequest) =>
+  `desktopIpc.invoke("wcv/mount", ${JSON.stringify(request)})`;
+
+test("the window's page is heard, and a workspace's page is not, whatever it sends", async () => {
+  const { webContentsId } = await window.evaluate<{ webContentsId: number }>(mount());
+  const workspace = await application.page(({ id }) => id === webContentsId);
+  await workspace.waitFor("typeof desktopIpc === 'object'");
+  for (const request of [mountRequest, {}]) {
+    await assert.rejects(workspace.evaluate(mount(request)), /IPC request not permitted: wcv\/mount/);
+  }
+});
+
+test("a call with one field too many is refused", async () => {
+  await assert.rejects(
+    window.evaluate(mount({ ...mountRequest, refreshToken: "s3cret" })),
+    /Invalid IPC arguments: wcv\/mount/,
+  );
+});
+
+test("a document that was left while its call was authorised gets nothing done", async () => {
+  await window.evaluate(`void desktopIpc.invoke("wcv/preconnect", { serverId: "s" }); location.reload()`);
+  await application.waitForOutput(/IPC request frame changed during authorization: wcv\/preconnect/);
+});
+
+test("a frame within the window's page is refused", async () => {
+  await window.waitFor("document.readyState === 'complete'");
+  await window.evaluate("void document.body.append(document.createElement('iframe'))");
+  await assert.rejects(window.evaluate(mount()), /IPC request not permitted from subframe: wcv\/mount/);
+});
+
+test("the log has one line for the arguments, without them, and keeps the full file beside it", async () => {
+  await application.quit();
+  const log = readFileSync(logPath, "utf8");
+  const lines = log.split("\n").filter((line) => /IPC|\[ipc\]/.test(line));
+  assert.deepEqual(
+    lines.map((line) => JSON.parse(line).args),
+    [["[ipc] Rejected invalid arguments for wcv/mount; paths=0"]],
+  );
+  assert.ok(!log.includes("s3cret"));
+  assert.equal(readFileSync(`${logPath}.1`, "utf8"), previousLog);
+});
