@@ -1,3 +1,4 @@
+import { emitSafely } from "../shell/events.ts";
 import { getApplication } from "./application.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import type { Page } from "./page.ts";
@@ -7,6 +8,7 @@ import { BRIDGE_WORLD } from "./worlds.ts";
 export class Appearance {
   readonly #page: Page;
   #zoomFactor = 1;
+  #isFocused = false;
   #isHidden = false;
   /** The scripts that tell new documents that they begin hidden, one for each world. */
   #marks: Promise<string>[] = [];
@@ -48,13 +50,24 @@ export class Appearance {
     });
     // A page is shown before it gets the focus, and loses the focus before it is hidden.
     if (this.visibilityState === "visible") this.#tellVisibility(devtools);
-    devtools.tell("Emulation.setFocusEmulationEnabled", { enabled: host.isFocused() });
+    this.#tellFocus(devtools);
     this.#tellVisibility(devtools);
   }
 
   async picture(): Promise<Buffer> {
-    const { data } = await this.#page.devtools.send("Page.captureScreenshot", { format: "png" });
+    const { devtools } = this.#page;
+    const { data } = await devtools.send("Page.captureScreenshot", { format: "png" });
+    // The browser goes back to the size that it found, whatever was asked for meanwhile.
+    this.#page.refresh();
     return Buffer.from(data, "base64");
+  }
+
+  #tellFocus(devtools: Pick<DevtoolsSession, "tell">): void {
+    const isFocused = this.#page.host.isFocused();
+    if (isFocused === this.#isFocused) return;
+    this.#isFocused = isFocused;
+    devtools.tell("Emulation.setFocusEmulationEnabled", { enabled: isFocused });
+    emitSafely(this.#page.contents, isFocused ? "focus" : "blur");
   }
 
   #tellVisibility(devtools: Pick<DevtoolsSession, "send" | "tell">): void {

@@ -2,6 +2,7 @@ import type { EventEmitter } from "node:events";
 import { ABORTED, FAILED, type NetError } from "./netErrors.ts";
 
 const SHOWN_URL = 2048;
+const LONG = 2 ** 30;
 
 function loadError({ name, number }: NetError, url: string): Error {
   const error = new Error(`${name} (${number}) loading '${url.slice(0, SHOWN_URL)}'`);
@@ -38,7 +39,10 @@ export function awaitLoad(contents: EventEmitter, url: string): Promise<void> {
       "did-stop-loading": () => finish(failure ?? (staysInDocument ? undefined : loadError(FAILED, url))),
       destroyed: () => finish(failure ?? loadError(FAILED, url)),
     };
+    // Events alone would not keep a unit test's process waiting.
+    const waiting = setInterval(() => {}, LONG);
     function finish(error: Error | undefined): void {
+      clearInterval(waiting);
       for (const [name, listener] of Object.entries(listeners)) contents.removeListener(name, listener);
       if (error) reject(error);
       else resolve();

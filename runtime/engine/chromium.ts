@@ -2,9 +2,10 @@ import { spawn } from "node:child_process";
 import { createHash, X509Certificate } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
+import type { Socket } from "node:net";
 import { delimiter, join } from "node:path";
-import type { Readable, Writable } from "node:stream";
-import { runSettings } from "../settings.ts";
+import type { Readable } from "node:stream";
+import { isApplicationRun, runSettings } from "../settings.ts";
 import { getApplication } from "./application.ts";
 import { type Connection, createConnection } from "./connection.ts";
 import { awaitProfile } from "./profileLock.ts";
@@ -71,9 +72,17 @@ export async function launchChromium(profile: string): Promise<Chromium> {
   const child = spawn(findProgram(), [...commandLine(profile)], {
     env: ENVIRONMENT,
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    // Ctrl+C in a terminal is for the application alone: it asks its pages before it quits.
+    detached: true,
   });
-  const connection = createConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  const lastWords = keepEnd(child.stderr as Readable);
+  const pipes = child.stdio.slice(2) as Socket[];
+  // The browser is no reason for a unit test to stay, except while an answer is awaited.
+  const holdProcess = (hold: boolean) => {
+    if (isApplicationRun()) return;
+    for (const handle of [child, ...pipes]) hold ? handle.ref() : handle.unref();
+  };
+  const connection = createConnection(pipes[1]!, pipes[2]!, holdProcess);
+  const lastWords = keepEnd(pipes[0]!);
   let state: "starting" | "running" | "closing" = "starting";
 
   const ended = new Promise<string>((resolve) => {
@@ -91,6 +100,8 @@ export async function launchChromium(profile: string): Promise<Chromium> {
     throw new Error(`Chromium did not start (${await ended}).\n${lastWords()}`);
   }
   state = "running";
+  // A test that ends without having closed it takes its folder along.
+  if (!isApplicationRun()) process.prependOnceListener("exit", () => endGroup(child.pid!));
   return {
     connection,
     processId: child.pid!,
@@ -100,6 +111,14 @@ export async function launchChromium(profile: string): Promise<Chromium> {
       await ended;
     },
   };
+}
+
+function endGroup(processId: number): void {
+  try {
+    process.kill(-processId, "SIGKILL");
+  } catch {
+    // It is gone already.
+  }
 }
 
 /** Electron's browser process and the application are one: neither goes on without the other. */

@@ -44,7 +44,12 @@ export interface Connection {
   close(reason: string): void;
 }
 
-export function createConnection(input: Writable, output: Readable): Connection {
+/** `onBusy` learns when the first answer is awaited, and when none is any more. */
+export function createConnection(
+  input: Writable,
+  output: Readable,
+  onBusy: (busy: boolean) => void = () => {},
+): Connection {
   const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
   const sessions = new Map<string | undefined, ReturnType<typeof createSession>>();
   let lastId = 0;
@@ -74,6 +79,7 @@ export function createConnection(input: Writable, output: Readable): Connection 
         input.write(`${JSON.stringify({ id, sessionId, method: command, params: parameters })}\0`);
         return new Promise((resolve, reject) => {
           const fail = (error: Error) => reject(new ProtocolError(`${command}: ${error.message}`));
+          if (waiting.size === 0) onBusy(true);
           waiting.set(id, { resolve: resolve as (result: unknown) => void, reject: fail });
         });
       },
@@ -111,6 +117,7 @@ export function createConnection(input: Writable, output: Readable): Connection 
     }
     const command = waiting.get(message.id);
     waiting.delete(message.id);
+    if (waiting.size === 0) onBusy(false);
     if (message.error) command?.reject(new Error(message.error.message));
     else command?.resolve(message.result);
   }

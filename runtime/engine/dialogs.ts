@@ -35,7 +35,10 @@ export class Dialogs {
 
   /** Runs the page's unload handlers; the page is gone afterwards unless they refuse. */
   async askToUnload(): Promise<boolean> {
-    if (this.#page.isClosed) return true;
+    if (!this.#page.hasScripts) {
+      this.#page.destroy();
+      return true;
+    }
     if (this.#unloading) return this.#unloading.promise;
     const unloading = Promise.withResolvers<boolean>();
     this.#unloading = unloading;

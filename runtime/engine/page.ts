@@ -1,4 +1,5 @@
 import type { WebPreferences } from "electron";
+import { isApplicationRun } from "../settings.ts";
 import { emitSafely } from "../shell/events.ts";
 import { Appearance } from "./appearance.ts";
 import type { Target } from "./browserProcess.ts";
@@ -45,6 +46,8 @@ export class Page implements PageControl {
   readonly reports = new Reports(this);
   readonly permissions = new Permissions(this);
   readonly #input = new Input(this);
+  readonly #opened: Target | undefined;
+  #isStarted = false;
   #stopHeartbeat = () => {};
   readonly #target = Promise.withResolvers<Target>();
   readonly opener: WebFrameMain | null;
@@ -58,6 +61,7 @@ export class Page implements PageControl {
   /** Commands keep their order, those given before the page exists included. */
   readonly devtools: Pick<DevtoolsSession, "send" | "tell"> = {
     send: async (command, ...parameters) => {
+      this.#start();
       const { devtools } = await this.#target.promise;
       return devtools.send(command, ...parameters);
     },
@@ -79,19 +83,20 @@ export class Page implements PageControl {
     this.backgroundThrottling = options.preferences.backgroundThrottling ?? true;
     this.#enterProcess();
     this.frames = new FrameTree(this);
-    this.#open(options.opened).catch((error) => {
-      this.#target.reject(error);
-      // No page can be shown without the browser, and nobody waits for this promise.
-      queueMicrotask(() => {
-        throw error;
-      });
-    });
+    this.#opened = options.opened;
+    // A unit test may need a window or a view without ever looking into it.
+    if (isApplicationRun() || this.isOpened) this.#start();
     this.#target.promise.catch(() => {});
   }
 
   /** Settles when the page is set up; no document is loaded before. */
-  get isReady(): Promise<unknown> {
+  get isReady(): Promise<Target> {
     return this.#target.promise;
+  }
+
+  /** Whether anything runs in the page that could be asked. */
+  get hasScripts(): boolean {
+    return this.#isStarted && !this.isCrashed && !this.isClosed;
   }
 
   /** Whether a bridge script will run in this document, so that messages to it can wait. */
@@ -102,7 +107,7 @@ export class Page implements PageControl {
 
   /** Brings the page in line with its host: size, focus, visibility. */
   refresh(): void {
-    if (!this.isClosed) this.appearance.refresh(this.devtools);
+    if (this.#isStarted && !this.isClosed) this.appearance.refresh(this.devtools);
   }
 
   picture(): Promise<Buffer> {
@@ -149,6 +154,10 @@ export class Page implements PageControl {
 
   /** Closes the page without asking it; 'destroyed' follows when it is gone. */
   close(): void {
+    if (!this.#isStarted) {
+      setImmediate(() => this.closed());
+      return;
+    }
     void this.#target.promise.then(({ id, browser }) => {
       browser.devtools.tell("Target.closeTarget", { targetId: id });
     });
@@ -168,6 +177,18 @@ export class Page implements PageControl {
     this.frames.reset();
     this.dialogs.settle();
     emitSafely(this.contents, "destroyed");
+  }
+
+  #start(): void {
+    if (this.#isStarted) return;
+    this.#isStarted = true;
+    this.#open(this.#opened).catch((error) => {
+      this.#target.reject(error);
+      // No page can be shown without the browser, and nobody waits for this promise.
+      queueMicrotask(() => {
+        throw error;
+      });
+    });
   }
 
   #enterProcess(): void {

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
+import { machine, type } from "node:os";
 import { fileURLToPath } from "node:url";
 import type { WebPreferences } from "electron";
 import { build } from "esbuild";
@@ -39,21 +40,42 @@ export function loadWorldScripts(): Promise<WorldScripts> {
 }
 
 async function bundleWorldScripts(): Promise<WorldScripts> {
-  const [page, bridge] = await Promise.all(
-    ["pageWorld", "bridgeWorld"].map(async (name) => {
-      const { outputFiles } = await build({
-        entryPoints: [fileURLToPath(new URL(`./inPage/${name}.ts`, import.meta.url))],
-        bundle: true,
-        write: false,
-        format: "iife",
-        globalName: "world",
-        target: "esnext",
-        logLevel: "silent",
-      });
-      return outputFiles[0]!.text;
-    }),
+  const [page, bridge] = await onRealPlatform(() =>
+    Promise.all([bundle("pageWorld"), bundle("bridgeWorld")]),
   );
-  return { page: page!, bridge: bridge! };
+  return { page, bridge };
+}
+
+async function bundle(name: string): Promise<string> {
+  const { outputFiles } = await build({
+    entryPoints: [fileURLToPath(new URL(`./inPage/${name}.ts`, import.meta.url))],
+    bundle: true,
+    write: false,
+    format: "iife",
+    globalName: "world",
+    target: "esnext",
+    logLevel: "silent",
+  });
+  return outputFiles[0]!.text;
+}
+
+/** The bundler looks for its own program by the platform, and that is the application's by now. */
+function onRealPlatform<T>(start: () => T): T {
+  const shown = { platform: process.platform, arch: process.arch };
+  const show = (members: object) => {
+    for (const [name, value] of Object.entries(members)) {
+      Object.defineProperty(process, name, { value, configurable: true, enumerable: true, writable: true });
+    }
+  };
+  show({
+    platform: { Linux: "linux", Darwin: "darwin", Windows_NT: "win32" }[type()] ?? shown.platform,
+    arch: /^(arm64|aarch64)$/.test(machine()) ? "arm64" : "x64",
+  });
+  try {
+    return start();
+  } finally {
+    show(shown);
+  }
 }
 
 export function composePageWorld({ page }: WorldScripts, settings: WorldSettings): string {
