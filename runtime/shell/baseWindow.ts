@@ -1,9 +1,9 @@
 import type { BaseWindowConstructorOptions, BaseWindow as ElectronBaseWindow, Rectangle } from "electron";
 import { focusedWindow, openWindows, raiseWindow } from "./desktop.ts";
-import type { NativeWindow } from "./nativeWindow.ts";
+import { type NativeWindow, nativeWindow } from "./nativeWindow.ts";
 import { unbuilt } from "./unbuilt.ts";
 import { View, viewNode, viewOfNode } from "./view.ts";
-import { nativeWindow, WindowAppearance } from "./windowAppearance.ts";
+import { WindowAppearance } from "./windowAppearance.ts";
 
 export class BaseWindow extends WindowAppearance {
   readonly #native: NativeWindow;
@@ -94,7 +94,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   isVisible(): boolean {
-    return this.#native.isVisible();
+    return this.#native.isVisible && !(this.#native.isMinimized && process.platform === "darwin");
   }
 
   focus(): void {
@@ -122,19 +122,20 @@ export class BaseWindow extends WindowAppearance {
   }
 
   isMinimized(): boolean {
-    return this.#native.isMinimized();
+    return this.#native.isMinimized;
   }
 
   maximize(): void {
-    this.#native.maximize();
+    this.#native.setMaximized(true);
   }
 
   unmaximize(): void {
-    this.#native.unmaximize();
+    this.#native.setMaximized(false);
   }
 
   isMaximized(): boolean {
-    return this.#native.isMaximized();
+    const { isMaximized, isFullScreen } = this.#native.placement;
+    return isMaximized && !isFullScreen;
   }
 
   setFullScreen(flag: boolean): void {
@@ -142,7 +143,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   isFullScreen(): boolean {
-    return this.#native.isFullScreen();
+    return this.#native.placement.isFullScreen;
   }
 
   isNormal(): boolean {
@@ -150,7 +151,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   getBounds(): Rectangle {
-    return this.#native.getBounds();
+    return this.#native.placement.bounds;
   }
 
   setBounds(bounds: Partial<Rectangle>): void {
@@ -158,15 +159,15 @@ export class BaseWindow extends WindowAppearance {
   }
 
   getNormalBounds(): Rectangle {
-    return this.#native.getNormalBounds();
+    return this.#native.placement.normalBounds;
   }
 
   getContentBounds(): Rectangle {
-    return this.#native.getContentBounds();
+    return this.#native.placement.content;
   }
 
   setContentBounds(bounds: Rectangle): void {
-    this.setBounds(this.#native.toBounds(bounds));
+    this.setBounds(this.#native.placement.around(bounds));
   }
 
   getPosition(): number[] {
@@ -193,28 +194,29 @@ export class BaseWindow extends WindowAppearance {
   }
 
   setContentSize(width: number, height: number): void {
-    this.setBounds(this.#native.toBounds({ width, height }));
+    this.setBounds(this.#native.placement.around({ width, height }));
   }
 
   center(): void {
-    this.#native.center();
+    this.#native.placement.center();
+    this.#native.layout();
   }
 
   getMinimumSize(): number[] {
-    return [...this.#native.minimumSize];
+    return [...this.#native.placement.minimumSize];
   }
 
   setMinimumSize(width: number, height: number): void {
-    this.#native.minimumSize = [width, height];
+    this.#native.placement.minimumSize = [width, height];
     this.setBounds({});
   }
 
   getMaximumSize(): number[] {
-    return [...this.#native.maximumSize];
+    return [...this.#native.placement.maximumSize];
   }
 
   setMaximumSize(width: number, height: number): void {
-    this.#native.maximumSize = [width, height];
+    this.#native.placement.maximumSize = [width, height];
     this.setBounds({});
   }
 }

@@ -9,11 +9,10 @@ import { appEvents } from "./appEvents.ts";
 import { BaseWindow } from "./baseWindow.ts";
 import { openWindows } from "./desktop.ts";
 import { emitSafely, emitVetoable, type ShellEvent } from "./events.ts";
-import type { NativeWindow } from "./nativeWindow.ts";
+import { type NativeWindow, nativeWindow } from "./nativeWindow.ts";
 import { unbuilt } from "./unbuilt.ts";
 import { viewNode, WebContentsView } from "./view.ts";
 import type { ViewNode } from "./viewNode.ts";
-import { nativeWindow } from "./windowAppearance.ts";
 
 /** What a window says again after its own page. */
 const REPEATED = ["responsive", "unresponsive", "enter-html-full-screen", "leave-html-full-screen"];
@@ -72,9 +71,11 @@ export class BrowserWindow extends BaseWindow {
       if (!event.defaultPrevented && !native.isClosed) native.looks.title = title;
     });
     contents.once("dom-ready", async () => {
-      // A picture cannot be taken before something has been painted.
-      await pageControl(contents).picture();
-      if (!native.isClosed && !native.isVisible()) emitSafely(this, "ready-to-show");
+      // A picture cannot be taken before something has been painted, nor of a page that has gone meanwhile.
+      const picture = await pageControl(contents)
+        .picture()
+        .catch(() => undefined);
+      if (picture && !native.isClosed && !native.isVisible) emitSafely(this, "ready-to-show");
     });
   }
 

@@ -48,5 +48,5 @@ export function focusWindow(window: NativeWindow | undefined): void {
 
 /** What a window manager does when the focused window vanishes. */
 export function focusTopmostWindow(): void {
-  focusWindow(stackedWindows().findLast((window) => window.isShown() && window.canFocus()));
+  focusWindow(stackedWindows().findLast((window) => window.isShown() && window.looks.focusable));
 }

@@ -2,9 +2,9 @@ import type { Input, KeyboardEvent } from "electron";
 import { matchesAccelerator } from "./accelerators.ts";
 import { BaseWindow } from "./baseWindow.ts";
 import { Menu, type MenuItem } from "./menu.ts";
+import { nativeWindow } from "./nativeWindow.ts";
 import { closePopupMenu, openMenu } from "./popupMenu.ts";
 import { findTrayMenu } from "./tray.ts";
-import { nativeWindow } from "./windowAppearance.ts";
 
 export interface MenuEntry {
   /** Its position in its menu, then in each submenu on the way. */

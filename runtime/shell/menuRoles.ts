@@ -1,8 +1,8 @@
 import type { MenuItemConstructorOptions, WebContents } from "electron";
 import type { BaseWindow } from "./baseWindow.ts";
+import { nativeWindow } from "./nativeWindow.ts";
 import { getName } from "./paths.ts";
 import { quit } from "./quit.ts";
-import { nativeWindow } from "./windowAppearance.ts";
 
 type Role = NonNullable<MenuItemConstructorOptions["role"]>;
 

@@ -1,6 +1,6 @@
 import type { BaseWindow, MessageBoxOptions, MessageBoxReturnValue } from "electron";
 import type { NativeWindow } from "./nativeWindow.ts";
-import { nativeWindow } from "./windowAppearance.ts";
+import { nativeWindow } from "./nativeWindow.ts";
 
 /** A box that waits for a person. Several may be open, and what lies beneath them goes on changing. */
 export interface MessageBox {

@@ -1,6 +1,5 @@
 import type { EventEmitter } from "node:events";
 import type { BrowserWindowConstructorOptions, Rectangle } from "electron";
-import { pageControl } from "../engine/webContents.ts";
 import {
   addWindow,
   focusedWindow,
@@ -13,10 +12,10 @@ import {
 import { emitSafely, emitVetoable } from "./events.ts";
 import { lastWindowClosed, quitWasRefused } from "./quit.ts";
 import { retire } from "./retire.ts";
-import { displayChanges, getDisplayMatching, screen } from "./screen.ts";
+import { displayChanges } from "./screen.ts";
 import type { ViewNode } from "./viewNode.ts";
-import { getFrameHeight, getMaximizedBounds } from "./windowFrame.ts";
 import { createLooks, type WindowLooks } from "./windowLooks.ts";
+import { WindowPlacement } from "./windowPlacement.ts";
 
 let lastId = 0;
 
@@ -27,11 +26,13 @@ export function setFullScreenDelay(milliseconds: number): void {
   fullScreenDelay = milliseconds;
 }
 
-function centerIn(area: Rectangle, { width, height }: { width: number; height: number }) {
-  return {
-    x: Math.round(area.x + (area.width - width) / 2),
-    y: Math.round(area.y + (area.height - height) / 2),
-  };
+const windows = new WeakMap<object, NativeWindow>();
+
+/** The window manager's side of a `BaseWindow`; also of one that is closed. */
+export function nativeWindow(handle: object): NativeWindow {
+  const window = windows.get(handle);
+  if (!window) throw new TypeError("Not a window");
+  return window;
 }
 
 /** A window as the window manager has it. `BaseWindow` is the application's handle on it, and hears its events. */
@@ -39,55 +40,25 @@ export class NativeWindow {
   readonly id = ++lastId;
   readonly handle: EventEmitter;
   readonly looks: WindowLooks;
+  readonly placement: WindowPlacement;
   parent: NativeWindow | undefined;
   /** The view that has the focus while the window has it. */
   focusedView: ViewNode | undefined;
+  isVisible = false;
+  isMinimized = false;
   isClosed = false;
-  minimumSize: readonly [number, number];
-  /** A zero sets no limit. */
-  maximumSize: readonly [number, number];
-
   #root: ViewNode | undefined;
-  #normalBounds: Rectangle;
-  #reported: Rectangle;
-  #visible = false;
-  #minimized = false;
-  #maximized = false;
-  #fullScreen = false;
+  #reportedBounds: Rectangle;
   #fullScreenChange: NodeJS.Timeout | undefined;
 
   constructor(handle: EventEmitter, options: BrowserWindowConstructorOptions, parent?: NativeWindow) {
     this.handle = handle;
     this.parent = parent;
     this.looks = createLooks(options);
-    this.minimumSize = [options.minWidth ?? 0, options.minHeight ?? 0];
-    this.maximumSize = [options.maxWidth ?? 0, options.maxHeight ?? 0];
-    this.#normalBounds = this.#placeInitially(options);
-    this.#reported = this.#normalBounds;
+    this.placement = new WindowPlacement(this.looks, options);
+    this.#reportedBounds = this.placement.bounds;
+    windows.set(handle, this);
     addWindow(this);
-  }
-
-  #placeInitially({
-    x,
-    y,
-    width = 800,
-    height = 600,
-    useContentSize,
-  }: BrowserWindowConstructorOptions): Rectangle {
-    const frameHeight = useContentSize ? getFrameHeight(this.looks, false) : 0;
-    const size = this.#limitSize(width, height + frameHeight);
-    const { workArea } = screen.getPrimaryDisplay();
-    const centered = centerIn(workArea, size);
-    return { x: x ?? centered.x, y: y ?? centered.y, ...size };
-  }
-
-  #limitSize(width: number, height: number): { width: number; height: number } {
-    const limit = (value: number, minimum: number, maximum: number) =>
-      Math.round(Math.max(minimum, maximum > 0 ? Math.min(value, maximum) : value));
-    return {
-      width: limit(width, this.minimumSize[0], this.maximumSize[0]),
-      height: limit(height, this.minimumSize[1], this.maximumSize[1]),
-    };
   }
 
   get root(): ViewNode | undefined {
@@ -106,41 +77,14 @@ export class NativeWindow {
   /** Fits the pages to the window. */
   refresh(): void {
     if (!this.#root) return;
-    const { width, height } = this.getContentBounds();
+    const { width, height } = this.placement.content;
     this.#root.bounds = { x: 0, y: 0, width, height };
     this.#root.refresh();
   }
 
-  emit(event: string): void {
-    emitSafely(this.handle, event);
-  }
-
-  emitEvent(event: string, ...details: unknown[]): boolean {
-    return emitVetoable(this.handle, event, ...details);
-  }
-
-  /** For events that only some platforms have. */
-  emitHere(event: string, platforms: readonly NodeJS.Platform[], ...details: unknown[]): boolean {
-    return platforms.includes(process.platform) && this.emitEvent(event, ...details);
-  }
-
-  // Visibility and focus
-
-  isVisible(): boolean {
-    return this.#visible && !(this.#minimized && process.platform === "darwin");
-  }
-
   /** Whether a person could see it. */
   isShown(): boolean {
-    return this.#visible && !this.#minimized;
-  }
-
-  canFocus(): boolean {
-    return this.looks.focusable;
-  }
-
-  isFocused(): boolean {
-    return focusedWindow() === this;
+    return this.isVisible && !this.isMinimized;
   }
 
   show(): void {
@@ -150,22 +94,46 @@ export class NativeWindow {
 
   showInactive(): void {
     this.restore();
-    if (this.#visible) return;
-    this.#visible = true;
+    if (this.isVisible) return;
+    this.isVisible = true;
     raiseWindow(this);
     this.refresh();
-    this.emit("show");
+    emitSafely(this.handle, "show");
   }
 
   hide(): void {
-    if (!this.#visible) return;
-    this.#visible = false;
+    if (!this.isVisible) return;
+    this.isVisible = false;
     this.#vanish();
-    this.emit("hide");
+    emitSafely(this.handle, "hide");
+  }
+
+  minimize(): void {
+    if (this.isMinimized) return;
+    this.isMinimized = true;
+    this.#vanish();
+    emitSafely(this.handle, "minimize");
+  }
+
+  restore(): void {
+    if (!this.isMinimized) return;
+    this.isMinimized = false;
+    raiseWindow(this);
+    this.refresh();
+    emitSafely(this.handle, "restore");
+  }
+
+  #vanish(): void {
+    this.refresh();
+    if (this.isFocused()) focusTopmostWindow();
+  }
+
+  isFocused(): boolean {
+    return focusedWindow() === this;
   }
 
   focus(): void {
-    if (this.isShown() && this.canFocus()) focusWindow(this);
+    if (this.isShown() && this.looks.focusable) focusWindow(this);
   }
 
   blur(): void {
@@ -184,46 +152,12 @@ export class NativeWindow {
     this.focusedView?.refresh();
   }
 
-  #vanish(): void {
-    this.refresh();
-    if (this.isFocused()) focusTopmostWindow();
-  }
-
-  // State
-
-  isMinimized = () => this.#minimized;
-  isMaximized = () => this.#maximized && !this.#fullScreen;
-  isFullScreen = () => this.#fullScreen;
-
-  minimize(): void {
-    if (this.#minimized) return;
-    this.#minimized = true;
-    this.#vanish();
-    this.emit("minimize");
-  }
-
-  restore(): void {
-    if (!this.#minimized) return;
-    this.#minimized = false;
-    raiseWindow(this);
-    this.refresh();
-    this.emit("restore");
-  }
-
-  maximize(): void {
-    this.showInactive();
-    this.#setMaximized(true);
-  }
-
-  unmaximize(): void {
-    this.#setMaximized(false);
-  }
-
-  #setMaximized(maximized: boolean): void {
-    if (this.#maximized === maximized) return;
-    this.#maximized = maximized;
+  setMaximized(maximized: boolean): void {
+    if (maximized) this.showInactive();
+    if (this.placement.isMaximized === maximized) return;
+    this.placement.isMaximized = maximized;
     this.layout();
-    this.emit(maximized ? "maximize" : "unmaximize");
+    emitSafely(this.handle, maximized ? "maximize" : "unmaximize");
   }
 
   /** The system takes its time; only the last wish counts. */
@@ -231,61 +165,28 @@ export class NativeWindow {
     clearTimeout(this.#fullScreenChange);
     if (fullScreen && !this.looks.fullScreenable) return;
     this.#fullScreenChange = setTimeout(() => {
-      if (this.#fullScreen === fullScreen || this.isClosed) return;
-      this.#fullScreen = fullScreen;
+      if (this.placement.isFullScreen === fullScreen) return;
+      this.placement.isFullScreen = fullScreen;
       this.layout();
-      this.emit(fullScreen ? "enter-full-screen" : "leave-full-screen");
+      emitSafely(this.handle, fullScreen ? "enter-full-screen" : "leave-full-screen");
     }, fullScreenDelay);
   }
 
-  // Place and size
-
-  getBounds(): Rectangle {
-    const { bounds, workArea } = getDisplayMatching(this.#normalBounds);
-    if (this.#fullScreen) return { ...bounds };
-    return this.#maximized ? getMaximizedBounds(this.looks, workArea) : this.getNormalBounds();
-  }
-
-  getNormalBounds(): Rectangle {
-    return { ...this.#normalBounds };
-  }
-
-  getContentBounds(): Rectangle {
-    const { x, y, width, height } = this.getBounds();
-    const frameHeight = getFrameHeight(this.looks, this.#fullScreen);
-    return { x, y: y + frameHeight, width, height: Math.max(height - frameHeight, 0) };
-  }
-
   setBounds(bounds: Partial<Rectangle>): void {
-    const { x, y, width, height } = { ...this.#normalBounds, ...bounds };
-    this.#normalBounds = { x: Math.round(x), y: Math.round(y), ...this.#limitSize(width, height) };
+    this.placement.normalBounds = { ...this.placement.normalBounds, ...bounds };
     this.layout();
-  }
-
-  /** The bounds of a window whose pages are to lie there. */
-  toBounds(content: Partial<Rectangle>): Rectangle {
-    const frameHeight = getFrameHeight(this.looks, this.#fullScreen);
-    const { x, y, width, height } = { ...this.getContentBounds(), ...content };
-    return { x, y: y - frameHeight, width, height: height + frameHeight };
-  }
-
-  center(): void {
-    const { workArea } = getDisplayMatching(this.#normalBounds);
-    this.setBounds(centerIn(workArea, this.#normalBounds));
   }
 
   /** Tells of every change of place and size, whoever made it. */
   layout(): void {
-    const [before, now] = [this.#reported, this.getBounds()];
-    this.#reported = now;
+    const [before, now] = [this.#reportedBounds, this.placement.bounds];
+    this.#reportedBounds = now;
     this.refresh();
     const moved = now.x !== before.x || now.y !== before.y;
-    if (moved) this.emit("move");
-    if (moved && process.platform === "darwin") this.emit("moved");
-    if (now.width !== before.width || now.height !== before.height) this.emit("resize");
+    if (moved) emitSafely(this.handle, "move");
+    if (moved && process.platform === "darwin") emitSafely(this.handle, "moved");
+    if (now.width !== before.width || now.height !== before.height) emitSafely(this.handle, "resize");
   }
-
-  // End
 
   /** As a click on the close button: the application may say no, and after it the page. */
   close(): void {
@@ -294,10 +195,7 @@ export class NativeWindow {
   }
 
   async closeUnlessPageStays(): Promise<void> {
-    const contents = this.#root?.contents;
-    const hasDocument = contents && !contents.isDestroyed() && contents.getURL() !== "";
-    const mayClose = await (hasDocument ? pageControl(contents).askToUnload() : true);
-    if (mayClose) this.destroy();
+    if (await (this.#root?.askToUnload() ?? true)) this.destroy();
     else quitWasRefused();
   }
 
@@ -310,10 +208,9 @@ export class NativeWindow {
     this.blur();
     removeWindow(this);
     retire(this.handle);
-    this.emit("closed");
+    emitSafely(this.handle, "closed");
 
-    const contents = this.#root?.contents;
-    if (contents && !contents.isDestroyed()) pageControl(contents).destroy();
+    this.#root?.destroyPage();
     if (wasFocused && !focusedWindow()) focusTopmostWindow();
     if (openWindows().length === 0) lastWindowClosed();
   }

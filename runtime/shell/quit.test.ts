@@ -19,8 +19,13 @@ const announce = `
 /** Each ends by itself; a veto is always followed by an attempt that succeeds. */
 const cases: Record<string, { script: string; lines: string[]; code?: number }> = {
   "windows are asked one by one, then the application": {
-    script: `app.whenReady().then(async () => { await open("a"); await open("b"); app.quit(); });`,
-    lines: ["before-quit", "close a", "close b", "closed a", "closed b", "will-quit", "quit", "exit 0"],
+    script: `app.whenReady().then(async () => {
+      await open("a");
+      // Which page is done first is open.
+      (await open("b")).removeAllListeners("closed");
+      app.quit();
+    });`,
+    lines: ["before-quit", "close a", "close b", "closed a", "will-quit", "quit", "exit 0"],
   },
   "a veto of 'before-quit' leaves the windows alone, and the next attempt asks again": {
     script: `

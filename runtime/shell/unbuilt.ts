@@ -7,40 +7,45 @@ function refuse(name: string): never {
   throw new Error(`${name} is not part of the stand-in`);
 }
 
-/** Members that Electron has and the stand-in has not. The type-checker holds the lists against the declarations. */
-export function unbuilt<const Names extends readonly string[]>(
+/**
+ * Members that Electron has and the stand-in has not: methods that throw their name when they are called, and
+ * values that throw it when they are read or set. The type-checker holds the lists against the declarations.
+ */
+export function unbuilt<const Methods extends readonly string[], const Values extends readonly string[] = []>(
   owner: string,
-  names: Names,
-): Record<Names[number], Unbuilt> {
-  const members: Record<string, Unbuilt> = {};
-  for (const name of names) members[name] = () => refuse(`${owner}.${name}`);
-  return members as Record<Names[number], Unbuilt>;
+  methods: Methods,
+  values?: Values,
+): Record<Methods[number], Unbuilt> & Record<Values[number], never> {
+  const members = {};
+  for (const name of methods) {
+    const value = () => refuse(`${owner}.${name}`);
+    Object.defineProperty(members, name, { value, configurable: true, enumerable: true, writable: true });
+  }
+  for (const name of values ?? []) {
+    const access = () => refuse(`${owner}.${name}`);
+    Object.defineProperty(members, name, { get: access, set: access, configurable: true, enumerable: true });
+  }
+  return members as ReturnType<typeof unbuilt<Methods, Values>>;
 }
 
-/** The same for members that are values: reading or setting one throws its name. */
+/** The values alone. */
 export function unbuiltValues<const Names extends readonly string[]>(
   owner: string,
   names: Names,
 ): Record<Names[number], never> {
-  const members = {};
-  for (const name of names) {
-    const accessor = () => refuse(`${owner}.${name}`);
-    Object.defineProperty(members, name, {
-      get: accessor,
-      set: accessor,
-      configurable: true,
-      enumerable: true,
-    });
-  }
-  return members as Record<Names[number], never>;
+  return unbuilt(owner, [], names);
 }
 
 type EmitterClass<Members> = Omit<typeof EventEmitter, "prototype"> & (new () => EventEmitter & Members);
 
 /** A base for classes: an event emitter with further members. */
-export function emitterWith<Members extends object>(members: Members): EmitterClass<Members> {
+export function emitterWith<A extends object, B extends object = object>(
+  ...parts: [A, B?]
+): EmitterClass<A & B> {
   class EmitterWithMembers extends EventEmitter {}
-  Object.defineProperties(EmitterWithMembers.prototype, Object.getOwnPropertyDescriptors(members));
+  for (const part of parts) {
+    Object.defineProperties(EmitterWithMembers.prototype, Object.getOwnPropertyDescriptors(part ?? {}));
+  }
   return EmitterWithMembers as never;
 }
 

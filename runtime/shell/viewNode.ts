@@ -20,8 +20,10 @@ export class ViewNode implements PageHost {
   }
 
   add(child: ViewNode, index = this.children.length): void {
-    if (child === this || child.contains(this)) throw new Error("A view cannot be a child of itself");
-    child.parent?.remove(child);
+    if (child.contains(this)) throw new Error("A view cannot be a child of itself");
+    // Whoever is only lifted keeps the focus.
+    if (child.parent === this) this.children.splice(this.children.indexOf(child), 1);
+    else child.parent?.remove(child);
     child.parent = this;
     this.children.splice(index, 0, child);
     child.refresh();
@@ -47,7 +49,7 @@ export class ViewNode implements PageHost {
   }
 
   getScreenBounds(): Rectangle {
-    const { x, y } = this.parent?.getScreenBounds() ?? this.window?.getContentBounds() ?? { x: 0, y: 0 };
+    const { x, y } = this.parent?.getScreenBounds() ?? this.window?.placement.content ?? { x: 0, y: 0 };
     const { width, height } = this.bounds;
     return { x: x + this.bounds.x, y: y + this.bounds.y, width, height };
   }
@@ -63,18 +65,23 @@ export class ViewNode implements PageHost {
 
   takeFocus(): void {
     const window = this.getWindow();
-    window?.focus();
     window?.focusView(this);
+    window?.focus();
   }
 
   closeRequestedByPage(): void {
     if (this.window) void this.window.closeUnlessPageStays();
-    else void this.closePage();
+    else void this.askToUnload().then((mayClose) => mayClose && this.destroyPage());
   }
 
-  async closePage(): Promise<void> {
+  /** Runs the page's unload handlers; false when the page stays. */
+  async askToUnload(): Promise<boolean> {
     const { contents } = this;
-    if (!contents || contents.isDestroyed()) return;
-    if (await pageControl(contents).askToUnload()) pageControl(contents).destroy();
+    const hasDocument = contents && !contents.isDestroyed() && contents.getURL() !== "";
+    return hasDocument ? pageControl(contents).askToUnload() : true;
+  }
+
+  destroyPage(): void {
+    if (this.contents && !this.contents.isDestroyed()) pageControl(this.contents).destroy();
   }
 }

@@ -7,17 +7,11 @@ import type {
   ThumbarButton,
   TitleBarOverlayOptions,
 } from "electron";
-import { NativeWindow } from "./nativeWindow.ts";
-import { emitterWith, unbuilt, unbuiltValues } from "./unbuilt.ts";
-
-const nativeWindows = new WeakMap<object, NativeWindow>();
-
-/** The window manager's side of a `BaseWindow`; also of one that is closed. */
-export function nativeWindow(window: object): NativeWindow {
-  const native = nativeWindows.get(window);
-  if (!native) throw new TypeError("Not a window");
-  return native;
-}
+import { emitVetoable } from "./events.ts";
+import { missingWindowMembers } from "./missingWindowMembers.ts";
+import { NativeWindow, nativeWindow } from "./nativeWindow.ts";
+import { emitterWith } from "./unbuilt.ts";
+import { windowSwitches } from "./windowSwitches.ts";
 
 let taskbarTakesButtons = true;
 
@@ -26,99 +20,13 @@ export function setTaskbarTakesButtons(takes: boolean): void {
   taskbarTakesButtons = takes;
 }
 
-const NOT_BUILT = [
-  "addBrowserView",
-  "addTabbedWindow",
-  "blurWebView",
-  "capturePage",
-  "closeFilePreview",
-  "getAccentColor",
-  "getBrowserView",
-  "getBrowserViews",
-  "getMediaSourceId",
-  "getNativeWindowHandle",
-  "getRepresentedFilename",
-  "getWindowButtonPosition",
-  "hookWindowMessage",
-  "invalidateShadow",
-  "isDocumentEdited",
-  "isEnabled",
-  "isHiddenInMissionControl",
-  "isKiosk",
-  "isModal",
-  "isSimpleFullScreen",
-  "isSnapped",
-  "isTabletMode",
-  "isWindowMessageHooked",
-  "mergeAllWindows",
-  "moveAbove",
-  "moveTabToNewWindow",
-  "previewFile",
-  "removeBrowserView",
-  "selectNextTab",
-  "selectPreviousTab",
-  "setAccentColor",
-  "setAppDetails",
-  "setAspectRatio",
-  "setAutoHideCursor",
-  "setBrowserView",
-  "setDocumentEdited",
-  "setEnabled",
-  "setHiddenInMissionControl",
-  "setKiosk",
-  "setRepresentedFilename",
-  "setSheetOffset",
-  "setSimpleFullScreen",
-  "setThumbnailClip",
-  "setThumbnailToolTip",
-  "setTopBrowserView",
-  "setTouchBar",
-  "setWindowButtonPosition",
-  "setWindowButtonVisibility",
-  "showAllTabs",
-  "showDefinitionForSelection",
-  "toggleTabBar",
-  "unhookAllWindowMessages",
-  "unhookWindowMessage",
-] as const;
-
-const VALUES_NOT_BUILT = [
-  "accessibleTitle",
-  "autoHideMenuBar",
-  "closable",
-  "documentEdited",
-  "excludedFromShownWindowsMenu",
-  "focusable",
-  "fullScreen",
-  "fullScreenable",
-  "kiosk",
-  "maximizable",
-  "menuBarVisible",
-  "minimizable",
-  "movable",
-  "representedFilename",
-  "resizable",
-  "shadow",
-  "simpleFullScreen",
-  "snapped",
-  "tabbingIdentifier",
-  "visibleOnAllWorkspaces",
-] as const;
-
-const notBuilt = Object.defineProperties(
-  unbuilt("BrowserWindow", NOT_BUILT),
-  Object.getOwnPropertyDescriptors(unbuiltValues("BrowserWindow", VALUES_NOT_BUILT)),
-) as Record<(typeof NOT_BUILT)[number], (...args: never[]) => never> &
-  Record<(typeof VALUES_NOT_BUILT)[number], never>;
-
 /** What the application says of a window's looks and manners: kept for whoever draws it, and given back. */
-export class WindowAppearance extends emitterWith(notBuilt) {
+export class WindowAppearance extends emitterWith(missingWindowMembers, windowSwitches) {
   readonly #native: NativeWindow;
 
   constructor(options: BrowserWindowConstructorOptions) {
     super();
     this.#native = new NativeWindow(this, options, options.parent && nativeWindow(options.parent));
-    nativeWindows.set(this, this.#native);
   }
 
   get title(): string {
@@ -183,8 +91,6 @@ export class WindowAppearance extends emitterWith(notBuilt) {
     this.#native.looks.shape = shape;
   }
 
-  // Menu bar
-
   setMenu(menu: Menu | null): void {
     this.#native.looks.menu = menu;
     this.#native.layout();
@@ -212,66 +118,6 @@ export class WindowAppearance extends emitterWith(notBuilt) {
     this.#native.layout();
   }
 
-  // What a person may do with it
-
-  isResizable(): boolean {
-    return this.#native.looks.resizable;
-  }
-
-  setResizable(resizable: boolean): void {
-    this.#native.looks.resizable = resizable;
-  }
-
-  isMovable(): boolean {
-    return this.#native.looks.movable;
-  }
-
-  setMovable(movable: boolean): void {
-    this.#native.looks.movable = movable;
-  }
-
-  isMinimizable(): boolean {
-    return this.#native.looks.minimizable;
-  }
-
-  setMinimizable(minimizable: boolean): void {
-    this.#native.looks.minimizable = minimizable;
-  }
-
-  isMaximizable(): boolean {
-    return this.#native.looks.maximizable;
-  }
-
-  setMaximizable(maximizable: boolean): void {
-    this.#native.looks.maximizable = maximizable;
-  }
-
-  isClosable(): boolean {
-    return this.#native.looks.closable;
-  }
-
-  setClosable(closable: boolean): void {
-    this.#native.looks.closable = closable;
-  }
-
-  isFocusable(): boolean {
-    return this.#native.looks.focusable;
-  }
-
-  setFocusable(focusable: boolean): void {
-    this.#native.looks.focusable = focusable;
-  }
-
-  isFullScreenable(): boolean {
-    return this.#native.looks.fullScreenable;
-  }
-
-  setFullScreenable(fullScreenable: boolean): void {
-    this.#native.looks.fullScreenable = fullScreenable;
-  }
-
-  // Among other windows
-
   isAlwaysOnTop(): boolean {
     return this.#native.looks.alwaysOnTop;
   }
@@ -281,7 +127,7 @@ export class WindowAppearance extends emitterWith(notBuilt) {
     const changed = looks.alwaysOnTop !== flag;
     looks.alwaysOnTop = flag;
     looks.alwaysOnTopLevel = flag ? level : "normal";
-    if (changed) this.#native.emitEvent("always-on-top-changed", flag);
+    if (changed) emitVetoable(this, "always-on-top-changed", flag);
   }
 
   isVisibleOnAllWorkspaces(): boolean {
@@ -307,8 +153,6 @@ export class WindowAppearance extends emitterWith(notBuilt) {
   setIgnoreMouseEvents(ignore: boolean): void {
     this.#native.looks.ignoresMouseEvents = ignore;
   }
-
-  // In the taskbar
 
   flashFrame(flag: boolean): void {
     this.#native.looks.flashing = flag;

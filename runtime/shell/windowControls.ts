@@ -1,5 +1,6 @@
 import type { Rectangle } from "electron";
 import { openWindows, stackedWindows } from "./desktop.ts";
+import { createEvent, emitSafely, emitVetoable } from "./events.ts";
 import type { NativeWindow } from "./nativeWindow.ts";
 import { setFullScreenDelay } from "./nativeWindow.ts";
 import type { ViewNode } from "./viewNode.ts";
@@ -56,20 +57,20 @@ function describeLooks(looks: WindowLooks): DescribedLooks {
 }
 
 function describeState(window: NativeWindow): WindowDescription["state"] {
-  if (window.isMinimized()) return "minimized";
-  if (window.isFullScreen()) return "fullscreen";
-  return window.isMaximized() ? "maximized" : "normal";
+  if (window.isMinimized) return "minimized";
+  if (window.placement.isFullScreen) return "fullscreen";
+  return window.placement.isMaximized ? "maximized" : "normal";
 }
 
 function describe(window: NativeWindow): WindowDescription {
-  const content = window.getContentBounds();
+  const content = window.placement.content;
   return {
     id: window.id,
     parent: window.parent?.id,
-    bounds: window.getBounds(),
+    bounds: window.placement.bounds,
     content,
     state: describeState(window),
-    visible: window.isVisible(),
+    visible: window.isVisible,
     focused: window.isFocused(),
     focusedPage: window.focusedView?.contents?.id,
     looks: describeLooks(window.looks),
@@ -83,6 +84,12 @@ function find(id: number): NativeWindow {
   return window;
 }
 
+function tellSessionEnd(id: number, name: "query-session-end" | "session-end"): boolean {
+  const event = createEvent({ reasons: ["shutdown"] });
+  emitSafely(find(id).handle, name, event);
+  return event.defaultPrevented;
+}
+
 /** What a person does to a window, with the vetoes that only a person's moves know. */
 export const windowControls = {
   /** From the lowest to the topmost. */
@@ -94,30 +101,31 @@ export const windowControls = {
   hide: (id: number) => find(id).hide(),
   minimize: (id: number) => find(id).minimize(),
   restore: (id: number) => find(id).restore(),
-  maximize: (id: number) => find(id).maximize(),
-  unmaximize: (id: number) => find(id).unmaximize(),
+  maximize: (id: number) => find(id).setMaximized(true),
+  unmaximize: (id: number) => find(id).setMaximized(false),
   setFullScreen: (id: number, fullScreen: boolean) => find(id).setFullScreen(fullScreen),
   close: (id: number) => find(id).close(),
 
   /** Dragged by its title bar or an edge. */
   place(id: number, content: Partial<Rectangle>) {
     const window = find(id);
-    const before = window.getBounds();
-    const bounds = window.toBounds(content);
+    const before = window.placement.bounds;
+    const bounds = window.placement.around(content);
     const resizes = bounds.width !== before.width || bounds.height !== before.height;
-    if (
-      window.emitHere(resizes ? "will-resize" : "will-move", ["darwin", "win32"], bounds, { edge: "right" })
-    )
-      return;
+    const { handle } = window;
+    if (process.platform === "linux") return window.setBounds(bounds);
+    // The others tell a person's moves apart.
+    if (emitVetoable(handle, resizes ? "will-resize" : "will-move", bounds, { edge: "right" })) return;
     window.setBounds(bounds);
-    window.emitHere(resizes ? "resized" : "moved", resizes ? ["darwin", "win32"] : ["win32"]);
+    if (resizes) emitSafely(handle, "resized");
+    else if (process.platform === "win32") emitSafely(handle, "moved");
   },
 
   /** Mouse buttons and keys for back and forward, such as "browser-backward". */
-  sendAppCommand: (id: number, command: string) => void find(id).emitEvent("app-command", command),
+  sendAppCommand: (id: number, command: string) => void emitVetoable(find(id).handle, "app-command", command),
   /** True when the window shows no system menu. */
   openSystemMenu: (id: number, point: { x: number; y: number }) =>
-    find(id).emitEvent("system-context-menu", point),
+    emitVetoable(find(id).handle, "system-context-menu", point),
   pressThumbarButton(id: number, position: number) {
     const button = find(id).looks.thumbarButtons[position];
     if (!button) throw new Error(`The window has no taskbar button ${position}`);
@@ -125,10 +133,8 @@ export const windowControls = {
   },
 
   /** Windows ends the session; true when a window asked it to wait. */
-  querySessionEnd: (id: number, reasons: string[] = ["shutdown"]) =>
-    find(id).emitEvent("query-session-end", { reasons }),
-  endSession: (id: number, reasons: string[] = ["shutdown"]) =>
-    void find(id).emitEvent("session-end", { reasons }),
+  querySessionEnd: (id: number) => tellSessionEnd(id, "query-session-end"),
+  endSession: (id: number) => void tellSessionEnd(id, "session-end"),
 
   setFullScreenDelay,
   setTaskbarTakesButtons,

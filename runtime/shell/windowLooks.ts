@@ -6,8 +6,8 @@ import type {
   Rectangle,
   ThumbarButton,
 } from "electron";
-
 import { readMenuOfNewWindow } from "./applicationMenu.ts";
+import { decideSwitch } from "./windowSwitches.ts";
 
 /** What the application chose for a window and the window manager only obeys. */
 export interface WindowLooks {
@@ -71,11 +71,11 @@ export function createLooks(options: BrowserWindowConstructorOptions): WindowLoo
     menuBarVisible: true,
     autoHideMenuBar: options.autoHideMenuBar ?? false,
 
-    resizable: options.resizable ?? true,
-    movable: options.movable ?? true,
-    minimizable: options.minimizable ?? true,
-    maximizable: options.maximizable ?? true,
-    closable: options.closable ?? true,
+    resizable: decideSwitch("resizable", options.resizable),
+    movable: decideSwitch("movable", options.movable),
+    minimizable: decideSwitch("minimizable", options.minimizable),
+    maximizable: decideSwitch("maximizable", options.maximizable),
+    closable: decideSwitch("closable", options.closable),
     focusable,
     fullScreenable: fullscreenable,
     skipTaskbar: options.skipTaskbar ?? (!focusable && process.platform === "win32"),

@@ -1,0 +1,80 @@
+import type { BrowserWindowConstructorOptions, Rectangle, Size } from "electron";
+import { getDisplayMatching, screen } from "./screen.ts";
+import { getFrameHeight, getMaximizedBounds } from "./windowFrame.ts";
+import type { WindowLooks } from "./windowLooks.ts";
+
+/** Where a window lies. Its normal bounds stay what they are while it fills a display. */
+export class WindowPlacement {
+  readonly #looks: WindowLooks;
+  #normalBounds: Rectangle;
+  minimumSize: readonly [number, number];
+  /** A zero sets no limit. */
+  maximumSize: readonly [number, number];
+  isMaximized = false;
+  isFullScreen = false;
+
+  constructor(looks: WindowLooks, options: BrowserWindowConstructorOptions) {
+    this.#looks = looks;
+    this.minimumSize = [options.minWidth ?? 0, options.minHeight ?? 0];
+    this.maximumSize = [options.maxWidth ?? 0, options.maxHeight ?? 0];
+    this.#normalBounds = this.#placeInitially(options);
+  }
+
+  #placeInitially(options: BrowserWindowConstructorOptions): Rectangle {
+    const { x, y, width = 800, height = 600, useContentSize } = options;
+    const size = this.#limitSize({ width, height: height + (useContentSize ? this.#frameHeight : 0) });
+    const centered = centerIn(screen.getPrimaryDisplay().workArea, size);
+    return { x: x ?? centered.x, y: y ?? centered.y, ...size };
+  }
+
+  #limitSize({ width, height }: Size): Size {
+    const limit = (value: number, minimum: number, maximum: number) =>
+      Math.round(Math.max(minimum, maximum > 0 ? Math.min(value, maximum) : value));
+    return {
+      width: limit(width, this.minimumSize[0], this.maximumSize[0]),
+      height: limit(height, this.minimumSize[1], this.maximumSize[1]),
+    };
+  }
+
+  get #frameHeight(): number {
+    return getFrameHeight(this.#looks, this.isFullScreen);
+  }
+
+  get bounds(): Rectangle {
+    const { bounds, workArea } = getDisplayMatching(this.#normalBounds);
+    if (this.isFullScreen) return { ...bounds };
+    return this.isMaximized ? getMaximizedBounds(this.#looks, workArea) : this.normalBounds;
+  }
+
+  get normalBounds(): Rectangle {
+    return { ...this.#normalBounds };
+  }
+
+  set normalBounds({ x, y, ...size }: Rectangle) {
+    this.#normalBounds = { x: Math.round(x), y: Math.round(y), ...this.#limitSize(size) };
+  }
+
+  /** Where the pages lie. */
+  get content(): Rectangle {
+    const { x, y, width, height } = this.bounds;
+    return { x, y: y + this.#frameHeight, width, height: Math.max(height - this.#frameHeight, 0) };
+  }
+
+  /** The bounds of a window whose pages are to lie there. */
+  around(content: Partial<Rectangle>): Rectangle {
+    const { x, y, width, height } = { ...this.content, ...content };
+    return { x, y: y - this.#frameHeight, width, height: height + this.#frameHeight };
+  }
+
+  center(): void {
+    const { workArea } = getDisplayMatching(this.#normalBounds);
+    this.normalBounds = { ...this.#normalBounds, ...centerIn(workArea, this.#normalBounds) };
+  }
+}
+
+function centerIn(area: Rectangle, { width, height }: Size): { x: number; y: number } {
+  return {
+    x: Math.round(area.x + (area.width - width) / 2),
+    y: Math.round(area.y + (area.height - height) / 2),
+  };
+}

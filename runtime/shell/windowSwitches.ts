@@ -1,0 +1,43 @@
+import { nativeWindow } from "./nativeWindow.ts";
+
+const SWITCHES = [
+  "resizable",
+  "movable",
+  "minimizable",
+  "maximizable",
+  "closable",
+  "focusable",
+  "fullScreenable",
+] as const;
+
+type Switch = (typeof SWITCHES)[number];
+
+/** The window managers of Linux let a person do these, whatever the application says. */
+const FREE_ON_LINUX: ReadonlySet<Switch> = new Set(["movable", "minimizable", "maximizable", "closable"]);
+
+export function decideSwitch(name: Switch, wanted = true): boolean {
+  return wanted || (process.platform === "linux" && FREE_ON_LINUX.has(name));
+}
+
+type Members = Record<`is${Capitalize<Switch>}`, () => boolean> &
+  Record<`set${Capitalize<Switch>}`, (value: boolean) => void> &
+  Record<Switch, boolean>;
+
+function createMembers(): Members {
+  const members = {};
+  for (const name of SWITCHES) {
+    const get = function (this: object) {
+      return nativeWindow(this).looks[name];
+    };
+    const set = function (this: object, value: boolean) {
+      nativeWindow(this).looks[name] = decideSwitch(name, value);
+    };
+    const capitalized = name[0]!.toUpperCase() + name.slice(1);
+    Object.assign(members, { [`is${capitalized}`]: get, [`set${capitalized}`]: set });
+    Object.defineProperty(members, name, { get, set, configurable: true, enumerable: true });
+  }
+  return members as Members;
+}
+
+/** What a person may do to a window, each as `isMovable()`, `setMovable()` and `movable`. */
+export const windowSwitches = createMembers();
