@@ -14,7 +14,7 @@ const TEST_FILES = [
   // Each of these starts the whole application.
   "tests/**/*.test.ts",
 ];
-const LONGEST_TEST_MS = 120_000;
+const LONGEST_TEST_MS = 60_000;
 
 const tool = (name) => path.join(root, "node_modules/.bin", name);
 
