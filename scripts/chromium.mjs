@@ -2,7 +2,8 @@ import { spawnSync } from "node:child_process";
 import { accessSync, constants } from "node:fs";
 import path from "node:path";
 
-const NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
+/** What the stand-in looks for, too. */
+const NAMES = ["chromium", "chromium-browser", "google-chrome", "chrome"];
 
 const isExecutable = (file) => {
   try {
@@ -33,7 +34,7 @@ function installFromDebian() {
 
 /** Why the stand-in runtime can't show windows here; undefined when it can. Installs Chromium where that needs nobody's leave. */
 export function ensureChromium() {
-  if (findOnPath(NAMES)) return undefined;
+  if (process.env.ZORBEL_CHROMIUM || findOnPath(NAMES)) return undefined;
   const mayInstall = process.getuid?.() === 0 && findOnPath(["apt-get"]);
   if (mayInstall && installFromDebian() && findOnPath(NAMES)) return undefined;
   return "Chromium is missing: install it (on Debian and Ubuntu: sudo apt-get install chromium) so that it is on PATH, and try again.";

@@ -10,7 +10,7 @@ import { findElectron, startOnElectron } from "./electron.mjs";
 
 /** The profile and everything else that development leaves behind; git ignores it. */
 const developmentFolder = fileURLToPath(new URL("../.zorbel", import.meta.url));
-const profile = path.join(developmentFolder, "profile");
+const profile = process.env.ZORBEL_DEV_USER_DATA ?? path.join(developmentFolder, "profile");
 
 const watching = process.argv.includes("--watch");
 const applicationArguments = process.argv.slice(2).filter((argument) => argument !== "--watch");
