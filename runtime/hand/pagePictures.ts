@@ -1,4 +1,3 @@
-import type { Target } from "../engine/browserProcess.ts";
 import type { Page } from "../engine/page.ts";
 
 type Show = (picture: Buffer) => void | Promise<void>;
@@ -22,7 +21,7 @@ export function watchPage(page: Page, show: Show): () => void {
 function film(page: Page): Set<Show> {
   const all = new Set<Show>();
   watchers.set(page, all);
-  void (page.isReady as Promise<Target>).then(({ devtools }) => {
+  void page.isReady.then(({ devtools }) => {
     devtools.on("Page.screencastFrame", async ({ data, sessionId }) => {
       const picture = Buffer.from(data, "base64");
       // The browser sends the next one after the answer: nobody gets more than they can draw.

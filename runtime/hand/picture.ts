@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import { parseArgs } from "node:util";
 import { getErrorMessage } from "../../src/lang/errors.shared.ts";
 import { startBrowser, stopBrowsers } from "../engine/browser.ts";
+import { keepProcess } from "../engine/keepProcess.ts";
 import { createWebContents, pageControl } from "../engine/webContents.ts";
 import { findRunningApplications } from "./address.ts";
 
@@ -83,7 +84,7 @@ async function run(): Promise<void> {
   console.log(file);
 }
 
-run().catch((error) => {
+keepProcess(run()).catch((error) => {
   console.error(getErrorMessage(error));
   process.exitCode = 1;
 });

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { type RuntimeSettings, SETTINGS_VARIABLE } from "../settings.ts";
 
@@ -32,6 +33,27 @@ const ARGUMENTS = [
   path("../register.ts"),
   path("../launch.ts"),
 ];
+
+function kill(id: number): void {
+  try {
+    process.kill(id, "SIGKILL");
+  } catch {
+    // It is gone already.
+  }
+}
+
+/** They end with the application, a moment later, and until then they write into its folder. */
+function findBrowsers(appData: string): number[] {
+  const profile = `--user-data-dir=${appData}/`;
+  const processes = existsSync("/proc") ? readdirSync("/proc").filter((name) => /^\d+$/.test(name)) : [];
+  return processes.map(Number).filter((id) => {
+    try {
+      return readFileSync(`/proc/${id}/cmdline`, "utf8").includes(profile);
+    } catch {
+      return false;
+    }
+  });
+}
 
 const runs = new Set<Run>();
 process.once("exit", () => {
@@ -72,11 +94,8 @@ export function startRun(settings: GivenSettings, environment: Readonly<Record<s
     },
     end() {
       runs.delete(run);
-      try {
-        if (child.pid) process.kill(-child.pid, "SIGKILL");
-      } catch {
-        // All of them are gone already.
-      }
+      if (child.pid) kill(-child.pid);
+      for (const browser of findBrowsers(settings.appData)) kill(browser);
     },
   };
   runs.add(run);
