@@ -1,8 +1,8 @@
 import type { EventEmitter } from "node:events";
+import { keepProcess } from "./keepProcess.ts";
 import { ABORTED, FAILED, type NetError } from "./netErrors.ts";
 
 const SHOWN_URL = 2048;
-const LONG = 2 ** 30;
 
 function loadError({ name, number }: NetError, url: string): Error {
   const error = new Error(`${name} (${number}) loading '${url.slice(0, SHOWN_URL)}'`);
@@ -11,42 +11,41 @@ function loadError({ name, number }: NetError, url: string): Error {
 
 /** What `loadURL` promises: it settles with the next load of the page's main frame. */
 export function awaitLoad(contents: EventEmitter, url: string): Promise<void> {
-  return new Promise((resolve, reject) => {
-    let failure: Error | undefined;
-    let started = false;
-    let staysInDocument = false;
+  return keepProcess(
+    new Promise((resolve, reject) => {
+      let failure: Error | undefined;
+      let started = false;
+      let staysInDocument = false;
 
-    const listeners = {
-      "did-start-navigation": ({ isMainFrame, isSameDocument, url: next }: Record<string, unknown>) => {
-        if (!isMainFrame) return;
-        // The page was sent elsewhere before it arrived.
-        if (started && !isSameDocument) finish(loadError(ABORTED, String(next)));
-        staysInDocument = !started && isSameDocument === true;
-        started = true;
-      },
-      "did-fail-load": (
-        _event: unknown,
-        number: number,
-        name: string,
-        failed: string,
-        isMainFrame: boolean,
-      ) => {
-        if (isMainFrame) failure ??= loadError({ name, number }, failed);
-      },
-      // After a failure this is the error page's.
-      "did-finish-load": () => finish(failure),
-      // Neither finished nor failed: a download, an unknown scheme, a veto.
-      "did-stop-loading": () => finish(failure ?? (staysInDocument ? undefined : loadError(FAILED, url))),
-      destroyed: () => finish(failure ?? loadError(FAILED, url)),
-    };
-    // Events alone would not keep a unit test's process waiting.
-    const waiting = setInterval(() => {}, LONG);
-    function finish(error: Error | undefined): void {
-      clearInterval(waiting);
-      for (const [name, listener] of Object.entries(listeners)) contents.removeListener(name, listener);
-      if (error) reject(error);
-      else resolve();
-    }
-    for (const [name, listener] of Object.entries(listeners)) contents.on(name, listener);
-  });
+      const listeners = {
+        "did-start-navigation": ({ isMainFrame, isSameDocument, url: next }: Record<string, unknown>) => {
+          if (!isMainFrame) return;
+          // The page was sent elsewhere before it arrived.
+          if (started && !isSameDocument) finish(loadError(ABORTED, String(next)));
+          staysInDocument = !started && isSameDocument === true;
+          started = true;
+        },
+        "did-fail-load": (
+          _event: unknown,
+          number: number,
+          name: string,
+          failed: string,
+          isMainFrame: boolean,
+        ) => {
+          if (isMainFrame) failure ??= loadError({ name, number }, failed);
+        },
+        // After a failure this is the error page's.
+        "did-finish-load": () => finish(failure),
+        // Neither finished nor failed: a download, an unknown scheme, a veto.
+        "did-stop-loading": () => finish(failure ?? (staysInDocument ? undefined : loadError(FAILED, url))),
+        destroyed: () => finish(failure ?? loadError(FAILED, url)),
+      };
+      function finish(error: Error | undefined): void {
+        for (const [name, listener] of Object.entries(listeners)) contents.removeListener(name, listener);
+        if (error) reject(error);
+        else resolve();
+      }
+      for (const [name, listener] of Object.entries(listeners)) contents.on(name, listener);
+    }),
+  );
 }

@@ -8,6 +8,7 @@ import type { Readable } from "node:stream";
 import { isApplicationRun, runSettings } from "../settings.ts";
 import { getApplication } from "./application.ts";
 import { type Connection, createConnection } from "./connection.ts";
+import { keepProcess } from "./keepProcess.ts";
 import { awaitProfile } from "./profileLock.ts";
 
 /** Read before the application may change its environment. */
@@ -108,7 +109,7 @@ export async function launchChromium(profile: string): Promise<Chromium> {
     async close() {
       state = "closing";
       connection.browser.tell("Browser.close");
-      await ended;
+      await keepProcess(ended);
     },
   };
 }

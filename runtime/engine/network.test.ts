@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { Readable } from "node:stream";
 import { after, before, test } from "node:test";
 import { pathToFileURL } from "node:url";
 import { brotliCompressSync } from "node:zlib";
@@ -59,6 +60,28 @@ test("the main process fetches with the session's cookies, and keeps what it is 
   writeFileSync(file, "{}");
   const local = await net.fetch(pathToFileURL(file).href);
   assert.deepEqual([await local.text(), local.headers.get("content-type")], ["{}", "application/json"]);
+});
+
+test("a request as Node has them is answered in pieces", async () => {
+  const url = new URL(server.origin);
+  const request = net.request({
+    method: "POST",
+    protocol: "http:",
+    hostname: url.hostname,
+    port: Number(url.port),
+    path: "/echo",
+  });
+  request.setHeader("X-Kind", "report");
+  const answer = new Promise<Readable & { statusCode: number }>((resolve) =>
+    request.once("response", resolve),
+  );
+  request.write("one");
+  request.end("two");
+  const response = await answer;
+  const headers = JSON.parse((await response.toArray()).join(""));
+  assert.deepEqual([response.statusCode, headers["x-kind"], headers["content-length"]], [200, "report", "6"]);
+  const failed = new Promise((resolve) => net.request("http://127.0.0.1:1/").once("error", resolve).end());
+  assert.match(String(await failed), /net::ERR_CONNECTION_REFUSED/);
 });
 
 test("what goes wrong has the engine's name", async () => {

@@ -10,6 +10,7 @@ import { Dialogs } from "./dialogs.ts";
 import { FrameTree } from "./frames.ts";
 import { watchHeartbeat } from "./heartbeat.ts";
 import { Input } from "./input.ts";
+import { keepProcess } from "./keepProcess.ts";
 import { Navigation } from "./navigation.ts";
 import type { PageControl, PageHost, PageInput } from "./pageHost.ts";
 import { PageWorlds } from "./pageWorlds.ts";
@@ -62,7 +63,7 @@ export class Page implements PageControl {
   readonly devtools: Pick<DevtoolsSession, "send" | "tell"> = {
     send: async (command, ...parameters) => {
       this.#start();
-      const { devtools } = await this.#target.promise;
+      const { devtools } = await keepProcess(this.#target.promise);
       return devtools.send(command, ...parameters);
     },
     tell: (command, ...parameters) => {

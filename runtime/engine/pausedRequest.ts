@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { Page } from "./page.ts";
-import { preparePolicy } from "./policies.ts";
-import { fromBrowserUrl } from "./schemes.ts";
+import { preparePoliciesIn, preparePolicy } from "./policies.ts";
+import { fromBrowserUrl, privilegesOf } from "./schemes.ts";
 import { nextRequestId } from "./sessionFetch.ts";
 import type { RequestDetails, ResourceType } from "./webRequest.ts";
 
@@ -80,12 +80,38 @@ export function prepareHeaders(headers: readonly HeaderEntry[], page: Page | und
   }));
 }
 
-export async function toFulfilment(response: Response, page: Page | undefined): Promise<Fulfilment> {
+/** Electron lets every page read what a scheme with this privilege answers. */
+function isShared(url: string): boolean {
+  return privilegesOf(url.slice(0, url.indexOf(":"))).corsEnabled === true;
+}
+
+/** The browser's question whether a page may send this at all; the scheme's handler is not asked. */
+export function answerPreflight({ request }: Paused, url: string): Fulfilment | undefined {
+  if (request.method !== "OPTIONS" || !isShared(url)) return undefined;
+  const allowed = ["origin", "methods", "headers"].map((what) => ({
+    name: `access-control-allow-${what}`,
+    value: "*",
+  }));
+  return { responseCode: 204, responseHeaders: allowed };
+}
+
+export async function toFulfilment(
+  response: Response,
+  page: Page | undefined,
+  url = "",
+): Promise<Fulfilment> {
   const headers = [...response.headers].map(([name, value]) => ({ name, value }));
+  if (isShared(url)) headers.push({ name: "access-control-allow-origin", value: "*" });
   return {
     responseCode: response.status,
     responsePhrase: response.statusText || undefined,
     responseHeaders: prepareHeaders(headers, page),
-    body: Buffer.from(await response.arrayBuffer()).toString("base64"),
+    body: (await readAnswer(response, page)).toString("base64"),
   };
+}
+
+async function readAnswer(response: Response, page: Page | undefined): Promise<Buffer> {
+  const isDocument = response.headers.get("content-type")?.startsWith("text/html");
+  if (!isDocument) return Buffer.from(await response.arrayBuffer());
+  return Buffer.from(preparePoliciesIn(await response.text(), page?.worlds.settings.nonce ?? ""));
 }

@@ -2,6 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import type { Browser } from "./browserProcess.ts";
 import type { Page } from "./page.ts";
 import {
+  answerPreflight,
   describeRequest,
   isAnswered,
   isIcon,
@@ -50,10 +51,15 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
     if (cancel) return fail("BlockedByClient");
     if (redirectURL) return redirect(browser, requestId, redirectURL);
 
+    const preflight = answerPreflight(paused, details.url);
+    if (preflight) return devtools.tell("Fetch.fulfillRequest", { requestId, ...preflight });
     const handler = protocol.handlerFor(details.url);
     if (handler) {
       const response = await handler(toRequest(paused));
-      return devtools.tell("Fetch.fulfillRequest", { requestId, ...(await toFulfilment(response, page)) });
+      return devtools.tell("Fetch.fulfillRequest", {
+        requestId,
+        ...(await toFulfilment(response, page, details.url)),
+      });
     }
     if (!isBrowserScheme(details.url)) return fail("Failed");
     if (webRequest.watches("onHeadersReceived", details)) return await answerItself(browser, paused, details);

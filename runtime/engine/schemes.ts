@@ -21,30 +21,31 @@ export function privilegesOf(scheme: string): Privileges {
   return privileged.get(scheme) ?? {};
 }
 
-/** Schemes without hosts have no alias. What a page fetches from them goes to this path of its own origin. */
-export const OTHER_SCHEMES_PATH = "/.other-scheme/";
-const OTHER_SCHEME = new RegExp(`^https://[^/]+${OTHER_SCHEMES_PATH}([a-z][a-z0-9-]*)/(.*)$`, "s");
+/** The schemes from which pages may fetch, each with what its alias has behind the host. */
+export function fetchableAliases(): Record<string, string> {
+  const schemes = [...privileged]
+    .filter(([, { supportFetchAPI }]) => supportFetchAPI)
+    .map(([scheme]) => scheme);
+  return Object.fromEntries(schemes.map((scheme) => [scheme, `.${scheme}.${ALIAS_ROOT}`]));
+}
 
-export function listFetchedSchemes(): string[] {
-  return [...privileged].flatMap(([scheme, { standard, supportFetchAPI }]) =>
-    supportFetchAPI && !standard ? scheme : [],
-  );
+/** What every policy has to let through. */
+export function unboundSources(): string[] {
+  const schemes = [...privileged].filter(([, { bypassCSP }]) => bypassCSP).map(([scheme]) => scheme);
+  return schemes.map((scheme) => `https://*.${scheme}.${ALIAS_ROOT}`);
 }
 
 export function isBrowserScheme(url: string): boolean {
   return BROWSER_SCHEMES.test(url);
 }
 
-/** Only standard schemes have hosts and origins, and so an alias. */
 export function toBrowserUrl(url: string): string {
   const [, scheme, host, rest] = /^([a-z][a-z0-9-]*):\/\/([^/?#]*)(.*)$/is.exec(url) ?? [];
-  if (!scheme || !privilegesOf(scheme.toLowerCase()).standard) return url;
+  if (!scheme || !privileged.has(scheme.toLowerCase())) return url;
   return `https://${host}.${scheme.toLowerCase()}.${ALIAS_ROOT}${rest}`;
 }
 
 export function fromBrowserUrl(url: string): string {
-  const [, scheme, rest] = OTHER_SCHEME.exec(url) ?? [];
-  if (scheme) return `${scheme}://${rest}`;
   return url.replace(/^https:\/\/[^/?#]*/, fromBrowserText);
 }
 
@@ -56,8 +57,7 @@ export function fromBrowserText(text: string): string {
 /** A policy names the scheme alone or with a host. */
 export function toBrowserPolicy(policy: string): string {
   let translated = policy;
-  for (const [scheme, { standard }] of privileged) {
-    if (!standard) continue;
+  for (const scheme of privileged.keys()) {
     translated = translated
       .replaceAll(
         new RegExp(`(?<![\\w-])${scheme}://([a-z0-9.-]+)`, "gi"),

@@ -5,6 +5,7 @@ import { awaitLoad } from "./awaitLoad.ts";
 import type { Target } from "./browserProcess.ts";
 import { Debugger } from "./debugger.ts";
 import { IpcMain } from "./ipcMain.ts";
+import { keepProcess } from "./keepProcess.ts";
 import { missing } from "./missing.ts";
 import { NavigationHistory } from "./navigationHistory.ts";
 import { Page } from "./page.ts";
@@ -232,7 +233,7 @@ export class WebContents extends Base {
   /** Scripts of the main process wait until the page has loaded. */
   async #settled(): Promise<void> {
     if (this.getURL() !== "" && !this.isLoadingMainFrame()) return;
-    await new Promise<void>((resolve) => this.once("did-stop-loading", () => resolve()));
+    await keepProcess(new Promise<void>((resolve) => this.once("did-stop-loading", () => resolve())));
   }
 
   setWindowOpenHandler(handler: WindowOpenHandler): void {

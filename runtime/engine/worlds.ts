@@ -6,7 +6,7 @@ import type { WebPreferences } from "electron";
 import { build } from "esbuild";
 import { runSettings } from "../settings.ts";
 import type { BridgeSettings, WorldSettings } from "./inPage/settings.ts";
-import { listFetchedSchemes, OTHER_SCHEMES_PATH } from "./schemes.ts";
+import { fetchableAliases } from "./schemes.ts";
 
 /** The name by which DevTools knows the bridge script's world. */
 export const BRIDGE_WORLD = "Electron Isolated Context";
@@ -22,7 +22,6 @@ export function createWorldSettings(): WorldSettings {
     report: `report-${secret}`,
     send: `send-${secret}`,
     receive: `receive-${secret}`,
-    otherSchemes: { names: listFetchedSchemes(), path: OTHER_SCHEMES_PATH },
   };
 }
 
@@ -79,7 +78,7 @@ function onRealPlatform<T>(start: () => T): T {
 }
 
 export function composePageWorld({ page }: WorldScripts, settings: WorldSettings): string {
-  return `(() => { const STAND_IN = ${JSON.stringify(settings)};\n${page}\n})()`;
+  return `(() => { const STAND_IN = ${JSON.stringify({ ...settings, aliases: fetchableAliases() })};\n${page}\n})()`;
 }
 
 /** The script with its surroundings. Only the main frame of a page has one, so it does nothing in others. */
@@ -88,7 +87,7 @@ export function composeBridgeWorld(
   settings: WorldSettings,
   preferences: WebPreferences & { preload: string },
 ): string {
-  const own = { ...settings, bridge: describeProcess(preferences) };
+  const own = { ...settings, aliases: fetchableAliases(), bridge: describeProcess(preferences) };
   return `if (window.top === window) (() => { const STAND_IN = ${JSON.stringify(own)};
 ${bridge}
 world.run(function (require, process, module, exports, global) {${readFileSync(preferences.preload, "utf8")}

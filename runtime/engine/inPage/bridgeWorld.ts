@@ -1,6 +1,7 @@
 import { createCloner } from "../clone.shared.ts";
 import { createCrossing, type Packed } from "./crossing.ts";
 import { Emitter } from "./emitter.ts";
+import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import type { BridgeMessage } from "./pageWorld.ts";
 import { guardPermissions } from "./permissions.ts";
 import { settings } from "./settings.ts";
@@ -20,6 +21,7 @@ declare global {
 
 followVisibility();
 guardPermissions();
+fetchFromOwnSchemes();
 
 const bridge = settings.bridge!;
 const cloner = createCloner({

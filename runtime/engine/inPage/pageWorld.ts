@@ -1,7 +1,7 @@
 import { createCrossing, type Packed } from "./crossing.ts";
 import { evaluate } from "./evaluate.ts";
 import { guardNewWindows } from "./newWindows.ts";
-import { fetchFromOtherSchemes } from "./otherSchemes.ts";
+import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import { guardPermissions } from "./permissions.ts";
 import { reportOnPage } from "./reports.ts";
 import { settings } from "./settings.ts";
@@ -16,8 +16,8 @@ export type BridgeMessage =
 followVisibility();
 guardNewWindows();
 guardPermissions();
+fetchFromOwnSchemes();
 reportOnPage();
-fetchFromOtherSchemes();
 
 const crossing = createCrossing(() => bridge);
 

@@ -16,8 +16,12 @@ export interface WorldSettings {
   readonly send: string;
   /** ... and the main process to it by this one. */
   readonly receive: string;
-  /** Schemes of the application that the browser cannot fetch from, and the path by which it does. */
-  readonly otherSchemes: { readonly names: readonly string[]; readonly path: string };
+}
+
+/** The same for every page. */
+export interface SchemeSettings {
+  /** What stands behind a host in the alias of a scheme from which pages may fetch. */
+  readonly aliases: Readonly<Record<string, string>>;
 }
 
 export interface BridgeSettings {
@@ -66,6 +70,6 @@ export type Question =
   | { readonly type: "check"; readonly permission: PermissionName; readonly details: PermissionDetails };
 
 /** Written in front of the script when it is installed. */
-declare const STAND_IN: WorldSettings & { readonly bridge?: BridgeSettings };
+declare const STAND_IN: WorldSettings & SchemeSettings & { readonly bridge?: BridgeSettings };
 
 export const settings = STAND_IN;
