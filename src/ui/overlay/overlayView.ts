@@ -94,7 +94,10 @@ function hideOverlay({ view, contents }: Overlay): void {
 export function ensureOverlayOnTop(): void {
   const host = getHostWindow();
   if (!desiredOverlayVisibility || !host || !overlay) return;
-  if (host.contentView.children.at(-1) !== overlay.view) host.contentView.addChildView(overlay.view);
+  if (host.contentView.children.at(-1) === overlay.view) return;
+  host.contentView.addChildView(overlay.view);
+  // A view that is moved may lose the focus.
+  focusOverlay();
 }
 
 export function focusOverlay(): void {

@@ -1,0 +1,59 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { WORKSPACES } from "../service/workspaces.ts";
+import type { Page } from "./page.ts";
+import { startSignedIn } from "./signedIn.ts";
+
+const application = await startSignedIn();
+const window = await application.page("index.html");
+
+const IS_SHOWN = `document.querySelector("[role=dialog]") !== null`;
+
+const findOverlay = async () =>
+  (await application.hand.pages.list()).find(({ url, crashed }) => url.endsWith("overlay.html") && !crashed);
+
+/** As the application's menu does it, whatever has the focus. */
+async function openAbout(): Promise<Page> {
+  await window.evaluate(`desktopIpc.send("action-bus/action-forwarded", { type: "menu-bar/about-clicked" })`);
+  const dialog = await application.page("overlay.html");
+  await dialog.waitFor(IS_SHOWN);
+  return dialog;
+}
+
+async function describeWindow() {
+  const [shown] = await application.hand.windows.list();
+  return { focusedPage: shown?.focusedPage, topmostPage: shown?.pages.at(-1)?.id };
+}
+
+test("a dialog stays above every workspace, has the keyboard, and gives it back to the one that is shown", async () => {
+  const [first, second] = WORKSPACES.map(({ name }) => name);
+  const workspace = await application.page(first!);
+  await application.waitFor("the focus", async () => (await describeWindow()).focusedPage === workspace.id);
+  const dialog = await openAbout();
+  assert.deepEqual(await describeWindow(), { focusedPage: dialog.id, topmostPage: dialog.id });
+
+  await window.evaluate(`document.querySelectorAll(".workspace-button")[1].click()`);
+  const neighbour = await application.page(second!);
+  await neighbour.waitFor("document.readyState === 'complete'");
+  assert.deepEqual(await describeWindow(), { focusedPage: dialog.id, topmostPage: dialog.id });
+
+  await dialog.press("Escape");
+  await dialog.waitFor(`!(${IS_SHOWN})`);
+  assert.deepEqual(await describeWindow(), { focusedPage: neighbour.id, topmostPage: neighbour.id });
+});
+
+test("a dialog whose page dies comes back twice, and then lets the window go", async () => {
+  await openAbout();
+  // Its first page was the first of the three that a minute allows.
+  for (let death = 1; death <= 3; death += 1) {
+    const overlay = await application.waitFor("the dialog", async () => {
+      const found = await findOverlay();
+      return found && (await application.hand.pages.evaluate(found.id, IS_SHOWN)) ? found : undefined;
+    });
+    await application.hand.pages.crash(overlay.id);
+    await application.waitFor("its end", async () => (await findOverlay())?.id !== overlay.id);
+  }
+  await application.waitFor("the window", async () => !(await findOverlay()));
+  await window.click('button[aria-label="New tab"]');
+  await window.waitFor(`document.querySelectorAll(".tab").length === 1`);
+});

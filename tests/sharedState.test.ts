@@ -1,0 +1,88 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { WORKSPACES } from "../service/workspaces.ts";
+import { ACCOUNTS, startSignedIn } from "./signedIn.ts";
+
+// One session: the tests follow each other in it, and the last one looks back on all that its pages received.
+const recorder = fileURLToPath(new URL("tellWhatPagesReceive.ts", import.meta.url));
+const application = await startSignedIn({
+  platform: "darwin",
+  environment: { NODE_OPTIONS: `--import=${recorder}` },
+});
+const window = await application.page("index.html");
+
+/** The names of the workspaces in the side bar, with what stands on their badges. */
+const readSideBar = () =>
+  window.evaluate<string[][]>(`[...document.querySelectorAll(".workspace-button")].map((button) =>
+    [button.title.split(" (")[0], button.querySelector(".badge")?.textContent ?? ""])`);
+
+const names = WORKSPACES.map(({ name }) => name);
+const LINK_ONLY = "Only for events with a meeting link";
+const setting = (use: string) => `"atom-state/isCalendarReminderLinkOnly${use}"`;
+
+test("a setting that is changed in one page flips in the other", async () => {
+  await window.evaluate(
+    `desktopIpc.on(${setting("/value")}, (value) => { globalThis.isLinkOnly = value; }); 0`,
+  );
+  await window.click('button[aria-label="Settings and more"]');
+  await application.waitFor("the menu", () => application.hand.menus.readOpen());
+  await application.hand.menus.pick("open", "Transcribe Settings…");
+
+  const dialog = await application.page("overlay.html");
+  await dialog.click("label", { text: LINK_ONLY });
+  await window.waitFor("globalThis.isLinkOnly === false");
+
+  const isOn = `[...document.querySelectorAll("label")].find((label) => label.innerText === "${LINK_ONLY}").control.checked`;
+  assert.equal(await dialog.evaluate(isOn), false);
+  await window.evaluate(`desktopIpc.send(${setting("/set")}, true)`);
+  await dialog.waitFor(isOn);
+});
+
+test("the page of the dialogs cannot choose what the window shows, and sees nobody signed in", async () => {
+  const dialog = await application.page("overlay.html");
+  await assert.rejects(
+    dialog.evaluate(`desktopIpc.send("atom-state/currentView/set", "add-new-server")`),
+    /IPC channel is not exposed to the overlay: atom-state\/currentView\/set/,
+  );
+  const { palvix, servers } = await dialog.evaluate<{ palvix: object; servers: unknown[] }>(
+    `desktopIpc.invoke("action-bus/get-initial-state")`,
+  );
+  assert.partialDeepStrictEqual(palvix, { isAuthenticated: false, accounts: [], workspaces: [] });
+  assert.deepEqual(servers, []);
+  await dialog.press("Escape");
+  await dialog.waitFor(`document.querySelector("[role=dialog]") === null`);
+});
+
+test("a workspace's page changes its own badge alone", async () => {
+  const workspace = await application.page(names[0]!);
+  await workspace.evaluate("Zorbel.setBadge(42)");
+  await application.waitFor("the badge", async () => (await readSideBar())[0]?.[1] === "42");
+  assert.deepEqual(await readSideBar(), [
+    [names[0], "42"],
+    [names[1], ""],
+    [names[2], ""],
+  ]);
+  assert.equal(await workspace.evaluate("typeof desktopIpc"), "undefined");
+});
+
+test("the neighbour takes the place of a workspace that is removed", async () => {
+  await window.click(".workspace-button[aria-current]", { button: "right" });
+  await application.waitFor("the menu", () => application.hand.menus.readOpen());
+  await application.hand.menus.pick("open", "Hide from Sidebar");
+  await window.waitFor(
+    `document.querySelector("[aria-current]")?.title.startsWith(${JSON.stringify(names[1])})`,
+  );
+  assert.deepEqual(
+    (await readSideBar()).map(([name]) => name),
+    names.slice(1),
+  );
+  await application.page(names[1]!);
+});
+
+test("no page ever received a refresh token", async () => {
+  for (const { email, refreshToken } of ACCOUNTS) {
+    assert.ok(application.output.includes(email), "the accounts themselves are shown");
+    assert.ok(!application.output.includes(refreshToken));
+  }
+});
