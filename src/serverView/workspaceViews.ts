@@ -14,7 +14,11 @@ import { getHostWindow } from "../rootWindow/hostWindow.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { registerWorkspaceRendererActionScope } from "../store/actionBus.ts";
 import { retargetFocusRestoreAfterOverlay } from "../ui/overlay/focusReturn.ts";
-import { ensureOverlayOnTop, yieldInputToOverlay } from "../ui/overlay/overlayView.ts";
+import {
+  ensureOverlayOnTop,
+  isModalOverlayBlockingInput,
+  yieldInputToOverlay,
+} from "../ui/overlay/overlayView.ts";
 import { invalidateWorkspaceDocumentPermissions } from "./documentLifetimes.ts";
 import { askBeforeLosingWork } from "./unsavedWork.ts";
 import { guardWorkspaceNavigation, isWorkspaceNavigationUrlAllowed } from "./workspaceNavigation.ts";
@@ -156,7 +160,8 @@ export function hideAllServerWebContentsViews(): void {
 }
 
 export function focusServerWebContentsView(identity: ViewIdentity): void {
-  if (buildViewKey(identity) === activeKey) getServerTabContents(identity)?.focus();
+  if (isModalOverlayBlockingInput() || buildViewKey(identity) !== activeKey) return;
+  getServerTabContents(identity)?.focus();
 }
 
 export function reloadServerWebContentsView(identity: ViewIdentity, ignoreCache = false): void {
