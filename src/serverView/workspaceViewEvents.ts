@@ -6,12 +6,15 @@ import {
   type WorkspaceViewEventName,
 } from "./workspaceViewEvent.shared.ts";
 
-type ViewOfEvent = Pick<WorkspaceViewEvent, "key" | "serverId" | "tabId">;
+interface ForwardedView extends Pick<WorkspaceViewEvent, "key" | "serverId" | "tabId"> {
+  /** False once the view was closed on purpose. */
+  isWanted(): boolean;
+}
 
 /** Reports a view's loads, navigations, titles and crashes to the page that shows its tab. */
 export function forwardViewEvents(
   contents: WebContents,
-  view: ViewOfEvent,
+  { isWanted, ...view }: ForwardedView,
   getHostWindow: () => BrowserWindow | undefined,
 ): void {
   // An error page loads successfully too; until the next document its successes are none.
@@ -53,4 +56,7 @@ export function forwardViewEvents(
   contents.on("render-process-gone", (_event, { reason, exitCode }) =>
     send("render-process-gone", { reason, exitCode }),
   );
+  contents.once("destroyed", () => {
+    if (isWanted()) send("render-process-gone", { reason: "unexpected-destroyed", exitCode: 0 });
+  });
 }

@@ -20,7 +20,7 @@ import {
   yieldInputToOverlay,
 } from "../ui/overlay/overlayView.ts";
 import { invalidateWorkspaceDocumentPermissions } from "./documentLifetimes.ts";
-import { askBeforeLosingWork } from "./unsavedWork.ts";
+import { askBeforeLosingWork, isLeavingPageFor } from "./unsavedWork.ts";
 import { guardWorkspaceNavigation, isWorkspaceNavigationUrlAllowed } from "./workspaceNavigation.ts";
 import { forwardViewEvents } from "./workspaceViewEvents.ts";
 
@@ -33,6 +33,8 @@ export interface ViewIdentity {
 
 interface WorkspaceViewEntry extends ViewIdentity {
   readonly view: WebContentsView;
+  /** The view forgets its page as soon as that is destroyed. */
+  readonly contents: WebContents;
   readonly serverUrl: string;
 }
 
@@ -45,11 +47,11 @@ export function buildViewKey({ serverId, tabId }: ViewIdentity): string {
 
 function getLiveEntry(identity: ViewIdentity): WorkspaceViewEntry | undefined {
   const entry = views.get(buildViewKey(identity));
-  return entry && !entry.view.webContents.isDestroyed() ? entry : undefined;
+  return entry?.contents.isDestroyed() ? undefined : entry;
 }
 
 export function getServerTabContents(identity: ViewIdentity): WebContents | undefined {
-  return getLiveEntry(identity)?.view.webContents;
+  return getLiveEntry(identity)?.contents;
 }
 
 /** The workspace's home page, else whichever of its pages is alive. */
@@ -57,7 +59,7 @@ export function getServerWebContents(serverId: string): WebContents | undefined 
   const home = getServerTabContents({ serverId, tabId: HOME_TAB_ID });
   if (home) return home;
   const entries = [...views.values()].filter((entry) => entry.serverId === serverId);
-  return entries.map(getLiveEntry).find(Boolean)?.view.webContents;
+  return entries.map(getLiveEntry).find(Boolean)?.contents;
 }
 
 /** Pages are measured in fractions, views in whole pixels: the view covers its place, and never leaves a seam. */
@@ -79,7 +81,7 @@ export function mountServerWebContentsView(request: MountRequest): { webContents
     return null;
   }
   const live = getLiveEntry(request);
-  if (live) return { webContentsId: live.view.webContents.id };
+  if (live) return { webContentsId: live.contents.id };
   unmountServerWebContentsView(request);
 
   const view = new WebContentsView({
@@ -103,13 +105,15 @@ function addView(window: BrowserWindow, view: WebContentsView, request: MountReq
   const { serverId, serverUrl, tabId, url, initialBounds } = request;
   const { webContents } = view;
   const key = buildViewKey(request);
-  views.set(key, { serverId, serverUrl, tabId, view });
-  guardWorkspaceNavigation(webContents, { serverId, serverUrl });
+  views.set(key, { serverId, serverUrl, tabId, view, contents: webContents });
+  guardWorkspaceNavigation(webContents, { serverId, serverUrl, isShown: () => activeKey === key });
   askBeforeLosingWork(webContents);
   registerWorkspaceRendererActionScope(webContents, serverUrl, serverId);
   webContents.on("did-navigate", () => invalidateWorkspaceDocumentPermissions(webContents));
   webContents.on("render-process-gone", () => invalidateWorkspaceDocumentPermissions(webContents));
-  forwardViewEvents(webContents, { key, serverId, tabId }, getHostWindow);
+  const isWanted = () =>
+    views.get(key)?.contents === webContents && !isLeavingPageFor(webContents, "closeTab");
+  forwardViewEvents(webContents, { key, serverId, tabId, isWanted }, getHostWindow);
   yieldInputToOverlay(webContents);
 
   view.setVisible(false);
@@ -128,7 +132,7 @@ export function unmountServerWebContentsView(identity: ViewIdentity): void {
   views.delete(key);
   if (activeKey === key) activeKey = undefined;
   getHostWindow()?.contentView.removeChildView(entry.view);
-  if (!entry.view.webContents.isDestroyed()) entry.view.webContents.close();
+  if (!entry.contents.isDestroyed()) entry.contents.close();
 }
 
 export function unmountAllForServer(serverId: string): void {
@@ -149,7 +153,7 @@ export function setActiveServerWebContentsView(identity: ViewIdentity): boolean 
   activeKey = buildViewKey(identity);
   window.contentView.addChildView(entry.view);
   ensureOverlayOnTop();
-  retargetFocusRestoreAfterOverlay(entry.view.webContents);
+  retargetFocusRestoreAfterOverlay(entry.contents);
   for (const [key, { view }] of views) view.setVisible(key === activeKey);
   return true;
 }
@@ -176,6 +180,6 @@ export function reloadServerWebContentsView(identity: ViewIdentity, ignoreCache 
 export function navigateServerWebContentsView(identity: ViewIdentity, url: string): void {
   const entry = getLiveEntry(identity);
   if (entry && isWorkspaceNavigationUrlAllowed(url, entry.serverUrl)) {
-    entry.view.webContents.loadURL(url).catch(() => {});
+    entry.contents.loadURL(url).catch(() => {});
   }
 }

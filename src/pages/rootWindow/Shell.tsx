@@ -37,16 +37,18 @@ interface WorkspaceProps {
   readonly isSelected: boolean;
 }
 
-/** A page is loaded when it is first looked at, and stays alive from then on: coming back takes no time. */
+/**
+ * A page is loaded when it is first looked at, or at once when it was opened in the background, and stays alive
+ * from then on: coming back takes no time.
+ */
 function Workspace({ serverId, server, isSelected }: WorkspaceProps) {
   const tabs = server.tabs ?? [];
   const activeTabId = getActiveTabId(tabs);
   const [opened, setOpened] = useState<ReadonlySet<string>>(new Set());
-  if (isSelected && !opened.has(activeTabId)) setOpened(new Set([...opened, activeTabId]));
+  const wanted = [activeTabId, ...tabs.filter((tab) => tab.loadInBackground).map((tab) => tab.id)];
+  if (isSelected && wanted.some((id) => !opened.has(id))) setOpened(new Set([...opened, ...wanted]));
 
-  const panes = [undefined, ...tabs].filter(
-    (tab) => opened.has(tab?.id ?? HOME_TAB_ID) || tab?.loadInBackground,
-  );
+  const panes = [undefined, ...tabs].filter((tab) => opened.has(tab?.id ?? HOME_TAB_ID));
   return (
     <div className="workspace" hidden={!isSelected}>
       {isSelected && <TabBar serverId={serverId} server={server} />}
