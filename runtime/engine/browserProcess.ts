@@ -53,7 +53,8 @@ export class Browser {
     );
     devtools.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
       browser.#chromium.connection.forget(sessionId);
-      if (targetId) browser.pageOf(targetId)?.closed();
+      const page = targetId && browser.pageOf(targetId);
+      if (page) browser.#forget(page);
     });
     // The browser's own surfaces are no pages of the application.
     const filter = [
@@ -98,6 +99,13 @@ export class Browser {
 
   releaseFrame(frameId: string): void {
     this.#pages.delete(frameId);
+  }
+
+  #forget(page: Page): void {
+    for (const [frameId, owner] of this.#pages) {
+      if (owner === page) this.#pages.delete(frameId);
+    }
+    page.closed();
   }
 
   pageOf(frameId: string): Page | undefined {

@@ -82,6 +82,12 @@ export class Input {
     emitSafely(contents, "input-event", {}, mouse);
     if (type === "mouseDown") host.takeFocus();
 
+    if (type === "wheel" && modifiers.includes("control")) {
+      // Electron leaves the zooming to the application.
+      emitSafely(contents, "zoom-changed", {}, deltaY < 0 ? "in" : "out");
+      return;
+    }
+
     const isPress = type === "mouseDown" || type === "mouseUp";
     const pressed = isPress ? (button ?? "left") : undefined;
     if (pressed) this.#pressedButtons ^= BUTTON_BITS[pressed];

@@ -106,7 +106,11 @@ export class Navigation {
       this.#emit(name, event, url, false, isMainFrame, frame?.processId, frame?.routingId);
       return event.defaultPrevented;
     };
-    if (isRedirect) return !veto("will-redirect");
+    if (isRedirect) {
+      if (veto("will-redirect")) return false;
+      veto("did-redirect-navigation");
+      return true;
+    }
     if (!this.#ledByPage.has(frameId)) return true;
     return !veto("will-frame-navigate") && !(isMainFrame && veto("will-navigate"));
   }

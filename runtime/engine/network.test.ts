@@ -95,10 +95,18 @@ test("what goes wrong has the engine's name", async () => {
   await fails(`${server.origin}/cut`, /net::ERR_CONNECTION_RESET/);
   await fails(`${server.origin}/elsewhere`, /redirect/, { redirect: "error" });
   await fails(`${server.origin}/`, /AbortError/, { signal: AbortSignal.abort() });
+  const page = openPage();
+  await page.loadURL(`${server.origin}/`);
   setOnline(false);
   await fails(`${server.origin}/`, /^Error: net::ERR_INTERNET_DISCONNECTED$/);
-  assert.equal(net.isOnline(), false);
+  assert.deepEqual([net.isOnline(), await page.executeJavaScript("navigator.onLine")], [false, false]);
+  await assert.rejects(page.loadURL(`${server.origin}/echo`), {
+    code: "ERR_INTERNET_DISCONNECTED",
+    errno: -106,
+  });
   setOnline(true);
+  await page.loadURL(`${server.origin}/`);
+  page.close();
 });
 
 test("a page's requests pass the hooks, and a cookie that a hook removes never reaches the store", async () => {

@@ -12,6 +12,7 @@ import { watchHeartbeat } from "./heartbeat.ts";
 import { Input } from "./input.ts";
 import { keepProcess } from "./keepProcess.ts";
 import { Navigation } from "./navigation.ts";
+import { isOnline, onOnlineChanged } from "./netState.ts";
 import type { PageControl, PageHost, PageInput } from "./pageHost.ts";
 import { PageWorlds } from "./pageWorlds.ts";
 import { Permissions } from "./permissions.ts";
@@ -49,7 +50,7 @@ export class Page implements PageControl {
   readonly #input = new Input(this);
   readonly #opened: Target | undefined;
   #isStarted = false;
-  #stopHeartbeat = () => {};
+  #stopWatching: (() => void)[] = [];
   readonly #target = Promise.withResolvers<Target>();
   readonly opener: WebFrameMain | null;
   backgroundThrottling: boolean;
@@ -174,7 +175,7 @@ export class Page implements PageControl {
   closed(): void {
     if (this.isClosed) return;
     this.isClosed = true;
-    this.#stopHeartbeat();
+    for (const stop of this.#stopWatching) stop();
     this.frames.reset();
     this.dialogs.settle();
     emitSafely(this.contents, "destroyed");
@@ -189,6 +190,15 @@ export class Page implements PageControl {
       queueMicrotask(() => {
         throw error;
       });
+    });
+  }
+
+  #connect(online: boolean): void {
+    this.devtools.tell("Network.emulateNetworkConditions", {
+      offline: !online,
+      latency: 0,
+      downloadThroughput: -1,
+      uploadThroughput: -1,
     });
   }
 
@@ -233,6 +243,7 @@ export class Page implements PageControl {
     await devtools.send("Runtime.runIfWaitingForDebugger");
     if (opened && this.preferences.preload !== undefined) await this.channels.untilWorldsMet();
     this.#target.resolve(target);
-    this.#stopHeartbeat = watchHeartbeat(this);
+    this.#stopWatching = [watchHeartbeat(this), onOnlineChanged((online) => this.#connect(online))];
+    if (!isOnline()) this.#connect(false);
   }
 }
