@@ -2,6 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import { emitVetoable } from "../shell/events.ts";
 import { getApplication } from "./application.ts";
 import type { DevtoolsSession } from "./connection.ts";
+import { heartbeat } from "./heartbeat.ts";
 import type { Page } from "./page.ts";
 
 type Opening = Protocol.Page.JavascriptDialogOpeningEvent;
@@ -49,7 +50,11 @@ export class Dialogs {
     const { devtools } = this.#page;
     devtools.tell("Runtime.evaluate", { expression: "0", userGesture: true });
     devtools.tell("Page.close");
-    return unloading.promise;
+    // A page that hangs has nothing to say. Chromium gives up on it by itself, but not while DevTools looks on.
+    const patience = setTimeout(() => {
+      if (!this.isOpen) this.#page.destroy();
+    }, heartbeat.patience);
+    return unloading.promise.finally(() => clearTimeout(patience));
   }
 
   /** The page has gone, and with it every question to it. */

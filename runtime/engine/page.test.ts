@@ -71,7 +71,9 @@ test("a page that hangs is told of, and its recovery too", async (context) => {
   void page.executeJavaScript("for (const end = Date.now() + 1500; Date.now() < end; );");
   await unresponsive;
   await waitFor(page, "responsive");
-  page.close();
+  void page.executeJavaScript("for (;;);");
+  await waitFor(page, "unresponsive");
+  assert.equal(await pageControl(page).askToUnload(), true);
 });
 
 test("an unload handler is asked, and the application may overrule it", async () => {

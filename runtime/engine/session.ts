@@ -20,6 +20,8 @@ import { type FetchInit, fetchInSession } from "./sessionFetch.ts";
 import { WebRequest } from "./webRequest.ts";
 
 const PERSISTENT = "persist:";
+/** What Chromium replaces in the name of a partition's directory. */
+const ESCAPED_IN_PATHS = /[^\x21-\x7e]|["#%:<>?[\\\]^`{|}]/gu;
 
 /** Electron's names of the kinds of storage, and the browser's. */
 const STORAGES = {
@@ -107,7 +109,7 @@ export class Session extends Base {
     if (this.#partition === "") return root;
     if (!this.#partition.startsWith(PERSISTENT)) return null;
     const name = this.#partition.slice(PERSISTENT.length).toLowerCase();
-    return join(root, "Partitions", encodeURIComponent(name));
+    return join(root, "Partitions", name.replaceAll(ESCAPED_IN_PATHS, encodeURIComponent));
   }
 
   getStoragePath(): string | null {
