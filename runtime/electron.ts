@@ -39,9 +39,12 @@ connectApplication({
   browserSwitches: readBrowserArguments,
   sessionDataPath: () => getPath("sessionData"),
   userAgent: () => app.userAgentFallback,
-  getDisplaySize: (bounds) => getDisplayMatching(bounds).size,
+  getDisplay: getDisplayMatching,
+  getTheme: () => nativeTheme,
   pressAccelerator: (contents, input) => pressAccelerator(findWindow(contents), input),
   showPageDialog: (contents, shown) => showPageDialog(findWindow(contents), shown),
+  // Nobody waits for the answer: the page has been told that it may.
+  openExternal: (url) => void shell.openExternal(url).catch(() => {}),
   createWindow: (options) => new BrowserWindow(options) as never,
   webContentsCreated: (contents) => void emitVetoable(app, "web-contents-created", contents),
   sessionCreated: (created) => emitSafely(app, "session-created", created),

@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import { emitSafely } from "../shell/events.ts";
 import { getApplication } from "./application.ts";
 import type { DevtoolsSession } from "./connection.ts";
@@ -8,6 +9,8 @@ import { BRIDGE_WORLD } from "./worlds.ts";
 export class Appearance {
   readonly #page: Page;
   #zoomFactor = 1;
+  #emulated: Protocol.Emulation.SetEmulatedMediaRequest = {};
+  #toldMedia = "";
   #isFocused = false;
   #isHidden = false;
   /** The scripts that tell new documents that they begin hidden, one for each world. */
@@ -35,19 +38,20 @@ export class Appearance {
   refresh(devtools: Pick<DevtoolsSession, "send" | "tell">): void {
     const { host } = this.#page;
     const bounds = host.getScreenBounds();
-    const screen = getApplication().getDisplaySize(bounds);
+    const { size, scaleFactor } = getApplication().getDisplay(bounds);
     devtools.tell("Emulation.setDeviceMetricsOverride", {
       // Zooming a page is the same as looking at a smaller one through a lens.
       width: Math.max(1, Math.round(bounds.width / this.#zoomFactor)),
       height: Math.max(1, Math.round(bounds.height / this.#zoomFactor)),
-      deviceScaleFactor: this.#zoomFactor,
-      screenWidth: screen.width,
-      screenHeight: screen.height,
+      deviceScaleFactor: scaleFactor * this.#zoomFactor,
+      screenWidth: size.width,
+      screenHeight: size.height,
       // Chromium knows one display only, and refuses what lies beside it.
-      positionX: Math.min(Math.max(0, bounds.x), screen.width),
-      positionY: Math.min(Math.max(0, bounds.y), screen.height),
+      positionX: Math.min(Math.max(0, bounds.x), size.width),
+      positionY: Math.min(Math.max(0, bounds.y), size.height),
       mobile: false,
     });
+    this.#tellTheme(devtools);
     // A page is shown before it gets the focus, and loses the focus before it is hidden.
     if (this.visibilityState === "visible") this.#tellVisibility(devtools);
     this.#tellFocus(devtools);
@@ -60,6 +64,30 @@ export class Appearance {
     // The browser goes back to the size that it found, whatever was asked for meanwhile.
     this.#page.refresh();
     return Buffer.from(data, "base64");
+  }
+
+  /** What the application has emulated in this page by `debugger`, over what the system shows. */
+  emulateMedia(emulated: Protocol.Emulation.SetEmulatedMediaRequest): Promise<void> {
+    this.#emulated = emulated;
+    this.#toldMedia = "";
+    return this.#tellTheme(this.#page.devtools);
+  }
+
+  #tellTheme(devtools: Pick<DevtoolsSession, "send">): Promise<void> {
+    const { shouldUseDarkColors, shouldUseHighContrastColors, prefersReducedTransparency } =
+      getApplication().getTheme();
+    const { media, features = [] } = this.#emulated;
+    const own = {
+      "prefers-color-scheme": shouldUseDarkColors ? "dark" : "light",
+      "prefers-contrast": shouldUseHighContrastColors ? "more" : "no-preference",
+      "prefers-reduced-transparency": prefersReducedTransparency ? "reduce" : "no-preference",
+      ...Object.fromEntries(features.filter(({ value }) => value).map(({ name, value }) => [name, value])),
+    };
+    const told = JSON.stringify([media, own]);
+    if (told === this.#toldMedia) return Promise.resolve();
+    this.#toldMedia = told;
+    const all = Object.entries(own).map(([name, value]) => ({ name, value }));
+    return devtools.send("Emulation.setEmulatedMedia", { media, features: all });
   }
 
   #tellFocus(devtools: Pick<DevtoolsSession, "tell">): void {

@@ -1,5 +1,12 @@
 import { join } from "node:path";
-import type { BrowserWindow, BrowserWindowConstructorOptions, Input, Rectangle, Size } from "electron";
+import type {
+  BrowserWindow,
+  BrowserWindowConstructorOptions,
+  Input,
+  NativeTheme,
+  Rectangle,
+  Size,
+} from "electron";
 import { runSettings } from "../settings.ts";
 import type { Session } from "./session.ts";
 import type { WebContents } from "./webContents.ts";
@@ -15,8 +22,10 @@ export interface Application {
   sessionDataPath(): string;
   /** `app.userAgentFallback`, or "" for the browser's own. */
   userAgent(): string;
-  /** The size of the display on which most of these bounds lie. */
-  getDisplaySize(bounds: Rectangle): Size;
+  /** The display on which most of these bounds lie. */
+  getDisplay(bounds: Rectangle): { readonly size: Size; readonly scaleFactor: number };
+  /** What pages see of the person's taste; refresh them when it changes. */
+  getTheme(): Theme;
   /** A key was pressed in a page that did not veto it; true when the menu has taken it. */
   pressAccelerator(contents: WebContents, input: Input): boolean;
   /** A page's own `alert`, `confirm` or `prompt`: it stands still until the box is answered. */
@@ -34,6 +43,11 @@ export interface Application {
   createWindow(options: BrowserWindowConstructorOptions): BrowserWindow;
 }
 
+export type Theme = Pick<
+  NativeTheme,
+  "shouldUseDarkColors" | "shouldUseHighContrastColors" | "prefersReducedTransparency"
+>;
+
 export interface PageDialog {
   readonly type: "alert" | "confirm" | "prompt";
   readonly message: string;
@@ -49,7 +63,12 @@ let application: Application = {
   browserSwitches: () => [],
   sessionDataPath: () => join(runSettings().appData, "engine"),
   userAgent: () => "",
-  getDisplaySize: () => ({ width: 1920, height: 1080 }),
+  getDisplay: () => ({ size: { width: 1920, height: 1080 }, scaleFactor: 1 }),
+  getTheme: () => ({
+    shouldUseDarkColors: false,
+    shouldUseHighContrastColors: false,
+    prefersReducedTransparency: false,
+  }),
   pressAccelerator: () => false,
   showPageDialog: async (_contents, { type }) => ({ accept: type === "alert" }),
   openExternal() {},

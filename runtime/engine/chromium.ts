@@ -53,6 +53,8 @@ const DISABLED_FEATURES = [
   "BackForwardCache",
   "HttpsUpgrades",
   "HttpsFirstBalancedModeAutoEnable",
+  // Pages of an invented host may reach this machine, where that host answers.
+  "LocalNetworkAccessChecks",
   "MediaRouter",
   "OptimizationHints",
   "SuppressDifferentOriginSubframeJSDialogs",

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
+import { connectApplication } from "./application.ts";
 import { stopBrowsers } from "./browser.ts";
 import {
   createHost,
@@ -163,6 +164,41 @@ test("input is the application's to veto before the page gets it", async () => {
   await input({ type: "mouseDown", x: 100, y: 50 });
   await input({ type: "mouseUp", x: 100, y: 50 });
   assert.deepEqual(await page.executeJavaScript("[...clicked, innerWidth]"), [true, 50, 25, 300]);
+  page.close();
+});
+
+test("a page shows the system's theme and the display's scale, unless the application has it see another", async () => {
+  let dark = true;
+  connectApplication({
+    getTheme: () => ({
+      shouldUseDarkColors: dark,
+      shouldUseHighContrastColors: false,
+      prefersReducedTransparency: true,
+    }),
+    getDisplay: () => ({ size: { width: 800, height: 600 }, scaleFactor: 2 }),
+  });
+  const page = openPage({
+    preload: writeBridge(`const { contextBridge, webFrame } = require("electron");
+    contextBridge.exposeInMainWorld("zoom", () => webFrame.getZoomFactor())`),
+  });
+  await page.loadURL(`${server.origin}/`);
+  const see = () =>
+    page.executeJavaScript(`[
+    matchMedia("(prefers-color-scheme: dark)").matches,
+    matchMedia("(prefers-reduced-transparency)").matches,
+    devicePixelRatio,
+    zoom(),
+  ]`);
+  assert.deepEqual(await see(), [true, true, 2, 1]);
+  page.zoomFactor = 1.5;
+  dark = false;
+  pageControl(page).refresh();
+  assert.deepEqual(await see(), [false, true, 3, 1.5]);
+  page.debugger.attach();
+  await page.debugger.sendCommand("Emulation.setEmulatedMedia", {
+    features: [{ name: "prefers-color-scheme", value: "dark" }],
+  });
+  assert.deepEqual(await see(), [true, true, 3, 1.5]);
   page.close();
 });
 

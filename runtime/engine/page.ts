@@ -4,7 +4,7 @@ import { emitSafely } from "../shell/events.ts";
 import { Appearance } from "./appearance.ts";
 import type { Target } from "./browserProcess.ts";
 import { Channels } from "./channels.ts";
-import type { DevtoolsSession } from "./connection.ts";
+import { type DevtoolsSession, ProtocolError } from "./connection.ts";
 import { followConsole } from "./console.ts";
 import { Dialogs } from "./dialogs.ts";
 import { FrameTree } from "./frames.ts";
@@ -186,6 +186,8 @@ export class Page implements PageControl {
     this.#isStarted = true;
     this.#open(this.#opened).catch((error) => {
       this.#target.reject(error);
+      // The page or the whole browser was closed before it was there.
+      if (error instanceof ProtocolError) return;
       // No page can be shown without the browser, and nobody waits for this promise.
       queueMicrotask(() => {
         throw error;

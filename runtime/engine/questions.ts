@@ -31,6 +31,8 @@ export class Questions {
     switch (question.type) {
       case "open":
         return this.#page.popups.decide(question);
+      case "zoom":
+        return this.#page.appearance.zoomFactor;
       case "check":
         return this.#page.permissions.check(frame, question.permission, question.details);
     }

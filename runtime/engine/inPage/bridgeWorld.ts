@@ -4,6 +4,7 @@ import { Emitter } from "./emitter.ts";
 import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import type { BridgeMessage } from "./pageWorld.ts";
 import { guardPermissions } from "./permissions.ts";
+import { ask } from "./questions.ts";
 import { settings } from "./settings.ts";
 import { followVisibility } from "./visibility.ts";
 import { joinWorlds } from "./worlds.ts";
@@ -144,7 +145,7 @@ const contextBridge = {
 // --- The frame ---
 
 const webFrame = {
-  getZoomFactor: (): number => 1,
+  getZoomFactor: (): number => ask<number>({ type: "zoom" }),
   insertCSS(css: string): string {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);

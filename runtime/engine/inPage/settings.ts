@@ -67,6 +67,7 @@ export interface NewWindow {
 /** Answered within the page's call. */
 export type Question =
   | ({ readonly type: "open" } & NewWindow)
+  | { readonly type: "zoom" }
   | { readonly type: "check"; readonly permission: PermissionName; readonly details: PermissionDetails };
 
 /** Written in front of the script when it is installed. */
