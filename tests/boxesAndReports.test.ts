@@ -83,8 +83,11 @@ for (const isReportEnabled of [true, false]) {
     assert.deepEqual(await application.waitForExit(), { code: 1, signal: null });
 
     const requests = service.requests.slice(earlier);
-    const errors = readErrorReports(requests).filter(({ type }) => type === "event");
-    assert.equal(errors.length, isReportEnabled ? 1 : 0);
+    const reports = readErrorReports(requests);
+    assert.equal(
+      reports.some(({ contents }) => contents.level === "fatal"),
+      isReportEnabled,
+    );
     assert.equal(
       requests.some(({ url }) => new URL(url).hostname === ERROR_REPORT_HOST),
       isReportEnabled,
@@ -97,6 +100,28 @@ for (const isReportEnabled of [true, false]) {
     assert.doesNotMatch(sent, /\bada\b/);
   });
 }
+
+test("each process reports its own errors, the pages through the main process", async () => {
+  const environment = { ZORBEL_DEV_USER_DATA: createProfile(true) };
+  await using application = await startObedientApplication({ environment });
+  const page = await application.page("index.html");
+  await page.waitFor("globalThis.errorReportingClient?.getClient()");
+  const findReport = (message: string) =>
+    application.waitFor(`a report of "${message}"`, () =>
+      readErrorReports(service.requests).find(({ contents }) =>
+        JSON.stringify(contents.exception)?.includes(message),
+      ),
+    );
+
+  await page.evaluate(`void setTimeout(() => { throw new Error("Not drawn for ada@example.com"); })`);
+  const ofPage = await findReport("Not drawn for [redacted-email]");
+  await runInMainProcess(application, `Promise.reject(new Error("Not sent"))`);
+  const ofMainProcess = await findReport("Not sent");
+  assert.deepEqual(
+    [ofPage, ofMainProcess].map(({ contents }) => (contents.tags as { process: string }).process),
+    ["rootWindow", "main"],
+  );
+});
 
 test("a box over the root window can be answered and left", async () => {
   await using application = await startApplication();
