@@ -26,7 +26,7 @@ export const RESERVED_LABELS = [
   "assets",
   "auth",
   "billing",
-  "blog",
+  "errors",
   "cdn",
   "docs",
   "files",
