@@ -6,6 +6,7 @@ import { protocol } from "./engine/protocol.ts";
 import { session } from "./engine/session.ts";
 import { webContents } from "./engine/webContents.ts";
 import { WebFrameMain as webFrameMain } from "./engine/webFrameMain.ts";
+import { WebSocket } from "./engine/webSocket.ts";
 import { isApplicationRun } from "./settings.ts";
 import { app } from "./shell/app.ts";
 import { autoUpdater } from "./shell/autoUpdater.ts";
@@ -81,6 +82,7 @@ export {
   Tray,
   View,
   WebContentsView,
+  WebSocket,
   webContents,
   webFrameMain,
 };
@@ -105,7 +107,6 @@ export const ImageView = unbuiltModule("ImageView");
 export const MessageChannelMain = unbuiltModule("MessageChannelMain");
 export const ShareMenu = unbuiltModule("ShareMenu");
 export const TouchBar = unbuiltModule("TouchBar");
-export const WebSocket = unbuiltModule("WebSocket");
 export const contentTracing = unbuiltModule("contentTracing");
 export const inAppPurchase = unbuiltModule("inAppPurchase");
 export const netLog = unbuiltModule("netLog");

@@ -73,7 +73,7 @@ export class Dialogs {
       // Whoever prevents the prevention lets the page go.
       return { accept: emitVetoable(contents, "will-prevent-unload") };
     }
-    const reply = questions.answer(frames.find(frameId) ?? frames.main, message);
+    const reply = await questions.answer(frames.find(frameId) ?? frames.main, message);
     if (reply !== undefined) return { accept: true, promptText: reply };
     return getApplication().showPageDialog(contents, { type, message, defaultText: defaultPrompt ?? "" });
   }

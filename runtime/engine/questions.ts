@@ -1,5 +1,6 @@
 import type { Question } from "./inPage/settings.ts";
 import type { Page } from "./page.ts";
+import { nextRequestId } from "./sessionFetch.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 
 /**
@@ -14,12 +15,12 @@ export class Questions {
   }
 
   /** The answer as text, or nothing when the message is a page's own. */
-  answer(frame: WebFrameMain, message: string): string | undefined {
+  async answer(frame: WebFrameMain, message: string): Promise<string | undefined> {
     const { ask } = this.#page.worlds.settings;
     if (!message.startsWith(ask)) return undefined;
     const question = JSON.parse(message.slice(ask.length)) as Question;
     try {
-      return JSON.stringify(this.#decide(frame, question));
+      return JSON.stringify(await this.#decide(frame, question));
     } catch (error) {
       // The page stands still until it has an answer.
       console.error("A question of a page could not be answered:", error);
@@ -31,10 +32,27 @@ export class Questions {
     switch (question.type) {
       case "open":
         return this.#page.popups.decide(question);
+      case "socket":
+        return this.#allowSocket(frame, question.url);
       case "zoom":
         return this.#page.appearance.zoomFactor;
       case "check":
         return this.#page.permissions.check(frame, question.permission, question.details);
     }
+  }
+  async #allowSocket(frame: WebFrameMain, url: string): Promise<boolean> {
+    const { contents, session } = this.#page;
+    const { cancel } = await session.webRequest.ask("onBeforeRequest", {
+      id: nextRequestId(),
+      url,
+      method: "GET",
+      resourceType: "webSocket",
+      referrer: frame.url,
+      timestamp: Date.now(),
+      webContentsId: contents.id,
+      webContents: contents,
+      frame,
+    });
+    return !cancel;
   }
 }

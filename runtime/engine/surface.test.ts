@@ -33,6 +33,6 @@ test("every member that Electron declares is there, or says its own name", () =>
   assert.throws(() => own.resolveProxy(), /^Error: session\.resolveProxy is not part of the stand-in$/);
   assert.throws(() => own.serviceWorkers, /session\.serviceWorkers is not part/);
   assert.throws(() => own.webRequest.onCompleted(), /webRequest\.onCompleted is not part/);
-  assert.throws(() => net.WebSocket, /net\.WebSocket is not part/);
+  assert.throws(() => net.resolveHost(), /net\.resolveHost is not part/);
   assert.throws(() => protocol.registerFileProtocol(), /protocol\.registerFileProtocol is not part/);
 });

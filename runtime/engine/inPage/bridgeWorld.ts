@@ -6,6 +6,7 @@ import type { BridgeMessage } from "./pageWorld.ts";
 import { guardPermissions } from "./permissions.ts";
 import { ask } from "./questions.ts";
 import { settings } from "./settings.ts";
+import { guardSockets } from "./sockets.ts";
 import { followVisibility } from "./visibility.ts";
 import { joinWorlds } from "./worlds.ts";
 
@@ -23,6 +24,7 @@ declare global {
 followVisibility();
 guardPermissions();
 fetchFromOwnSchemes();
+guardSockets();
 
 const bridge = settings.bridge!;
 const cloner = createCloner({

@@ -5,6 +5,7 @@ import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import { guardPermissions } from "./permissions.ts";
 import { reportOnPage } from "./reports.ts";
 import { settings } from "./settings.ts";
+import { guardSockets } from "./sockets.ts";
 import { followVisibility } from "./visibility.ts";
 import { joinWorlds } from "./worlds.ts";
 
@@ -17,6 +18,7 @@ followVisibility();
 guardNewWindows();
 guardPermissions();
 fetchFromOwnSchemes();
+guardSockets();
 reportOnPage();
 
 const crossing = createCrossing(() => bridge);

@@ -68,6 +68,7 @@ export interface NewWindow {
 export type Question =
   | ({ readonly type: "open" } & NewWindow)
   | { readonly type: "zoom" }
+  | { readonly type: "socket"; readonly url: string }
   | { readonly type: "check"; readonly permission: PermissionName; readonly details: PermissionDetails };
 
 /** Written in front of the script when it is installed. */
