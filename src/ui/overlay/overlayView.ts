@@ -66,7 +66,7 @@ export function setOverlayVisible(visible: boolean): void {
   if (host) restoreFocusAfterOverlay(host);
 }
 
-/** On macOS a window may enter full screen by itself, in the middle of a dialog. */
+/** On macOS the window keeps its own full-screen button, which no dialog covers. */
 function lockFullScreen(host: BrowserWindow): () => void {
   if (process.platform !== "darwin") return () => {};
   const wasFullScreenable = host.isFullScreenable();
