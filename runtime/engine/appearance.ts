@@ -74,13 +74,13 @@ export class Appearance {
   }
 
   #tellTheme(devtools: Pick<DevtoolsSession, "send">): Promise<void> {
-    const { shouldUseDarkColors, shouldUseHighContrastColors, prefersReducedTransparency } =
-      getApplication().getTheme();
+    const theme = getApplication().getTheme();
     const { media, features = [] } = this.#emulated;
     const own = {
-      "prefers-color-scheme": shouldUseDarkColors ? "dark" : "light",
-      "prefers-contrast": shouldUseHighContrastColors ? "more" : "no-preference",
-      "prefers-reduced-transparency": prefersReducedTransparency ? "reduce" : "no-preference",
+      "prefers-color-scheme": theme.shouldUseDarkColors ? "dark" : "light",
+      "prefers-contrast": theme.shouldUseHighContrastColors ? "more" : "no-preference",
+      "forced-colors": theme.inForcedColorsMode ? "active" : "none",
+      "prefers-reduced-transparency": theme.prefersReducedTransparency ? "reduce" : "no-preference",
       ...Object.fromEntries(features.filter(({ value }) => value).map(({ name, value }) => [name, value])),
     };
     const told = JSON.stringify([media, own]);

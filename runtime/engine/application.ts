@@ -45,7 +45,7 @@ export interface Application {
 
 export type Theme = Pick<
   NativeTheme,
-  "shouldUseDarkColors" | "shouldUseHighContrastColors" | "prefersReducedTransparency"
+  "shouldUseDarkColors" | "shouldUseHighContrastColors" | "inForcedColorsMode" | "prefersReducedTransparency"
 >;
 
 export interface PageDialog {
@@ -67,6 +67,7 @@ let application: Application = {
   getTheme: () => ({
     shouldUseDarkColors: false,
     shouldUseHighContrastColors: false,
+    inForcedColorsMode: false,
     prefersReducedTransparency: false,
   }),
   pressAccelerator: () => false,

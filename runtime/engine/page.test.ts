@@ -173,6 +173,7 @@ test("a page shows the system's theme and the display's scale, unless the applic
     getTheme: () => ({
       shouldUseDarkColors: dark,
       shouldUseHighContrastColors: false,
+      inForcedColorsMode: false,
       prefersReducedTransparency: true,
     }),
     getDisplay: () => ({ size: { width: 800, height: 600 }, scaleFactor: 2 }),
