@@ -5,6 +5,7 @@ import { startBrowser, stopBrowsers } from "./engine/browser.ts";
 import "electron";
 import { startHand } from "./hand/hand.ts";
 import { runSettings } from "./settings.ts";
+import { controls } from "./shell/controls.ts";
 import { createUserDataFolder, readPackageInformation } from "./shell/paths.ts";
 import { isQuitting, quit, setProcessEnd } from "./shell/quit.ts";
 import { becomeReady } from "./shell/readiness.ts";
@@ -35,6 +36,15 @@ function quitOnSignals(): void {
   }
 }
 
+function prepareMachine(): void {
+  for (const [module, control, ...parameters] of settings.prepare) {
+    const functions = (controls as Record<string, object>)[module] as Record<string, unknown> | undefined;
+    const call = functions?.[control];
+    if (typeof call !== "function") throw new Error(`There is no control "${module}.${control}"`);
+    call(...parameters);
+  }
+}
+
 async function endProcess(exitCode: number): Promise<void> {
   await stopBrowsers();
   process.exit(exitCode);
@@ -45,6 +55,7 @@ process.argv = [process.execPath, ...(packaged ? [] : [appPath]), ...given];
 quitOnSignals();
 setProcessEnd(endProcess);
 await startHand(settings);
+prepareMachine();
 
 const main = resolve(appPath, readPackageInformation().main ?? "index.js");
 await import(pathToFileURL(main).href);

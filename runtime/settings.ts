@@ -33,6 +33,11 @@ export interface RuntimeSettings {
   };
   /** Serve the screen page and the hand on a loopback address. */
   screen: boolean;
+  /**
+   * What the machine is like before the application's first module loads, as calls of the controls that the hand
+   * has afterwards: `["credentialStore", "setLocked", true]`.
+   */
+  prepare: readonly (readonly [module: string, control: string, ...parameters: unknown[]])[];
   /** The process that this one replaces; it has to be gone first. */
   predecessor?: number;
 }
@@ -54,6 +59,7 @@ export const DEFAULT_SETTINGS: Omit<RuntimeSettings, "appPath" | "appData"> = {
   resourcesPath: "",
   network: { hosts: {}, certificate: "" },
   screen: true,
+  prepare: [],
 };
 
 let current: RuntimeSettings | undefined;

@@ -7,6 +7,7 @@ import { emitSafely, emitVetoable } from "./events.ts";
 import { gpuFeatureStatus } from "./gpu.ts";
 import { getName } from "./paths.ts";
 import { quit } from "./quit.ts";
+import { isReady } from "./readiness.ts";
 import { readReplacements } from "./relaunch.ts";
 
 export const applicationControls = {
@@ -24,8 +25,12 @@ export const applicationControls = {
       "activate",
       openWindows().some((window) => window.isShown()),
     ),
-  /** True when the application takes the link. */
-  openUrl: (url: string) => emitVetoable(appEvents, "open-url", url),
+  /** macOS hands links over as soon as the application can hear them, which may be before 'ready'. */
+  openUrl(url: string) {
+    const open = () => void emitVetoable(appEvents, "open-url", url);
+    if (isReady()) open();
+    else appEvents.once("will-finish-launching", open);
+  },
   /** True when the application takes the activity. */
   continueActivity(type: string, userInfo: unknown, webpageURL?: string): boolean {
     if (!emitVetoable(appEvents, "will-continue-activity", type)) return false;

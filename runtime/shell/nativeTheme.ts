@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { NativeTheme } from "electron";
+import { openWindows } from "./desktop.ts";
 import { emitSafely, withMembers } from "./events.ts";
 
 type ThemeSource = NativeTheme["themeSource"];
@@ -53,9 +54,12 @@ const members = {
 
 export const nativeTheme = withMembers(new EventEmitter(), members) satisfies NativeTheme;
 
-/** After the change, never within it. */
+/** After the change, never within it; the pages show it by then. */
 function announce(): void {
-  setImmediate(() => emitSafely(nativeTheme, "updated"));
+  setImmediate(() => {
+    for (const window of openWindows()) window.refresh();
+    emitSafely(nativeTheme, "updated");
+  });
 }
 
 export const themeControls = {

@@ -50,7 +50,8 @@ const cases: Record<string, { script: string; lines: string[]; code?: number }> 
         say("page refuses");
         await later();
         window.webContents.on("will-prevent-unload", (event) => event.preventDefault());
-        app.quit();
+        // Until the refusal has arrived, the first attempt is still under way.
+        for (;;) { app.quit(); await later(); }
       });
       app.quit();
     });`,

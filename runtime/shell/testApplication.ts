@@ -8,6 +8,7 @@ import { type Run, startRun } from "../hand/run.ts";
 import type { RuntimeSettings } from "../settings.ts";
 
 export interface TestApplication {
+  readonly appPath: string;
   readonly appData: string;
   start(settings?: Partial<RuntimeSettings>): Run;
 }
@@ -37,6 +38,7 @@ export function createTestApplication(test: TestContext, mainScript: string): Te
 
   const appData = join(folder, "data");
   return {
+    appPath,
     appData,
     start(settings = {}) {
       const { PATH = "", HOME = folder } = process.env;
@@ -47,17 +49,24 @@ export function createTestApplication(test: TestContext, mainScript: string): Te
   };
 }
 
+const PATIENCE_MS = 20_000;
+
+function fail(run: Run, missing: string): never {
+  throw new Error(`The application ${missing}. It said:\n${run.output}`);
+}
+
 /** What the application said, line by line, once it has ended. */
 export async function readLines(run: Run): Promise<string[]> {
-  await once(run.process, "close");
+  const closed = once(run.process, "close", { signal: AbortSignal.timeout(PATIENCE_MS) });
+  await closed.catch(() => fail(run, "did not end"));
   return run.output.trim().split("\n");
 }
 
 /** Waits until the application, or one that replaced it, has said this. */
 export async function hear(run: Run, words: string): Promise<void> {
-  const deadline = Date.now() + 20_000;
+  const deadline = Date.now() + PATIENCE_MS;
   while (!run.output.includes(words)) {
-    if (Date.now() > deadline) throw new Error(`The application never said "${words}", only:\n${run.output}`);
+    if (Date.now() > deadline) fail(run, `never said "${words}"`);
     await sleep(10);
   }
 }
