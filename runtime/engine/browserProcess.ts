@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import { type Chromium, launchChromium } from "./chromium.ts";
-import type { DevtoolsSession } from "./connection.ts";
+import { type DevtoolsSession, ProtocolError } from "./connection.ts";
 import type { Page } from "./page.ts";
 import { handleRequest } from "./requests.ts";
 import type { Session } from "./session.ts";
@@ -46,13 +46,19 @@ export class Browser {
   static async launch(profile: string, ownSession: Session): Promise<Browser> {
     const browser = new Browser(await launchChromium(profile), ownSession);
     const { devtools } = browser;
-    devtools.on("Fetch.requestPaused", (request) => void handleRequest(browser, request));
+    devtools.on("Fetch.requestPaused", (request) => {
+      handleRequest(browser, request).catch((error) => {
+        // Whoever made the request has gone meanwhile.
+        if (!(error instanceof ProtocolError)) throw error;
+      });
+    });
     devtools.on("Target.attachedToTarget", (attached) => browser.#attach(attached));
     devtools.on("Target.targetCrashed", ({ targetId, status, errorCode }) =>
       browser.pageOf(targetId)?.crashed(status, errorCode),
     );
     devtools.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
       browser.#chromium.connection.forget(sessionId);
+      browser.#workers.delete(targetId ?? "");
       const page = targetId && browser.pageOf(targetId);
       if (page) browser.#forget(page);
     });

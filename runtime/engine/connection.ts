@@ -31,6 +31,8 @@ export interface DevtoolsSession {
   on<Name extends EventName>(event: Name, listener: (event: Events[Name][0]) => void): void;
   /** Told at once, even while events are held. */
   watch<Name extends EventName>(event: Name, listener: (event: Events[Name][0]) => void): void;
+  /** Nobody is told of anything any more. */
+  mute(): void;
   /** Later events of this session wait until the promise has settled; answers to commands do not. */
   hold(until: Promise<unknown>): void;
 }
@@ -91,6 +93,10 @@ export function createConnection(
       },
       watch(event, listener) {
         watchers.set(event, [...(watchers.get(event) ?? []), listener as Listener]);
+      },
+      mute() {
+        listeners.clear();
+        watchers.clear();
       },
       hold(until) {
         holds += 1;

@@ -112,13 +112,16 @@ export class Cookies extends emitterWith(unbuilt("cookies", [])) {
   /** For the engine: something may have changed. */
   compare(): Promise<void> {
     if (!this.#checks) return Promise.resolve();
-    this.#comparing = this.#comparing.then(async () => {
-      const present = new Map((await this.#readAll()).map((cookie) => [identify(cookie), cookie]));
-      const former = this.#known ?? present;
-      this.#known = present;
-      this.#tellDifferences(former, present);
-    });
-    return this.#comparing.catch(() => {});
+    // It fails when the browser ends, and then there is nothing more to tell.
+    this.#comparing = this.#comparing.then(() => this.#compareOnce()).catch(() => {});
+    return this.#comparing;
+  }
+
+  async #compareOnce(): Promise<void> {
+    const present = new Map((await this.#readAll()).map((cookie) => [identify(cookie), cookie]));
+    const former = this.#known ?? present;
+    this.#known = present;
+    this.#tellDifferences(former, present);
   }
 
   async #write({ url, ...given }: Protocol.Network.CookieParam): Promise<void> {

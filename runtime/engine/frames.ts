@@ -21,7 +21,6 @@ export class FrameTree {
   readonly #page: Page;
   readonly #frames = new Map<string, WebFrameMain>();
   readonly #contexts = new Map<number, Context>();
-  readonly #treeNodeIds = new Map<string, number>();
   #mainFrameId = "";
   #main: WebFrameMain;
 
@@ -50,12 +49,6 @@ export class FrameTree {
 
   childrenOf(frameId: string): WebFrameMain[] {
     return [...this.#frames.values()].filter((frame) => WebFrameMain.documentOf(frame)?.parentId === frameId);
-  }
-
-  treeNodeId(frameId: string): number {
-    const known = this.#treeNodeIds.get(frameId) ?? this.#treeNodeIds.size + 1;
-    this.#treeNodeIds.set(frameId, known);
-    return known;
   }
 
   /** The browser has made the page: its main frame has an id from now on. */

@@ -47,7 +47,8 @@ export class Navigation {
     const referrer = typeof httpReferrer === "string" ? httpReferrer : httpReferrer?.url;
     const isSameDocument = url.includes("#") && withoutFragment(url) === withoutFragment(this.url);
     this.#announce(url, isSameDocument);
-    this.#page.devtools.send("Page.navigate", { url: browserUrl, referrer }).catch(() => this.#refuse(url));
+    const navigate = () => this.#page.devtools.send("Page.navigate", { url: browserUrl, referrer });
+    this.#start(navigate).catch(() => this.#refuse(url));
   }
 
   reload(ignoreCache: boolean): void {

@@ -54,6 +54,7 @@ test("a crashed page keeps its identity, drops messages, and comes back by a rel
   page.send("nobody hears this");
 
   const alive = new Promise((resolve) => ipcMain.once("alive", resolve));
+  process.env.CHANGED_MEANWHILE = "yes";
   page.reload();
   await alive;
   assert.deepEqual([page.isCrashed(), page.id], [false, id]);

@@ -125,6 +125,7 @@ export class Page implements PageControl {
   }
 
   crashed(status: string, exitCode: number): void {
+    if (this.isClosed) return;
     this.isCrashed = true;
     this.#enterProcess();
     this.frames.reset();
@@ -160,9 +161,9 @@ export class Page implements PageControl {
       setImmediate(() => this.closed());
       return;
     }
-    void this.#target.promise.then(({ id, browser }) => {
+    const closeTarget = ({ id, browser }: Target) =>
       browser.devtools.tell("Target.closeTarget", { targetId: id });
-    });
+    this.#target.promise.then(closeTarget, () => {});
   }
 
   destroy(): void {
@@ -176,6 +177,7 @@ export class Page implements PageControl {
     if (this.isClosed) return;
     this.isClosed = true;
     for (const stop of this.#stopWatching) stop();
+    this.#target.promise.then(({ devtools }) => devtools.mute()).catch(() => {});
     this.frames.reset();
     this.dialogs.settle();
     emitSafely(this.contents, "destroyed");
@@ -214,6 +216,11 @@ export class Page implements PageControl {
     const scripts = await loadWorldScripts();
     const target = opened ?? (await browser.createTarget(id));
     const { devtools } = target;
+    if (this.isClosed) {
+      // `close` waits for the target, to close it.
+      this.#target.resolve(target);
+      return;
+    }
 
     this.frames.open(target.id);
     browser.claimFrame(target.id, this);

@@ -37,7 +37,8 @@ export class PageWorlds {
   /** A load brings the bridge script as it is on the disk, and the environment as it is now. */
   async renewBridge(devtools: Sender = this.#page.devtools): Promise<void> {
     const { preload } = this.#page.preferences;
-    if (preload === undefined || !this.#scripts) return;
+    // A crashed page takes nothing before it has been reloaded.
+    if (preload === undefined || !this.#scripts || this.#page.isCrashed) return;
     const source = this.#readBridge(preload, this.#scripts);
     const former = this.#bridge;
     if (source === undefined || source === former?.source) return;

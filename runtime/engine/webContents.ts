@@ -6,7 +6,7 @@ import type { Target } from "./browserProcess.ts";
 import { Debugger } from "./debugger.ts";
 import { IpcMain } from "./ipcMain.ts";
 import { keepProcess } from "./keepProcess.ts";
-import { missing } from "./missing.ts";
+import { missingPageMembers } from "./missingPageMembers.ts";
 import { NavigationHistory } from "./navigationHistory.ts";
 import { Page } from "./page.ts";
 import type { PageControl, PageHost } from "./pageHost.ts";
@@ -16,94 +16,7 @@ import { WebFrameMain } from "./webFrameMain.ts";
 
 const ZOOM_STEP = 1.2;
 
-const NOT_BUILT = [
-  "addWorkSpace",
-  "adjustSelection",
-  "beginFrameSubscription",
-  "canGoBack",
-  "canGoForward",
-  "canGoToOffset",
-  "capturePage",
-  "centerSelection",
-  "clearHistory",
-  "clone",
-  "copyImageAt",
-  "copyVideoFrameAt",
-  "disableDeviceEmulation",
-  "downloadURL",
-  "enableDeviceEmulation",
-  "endFrameSubscription",
-  "findInPage",
-  "getAllSharedWorkers",
-  "getDevToolsTitle",
-  "getFrameRate",
-  "getMediaSourceId",
-  "getOSProcessId",
-  "getOrCreateDevToolsTargetId",
-  "getPrintersAsync",
-  "getProcessId",
-  "getType",
-  "getWebRTCIPHandlingPolicy",
-  "getWebRTCUDPPortRange",
-  "getZoomMode",
-  "goBack",
-  "goForward",
-  "goToIndex",
-  "goToOffset",
-  "insertCSS",
-  "insertText",
-  "inspectElement",
-  "inspectServiceWorker",
-  "inspectSharedWorker",
-  "inspectSharedWorkerById",
-  "isBeingCaptured",
-  "isCaretBrowsingEnabled",
-  "isDevToolsFocused",
-  "isOffscreen",
-  "isPainting",
-  "isWaitingForResponse",
-  "loadFile",
-  "postMessage",
-  "print",
-  "printToPDF",
-  "removeInsertedCSS",
-  "removeWorkSpace",
-  "replace",
-  "replaceMisspelling",
-  "savePage",
-  "saveVideoFrameAs",
-  "scrollToBottom",
-  "scrollToTop",
-  "sendInputEvent",
-  "sendToFrame",
-  "setCaretBrowsingEnabled",
-  "setDevToolsTitle",
-  "setDevToolsWebContents",
-  "setFrameRate",
-  "setIgnoreMenuShortcuts",
-  "setImageAnimationPolicy",
-  "setVisualZoomLevelLimits",
-  "setWebRTCIPHandlingPolicy",
-  "setWebRTCUDPPortRange",
-  "setZoomMode",
-  "showDefinitionForSelection",
-  "startDrag",
-  "startPainting",
-  "stopFindInPage",
-  "stopPainting",
-  "takeHeapSnapshot",
-] as const;
-
-const VALUES_NOT_BUILT = [
-  "caretBrowsingEnabled",
-  "devToolsWebContents",
-  "focusedFrame",
-  "frameRate",
-  "hostWebContents",
-  "zoomMode",
-] as const;
-
-const Base = emitterWith(missing("webContents", NOT_BUILT, VALUES_NOT_BUILT));
+const Base = emitterWith(missingPageMembers);
 
 const pages = new WeakMap<WebContents, Page>();
 const alive = new Map<number, WebContents>();

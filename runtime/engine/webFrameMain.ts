@@ -34,6 +34,8 @@ const Base = emitterWith(
 );
 
 const alive = new Map<number, WebFrameMain>();
+/** The same for all documents of a frame, and for no other frame of the run. */
+const treeNodeIds = new Map<string, number>();
 let lastRoutingId = 0;
 
 /** One document of a frame. The next document is another frame to whoever compares identities. */
@@ -93,7 +95,10 @@ export class WebFrameMain extends Base {
   }
 
   get frameTreeNodeId(): number {
-    return this.#state.page.frames.treeNodeId(this.#state.frameId);
+    const { frameId } = this.#state;
+    const known = treeNodeIds.get(frameId) ?? treeNodeIds.size + 1;
+    treeNodeIds.set(frameId, known);
+    return known;
   }
 
   get name(): string {
