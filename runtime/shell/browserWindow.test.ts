@@ -12,7 +12,7 @@ const common = `
 `;
 
 suite("A window with a page", { concurrency: true }, () => {
-  test("is ready to be shown once painted, and its page knows its size, focus and visibility", async (context) => {
+  test("is ready to be shown once painted, and its page knows its size, focus, visibility and theme", async (context) => {
     const script = `${common} finish(async () => {
       const window = new BrowserWindow({ show: false, width: 640, height: 480, frame: false });
       const ready = new Promise((resolve) => window.once("ready-to-show", resolve));
@@ -26,11 +26,15 @@ suite("A window with a page", { concurrency: true }, () => {
       window.minimize();
       await later();
       say(await see(window.webContents));
+      electron.nativeTheme.themeSource = "dark";
+      await new Promise((resolve) => electron.nativeTheme.once("updated", resolve));
+      say(await window.webContents.executeJavaScript("matchMedia('(prefers-color-scheme: dark)').matches"));
     });`;
     assert.deepEqual(await readLines(createTestApplication(context, script).start()), [
       "false 640 480 hidden false",
       "Page 800 500 visible true",
       "800 500 hidden false",
+      "true",
     ]);
   });
 
