@@ -51,7 +51,7 @@ export class Appearance {
       positionY: Math.min(Math.max(0, bounds.y), size.height),
       mobile: false,
     });
-    this.#tellTheme(devtools);
+    this.#tellTheme(devtools).catch(() => {});
     // A page is shown before it gets the focus, and loses the focus before it is hidden.
     if (this.visibilityState === "visible") this.#tellVisibility(devtools);
     this.#tellFocus(devtools);
@@ -121,6 +121,7 @@ export class Appearance {
       mark.then(remove, () => {});
     }
     if (isHidden) this.#marks = [undefined, BRIDGE_WORLD].map((world) => this.#mark(devtools, world));
+    for (const mark of this.#marks) mark.catch(() => {});
   }
 
   async #mark(devtools: Pick<DevtoolsSession, "send">, worldName: string | undefined): Promise<string> {

@@ -95,7 +95,8 @@ export class Input {
       type: MOUSE_TYPES[type],
       x: x / zoomFactor,
       y: y / zoomFactor,
-      button: pressed ?? "none",
+      // The browser begins to drag only if the move names the button that is held.
+      button: pressed ?? (this.#pressedButtons & BUTTON_BITS.left ? "left" : "none"),
       buttons: this.#pressedButtons,
       clickCount: isPress ? clickCount : 0,
       deltaX,

@@ -22,6 +22,15 @@ before(async () => {
   server = await serve({
     "/": `<title>Page</title><input id="text" autofocus>`,
     "/faithful": `<script>onbeforeunload = (event) => event.preventDefault()</script>`,
+    "/dragging": `<style>* { margin: 0 } p { position: absolute; width: 50px; height: 50px; background: red }</style>
+      <p draggable="true">it</p><p style="left: 100px">there</p><script>
+      const seen = new Set();
+      const [it, there] = document.querySelectorAll("p");
+      it.ondragstart = ({ dataTransfer }) => { seen.add("dragstart"); dataTransfer.setData("text/own", "it"); };
+      it.ondragend = () => seen.add("dragend");
+      there.ondragover = (event) => event.preventDefault();
+      there.ondrop = ({ dataTransfer }) => seen.add("drop " + dataTransfer.getData("text/own"));
+    </script>`,
     "/watching": `<script>
       window.seen = [[document.visibilityState, document.hasFocus()]];
       for (const name of ["visibilitychange", "focus", "blur"])
@@ -165,6 +174,21 @@ test("input is the application's to veto before the page gets it", async () => {
   await input({ type: "mouseDown", x: 100, y: 50 });
   await input({ type: "mouseUp", x: 100, y: 50 });
   assert.deepEqual(await page.executeJavaScript("[...clicked, innerWidth]"), [true, 50, 25, 300]);
+  page.close();
+});
+
+test("an element is dragged with the plain moves of the mouse", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/dragging`);
+  const input = (event: PageInput) => pageControl(page).input(event);
+  await input({ type: "mouseMove", x: 20, y: 20 });
+  await input({ type: "mouseDown", x: 20, y: 20 });
+  for (const x of [30, 60, 120, 125]) await input({ type: "mouseMove", x, y: 20 });
+  await input({ type: "mouseUp", x: 125, y: 20 });
+  assert.deepEqual(
+    await page.executeJavaScript("new Promise((done) => setTimeout(() => done([...seen]), 100))"),
+    ["dragstart", "drop it", "dragend"],
+  );
   page.close();
 });
 

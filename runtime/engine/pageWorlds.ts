@@ -44,12 +44,15 @@ export class PageWorlds {
     if (source === undefined || source === former?.source) return;
 
     const added = devtools.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: BRIDGE_WORLD });
-    const identifier = added.then((result) => result.identifier);
+    const identifier = added.then(
+      (result) => result.identifier,
+      () => "",
+    );
     this.#bridge = { source, identifier };
     if (former) {
       devtools.tell("Page.removeScriptToEvaluateOnNewDocument", { identifier: await former.identifier });
     }
-    await identifier.catch(() => {});
+    await identifier;
   }
 
   #readBridge(preload: string, scripts: WorldScripts): string | undefined {
