@@ -1,6 +1,8 @@
-import type { BrowserWindow, WebContents } from "electron";
+import type { WebContents } from "electron";
+import { getHostWindow } from "../rootWindow/hostWindow.ts";
 import {
   LOAD_ABORTED,
+  VIEW_DESTROYED,
   WORKSPACE_VIEW_EVENT_CHANNEL,
   type WorkspaceViewEvent,
   type WorkspaceViewEventName,
@@ -11,20 +13,29 @@ interface ForwardedView extends Pick<WorkspaceViewEvent, "key" | "serverId" | "t
   isWanted(): boolean;
 }
 
-/** Reports a view's loads, navigations, titles and crashes to the page that shows its tab. */
-export function forwardViewEvents(
-  contents: WebContents,
-  { isWanted, ...view }: ForwardedView,
-  getHostWindow: () => BrowserWindow | undefined,
-): void {
+/**
+ * Reports a view's loads, navigations, titles and crashes to the page that shows its tab. Returns what tells a
+ * page that takes over a view later how the last load ended.
+ */
+export function forwardViewEvents(contents: WebContents, { isWanted, ...view }: ForwardedView): () => void {
+  let repeatOutcome = () => {};
   // An error page loads successfully too; until the next document its successes are none.
-  let hasMainFrameFailed = false;
+  let hasFailed = false;
   const send = (event: WorkspaceViewEventName, data: WorkspaceViewEvent["data"] = {}) => {
     const host = getHostWindow()?.webContents;
-    if (host && !host.isDestroyed()) host.send(WORKSPACE_VIEW_EVENT_CHANNEL, { ...view, event, data });
+    if (!host || host.isDestroyed() || !isWanted()) return;
+    host.send(WORKSPACE_VIEW_EVENT_CHANNEL, { ...view, event, data });
+  };
+  const sendOutcome: typeof send = (event, data) => {
+    repeatOutcome = () => send(event, data);
+    repeatOutcome();
   };
   const sendSuccess = (event: WorkspaceViewEventName) => {
-    if (!hasMainFrameFailed) send(event);
+    if (!hasFailed) sendOutcome(event);
+  };
+  const sendLoss = (reason: string, exitCode: number) => {
+    hasFailed = true;
+    sendOutcome("render-process-gone", { reason, exitCode });
   };
 
   contents.on("dom-ready", () => sendSuccess("dom-ready"));
@@ -34,18 +45,16 @@ export function forwardViewEvents(
   });
   contents.on("did-fail-load", (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
     if (!isMainFrame) return;
-    if (errorCode !== LOAD_ABORTED) hasMainFrameFailed = true;
-    send("did-fail-load", {
-      errorCode,
-      errorDescription,
-      validatedURL,
-      isMainFrame,
-      loadRecoveryPending: false,
-    });
+    if (errorCode !== LOAD_ABORTED) hasFailed = true;
+    const failure = { errorCode, errorDescription, validatedURL, isMainFrame, loadRecoveryPending: false };
+    sendOutcome("did-fail-load", failure);
   });
   contents.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame) return;
-    if (!isSameDocument) hasMainFrameFailed = false;
+    if (!isSameDocument) {
+      hasFailed = false;
+      repeatOutcome = () => {};
+    }
     send("did-start-navigation", { url, isMainFrame, isSameDocument });
   });
   contents.on("did-navigate", (_event, url) => send("did-navigate", { url }));
@@ -53,10 +62,8 @@ export function forwardViewEvents(
     if (isMainFrame) send("did-navigate-in-page", { url, isMainFrame });
   });
   contents.on("page-title-updated", (_event, title) => send("page-title-updated", { title }));
-  contents.on("render-process-gone", (_event, { reason, exitCode }) =>
-    send("render-process-gone", { reason, exitCode }),
-  );
-  contents.once("destroyed", () => {
-    if (isWanted()) send("render-process-gone", { reason: "unexpected-destroyed", exitCode: 0 });
-  });
+  contents.on("render-process-gone", (_event, { reason, exitCode }) => sendLoss(reason, exitCode));
+  contents.once("destroyed", () => sendLoss(VIEW_DESTROYED, 0));
+
+  return () => repeatOutcome();
 }

@@ -36,6 +36,7 @@ interface WorkspaceViewEntry extends ViewIdentity {
   /** The view forgets its page as soon as that is destroyed. */
   readonly contents: WebContents;
   readonly serverUrl: string;
+  repeatOutcome(): void;
 }
 
 const views = new Map<string, WorkspaceViewEntry>();
@@ -81,7 +82,10 @@ export function mountServerWebContentsView(request: MountRequest): { webContents
     return null;
   }
   const live = getLiveEntry(request);
-  if (live) return { webContentsId: live.contents.id };
+  if (live) {
+    live.repeatOutcome();
+    return { webContentsId: live.contents.id };
+  }
   unmountServerWebContentsView(request);
 
   const view = new WebContentsView({
@@ -103,18 +107,17 @@ export function mountServerWebContentsView(request: MountRequest): { webContents
 
 function addView(window: BrowserWindow, view: WebContentsView, request: MountRequest): void {
   const { serverId, serverUrl, tabId, url, initialBounds } = request;
-  const { webContents } = view;
+  const contents = view.webContents;
   const key = buildViewKey(request);
-  views.set(key, { serverId, serverUrl, tabId, view, contents: webContents });
-  guardWorkspaceNavigation(webContents, { serverId, serverUrl, isShown: () => activeKey === key });
-  askBeforeLosingWork(webContents);
-  registerWorkspaceRendererActionScope(webContents, serverUrl, serverId);
-  webContents.on("did-navigate", () => invalidateWorkspaceDocumentPermissions(webContents));
-  webContents.on("render-process-gone", () => invalidateWorkspaceDocumentPermissions(webContents));
-  const isWanted = () =>
-    views.get(key)?.contents === webContents && !isLeavingPageFor(webContents, "closeTab");
-  forwardViewEvents(webContents, { key, serverId, tabId, isWanted }, getHostWindow);
-  yieldInputToOverlay(webContents);
+  const isWanted = () => views.get(key)?.view === view && !isLeavingPageFor(contents, "closeTab");
+  const repeatOutcome = forwardViewEvents(contents, { key, serverId, tabId, isWanted });
+  views.set(key, { serverId, serverUrl, tabId, view, contents, repeatOutcome });
+  guardWorkspaceNavigation(contents, { serverId, serverUrl, isShown: () => activeKey === key });
+  askBeforeLosingWork(contents);
+  registerWorkspaceRendererActionScope(contents, serverUrl, serverId);
+  contents.on("did-navigate", () => invalidateWorkspaceDocumentPermissions(contents));
+  contents.on("render-process-gone", () => invalidateWorkspaceDocumentPermissions(contents));
+  yieldInputToOverlay(contents);
 
   view.setVisible(false);
   if (initialBounds) view.setBounds(toCoveringBounds(initialBounds));
@@ -122,7 +125,7 @@ function addView(window: BrowserWindow, view: WebContentsView, request: MountReq
   ensureOverlayOnTop();
   const target = isWorkspaceNavigationUrlAllowed(url, serverUrl) ? url : serverUrl;
   // What goes wrong is told by the view's events, to the page that shows the tab.
-  webContents.loadURL(target).catch(() => {});
+  contents.loadURL(target).catch(() => {});
 }
 
 export function unmountServerWebContentsView(identity: ViewIdentity): void {

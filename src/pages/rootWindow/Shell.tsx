@@ -6,11 +6,11 @@ import { getActiveTabId } from "../../servers/workspaceTabs.shared.ts";
 import { isSideBarEnabledAtom } from "../../state/settings.shared.ts";
 import { ZorbelMark } from "../icons.tsx";
 import { useAtomValue } from "../useAtomValue.ts";
-import { invoke } from "./invoke.ts";
 import { SideBar } from "./SideBar.tsx";
 import { selectWorkspace } from "./selectWorkspace.ts";
 import { TabBar } from "./TabBar.tsx";
 import { useSelectedServerId, useServers } from "./useStore.ts";
+import { hideWorkspaceViews } from "./useWorkspaceView.ts";
 import { WorkspacePane } from "./WorkspacePane.tsx";
 
 export function Shell({ onMounted }: { readonly onMounted: () => void }) {
@@ -71,9 +71,7 @@ function Workspace({ serverId, server, isSelected }: WorkspaceProps) {
 }
 
 function NoWorkspace({ lastServer }: { readonly lastServer: Server | undefined }) {
-  useEffect(() => {
-    void invoke("wcv/hide-all");
-  }, []);
+  useEffect(hideWorkspaceViews, []);
   return (
     <main className="notice">
       <ZorbelMark />

@@ -70,18 +70,20 @@ export function TabBar({ serverId, server }: TabBarProps) {
             />
           );
         })}
-        <ChromeButton
-          label={t("sidebar.newTab")}
-          hint={`${shortcutPrefix}T`}
-          onClick={() =>
-            dispatch({
-              type: SERVER_TAB_ADDED,
-              payload: { serverUrl: serverId, tabUrl: server.url, tabId: createRandomId() },
-            })
-          }
-        >
-          <PlusIcon />
-        </ChromeButton>
+        <div className="new-tab">
+          <ChromeButton
+            label={t("sidebar.newTab")}
+            hint={`${shortcutPrefix}T`}
+            onClick={() =>
+              dispatch({
+                type: SERVER_TAB_ADDED,
+                payload: { serverUrl: serverId, tabUrl: server.url, tabId: createRandomId() },
+              })
+            }
+          >
+            <PlusIcon />
+          </ChromeButton>
+        </div>
       </TabStrip>
       <div className="toolbar">
         {tabs.length > 0 && (

@@ -2,15 +2,20 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { HOME_TAB_ID, type Server, type ServerTab } from "../../servers/server.shared.ts";
 import { getServerPartition } from "../../servers/serverIdentity.shared.ts";
 import { toTabTitle } from "../../servers/workspaceTabs.shared.ts";
-import { LOAD_ABORTED, type WorkspaceViewEvent } from "../../serverView/workspaceViewEvent.shared.ts";
+import {
+  LOAD_ABORTED,
+  VIEW_DESTROYED,
+  type WorkspaceViewEvent,
+} from "../../serverView/workspaceViewEvent.shared.ts";
 import {
   SERVER_TAB_TITLE_UPDATED,
   SERVER_TAB_URL_UPDATED,
   WORKSPACE_VIEW_DID_NAVIGATE,
 } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
+import { invoke } from "./invoke.ts";
 import { LoadError, type LoadFailure } from "./LoadError.tsx";
-import { useWorkspaceView } from "./useWorkspaceView.ts";
+import { hideWorkspaceViews, useWorkspaceView } from "./useWorkspaceView.ts";
 import { subscribeWorkspaceViewEvents } from "./workspaceViewEventBus.ts";
 
 interface WorkspacePaneProps {
@@ -23,13 +28,19 @@ interface WorkspacePaneProps {
 
 type Loading = "loading" | "loaded" | LoadFailure;
 
-/** The place of one workspace page, and what is drawn there while that page can't be seen. */
+/** The place of one workspace page, and what is drawn there until that page can be seen. */
 export function WorkspacePane({ serverId, server, tab, isActive }: WorkspacePaneProps) {
   const placeholder = useRef<HTMLDivElement>(null);
   const [loading, setLoading] = useState<Loading>("loading");
   const [generation, setGeneration] = useState(0);
+  const isViewLost = useRef(false);
   const tabId = tab?.id ?? HOME_TAB_ID;
-  const hasFailed = loading === "load" || loading === "crash";
+  const isLoaded = loading === "loaded";
+
+  const loseView = (failure: LoadFailure) => {
+    isViewLost.current = true;
+    setLoading(failure);
+  };
 
   useWorkspaceView({
     serverId,
@@ -37,17 +48,19 @@ export function WorkspacePane({ serverId, server, tab, isActive }: WorkspacePane
     tabId,
     partition: getServerPartition(server),
     url: tab ? (tab.currentUrl ?? tab.url) : (server.lastPath ?? server.url),
-    isActive: isActive && !hasFailed,
+    isActive: isActive && isLoaded,
     generation,
     placeholder,
-    onMountError: () => setLoading("load"),
+    onMountError: () => loseView("load"),
   });
+
+  // Workspace pages lie over this one: what it draws can be seen only when they are out of the way.
+  useEffect(() => {
+    if (isActive && !isLoaded) hideWorkspaceViews();
+  }, [isActive, isLoaded]);
 
   const receive = useEffectEvent(({ event, data }: WorkspaceViewEvent) => {
     switch (event) {
-      case "did-start-navigation":
-        if (!data.isSameDocument) setLoading((before) => (before === "loaded" ? before : "loading"));
-        break;
       case "dom-ready":
       case "did-finish-load":
       case "did-stop-loading":
@@ -57,7 +70,8 @@ export function WorkspacePane({ serverId, server, tab, isActive }: WorkspacePane
         setLoading(data.errorCode === LOAD_ABORTED ? "loaded" : "load");
         break;
       case "render-process-gone":
-        setLoading("crash");
+        if (data.reason === VIEW_DESTROYED) loseView("crash");
+        else setLoading("crash");
         break;
       case "did-navigate":
       case "did-navigate-in-page":
@@ -71,14 +85,17 @@ export function WorkspacePane({ serverId, server, tab, isActive }: WorkspacePane
   useEffect(() => subscribeWorkspaceViewEvents(serverId, tabId, receive), [serverId, tabId]);
 
   const reload = () => {
-    setLoading("loading");
-    setGeneration((count) => count + 1);
+    if (isViewLost.current) setGeneration((count) => count + 1);
+    else void invoke("wcv/reload", { serverId, tabId });
+    isViewLost.current = false;
   };
 
   return (
-    <div ref={placeholder} className="workspace-pane" hidden={!isActive}>
-      {hasFailed && <LoadError failure={loading} onReload={reload} />}
+    <div ref={placeholder} className="workspace-pane" data-shown={isActive}>
       {loading === "loading" && <div className="loading-bar" role="progressbar" aria-label={server.title} />}
+      {(loading === "load" || loading === "crash") && (
+        <LoadError failure={loading} isShown={isActive} onReload={reload} />
+      )}
     </div>
   );
 }

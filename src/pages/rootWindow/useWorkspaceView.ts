@@ -41,7 +41,6 @@ export function useWorkspaceView(place: WorkspaceViewPlace): void {
       partition,
       url,
       ...(initialBounds && { initialBounds }),
-      ...(isActive && { activate: true }),
     });
   });
   const onMountError = useEffectEvent(place.onMountError);
@@ -81,6 +80,10 @@ export function useWorkspaceView(place: WorkspaceViewPlace): void {
       stopTracking();
     };
   }, [isMounted, isActive, serverId, tabId, placeholder]);
+}
+
+export function hideWorkspaceViews(): void {
+  invoke("wcv/hide-all").catch((error) => logger.warn("[wcv] hide-all request failed", error));
 }
 
 function measure(element: HTMLElement | null) {
