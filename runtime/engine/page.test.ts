@@ -228,6 +228,59 @@ test("a page shows the system's theme and the display's scale, unless the applic
   page.close();
 });
 
+test("an isolated world sees the document and not the page's globals", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/`);
+  await page.executeJavaScript("window.mark = 1");
+  const run = (code: string) => page.executeJavaScriptInIsolatedWorld(1013, [{ code }]);
+  assert.deepEqual(await run("own = 2; [document.title, typeof mark]"), ["Page", "undefined"]);
+  assert.equal(await run("own"), 2);
+  assert.equal(await page.executeJavaScript("typeof own"), "undefined");
+  page.close();
+});
+
+test("full screen and sounds of a page are told of", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/`);
+  const entered = waitFor(page, "enter-html-full-screen");
+  await page.executeJavaScript("document.documentElement.requestFullscreen()", true);
+  await entered;
+  const left = waitFor(page, "leave-html-full-screen");
+  await page.executeJavaScript("document.exitFullscreen()");
+  await left;
+
+  const started = waitFor(page, "media-started-playing");
+  const sound = `data:audio/wav;base64,${createSilence().toString("base64")}`;
+  await page.executeJavaScript(`window.sound = new Audio("${sound}"); sound.loop = true; sound.play()`);
+  await started;
+  assert.equal(page.isCurrentlyAudible(), true);
+  const paused = waitFor(page, "media-paused");
+  await page.executeJavaScript("sound.pause()");
+  await paused;
+  assert.equal(page.isCurrentlyAudible(), false);
+  page.close();
+});
+
+/** Half a second of 8-bit mono. */
+function createSilence(): Buffer {
+  const rate = 8000;
+  const samples = Buffer.alloc(rate / 2, 128);
+  const head = Buffer.alloc(44);
+  head.write("RIFF", 0);
+  head.writeUInt32LE(36 + samples.length, 4);
+  head.write("WAVEfmt ", 8);
+  head.writeUInt32LE(16, 16);
+  head.writeUInt16LE(1, 20);
+  head.writeUInt16LE(1, 22);
+  head.writeUInt32LE(rate, 24);
+  head.writeUInt32LE(rate, 28);
+  head.writeUInt16LE(1, 32);
+  head.writeUInt16LE(8, 34);
+  head.write("data", 36);
+  head.writeUInt32LE(samples.length, 40);
+  return Buffer.concat([head, samples]);
+}
+
 test("what a page prints is heard, its uncaught errors too", async () => {
   const page = openPage();
   await page.loadURL(`${server.origin}/`);

@@ -46,8 +46,17 @@ function reportMedia(): void {
     const audible = [...playing].some((media) => !(media as HTMLMediaElement).muted);
     report({ type: "playing", playing: playing.size > 0, audible });
   };
+  const watch = (target: EventTarget) => {
+    for (const type of ["playing", "pause", "ended", "emptied", "volumechange"]) {
+      target.addEventListener(type, changed, { capture: true });
+    }
+  };
   // Media events do not bubble, but they can be caught on their way down.
-  for (const type of ["playing", "pause", "ended", "emptied", "volumechange"]) {
-    document.addEventListener(type, changed, { capture: true });
-  }
+  watch(document);
+  // A ring tone is often no part of the document.
+  const ownPlay = HTMLMediaElement.prototype.play;
+  HTMLMediaElement.prototype.play = function () {
+    if (!this.isConnected) watch(this);
+    return ownPlay.call(this);
+  };
 }
