@@ -59,6 +59,18 @@ test("a harmless name in front does not carry a secret past the rules", () => {
   );
 });
 
+test("a secret is found in records within texts, however they were printed, and within encoded texts", () => {
+  const cases: Record<string, string> = {
+    "{ code: 'ENOENT', password: 'my \\'word\\'', 'x-auth-token': `a` }":
+      "{ code: 'ENOENT', password: \"[redacted]\", 'x-auth-token': \"[redacted]\" }",
+    'body: "{\\"accessToken\\":\\"abc\\",\\"ok\\":1}"': 'body: "{\\"accessToken\\":"[redacted]",\\"ok\\":1}"',
+    "open 'C:\\\\Users\\\\Ann\\\\notes.txt'": "open 'C:\\\\Users\\\\[redacted]\\\\notes.txt'",
+    [`see https://example.com/?filter=%22${JWT}%22 now`]:
+      "see https://example.com/?filter=%22[redacted-jwt]%22 now",
+  };
+  for (const [text, scrubbed] of Object.entries(cases)) assert.equal(sanitizeUrlForLog(text), scrubbed, text);
+});
+
 test("a share grant is told from other signed texts by its fields", () => {
   const grant = {
     host: "h",
@@ -79,7 +91,7 @@ test("a share grant is told from other signed texts by its fields", () => {
   assert.equal(sanitizeValueForLog(other), other);
 });
 
-test("a text is cut before it is scrubbed, and half a token does not survive the cut", () => {
+test("a text is cut before it is scrubbed, and half a secret does not survive the cut", () => {
   const filling = "x ".repeat(4080);
   assert.equal(sanitizeValueForLog("a".repeat(9000)), "a".repeat(8192));
   assert.equal(sanitizeValueForLog(filling + JWT.repeat(2)), `${filling}[redacted-jwt]`);
@@ -87,6 +99,9 @@ test("a text is cut before it is scrubbed, and half a token does not survive the
     sanitizeValueForLog(`${filling}"accessToken":"a,b}${"c".repeat(99)}"`),
     `${filling}"accessToken":"[redacted]"`,
   );
+  for (const half of [`https://ann:${"c".repeat(99)}@example.com`, `ann@${"c".repeat(99)}.example`]) {
+    assert.equal(sanitizeValueForLog(filling + half), `${filling}[redacted]`);
+  }
 });
 
 test("a text that grew past the limit while it was scrubbed is given up when it may hold a URL", () => {

@@ -21,7 +21,7 @@ const MAY_NEED_SCRUBBING = /[=:@%/\\]|eyJ|bearer|user[_-]?hash|request scoped to
 /** A text of any origin, fit to be written down: at most its first 8192 characters, without secrets. */
 export function scrubString(text: string): string {
   const wasCut = text.length > MAX_STRING_LENGTH;
-  const kept = wasCut ? redactCutJwt(text.slice(0, MAX_STRING_LENGTH)) : text;
+  const kept = wasCut ? redactCutSecret(text.slice(0, MAX_STRING_LENGTH)) : text;
   if (!MAY_NEED_SCRUBBING.test(kept)) return kept;
 
   let scrubbed = redactNativeShareGrant(kept, "[redacted]");
@@ -35,22 +35,25 @@ export function scrubString(text: string): string {
   scrubbed = scrubUrls(scrubbed);
   scrubbed = scrubEmailAddresses(scrubbed);
   if (stillBearsSecrets(scrubbed)) return "[redacted]";
-  return redactSwallowedAssignments(scrubbed);
+  return redactSwallowedAssignments(redactJwts(scrubbed, { withinWords: true }));
 }
 
-/** Half a token is no token to the patterns, but still half a secret. */
-function redactCutJwt(text: string): string {
+/** Half a token is no token to the patterns, but still half a secret; so are user info and addresses. */
+function redactCutSecret(text: string): string {
   const lastRun = /(?<![\w.-])[\w.-]+$/.exec(text);
   const start = lastRun ? text.indexOf("eyJ", lastRun.index) : -1;
-  return start === -1 ? text : `${text.slice(0, start)}[redacted-jwt]`;
+  if (start !== -1) return `${text.slice(0, start)}[redacted-jwt]`;
+  return text.replace(/(?<!\S)\S*(?:\/\/[^/?#\s]*|@[\w.-]*)$/, "[redacted]");
 }
 
 const POSIX_USER_PATH_PATTERN = /\/Users\/[^/\s"'`\\)]+/g;
 const LINUX_USER_PATH_PATTERN = /\/home\/[^/\s"'`\\)]+/g;
-const WINDOWS_USER_PATH_PATTERN = /([a-z]):\\Users\\[^\\\r\n"'`/)]+/gi;
-const WINDOWS_UNC_USER_PATH_PATTERN = /(\\\\[^\\\s"'`/)]+\\(?:Users|Profiles\$?)\\)[^\\\r\n"'`/)]+/gi;
+// In JSON and in what Node prints, each backslash stands twice.
+const WINDOWS_USER_PATH_PATTERN = /([a-z]:)(\\{1,2})Users\\{1,2}[^\\\r\n"'`/)]+/gi;
+const WINDOWS_UNC_USER_PATH_PATTERN =
+  /(\\\\[^\\\s"'`/)]+\\{1,2}(?:Users|Profiles\$?)\\{1,2})[^\\\r\n"'`/)]+/gi;
 const WINDOWS_REDIRECTED_PROFILE_PATH_PATTERN =
-  /([a-z]:\\(?:Profiles|Documents and Settings)\\)[^\\\r\n"'`/)]+/gi;
+  /([a-z]:\\{1,2}(?:Profiles|Documents and Settings)\\{1,2})[^\\\r\n"'`/)]+/gi;
 
 function redactUserDirectories(text: string): string {
   let redacted = text;
@@ -61,22 +64,35 @@ function redactUserDirectories(text: string): string {
   }
   if (text.includes("\\")) {
     redacted = redacted
-      .replace(WINDOWS_USER_PATH_PATTERN, "$1:\\Users\\[redacted]")
+      .replace(WINDOWS_USER_PATH_PATTERN, "$1$2Users$2[redacted]")
       .replace(WINDOWS_UNC_USER_PATH_PATTERN, "$1[redacted]")
       .replace(WINDOWS_REDIRECTED_PROFILE_PATH_PATTERN, "$1[redacted]");
   }
   return redacted;
 }
 
-const QUOTED_JSON_FIELD_PATTERN = /"([A-Za-z][\w.-]{0,127})"\s*:\s*/g;
+/** With escaped quotes where the JSON is itself a text in JSON. */
+const QUOTED_JSON_FIELD_PATTERN = /"([A-Za-z][\w.-]{0,127})\\*"\s*:\s*/g;
 const QUOTED_JSON_VALUE = /"[^"\\]*(?:\\.[^"\\]*)*"|[^,}\]\r\n]{1,512}/suy;
 const CUT_QUOTED_JSON_VALUE = /"[^"\\]*(?:\\.[^"\\]*)*(?:"|\\?$)|[^,}\]\r\n]{1,512}/suy;
 
-/** Fields of JSON inside a text. In a text that was cut, a string without its end is hidden up to the cut. */
+/** As Node prints a record: `{ token: 'abc', 'x-api-key': 'def' }`. */
+const PRINTED_FIELD_PATTERN = /: (?<=\b([A-Za-z][\w.-]{0,127})'?: )(?=["'`])/g;
+const PRINTED_VALUE = /(["'`])(?:\\.|(?!\1)[^\\])*(?:\1|\\?$)/sy;
+
+/** Fields of records inside a text. In a text that was cut, a string without its end is hidden up to the cut. */
 function redactQuotedFields(text: string, wasCut: boolean): string {
-  if (!text.includes('"')) return text;
-  const value = wasCut ? CUT_QUOTED_JSON_VALUE : QUOTED_JSON_VALUE;
-  return replaceSpans(text, QUOTED_JSON_FIELD_PATTERN, (field) => {
+  if (!/["'`]/.test(text)) return text;
+  const withoutJson = redactFields(
+    text,
+    QUOTED_JSON_FIELD_PATTERN,
+    wasCut ? CUT_QUOTED_JSON_VALUE : QUOTED_JSON_VALUE,
+  );
+  return redactFields(withoutJson, PRINTED_FIELD_PATTERN, PRINTED_VALUE);
+}
+
+function redactFields(text: string, pattern: RegExp, value: RegExp): string {
+  return replaceSpans(text, pattern, (field) => {
     const start = field.index + field[0].length;
     if (!isSensitiveObjectFieldName(field[1]!)) return undefined;
     value.lastIndex = start;

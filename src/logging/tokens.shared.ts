@@ -12,16 +12,17 @@ function matchEnd(pattern: RegExp, text: string, start: number): number {
 }
 
 /**
- * Replaces every JWT that begins at a word boundary. One pattern for the whole token would try each "eyJ"
- * of a long run up to the run's end again; here the rest of a run that is no JWT is skipped at once.
+ * Replaces every JWT that begins at a word boundary, or any at all: "%22eyJ…" has none. One pattern for the whole
+ * token would try each "eyJ" of a long run up to the run's end again; here the rest of a run that is no JWT is
+ * skipped at once.
  */
-export function redactJwts(text: string): string {
+export function redactJwts(text: string, { withinWords = false } = {}): string {
   let result = "";
   let copied = 0;
   let start = text.indexOf("eyJ");
   while (start !== -1) {
     let next = start + 3;
-    if (start === 0 || !/\w/.test(text.charAt(start - 1))) {
+    if (withinWords || !/\w/.test(text.charAt(start - 1))) {
       next = matchEnd(TOKEN_SEGMENT, text, start + 3);
       const end = next > start + 3 ? matchEnd(JWT_BODY_AND_SIGNATURE, text, next) : -1;
       if (end !== -1) {
