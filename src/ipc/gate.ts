@@ -25,7 +25,7 @@ export type IpcHandler<Channel extends DesktopIpcChannel> = (
   ...args: DesktopIpcArgs<Channel>
 ) => DesktopIpcResult<Channel> | Promise<DesktopIpcResult<Channel>>;
 
-export type IpcListener<Channel extends DesktopIpcChannel> = (
+type IpcListener<Channel extends DesktopIpcChannel> = (
   event: IpcMainEvent,
   ...args: DesktopIpcArgs<Channel>
 ) => void;
@@ -76,7 +76,10 @@ export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
   };
 }
 
-/** For one-way messages: a refused sender leaves no trace, and bad arguments only their paths in the log. */
+/**
+ * For one-way messages; the caller attaches it to the channel. A refused sender leaves no trace, and bad arguments
+ * only their paths in the log.
+ */
 export function createValidatedIpcListener<Channel extends DesktopIpcChannel>(
   channel: Channel,
   listener: IpcListener<Channel>,

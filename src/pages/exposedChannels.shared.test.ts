@@ -35,12 +35,14 @@ test("the overlay follows every value, and writes only what its dialogs change",
   const exposed = [
     "action-bus/get-initial-state",
     "action-bus/action-forwarded",
+    "screen-share/list-sources",
     "atom-state/openDialog",
     "atom-state/currentView/value",
     "atom-state/isCalendarReminderLinkOnly/set",
   ];
   const refused = [
     "action-bus/anything",
+    "screen-share/set-preferred-source-kind",
     "overlay/ready",
     "wcv/mount",
     "atom-state/openDialog/set",

@@ -52,10 +52,15 @@ export function isExposedToRootWindow(channel: string): boolean {
   );
 }
 
+const OVERLAY_EXPOSED_CHANNELS: readonly string[] = [
+  ACTION_BUS_FORWARD_CHANNEL,
+  ACTION_BUS_INITIAL_STATE_CHANNEL,
+  "screen-share/list-sources",
+  "screen-share/open-permission-settings",
+];
+
 export function isExposedToOverlay(channel: string): boolean {
   return (
-    channel === ACTION_BUS_INITIAL_STATE_CHANNEL ||
-    channel === ACTION_BUS_FORWARD_CHANNEL ||
-    isExposedAtomChannel(channel, OVERLAY_WRITABLE_ATOM_KEYS)
+    OVERLAY_EXPOSED_CHANNELS.includes(channel) || isExposedAtomChannel(channel, OVERLAY_WRITABLE_ATOM_KEYS)
   );
 }
