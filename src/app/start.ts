@@ -45,7 +45,7 @@ let isStateLoaded = false;
 const startupSteps: readonly StartupStep[] = [
   { name: "message catalogue", run: mainI18n.setUp },
   { name: "log file", run: setupMainFileLogging },
-  { name: "error reporting client", run: () => loadErrorReportingClient() },
+  { name: "error reporting client", run: loadErrorReportingClient },
   { name: "error handling", run: setupEarlyMainErrorHandling },
   { name: "page guards", run: guardEveryPage },
   { name: "platform ready", run: () => app.whenReady() },

@@ -71,7 +71,7 @@ function redactUserDirectories(text: string): string {
   return redacted;
 }
 
-/** With escaped quotes where the JSON is itself a text in JSON. */
+/** The quotes are escaped where the JSON is itself a text in JSON. */
 const QUOTED_JSON_FIELD_PATTERN = /"([A-Za-z][\w.-]{0,127})\\*"\s*:\s*/g;
 const QUOTED_JSON_VALUE = /"[^"\\]*(?:\\.[^"\\]*)*"|[^,}\]\r\n]{1,512}/suy;
 const CUT_QUOTED_JSON_VALUE = /"[^"\\]*(?:\\.[^"\\]*)*(?:"|\\?$)|[^,}\]\r\n]{1,512}/suy;
