@@ -5,7 +5,7 @@ export interface Desktop {
   readonly application: string;
   readonly platform: "linux" | "darwin" | "win32";
   readonly dark: boolean;
-  readonly size: Size;
+  readonly display: DisplaySize;
   /** From the lowest to the topmost. */
   readonly windows: readonly ShownWindow[];
   /** The bar at the top of the display, on macOS. */
@@ -19,6 +19,11 @@ export interface Desktop {
 export interface Size {
   readonly width: number;
   readonly height: number;
+}
+
+export interface DisplaySize extends Size {
+  /** Pixels of a picture for each point of the display. */
+  readonly scaleFactor: number;
 }
 
 export interface Area extends Size {
@@ -133,8 +138,8 @@ export interface Screen {
    * With a window, given by its id or title, the viewer sees that one alone.
    */
   watch(viewer: Viewer, window?: string): Promise<void>;
-  /** The size of the display, as when a monitor is exchanged. */
-  resize(size: Size): void;
+  /** As when a monitor is exchanged. */
+  changeDisplay(display: DisplaySize): void;
   mouse(page: number, input: PageInput): Promise<Underneath | undefined>;
   /** Goes to the page that has the focus. */
   key(input: PageInput): Promise<void>;

@@ -1,35 +1,103 @@
 import type { Page } from "../engine/page.ts";
+import { readPngSize } from "../shell/png.ts";
+import { getDisplayMatching } from "../shell/screen.ts";
 
-type Show = (picture: Buffer) => void | Promise<void>;
+/** A coarse picture is followed by a sharp one. */
+type Show = (picture: Buffer, isSharp: boolean) => void | Promise<void>;
 
-/** What is watched by nobody is not filmed. */
-const watchers = new WeakMap<Page, Set<Show>>();
+const AT_REST_AFTER_MS = 120;
+const IN_MOTION_FOR_MS = 250;
+
+interface Film {
+  readonly watchers: Set<Show>;
+  /** The first frame comes at once, also from a page at rest. */
+  start(): void;
+}
+
+const films = new WeakMap<Page, Film>();
+
+let touchedAt = 0;
+
+/** Somebody uses a page, and wants to see at once what comes of it. */
+export function noteTouch(): void {
+  touchedAt = performance.now();
+}
 
 /** Shows a page now and whenever it changes, until the returned function is called. */
 export function watchPage(page: Page, show: Show): () => void {
-  const all = watchers.get(page) ?? film(page);
-  all.add(show);
-  // A page at rest gives no new frame to those who come later.
-  if (all.size > 1) void page.picture().then(show, () => {});
-  else page.devtools.tell("Page.startScreencast", { format: "png" });
+  const film = films.get(page) ?? createFilm(page);
+  films.set(page, film);
+  film.watchers.add(show);
+  film.start();
   return () => {
-    all.delete(show);
-    if (all.size === 0) page.devtools.tell("Page.stopScreencast");
+    film.watchers.delete(show);
+    if (film.watchers.size === 0) page.devtools.tell("Page.stopScreencast");
   };
 }
 
-function film(page: Page): Set<Show> {
-  const all = new Set<Show>();
-  watchers.set(page, all);
-  void page.isReady.then(({ devtools }) => {
+/** For pages that went away meanwhile. */
+function ignore(): void {}
+
+/**
+ * Frames arrive within milliseconds, but hold one pixel for each point of the page, which is coarse on fine
+ * displays and for zoomed pages. There, frames are shown while things move, and a picture once they rest.
+ */
+function createFilm(page: Page): Film {
+  const watchers = new Set<Show>();
+  const showAll = (picture: Buffer, isSharp: boolean) =>
+    Promise.allSettled([...watchers].map((show) => show(picture, isSharp)));
+  let latest = "";
+  let changedAt = 0;
+  let rest: NodeJS.Timeout | undefined;
+
+  async function sharpen(): Promise<void> {
+    const frame = latest;
+    const picture = await page.picture();
+    if (frame === latest) await showAll(picture, true);
+  }
+
+  async function showFrame(frame: string): Promise<void> {
+    if (frame === latest) return;
+    const picture = Buffer.from(frame, "base64");
+    const { ratio, width } = measure(page);
+    if (ratio === 1) {
+      latest = frame;
+      await showAll(picture, true);
+      return;
+    }
+    // While a picture is taken, a frame of its size comes between two coarse ones.
+    if (Math.abs(readPngSize(picture).width - width) <= 1) return;
+    latest = frame;
+    const isMoving = performance.now() - Math.max(changedAt, touchedAt) < IN_MOTION_FOR_MS;
+    changedAt = performance.now();
+    clearTimeout(rest);
+    rest = setTimeout(() => sharpen().catch(ignore), isMoving ? AT_REST_AFTER_MS : 0);
+    if (isMoving) await showAll(picture, false);
+  }
+
+  page.isReady.then(({ devtools }) => {
     devtools.on("Page.screencastFrame", async ({ data, sessionId }) => {
-      const picture = Buffer.from(data, "base64");
+      if (!page.isClosed) await showFrame(data);
       // The browser sends the next one after the answer: nobody gets more than they can draw.
-      await Promise.allSettled([...all].map((show) => show(picture)));
       devtools.tell("Page.screencastFrameAck", { sessionId });
     });
     // Views lie over each other; their own colour is drawn below their picture.
     devtools.tell("Emulation.setDefaultBackgroundColorOverride", { color: { r: 0, g: 0, b: 0, a: 0 } });
-  });
-  return all;
+  }, ignore);
+
+  return {
+    watchers,
+    start() {
+      latest = "";
+      page.devtools.tell("Page.stopScreencast");
+      page.devtools.tell("Page.startScreencast", { format: "png" });
+    },
+  };
+}
+
+/** Pixels for each point of the page, and in its whole width. */
+function measure({ host, contents }: Page): { ratio: number; width: number } {
+  const bounds = host.getScreenBounds();
+  const { scaleFactor } = getDisplayMatching(bounds);
+  return { ratio: scaleFactor * contents.zoomFactor, width: bounds.width * scaleFactor };
 }

@@ -2,6 +2,7 @@ import type { Page } from "../engine/page.ts";
 import type { PageInput } from "../engine/pageHost.ts";
 import { pageControl, type WebContents, webContents } from "../engine/webContents.ts";
 import { controls } from "../shell/controls.ts";
+import { noteTouch } from "./pagePictures.ts";
 
 export interface PageDescription {
   readonly id: number;
@@ -57,6 +58,7 @@ function moveCursor(pageId: number, x: number, y: number): void {
 
 /** What a person does with mouse and keyboard while this page has them. */
 export async function sendInput(pageId: number, input: PageInput): Promise<void> {
+  noteTouch();
   if ("x" in input) moveCursor(pageId, input.x, input.y);
   await findPage(pageId).input(input);
 }

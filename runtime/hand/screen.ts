@@ -1,10 +1,12 @@
 import type { PageInput } from "../engine/pageHost.ts";
 import { webContents } from "../engine/webContents.ts";
 import { controls } from "../shell/controls.ts";
+import { openWindows } from "../shell/desktop.ts";
 import { nativeTheme } from "../shell/nativeTheme.ts";
 import { screen as displays } from "../shell/screen.ts";
+import { getMaximizedBounds } from "../shell/windowFrame.ts";
 import { describeWindows } from "./describeWindows.ts";
-import type { Area, Desktop, Screen, Size, Underneath } from "./desktop.shared.ts";
+import type { Area, Desktop, DisplaySize, Screen, Underneath } from "./desktop.shared.ts";
 import { pages, sendInput } from "./pages.ts";
 import { findUnderneath } from "./underneath.ts";
 import { watchDesktop } from "./watchDesktop.ts";
@@ -17,11 +19,12 @@ function describeDesktop(): Desktop {
     const opensMenu = hasMenu && process.platform !== "win32";
     return { id, tooltip: tooltip || title, image, menu: menus.read({ tray: id }), opensMenu };
   });
+  const { size, scaleFactor } = displays.getPrimaryDisplay();
   return {
     application: application.describe().name,
     platform: process.platform as Desktop["platform"],
     dark: nativeTheme.shouldUseDarkColors,
-    size: displays.getPrimaryDisplay().size,
+    display: { ...size, scaleFactor },
     windows: shownWindows,
     menuBar: process.platform === "darwin" ? menus.read("application") : [],
     openMenu: menus.readOpen(),
@@ -47,24 +50,24 @@ function describeAlone(wanted: string): Desktop {
 }
 
 /** A smaller display leaves no window out of reach. */
-function resizeDisplay({ width, height }: Size): void {
-  const { id, bounds } = displays.getPrimaryDisplay();
-  if (bounds.width === width && bounds.height === height) return;
-  controls.displays.change(id, { bounds: { ...bounds, width, height } });
+function changeDisplay({ width, height, scaleFactor }: DisplaySize): void {
+  const { id, bounds, ...previous } = displays.getPrimaryDisplay();
+  const isSame = bounds.width === width && bounds.height === height && previous.scaleFactor === scaleFactor;
+  if (isSame) return;
+  controls.displays.change(id, { bounds: { ...bounds, width, height }, scaleFactor });
   const { workArea } = displays.getPrimaryDisplay();
-  for (const window of windows.list()) {
-    if (window.state === "normal") windows.place(window.id, moveInto(workArea, window.content));
+  for (const window of openWindows()) {
+    const space = getMaximizedBounds(window.looks, workArea);
+    window.setBounds(moveInto(space, window.placement.normalBounds));
   }
 }
 
 function moveInto(space: Area, area: Area): Area {
-  const move = (start: number, length: number, from: number, available: number) =>
-    Math.max(from, Math.min(start, from + available - length));
-  return {
-    ...area,
-    x: move(area.x, area.width, space.x, space.width),
-    y: move(area.y, area.height, space.y, space.height),
-  };
+  const width = Math.min(area.width, space.width);
+  const height = Math.min(area.height, space.height);
+  const x = Math.max(space.x, Math.min(area.x, space.x + space.width - width));
+  const y = Math.max(space.y, Math.min(area.y, space.y + space.height - height));
+  return { x, y, width, height };
 }
 
 async function moveMouse(page: number, input: PageInput): Promise<Underneath | undefined> {
@@ -95,7 +98,7 @@ export function createScreen(gone: AbortSignal): Screen {
   return {
     watch: (viewer, window) =>
       watchDesktop(viewer, gone, window === undefined ? describeDesktop : () => describeAlone(window)),
-    resize: resizeDisplay,
+    changeDisplay,
     mouse: moveMouse,
     key: pressKey,
     readSelection,

@@ -49,13 +49,14 @@ export async function watchDesktop(
   }
 
   await look();
-  const timer = setInterval(() => void look().catch(stop), LOOK_EVERY_MS).unref();
-  function stop(): void {
+  if (gone.aborted) return;
+  // What goes away while it is being described is not there at the next look.
+  const timer = setInterval(() => look().catch(() => {}), LOOK_EVERY_MS).unref();
+  gone.addEventListener("abort", () => {
     clearInterval(timer);
     for (const page of pages.values()) page.stop();
     pages.clear();
-  }
-  gone.addEventListener("abort", stop);
+  });
   const drawn = Promise.all([...pages.values()].map((page) => page.drawn));
   await Promise.race([drawn, sleep(DRAWN_WITHIN_MS)]);
 }
@@ -63,9 +64,9 @@ export async function watchDesktop(
 function followPage(id: number, show: (picture: Buffer) => void | Promise<void>): FollowedPage {
   const { promise: drawn, resolve } = Promise.withResolvers<void>();
   const page = pageControl(webContents.fromId(id)!) as Page;
-  const stop = watchPage(page, async (picture) => {
+  const stop = watchPage(page, async (picture, isSharp) => {
     await show(picture);
-    resolve();
+    if (isSharp) resolve();
   });
   return { drawn, stop };
 }

@@ -49,7 +49,7 @@ function createViewer(screen: Screen): Viewer {
     showDesktop(desktop) {
       document.title = desktop.application;
       document.documentElement.dataset.platform = desktop.platform;
-      place(document.body, { x: 0, y: 0, ...desktop.size });
+      place(document.body, { x: 0, y: 0, ...desktop.display });
       document.documentElement.style.colorScheme = desktop.dark ? "dark" : "light";
       showPanel(desktop);
       windows.update(desktop.windows.filter((window) => window.state !== "minimized"));
@@ -77,7 +77,7 @@ function createMenuOpener(screen: Screen): (menu: Desktop["openMenu"]) => void {
 }
 
 function fitDisplay(screen: Screen): void {
-  screen.resize({ width: innerWidth, height: innerHeight });
+  screen.changeDisplay({ width: innerWidth, height: innerHeight, scaleFactor: devicePixelRatio });
 }
 
 async function showDesktop(): Promise<void> {
