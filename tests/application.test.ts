@@ -37,3 +37,11 @@ test("nothing is left of an application that is gone, however it went", async ()
   await application[Symbol.asyncDispose]();
   assert.ok(!existsSync(appData));
 });
+
+test("an application that starts itself anew is followed", async () => {
+  await using application = await startApplication({ appPath });
+  await application.page("window.html");
+  await application.hand.menus.pick("application", "&Restart");
+  await application.waitForReplacement();
+  await (await application.page("window.html")).click("button", { text: "Click me" });
+});

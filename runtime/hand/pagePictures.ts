@@ -75,22 +75,27 @@ function createFilm(page: Page): Film {
     if (isMoving) await showAll(picture, false);
   }
 
-  page.isReady.then(({ devtools }) => {
+  const ready = page.isReady.then(async ({ devtools }) => {
     devtools.on("Page.screencastFrame", async ({ data, sessionId }) => {
       if (!page.isClosed) await showFrame(data);
       // The browser sends the next one after the answer: nobody gets more than they can draw.
       devtools.tell("Page.screencastFrameAck", { sessionId });
     });
     // Views lie over each other; their own colour is drawn below their picture.
-    devtools.tell("Emulation.setDefaultBackgroundColorOverride", { color: { r: 0, g: 0, b: 0, a: 0 } });
-  }, ignore);
+    const transparent = { color: { r: 0, g: 0, b: 0, a: 0 } };
+    await devtools.send("Emulation.setDefaultBackgroundColorOverride", transparent);
+    // What is on the screen until the next one was drawn before.
+    await page.picture();
+  });
 
   return {
     watchers,
     start() {
-      latest = "";
-      page.devtools.tell("Page.stopScreencast");
-      page.devtools.tell("Page.startScreencast", { format: "png" });
+      ready.then(() => {
+        latest = "";
+        page.devtools.tell("Page.stopScreencast");
+        page.devtools.tell("Page.startScreencast", { format: "png" });
+      }, ignore);
     },
   };
 }

@@ -15,7 +15,7 @@ export interface Exit {
 export interface Run {
   /** The first one. */
   readonly process: ChildProcess;
-  /** How the first one ended, once it has. */
+  /** How the first one ended, once it and all that took its place are gone. */
   readonly exited: Exit | undefined;
   readonly exit: Promise<Exit>;
   /** What all its processes have printed so far. */
@@ -75,12 +75,15 @@ export function startRun(settings: GivenSettings, environment: Readonly<Record<s
   }
 
   let exited: Exit | undefined;
-  const exit = new Promise<Exit>((resolve, reject) => {
+  const ended = new Promise<Exit>((resolve, reject) => {
     child.once("error", reject);
-    child.once("exit", (code, signal) => {
-      exited = { code, signal };
-      resolve(exited);
-    });
+    child.once("exit", (code, signal) => resolve({ code, signal }));
+  });
+  // Whoever takes its place takes over the channel as well.
+  const disconnected = new Promise<void>((resolve) => child.once("disconnect", resolve));
+  const exit = Promise.all([ended, disconnected]).then(([how]) => {
+    exited = how;
+    return how;
   });
 
   const run: Run = {

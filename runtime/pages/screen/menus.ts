@@ -50,8 +50,9 @@ export function showMenu(
 
 function keepInside(menu: HTMLElement, x: number, y: number): void {
   const { width, height } = menu.getBoundingClientRect();
-  menu.style.left = `${Math.max(0, Math.min(x, innerWidth - width - 4))}px`;
-  menu.style.top = `${Math.max(0, Math.min(y, innerHeight - height - 4))}px`;
+  const { clientWidth, clientHeight } = document.body;
+  menu.style.left = `${Math.max(0, Math.min(x, clientWidth - width - 4))}px`;
+  menu.style.top = `${Math.max(0, Math.min(y, clientHeight - height - 4))}px`;
 }
 
 function createMenu(items: readonly MenuEntry[], onPick: Pick): HTMLElement {
@@ -84,8 +85,8 @@ function createItem(item: MenuEntry, onPick: Pick): HTMLElement {
 
 function keepBeside(entry: HTMLElement, submenu: HTMLElement): void {
   const { right, top } = entry.getBoundingClientRect();
-  submenu.classList.toggle("to-the-left", right + submenu.offsetWidth > innerWidth);
-  submenu.style.top = `${Math.min(-5, innerHeight - top - submenu.offsetHeight - 4)}px`;
+  submenu.classList.toggle("to-the-left", right + submenu.offsetWidth > document.body.clientWidth);
+  submenu.style.top = `${Math.min(-5, document.body.clientHeight - top - submenu.offsetHeight - 4)}px`;
 }
 
 function moveInMenu(menu: HTMLElement, event: KeyboardEvent): void {
