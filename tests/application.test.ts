@@ -38,6 +38,13 @@ test("nothing is left of an application that is gone, however it went", async ()
   assert.ok(!existsSync(appData));
 });
 
+test("a second start beside the first hands over its arguments and ends", async () => {
+  await using application = await startApplication({ appPath });
+  await application.page("window.html");
+  assert.equal((await application.startBeside("fixture://open/1")).code, 4);
+  await application.waitForOutput(/Started again with fixture:\/\/open\/1/);
+});
+
 test("an application that starts itself anew is followed", async () => {
   await using application = await startApplication({ appPath });
   await application.page("window.html");

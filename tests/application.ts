@@ -31,29 +31,6 @@ export interface StartOptions {
 /** Text that the address or the title contains, a pattern for one of them, or any test. */
 export type PageMatch = string | RegExp | ((page: PageDescription) => boolean);
 
-/** The running application. With `await using`, all of it is gone at the end of the test, however that ends. */
-export interface Application extends AsyncDisposable {
-  /** Everything that a person or the operating system can do to it. */
-  readonly hand: Sent<Hand>;
-  readonly appData: string;
-  /** Everything that it has printed. */
-  readonly output: string;
-  page(match: PageMatch, options?: WaitOptions): Promise<Page>;
-  waitFor: WaitFor;
-  waitForOutput(pattern: RegExp, options?: WaitOptions): Promise<RegExpExecArray>;
-  /** A window as a person sees it, or without one the whole screen. */
-  picture(file: string, window?: string | number): Promise<void>;
-  /** Quits as the user would. */
-  quit(options?: WaitOptions): Promise<Exit>;
-  /** Ends it in the middle of whatever it does. */
-  kill(): Promise<Exit>;
-  waitForExit(options?: WaitOptions): Promise<Exit>;
-  /** Waits for its end and starts it again on the same data. */
-  restart(changes?: Omit<StartOptions, "appData">): Promise<void>;
-  /** After `app.relaunch()`: from here on, the hand is the new process's. */
-  waitForReplacement(): Promise<void>;
-}
-
 const START_WITHIN_MS = 20_000;
 
 const builtApplication = fileURLToPath(new URL("../dist", import.meta.url));
@@ -89,88 +66,126 @@ function createEnvironment(home: string, added: StartOptions["environment"]): Re
   return { PATH, LANG, TMPDIR: tmpdir(), HOME: home, ...added };
 }
 
-export async function startApplication(options: StartOptions = {}): Promise<Application> {
-  const home = createTemporaryFolder();
-  const appData = options.appData ?? join(home, "data");
-  mkdirSync(appData, { recursive: true });
-  let given = options;
-  let run: Run;
-  let hand: Sent<Hand> | undefined;
-  let address: string | undefined;
+/** The running application. With `await using`, all of it is gone at the end of the test, however that ends. */
+export class Application implements AsyncDisposable {
+  readonly appData: string;
+  readonly #home = createTemporaryFolder();
+  #options: StartOptions;
+  #run!: Run;
+  #address: string | undefined;
+  #hand: Sent<Hand> | undefined;
 
-  const waitFor = createWaiting(() => ({ run, address, hand }));
-
-  async function start(): Promise<void> {
-    hand = undefined;
-    address = undefined;
-    run = startRun(readSettings(given, appData), createEnvironment(home, given.environment));
-    await connect("its start");
+  constructor(options: StartOptions) {
+    this.#options = options;
+    this.appData = options.appData ?? join(this.#home, "data");
+    mkdirSync(this.appData, { recursive: true });
   }
 
-  async function connect(what: string): Promise<void> {
-    const previous = address;
-    async function look(): Promise<boolean> {
-      const newest = findAddress(run.output);
+  /** Everything that a person or the operating system can do to it. */
+  get hand(): Sent<Hand> {
+    if (!this.#hand) throw new Error("The application is not running");
+    return this.#hand;
+  }
+
+  /** Everything that it has printed. */
+  get output(): string {
+    return this.#run.output;
+  }
+
+  readonly waitFor: WaitFor = createWaiting(() => ({
+    run: this.#run,
+    address: this.#address,
+    hand: this.#hand,
+  }));
+
+  async start(): Promise<void> {
+    this.#hand = undefined;
+    this.#address = undefined;
+    this.#run = this.#startProcess();
+    await this.#connect("its start");
+  }
+
+  #startProcess(changes: Partial<RuntimeSettings> = {}): Run {
+    const settings = { ...readSettings(this.#options, this.appData), ...changes };
+    return startRun(settings, createEnvironment(this.#home, this.#options.environment));
+  }
+
+  async #connect(what: string): Promise<void> {
+    const previous = this.#address;
+    const look = async () => {
+      const newest = findAddress(this.output);
       if (!newest || newest === previous) return false;
-      ({ hand } = await connectHand(newest));
-      address = newest;
+      ({ hand: this.#hand } = await connectHand(newest));
+      this.#address = newest;
       return true;
-    }
-    await waitFor(what, look, { within: START_WITHIN_MS });
+    };
+    await this.waitFor(what, look, { within: START_WITHIN_MS });
   }
 
-  async function dispose(): Promise<void> {
-    run.end();
-    await run.exit;
-    removeFolder(home);
+  /** The first page that fits, as soon as there is one. */
+  async page(match: PageMatch, options?: WaitOptions): Promise<Page> {
+    const look = async () => (await this.hand.pages.list()).find((page) => fits(page, match));
+    const { id } = await this.waitFor(`a page for ${match}`, look, options);
+    return createPage(id, this.hand, this.waitFor);
   }
 
-  const waitForExit = (options?: WaitOptions) => waitFor("its end", () => run.exited, options);
+  waitForOutput(pattern: RegExp, options?: WaitOptions): Promise<RegExpExecArray> {
+    return this.waitFor(`the output ${pattern}`, () => pattern.exec(this.output), options);
+  }
 
+  waitForExit(options?: WaitOptions): Promise<Exit> {
+    return this.waitFor("its end", () => this.#run.exited, options);
+  }
+
+  /** A window as a person sees it, or without one the whole screen. */
+  picture(file: string, window?: string | number): Promise<void> {
+    return takePicture(this.#address!, file, window);
+  }
+
+  /** Quits as the user would. */
+  async quit(options?: WaitOptions): Promise<Exit> {
+    await this.hand.application.quit();
+    return this.waitForExit(options);
+  }
+
+  /** Ends it in the middle of whatever it does. */
+  kill(): Promise<Exit> {
+    this.#run.end();
+    return this.#run.exit;
+  }
+
+  /** Waits for its end and starts it again on the same data. */
+  async restart(changes?: Omit<StartOptions, "appData">): Promise<void> {
+    await this.waitForExit();
+    this.#options = { ...this.#options, ...changes };
+    await this.start();
+  }
+
+  /** After `app.relaunch()`: from here on, the hand is the new process's. */
+  waitForReplacement(): Promise<void> {
+    return this.#connect("the process that takes its place");
+  }
+
+  /** Starts it once more beside itself, as opening a link does, and waits for the end of that process. */
+  startBeside(...given: string[]): Promise<Exit> {
+    return this.#startProcess({ arguments: given, screen: false }).exit;
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    await this.kill();
+    removeFolder(this.#home);
+  }
+}
+
+export async function startApplication(options: StartOptions = {}): Promise<Application> {
+  const application = new Application(options);
   try {
-    await start();
+    await application.start();
+    return application;
   } catch (error) {
-    await dispose();
+    await application[Symbol.asyncDispose]();
     throw error;
   }
-
-  return {
-    appData,
-    get hand() {
-      return hand!;
-    },
-    get output() {
-      return run.output;
-    },
-    waitFor,
-    waitForExit,
-    waitForOutput: (pattern, options) =>
-      waitFor(`the output ${pattern}`, () => pattern.exec(run.output), options),
-    async page(match, options) {
-      const found = await waitFor(
-        `a page for ${match}`,
-        async () => (await hand!.pages.list()).find((page) => fits(page, match)),
-        options,
-      );
-      return createPage(found.id, hand!, waitFor);
-    },
-    picture: (file, window) => takePicture(address!, file, window),
-    async quit(options) {
-      await hand!.application.quit();
-      return waitForExit(options);
-    },
-    kill() {
-      run.end();
-      return run.exit;
-    },
-    async restart(changes) {
-      given = { ...given, ...changes };
-      await waitForExit();
-      await start();
-    },
-    waitForReplacement: () => connect("the process that takes its place"),
-    [Symbol.asyncDispose]: dispose,
-  };
 }
 
 function fits(page: PageDescription, match: PageMatch): boolean {

@@ -1,3 +1,4 @@
+import { setOnline } from "../engine/netState.ts";
 import type { RuntimeSettings } from "../settings.ts";
 import { controls } from "../shell/controls.ts";
 import { getName } from "../shell/paths.ts";
@@ -8,7 +9,7 @@ import { serveHand, type Visitor } from "./server.ts";
 
 /** Everything that a person or the operating system can do to the application from outside. */
 function offer({ gone }: Visitor) {
-  return { ...controls, pages, screen: createScreen(gone) };
+  return { ...controls, pages, network: { setOnline }, screen: createScreen(gone) };
 }
 
 export type Hand = ReturnType<typeof offer>;

@@ -1,3 +1,4 @@
+import { heartbeat } from "../engine/heartbeat.ts";
 import type { Page } from "../engine/page.ts";
 import type { PageInput } from "../engine/pageHost.ts";
 import { pageControl, type WebContents, webContents } from "../engine/webContents.ts";
@@ -89,5 +90,9 @@ export const pages = {
   crash: (id: number) => findPage(id).contents.forcefullyCrashRenderer(),
   /** Keeps the page busy until it is freed. */
   hang: (id: number) => findPage(id).devtools.tell("Runtime.evaluate", { expression: "for (;;);" }),
+  /** How long a page may be silent until it counts as hanging. */
+  setPatience(milliseconds: number) {
+    heartbeat.patience = milliseconds;
+  },
   free: (id: number) => findPage(id).devtools.tell("Runtime.terminateExecution"),
 };

@@ -83,8 +83,12 @@ export function startRun(settings: GivenSettings, environment: Readonly<Record<s
   const disconnected = new Promise<void>((resolve) => child.once("disconnect", resolve));
   const exit = Promise.all([ended, disconnected]).then(([how]) => {
     exited = how;
+    runs.delete(run);
+    endGroup();
     return how;
   });
+  // Later on, its number may be somebody else's.
+  const endGroup = () => child.pid && kill(-child.pid);
 
   const run: Run = {
     process: child,
@@ -96,8 +100,7 @@ export function startRun(settings: GivenSettings, environment: Readonly<Record<s
       return output;
     },
     end() {
-      runs.delete(run);
-      if (child.pid) kill(-child.pid);
+      if (!exited) endGroup();
       for (const browser of findBrowsers(settings.appData)) kill(browser);
     },
   };
