@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { startApplication } from "./application.ts";
@@ -22,8 +22,9 @@ test("a page is found, clicked and typed into as a person would, and never throu
       /0\.3 s were not enough for: button "Below the view" \(another page lies above it\)/,
     );
     assert.match(error.message, /Its pages:\n.*Clicked.*window\.html/);
-    const picture = /Its screen: (.+)/.exec(error.message)?.[1];
-    assert.ok(existsSync(picture!));
+    const picture = /Its screen: (.+)/.exec(error.message)![1]!;
+    assert.ok(existsSync(picture));
+    rmSync(picture);
     return true;
   });
 });

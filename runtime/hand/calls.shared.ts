@@ -76,6 +76,10 @@ export function createCalls(send: (message: Message) => void, offered?: object):
     });
   }
 
+  function connect(id: number): Callable {
+    return (...parameters) => call(id, parameters);
+  }
+
   async function answer(message: { call: number; id: number; parameters: unknown[] }): Promise<void> {
     let reply: Message;
     try {
@@ -98,12 +102,7 @@ export function createCalls(send: (message: Message) => void, offered?: object):
   return {
     open: <T>() => call(OPEN, []) as Promise<Sent<T>>,
     receive(message) {
-      const envelope = unpack(
-        message,
-        (id) =>
-          (...parameters) =>
-            call(id, parameters),
-      );
+      const envelope = unpack(message, connect);
       if ("call" in envelope) void answer(envelope);
       else settle(envelope);
     },
@@ -141,10 +140,8 @@ function pack(envelope: Envelope, keep: (callable: Callable) => number): Message
   function replace(value: unknown, owner?: object): unknown {
     if (value === undefined) return placeholder("undefined");
     if (typeof value === "function") {
-      return placeholder(
-        "function",
-        keep((...parameters) => value.apply(owner, parameters)),
-      );
+      const id = keep((...parameters) => value.apply(owner, parameters));
+      return placeholder("function", id);
     }
     if (typeof value !== "object" || value === null) return value;
     if (value instanceof Uint8Array) {

@@ -1,8 +1,8 @@
-import { type WebContents, webContents } from "../engine/webContents.ts";
+import { webContents } from "../engine/webContents.ts";
 import { menuControls } from "../shell/menuControls.ts";
-import { type WindowDescription, windowControls } from "../shell/windowControls.ts";
+import { type PageDescription, type WindowDescription, windowControls } from "../shell/windowControls.ts";
 import { hasMenuBar } from "../shell/windowFrame.ts";
-import type { ShownWindow } from "./desktop.shared.ts";
+import type { ShownPage, ShownWindow } from "./desktop.shared.ts";
 
 const TRAFFIC_LIGHTS = { x: 12, y: 12 };
 const CAPTION_HEIGHT = 32;
@@ -16,21 +16,32 @@ export function describeWindows(): ShownWindow[] {
 }
 
 function describeWindow({ id, content, state, focused, looks, pages }: WindowDescription): ShownWindow {
-  const { title, transparent, resizable, movable, minimizable, maximizable, closable } = looks;
-  const backgroundColor = transparent ? "transparent" : toCssColor(looks.backgroundColor);
   return {
-    ...{ id, title, content, state, focused, transparent, backgroundColor },
-    ...{ resizable, movable, minimizable, maximizable, closable },
+    id,
+    content,
+    state,
+    focused,
+    title: looks.title,
     listed: !looks.skipTaskbar,
     frame: !looks.frame ? "none" : looks.titleBarStyle === "default" ? "full" : "buttons",
     buttonsAt: readButtonPlace(looks),
+    transparent: looks.transparent,
+    ignoresMouse: looks.ignoresMouseEvents,
+    backgroundColor: looks.transparent ? "transparent" : toCssColor(looks.backgroundColor),
+    resizable: looks.resizable,
+    movable: looks.movable,
+    minimizable: looks.minimizable,
+    maximizable: looks.maximizable,
+    closable: looks.closable,
     menuBar: hasMenuBar(looks) ? menuControls.read({ window: id }) : [],
-    pages: pages.map((page) => {
-      const contents = webContents.fromId(page.id) as WebContents;
-      const backgroundColor = toCssColor(page.backgroundColor);
-      return { ...page, backgroundColor, title: contents.getTitle(), crashed: contents.isCrashed() };
-    }),
+    pages: pages.map(describePage),
   };
+}
+
+function describePage({ id, area, backgroundColor }: PageDescription): ShownPage {
+  const contents = webContents.fromId(id)!;
+  const [title, crashed] = [contents.getTitle(), contents.isCrashed()];
+  return { id, title, crashed, area, backgroundColor: toCssColor(backgroundColor) };
 }
 
 function readButtonPlace(looks: WindowDescription["looks"]): ShownWindow["buttonsAt"] {

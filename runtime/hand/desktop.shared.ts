@@ -44,6 +44,8 @@ export interface ShownWindow {
   readonly frame: "full" | "buttons" | "none";
   readonly buttonsAt: { readonly x: number; readonly y: number; readonly height?: number } | undefined;
   readonly transparent: boolean;
+  /** Clicks go to what lies below. */
+  readonly ignoresMouse: boolean;
   readonly backgroundColor: string;
   readonly resizable: boolean;
   readonly movable: boolean;

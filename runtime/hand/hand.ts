@@ -5,10 +5,10 @@ import { getName } from "../shell/paths.ts";
 import { announceAddress } from "./address.ts";
 import { pages } from "./pages.ts";
 import { createScreen } from "./screen.ts";
-import { serveHand, type Visitor } from "./server.ts";
+import { serveHand } from "./server.ts";
 
-/** Everything that a person or the operating system can do to the application from outside. */
-function offer({ gone }: Visitor) {
+/** Everything that a person or the operating system can do to the application, until that visitor is gone. */
+function offer(gone: AbortSignal) {
   return { ...controls, pages, network: { setOnline }, screen: createScreen(gone) };
 }
 

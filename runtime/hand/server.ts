@@ -6,12 +6,6 @@ import { extname } from "node:path";
 import { WebSocketServer } from "ws";
 import { createSocketCalls } from "./socketCalls.ts";
 
-/** Somebody who holds the address: a test, the picture command, a screen. */
-export interface Visitor {
-  /** Aborted when the visitor is gone. */
-  readonly gone: AbortSignal;
-}
-
 const LOOPBACK = "127.0.0.1";
 const SECRET_BYTES = 24;
 /** A page may be asked to take in a data URL of twenty million characters. */
@@ -34,11 +28,11 @@ const HEADERS = {
 };
 
 /**
- * Serves the screen page and, over a WebSocket at the same address, what `offer` gives each visitor. Whoever
- * knows the address can do everything that a person at the machine could, so it holds a secret and is
- * reachable from this machine alone.
+ * Serves the screen page and, over a WebSocket at the same address, what `offer` gives each visitor: a test, the
+ * picture command, a screen. Whoever knows the address can do everything that a person at the machine could, so
+ * it holds a secret and is reachable from this machine alone.
  */
-export async function serveHand(offer: (visitor: Visitor) => object): Promise<string> {
+export async function serveHand(offer: (gone: AbortSignal) => object): Promise<string> {
   const root = `/${randomBytes(SECRET_BYTES).toString("base64url")}/`;
   const server = createServer((request, response) => void serveFile(request, response, root));
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
@@ -49,7 +43,7 @@ export async function serveHand(offer: (visitor: Visitor) => object): Promise<st
       const leave = new AbortController();
       webSocket.on("error", () => webSocket.terminate());
       webSocket.on("close", () => leave.abort());
-      createSocketCalls(webSocket, "The visitor is gone", offer({ gone: leave.signal }));
+      createSocketCalls(webSocket, "The visitor is gone", offer(leave.signal));
     });
   });
   // The application decides alone when its process ends.

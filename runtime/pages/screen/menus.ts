@@ -151,6 +151,22 @@ export function withoutAccessKey(label: string): string {
   return label.replace(/&(.)/g, "$1");
 }
 
+const MAC_SIGNS: Readonly<Record<string, string>> = {
+  CmdOrCtrl: "⌘",
+  CommandOrControl: "⌘",
+  Command: "⌘",
+  Cmd: "⌘",
+  Control: "⌃",
+  Ctrl: "⌃",
+  Alt: "⌥",
+  Option: "⌥",
+  Shift: "⇧",
+  Plus: "+",
+};
+
 function describeAccelerator(accelerator: string): string {
-  return accelerator.replace(/CmdOrCtrl|CommandOrControl/i, "Ctrl");
+  const keys = accelerator.split("+");
+  if (document.documentElement.dataset.platform === "darwin")
+    return keys.map((key) => MAC_SIGNS[key] ?? key).join("");
+  return keys.map((key) => key.replace(/^(CmdOrCtrl|CommandOrControl|Control)$/, "Ctrl")).join("+");
 }

@@ -1,64 +1,19 @@
 import type { Screen, ShownPage, Underneath } from "../../hand/desktop.shared.ts";
 import { type Entry, element, place } from "./element.ts";
 import { mouseInput } from "./input.ts";
+import type { TitleBar } from "./windowFrame.ts";
 
 export interface PageSurface extends Entry<ShownPage> {
   showPicture(picture: Uint8Array<ArrayBuffer>): Promise<void>;
 }
 
 /** Where a page is seen, and where the mouse reaches it. */
-export function createPageSurface(
-  { id }: ShownPage,
-  screen: Screen,
-  startWindowDrag: (event: PointerEvent) => void,
-): PageSurface {
+export function createPageSurface({ id }: ShownPage, screen: Screen, titleBar: TitleBar): PageSurface {
   const canvas = element("canvas", { width: 0, height: 0 });
   const crashed = element("p", { className: "crashed", textContent: "This page's process has ended." });
   const surface = element("div", { className: "page" }, canvas, crashed);
   const context = canvas.getContext("bitmaprenderer")!;
-
-  let underneath: Underneath = { cursor: "default", drags: false };
-  let latestMove: PointerEvent | undefined;
-  let moving = false;
-
-  /** One move at a time is under way, and only the newest is sent after it. */
-  async function sendMoves(): Promise<void> {
-    if (moving) return;
-    moving = true;
-    while (latestMove) {
-      const move = latestMove;
-      latestMove = undefined;
-      underneath = (await screen.mouse(id, mouseInput("mouseMove", move, surface))) ?? underneath;
-      surface.style.cursor = underneath.cursor;
-    }
-    moving = false;
-  }
-
-  surface.addEventListener("pointermove", (event) => {
-    latestMove = event;
-    void sendMoves();
-  });
-  surface.addEventListener("pointerdown", (event) => {
-    if (event.button === 0 && underneath.drags) return startWindowDrag(event);
-    surface.setPointerCapture(event.pointerId);
-  });
-  // Mouse events and not pointer events, because they count the clicks.
-  surface.addEventListener("mousedown", (event) => {
-    if (event.button === 0 && underneath.drags) return;
-    void screen.mouse(id, mouseInput("mouseDown", event, surface));
-  });
-  surface.addEventListener("mouseup", (event) => {
-    if (event.button === 0 && underneath.drags) return;
-    void screen.mouse(id, mouseInput("mouseUp", event, surface));
-  });
-  surface.addEventListener(
-    "wheel",
-    (event) => {
-      event.preventDefault();
-      void screen.mouse(id, mouseInput("wheel", event, surface));
-    },
-    { passive: false },
-  );
+  forwardMouse(surface, id, screen, titleBar);
 
   return {
     element: surface,
@@ -75,4 +30,51 @@ export function createPageSurface(
       context.transferFromImageBitmap(bitmap);
     },
   };
+}
+
+function forwardMouse(surface: HTMLElement, id: number, screen: Screen, titleBar: TitleBar): void {
+  let underneath: Underneath = { cursor: "default", drags: false };
+  let latestMove: PointerEvent | undefined;
+  let isSending = false;
+
+  /** One move at a time is under way, and only the newest is sent after it. */
+  async function sendMoves(): Promise<void> {
+    if (isSending) return;
+    isSending = true;
+    while (latestMove) {
+      const move = mouseInput("mouseMove", latestMove, surface);
+      latestMove = undefined;
+      // A page between two documents gives no answer.
+      underneath = (await screen.mouse(id, move).catch(() => undefined)) ?? underneath;
+      surface.style.cursor = underneath.cursor;
+    }
+    isSending = false;
+  }
+
+  /** Where a page is its own title bar, the window manager keeps the left button to itself. */
+  const isOnTitleBar = ({ button }: MouseEvent) => button === 0 && underneath.drags;
+
+  surface.addEventListener("pointermove", (event) => {
+    latestMove = event;
+    void sendMoves();
+  });
+  surface.addEventListener("pointerdown", (event) => {
+    if (isOnTitleBar(event)) titleBar.startDrag(event);
+    else surface.setPointerCapture(event.pointerId);
+  });
+  surface.addEventListener("dblclick", (event) => isOnTitleBar(event) && titleBar.toggleMaximized());
+  // Mouse events and not pointer events, because they count the clicks.
+  for (const [name, type] of [
+    ["mousedown", "mouseDown"],
+    ["mouseup", "mouseUp"],
+  ] as const) {
+    surface.addEventListener(name, (event) => {
+      if (!isOnTitleBar(event)) void screen.mouse(id, mouseInput(type, event, surface));
+    });
+  }
+  const scroll = (event: WheelEvent) => {
+    event.preventDefault();
+    void screen.mouse(id, mouseInput("wheel", event, surface));
+  };
+  surface.addEventListener("wheel", scroll, { passive: false });
 }

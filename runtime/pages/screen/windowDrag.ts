@@ -1,0 +1,51 @@
+import type { Area } from "../../hand/desktop.shared.ts";
+import { element } from "./element.ts";
+
+export interface Draggable {
+  /** Where the window is now, and where a person drags it. */
+  getArea(): Area;
+  place(area: Area): void;
+}
+
+const EDGES = ["n", "e", "s", "w", "ne", "se", "sw", "nw"] as const;
+
+/** Follows the pointer until it is let go. The application places the window; this page only shows where it is. */
+function drag(
+  start: PointerEvent,
+  window: Draggable,
+  move: (area: Area, dx: number, dy: number) => Area,
+): void {
+  const from = window.getArea();
+  const target = start.currentTarget as HTMLElement;
+  const { signal, abort } = createEnd();
+  const follow = ({ clientX, clientY }: PointerEvent) =>
+    window.place(move(from, Math.round(clientX - start.clientX), Math.round(clientY - start.clientY)));
+  target.setPointerCapture(start.pointerId);
+  target.addEventListener("pointermove", follow, { signal });
+  target.addEventListener("lostpointercapture", abort, { signal });
+}
+
+function createEnd(): { signal: AbortSignal; abort(): void } {
+  const end = new AbortController();
+  return { signal: end.signal, abort: () => end.abort() };
+}
+
+export function dragWindow(start: PointerEvent, window: Draggable): void {
+  drag(start, window, (area, dx, dy) => ({ ...area, x: area.x + dx, y: Math.max(0, area.y + dy) }));
+}
+
+/** The borders and corners by which a window is resized. */
+export function createEdges(window: Draggable): HTMLElement[] {
+  return EDGES.map((edge) => {
+    const handle = element("div", { className: `edge ${edge}` });
+    const resize = ({ x, y, width, height }: Area, dx: number, dy: number) => {
+      const left = edge.includes("w") ? dx : 0;
+      const top = edge.includes("n") ? dy : 0;
+      const right = edge.includes("e") ? dx : 0;
+      const bottom = edge.includes("s") ? dy : 0;
+      return { x: x + left, y: y + top, width: width - left + right, height: height - top + bottom };
+    };
+    handle.addEventListener("pointerdown", (event) => drag(event, window, resize));
+    return handle;
+  });
+}
