@@ -58,6 +58,11 @@ function forwardMouse(surface: HTMLElement, id: number, screen: Screen, titleBar
     latestMove = event;
     void sendMoves();
   });
+  // What was touched by the mouse learns that it is no more.
+  surface.addEventListener("pointerleave", () => {
+    latestMove = undefined;
+    void screen.mouse(id, { type: "mouseMove", x: -1, y: -1 });
+  });
   surface.addEventListener("pointerdown", (event) => {
     if (isOnTitleBar(event)) titleBar.startDrag(event);
     else surface.setPointerCapture(event.pointerId);
