@@ -73,5 +73,9 @@ export function startOnElectron(program, { network, environment, arguments: appl
     // Outside the terminal's group: Ctrl+C reaches it once, from here.
     detached: process.platform !== "win32",
   });
-  return { process: child, end: () => child.kill("SIGKILL") };
+  return {
+    exit: new Promise((resolve) => child.once("exit", (code) => resolve({ code }))),
+    interrupt: () => child.kill("SIGINT"),
+    end: () => child.kill("SIGKILL"),
+  };
 }

@@ -76,7 +76,7 @@ let leaving = false;
 function run() {
   restarts = false;
   application = startApplication(service.network);
-  application.process.once("exit", async (code) => {
+  application.exit.then(async ({ code }) => {
     if (restarts && !leaving) return run();
     application.end();
     await service.stop();
@@ -87,7 +87,7 @@ function run() {
 /** The first time as a person quits, with everybody asked; whoever asks again means it. */
 function leave() {
   if (leaving) application.end();
-  else application.process.kill("SIGINT");
+  else application.interrupt();
   leaving = true;
 }
 
@@ -98,6 +98,6 @@ if (watching) {
   rebuildOnChange({}, (changed) => {
     if (!changed.includes("app/main.js")) return;
     restarts = true;
-    application.process.kill("SIGINT");
+    application.interrupt();
   });
 }

@@ -20,6 +20,8 @@ export interface Run {
   readonly exit: Promise<Exit>;
   /** What all its processes have printed so far. */
   readonly output: string;
+  /** As Ctrl+C does: whoever runs now quits the way a user's quit does. */
+  interrupt(): void;
   /** Ends whatever is left of it, without asking. */
   end(): void;
 }
@@ -98,6 +100,9 @@ export function startRun(settings: GivenSettings, environment: Readonly<Record<s
     },
     get output() {
       return output;
+    },
+    interrupt() {
+      if (child.connected) child.send("SIGINT");
     },
     end() {
       if (!exited) endGroup();
