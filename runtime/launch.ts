@@ -2,13 +2,16 @@ import { resolve } from "node:path";
 import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { startBrowser, stopBrowsers } from "./engine/browser.ts";
-import "electron";
 import { startHand } from "./hand/hand.ts";
 import { runSettings } from "./settings.ts";
 import { controls } from "./shell/controls.ts";
 import { createUserDataFolder, readPackageInformation } from "./shell/paths.ts";
 import { isQuitting, quit, setProcessEnd } from "./shell/quit.ts";
 import { becomeReady } from "./shell/readiness.ts";
+// Connects the engine with the shell, before either is used.
+import "electron";
+
+const BROWSER_END_MS = 5000;
 
 const settings = runSettings();
 const { appPath, arguments: given, packaged, predecessor } = settings;
@@ -45,8 +48,9 @@ function prepareMachine(): void {
   }
 }
 
+/** A browser that hangs is left behind: it ends with the pipe to this process. */
 async function endProcess(exitCode: number): Promise<void> {
-  await stopBrowsers();
+  await Promise.race([stopBrowsers(), sleep(BROWSER_END_MS)]);
   process.exit(exitCode);
 }
 

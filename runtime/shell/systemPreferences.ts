@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { SystemPreferences } from "electron";
 import { withMembers } from "./events.ts";
-import { unbuilt, unbuiltValues } from "./unbuilt.ts";
+import { unbuilt } from "./unbuilt.ts";
 
 type Medium = Parameters<SystemPreferences["getMediaAccessStatus"]>[0];
 type Access = ReturnType<SystemPreferences["getMediaAccessStatus"]>;
@@ -40,7 +40,11 @@ const members = {
     requirePlatform("getColor", "darwin", "win32");
     return colors.get(color) ?? "#000000FF";
   },
-  ...unbuilt("systemPreferences", [
+};
+
+const notBuilt = unbuilt(
+  "systemPreferences",
+  [
     "canPromptTouchID",
     "getAccentColor",
     "getAnimationSettings",
@@ -61,13 +65,14 @@ const members = {
     "unsubscribeLocalNotification",
     "unsubscribeNotification",
     "unsubscribeWorkspaceNotification",
-  ]),
-};
+  ],
+  ["accessibilityDisplayShouldReduceTransparency", "effectiveAppearance"],
+);
 
 export const systemPreferences = withMembers(
   new EventEmitter(),
   members,
-  unbuiltValues("systemPreferences", ["accessibilityDisplayShouldReduceTransparency", "effectiveAppearance"]),
+  notBuilt,
 ) satisfies SystemPreferences;
 
 export const preferenceControls = {
