@@ -56,6 +56,8 @@ test("the page of the dialogs cannot choose what the window shows, and sees nobo
 
 test("a workspace's page changes its own badge alone", async () => {
   const workspace = await application.page(names[0]!);
+  // By then it has set a badge of its own.
+  await workspace.waitFor(`document.readyState === "complete"`);
   await workspace.evaluate("Zorbel.setBadge(42)");
   await application.waitFor("the badge", async () => (await readSideBar())[0]?.[1] === "42");
   assert.deepEqual(await readSideBar(), [

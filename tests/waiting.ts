@@ -30,7 +30,7 @@ export interface Watched {
 const WITHIN_MS = 10_000;
 const LOOK_AGAIN_AFTER_MS = 20;
 const LAST_LOOK_MS = 200;
-const DESCRIBE_WITHIN_MS = 5000;
+const DESCRIBE_WITHIN_MS = 15_000;
 const SHOWN_OUTPUT_LINES = 25;
 const pictureFolder = fileURLToPath(new URL("../.zorbel/failures/", import.meta.url));
 
