@@ -92,9 +92,10 @@ export function isWorkspaceBrowserRefreshTokenUsable(
 
 type JtiOrder = (left: string, right: string) => number;
 
-// Installations of the service sort the session ids in either way.
+// Installations of the service sort the session ids in either way. A collator of our own would cost every start
+// ten milliseconds.
 const JTI_FINGERPRINT_ORDERS: readonly JtiOrder[] = [
-  new Intl.Collator("en").compare,
+  (left, right) => left.localeCompare(right, "en"),
   compareStringsAscending,
 ];
 

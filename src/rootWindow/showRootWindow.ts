@@ -1,9 +1,5 @@
 import type { BrowserWindow } from "electron";
-import {
-  DEFAULT_ROOT_WINDOW_STATE,
-  rootWindowStateAtom,
-  setRootWindowState,
-} from "../state/settings.shared.ts";
+import { rootWindowStateAtom, setRootWindowState } from "../state/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { loadRootWindowOwned } from "./rootPage.ts";
 import { resolveRootWindowBounds } from "./rootWindowBounds.ts";
@@ -26,20 +22,21 @@ const WINDOW_STATE_EVENTS = [
 
 let writePendingWindowState = () => {};
 
-/** Loads the shell and shows the window where it was left, as soon as there is a document to show. */
+/** Shows the window where it was left as soon as anything is painted: the shell fills in while it is seen. */
 export async function showRootWindow(window: BrowserWindow): Promise<void> {
-  let isStateApplied = false;
-  const applyStoredState = () => {
-    if (isStateApplied || window.isDestroyed() || isRootWindowInTerminalDrain()) return;
-    isStateApplied = true;
-    const state = desktopStore.get(rootWindowStateAtom) ?? DEFAULT_ROOT_WINDOW_STATE;
-    window.setBounds(resolveRootWindowBounds(state));
+  const state = desktopStore.get(rootWindowStateAtom);
+  window.setBounds(resolveRootWindowBounds(state));
+  let isShown = false;
+  const show = () => {
+    if (isShown || window.isDestroyed() || isRootWindowInTerminalDrain()) return;
+    isShown = true;
     if (state.maximized) window.maximize();
     window.show();
     window.focus();
   };
-  await loadRootWindowOwned(window, applyStoredState);
-  applyStoredState();
+  window.once("ready-to-show", show);
+  // The first event may never come; a loaded document has something to show, too.
+  await loadRootWindowOwned(window, show);
   rememberWindowState(window);
 }
 

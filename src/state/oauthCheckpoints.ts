@@ -1,10 +1,10 @@
-import { z } from "zod";
+import * as z from "zod/mini";
 import { DESKTOP_APP_AUTH_HANDLER } from "../palvix/appLinks.shared.ts";
 import { isZorbelAuthRootDomain } from "../servers/serviceHosts.shared.ts";
 
 const MAX_PENDING_PALVIX_OAUTH_CHECKPOINTS = 4;
 
-const text = (maxLength: number) => z.string().min(1).max(maxLength);
+const text = (maxLength: number) => z.string().check(z.minLength(1), z.maxLength(maxLength));
 
 const checkpointSchema = z
   .looseObject({
@@ -13,19 +13,21 @@ const checkpointSchema = z
     appHandler: z.literal(DESKTOP_APP_AUTH_HANDLER),
     /** Also the id of the pending login that the sign-in leads to. */
     state: text(128),
-    rootDomain: z.string().refine(isZorbelAuthRootDomain),
+    rootDomain: z.string().check(z.refine(isZorbelAuthRootDomain)),
     codeVerifier: text(256),
     exchangeNonce: text(256),
     refreshDeliveryVerifier: text(256),
     /** The one-time code of the callback, once it has arrived. */
-    callbackCode: text(4096).optional(),
+    callbackCode: z.optional(text(4096)),
     createdAt: z.int(),
     /** What a cancelled sign-in still yields is revoked, never adopted. */
-    cancelledAt: z.int().optional(),
+    cancelledAt: z.optional(z.int()),
     expiresAt: z.int(),
   })
-  .refine(({ createdAt, expiresAt }) => expiresAt > createdAt)
-  .refine(({ createdAt, cancelledAt }) => cancelledAt === undefined || cancelledAt >= createdAt);
+  .check(
+    z.refine(({ createdAt, expiresAt }) => expiresAt > createdAt),
+    z.refine(({ createdAt, cancelledAt }) => cancelledAt === undefined || cancelledAt >= createdAt),
+  );
 
 /** What a sign-in in the browser needs in order to go on after a crash. */
 export type PersistedPalvixOAuthRequest = Readonly<z.infer<typeof checkpointSchema>>;

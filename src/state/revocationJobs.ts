@@ -1,24 +1,24 @@
-import { z } from "zod";
+import * as z from "zod/mini";
 
 const MAX_PENDING_PALVIX_REVOCATIONS = 100;
 
-const token = z.string().max(131_072);
+const token = z.string().check(z.maxLength(131_072));
 
 const jobSchema = z
   .looseObject({
     version: z.literal(1),
     /** The sign-out request's id: 32 random bytes. */
-    id: z.string().regex(/^[A-Za-z0-9_-]{43}$/),
-    rootDomain: z.string().min(1).max(4096),
-    userHash: z.string().min(1).max(512),
+    id: z.string().check(z.regex(/^[A-Za-z0-9_-]{43}$/)),
+    rootDomain: z.string().check(z.minLength(1), z.maxLength(4096)),
+    userHash: z.string().check(z.minLength(1), z.maxLength(512)),
     accessToken: token,
     refreshToken: token,
-    attemptCount: z.int().min(0),
+    attemptCount: z.int().check(z.minimum(0)),
     createdAt: z.int(),
-    lastAttemptAt: z.int().optional(),
+    lastAttemptAt: z.optional(z.int()),
     status: z.enum(["pending", "credential-rejected"]),
   })
-  .refine(({ accessToken, refreshToken }) => accessToken !== "" || refreshToken !== "");
+  .check(z.refine(({ accessToken, refreshToken }) => accessToken !== "" || refreshToken !== ""));
 
 /** A sign-out that the service has not confirmed yet, with the tokens that prove it. */
 export type PersistedPalvixRevocationJob = Readonly<z.infer<typeof jobSchema>>;

@@ -14,11 +14,16 @@ function announceReady(): void {
   desktopIpc.send("root-window/renderer-ready");
 }
 
-try {
-  await Promise.all([setUpTranslator(toUiLanguage(navigator.language)), connectRendererStore(desktopIpc)]);
-  setUpRendererErrorReporting("rootWindow");
-  root.render(<Shell onMounted={announceReady} />);
-} catch (error) {
-  reportError(error);
-  root.render(<StartupFailure onMounted={announceReady} />);
+async function start(): Promise<void> {
+  try {
+    await Promise.all([setUpTranslator(toUiLanguage(navigator.language)), connectRendererStore(desktopIpc)]);
+    setUpRendererErrorReporting("rootWindow");
+    root.render(<Shell onMounted={announceReady} />);
+  } catch (error) {
+    reportError(error);
+    root.render(<StartupFailure onMounted={announceReady} />);
+  }
 }
+
+// Not awaited: the document is complete, and the window can show, while the state is on its way.
+void start();
