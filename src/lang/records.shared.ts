@@ -1,5 +1,7 @@
 /** The record without its members that hold no value. */
 export function omitUndefined<Fields extends object>(record: Fields): Fields {
+  const values = Object.values(record);
+  if (!values.includes(undefined)) return record;
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Fields;
 }
 

@@ -2,6 +2,7 @@ import { memoizeByObject } from "../lang/memoize.shared.ts";
 import { haveSameFields, haveSameItems, omitUndefined } from "../lang/records.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 import { isBoundedString, isRecord } from "../lang/values.shared.ts";
+import { isPlainUrl } from "./plainUrls.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "./server.shared.ts";
 import { tryNormalizeHttpUrl } from "./serverIdentity.shared.ts";
 import {
@@ -22,13 +23,15 @@ export function isPersistableTabId(id: unknown): id is string {
 }
 
 /** A tab that shows or remembers a private file is never written. */
-export function isPrivateFileTabUrl(url: string | undefined): boolean {
-  return tryParseUrl(url ?? "")?.pathname.startsWith("/api/v1/file/") ?? false;
+export function isPrivateFileTabUrl(url = ""): boolean {
+  // Parsing drops line breaks and tabs, and leaves the letters of a path as they are.
+  if (!/file|[\t\n\r]/.test(url)) return false;
+  return tryParseUrl(url)?.pathname.startsWith("/api/v1/file/") ?? false;
 }
 
 function normalizePersistedTabUrl(value: unknown, serverUrl: string): string | undefined {
   if (!isBoundedString(value, MAX_PERSISTED_WORKSPACE_URL_LENGTH, false)) return undefined;
-  return tryNormalizeHttpUrl(tryParseUrl(value, serverUrl)?.href);
+  return isPlainUrl(value) ? value : tryNormalizeHttpUrl(tryParseUrl(value, serverUrl)?.href);
 }
 
 /** Tabs known to be valid, by the server URL that their own were resolved against. */
@@ -77,6 +80,7 @@ export function coercePersistableTabList(
  * has reached since, which needs none.
  */
 export const sanitizeTabForPersistence: (tab: ServerTab) => ServerTab = memoizeByObject((tab) => {
+  if (validTabs.has(tab) && addressesOf(tab).every(isPlainUrl)) return tab;
   const url = sanitizeWorkspaceUrlForPersistence(tab.url);
   const currentUrl = sanitizeWorkspaceUrlForPersistence(tab.currentUrl);
   const originalUrl = sanitizeWorkspaceUrlForPersistence(tab.originalUrl);
@@ -92,6 +96,11 @@ export const sanitizeTabForPersistence: (tab: ServerTab) => ServerTab = memoizeB
   });
 });
 
+function addressesOf({ url, currentUrl, originalUrl }: ServerTab): string[] {
+  return [url, currentUrl, originalUrl].filter((address) => address !== undefined);
+}
+
 function isSensitive(rawUrl: string | undefined, persistedUrl: string): boolean {
-  return Boolean(rawUrl) && persistedUrl !== (tryParseUrl(rawUrl!)?.href ?? rawUrl);
+  if (!rawUrl || rawUrl === persistedUrl) return false;
+  return persistedUrl !== (tryParseUrl(rawUrl)?.href ?? rawUrl);
 }

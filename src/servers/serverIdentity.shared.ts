@@ -1,6 +1,7 @@
 import { memoizeByObject } from "../lang/memoize.shared.ts";
 import { sha256Hex } from "../lang/sha256.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
+import { isPlainUrl } from "./plainUrls.shared.ts";
 import type { Server } from "./server.shared.ts";
 import { isHttpsOrLoopbackUrl, isLoopbackHost } from "./serviceHosts.shared.ts";
 import { sanitizeWorkspaceUrlForPersistence } from "./urlPersistence.shared.ts";
@@ -16,7 +17,9 @@ export type ServerIdentity = Pick<Server, "id" | "url" | "workspaceUserId">;
 
 /** A server's URL as it is kept and compared; nothing when a server can't have that URL. */
 export function tryNormalizeHttpUrl(value: string | null | undefined): string | undefined {
-  const url = value ? tryParseUrl(value) : undefined;
+  if (!value) return undefined;
+  if (isPlainUrl(value)) return value;
+  const url = tryParseUrl(value);
   if (!url || !isHttpsOrLoopbackUrl(url) || url.username || url.password) return undefined;
   return sanitizeWorkspaceUrlForPersistence(url.href) || undefined;
 }

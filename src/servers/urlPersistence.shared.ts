@@ -6,6 +6,7 @@ import {
   redactSensitiveUrlPath,
   stripCredentialUrlSearchParams,
 } from "../logging/redaction.shared.ts";
+import { isPlainUrl } from "./plainUrls.shared.ts";
 import { isHttpsOrLoopbackUrl } from "./serviceHosts.shared.ts";
 
 export const MAX_PERSISTED_WORKSPACE_URL_LENGTH = 8192;
@@ -16,6 +17,7 @@ const RELATIVE_URL_BASE = "https://relative.invalid";
 /** The form of a workspace URL that may be stored: without credentials, or empty when that can't be had. */
 export function sanitizeWorkspaceUrlForPersistence(rawUrl: unknown): string {
   if (!isBoundedString(rawUrl, MAX_PERSISTED_WORKSPACE_URL_LENGTH, false)) return "";
+  if (isPlainUrl(rawUrl)) return rawUrl;
   if (rawUrl.startsWith("/")) return sanitizeRelativeWorkspaceUrl(rawUrl);
   const url = tryParseUrl(rawUrl);
   if (!url || !isHttpsOrLoopbackUrl(url)) return "";

@@ -1,4 +1,4 @@
-import { omitUndefined } from "../lang/records.shared.ts";
+import { haveSameFields, omitUndefined } from "../lang/records.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "./server.shared.ts";
 import {
   buildPermittedSourceOrigins,
@@ -80,7 +80,7 @@ function canonicalizeTab(
     url === undefined ? undefined : remapWorkspaceTabUrl(url, canonicalUrl, permittedOrigins);
   const url = remap(tab.url);
   if (url === undefined) return undefined;
-  return omitUndefined({
+  const canonical: ServerTab = omitUndefined({
     id: tab.id,
     url,
     active: tab.active === true,
@@ -90,4 +90,5 @@ function canonicalizeTab(
     originalUrl: remap(tab.originalUrl),
     loadInBackground: tab.loadInBackground === true ? true : undefined,
   });
+  return haveSameFields(tab, canonical) ? tab : canonical;
 }

@@ -1,4 +1,5 @@
 import { tryParseUrl } from "../lang/urls.shared.ts";
+import { getPlainUrlOrigin } from "./plainUrls.shared.ts";
 import {
   getZorbelAuthAuthorityForWorkspaceHostname,
   getZorbelAuthRootDomainForHostname,
@@ -88,6 +89,8 @@ export function remapWorkspaceTabUrl(
   canonicalUrl: string,
   permittedOrigins: ReadonlySet<string>,
 ): string | undefined {
+  const plainOrigin = getPlainUrlOrigin(rawUrl);
+  if (plainOrigin !== undefined && canonicalUrl.startsWith(`${plainOrigin}/`)) return rawUrl;
   const url = tryParseUrl(rawUrl);
   const canonicalOrigin = tryParseUrl(canonicalUrl)?.origin;
   if (!url || !canonicalOrigin || url.username || url.password) return undefined;

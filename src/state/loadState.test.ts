@@ -187,20 +187,22 @@ test("stored workspaces move to their address of today, and the selection with t
     url: "https://stale.example/",
     workspaceUserId: 8,
   };
+  const sameAsMoved = { ...moved, url: "https://acme.palvix.example/", tabs: [] };
   await save({
-    servers: [moved, named],
-    currentView: { url: "palvix:workspace-user:8:beta.palvix.example" },
-    lastSelectedServerUrl: "https://acme.palvix.example/",
+    servers: [named, moved, sameAsMoved],
+    currentView: { url: "palvix:workspace-user:7" },
+    lastSelectedServerUrl: "palvix:workspace-user:8:beta.palvix.example",
     rootWindowState: { fullscreen: true, maximized: true, bounds: { width: 800, height: 600 } },
   });
   const zorbel = await start();
-  const [first, second] = zorbel.getState().servers;
+  const [second, first, ...repeated] = zorbel.getState().servers;
+  assert.deepEqual(repeated, []);
   assert.equal(first?.id, "palvix:workspace-user:7:acme.palvix.example");
   assert.equal(first?.lastPath, "https://acme.palvix.example/notes?a=1");
   assert.equal(first?.tabs?.[0]?.url, "https://acme.palvix.example/tasks");
   assert.equal(second?.url, "https://beta.palvix.example/");
-  assert.deepEqual(zorbel.desktopStore.get(zorbel.currentViewAtom), { url: second?.id });
-  assert.equal(zorbel.desktopStore.get(zorbel.lastSelectedServerUrlAtom), first?.id);
+  assert.deepEqual(zorbel.desktopStore.get(zorbel.currentViewAtom), { url: first?.id });
+  assert.equal(zorbel.desktopStore.get(zorbel.lastSelectedServerUrlAtom), second?.id);
   const { fullscreen, maximized, normal } = zorbel.desktopStore.get(zorbel.rootWindowStateAtom);
   assert.deepEqual({ fullscreen, maximized, normal }, { fullscreen: false, maximized: true, normal: false });
   quit(zorbel);

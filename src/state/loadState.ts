@@ -1,5 +1,4 @@
 import { coercePersistableServers } from "../servers/persistableServers.shared.ts";
-import { servers as reduceServers } from "../servers/serversReducer.shared.ts";
 import { APP_SETTINGS_LOADED } from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
 import { installCredentialPersistenceGuard } from "./accountActions.ts";
@@ -29,7 +28,9 @@ import {
 import {
   containsUrlCredentials,
   normalizePersistedSelectionReference,
-  normalizePersistedServer,
+  type RestoredWorkspace,
+  restoreWorkspaces,
+  withoutRepeatedWorkspaces,
 } from "./storedWorkspaces.ts";
 
 /**
@@ -81,23 +82,19 @@ function mergeSlices(stored: SettingsSource, packaged: SettingsSource): Persista
 }
 
 function restoreSlices({ palvix, servers }: PersistableSlices): void {
-  const action = {
-    type: APP_SETTINGS_LOADED,
-    payload: {
-      palvix,
-      servers: servers.map((server) => normalizePersistedServer(server, palvix.rootDomain)),
-    },
-  } as const;
-  // In the store, the host that a workspace's id names wins over its URL: selections are matched with that.
-  restoreSelection(reduceServers(getState().servers, action));
-  dispatch(action);
+  const workspaces = restoreWorkspaces(servers, palvix.rootDomain);
+  restoreSelection(workspaces);
+  const moved = withoutRepeatedWorkspaces(workspaces).map((workspace) => workspace.moved);
+  dispatch({ type: APP_SETTINGS_LOADED, payload: { palvix, servers: moved } });
 }
 
-function restoreSelection(servers: PersistableSlices["servers"]): void {
+function restoreSelection(workspaces: readonly RestoredWorkspace[]): void {
   const view = desktopStore.get(currentViewAtom);
-  const url = view === "add-new-server" ? undefined : normalizePersistedSelectionReference(servers, view.url);
+  const url =
+    view === "add-new-server" ? undefined : normalizePersistedSelectionReference(workspaces, view.url);
   const lastSelected =
-    normalizePersistedSelectionReference(servers, desktopStore.get(lastSelectedServerUrlAtom)) ?? "";
+    normalizePersistedSelectionReference(workspaces, desktopStore.get(lastSelectedServerUrlAtom)) ?? "";
+  const servers = workspaces.map(({ server }) => server);
   setLastSelectedServerUrl(lastSelected);
   currentViewActions.applySettings(url ? { url } : undefined, servers, lastSelected);
 }

@@ -8,6 +8,7 @@ import type { Server, ServerTab } from "../servers/server.shared.ts";
 import { SERVER_TAB_TITLE_UPDATED, SERVERS_LOADED } from "../store/actions.shared.ts";
 import { dispatch, getState, markStoreReady } from "../store/store.shared.ts";
 import { openDatabase } from "./database.ts";
+import { mergePersistableValues } from "./loadState.ts";
 import { getPersistableSnapshot } from "./persistableState.ts";
 import { flushPendingStatePersistence, persistValues, persistValuesSoon } from "./persistence.ts";
 
@@ -36,16 +37,17 @@ function createWorkspace(number: number): Server {
   };
 }
 
-function measure(run: (round: number) => void): number {
-  const times = Array.from({ length: ROUNDS }, (_, round) => {
+async function measure(run: (round: number) => unknown): Promise<number> {
+  const times: number[] = [];
+  for (let round = 0; round < ROUNDS; round += 1) {
     const startedAt = performance.now();
-    run(round);
-    return performance.now() - startedAt;
-  });
+    await run(round);
+    times.push(performance.now() - startedAt);
+  }
   return times.sort((left, right) => left - right)[Math.floor(ROUNDS / 2)]!;
 }
 
-/** What a save costs the main process's thread, against writing the same values as JSON text. */
+/** What saving and loading cost the main process's thread, against writing and parsing the same JSON text. */
 export default async function benchPersistence() {
   const profile = mkdtempSync(join(tmpdir(), "zorbel-bench-"));
   app.setPath("userData", profile);
@@ -55,20 +57,27 @@ export default async function benchPersistence() {
   dispatch({ type: SERVERS_LOADED, payload: { servers, selected: null } });
 
   const snapshot = getPersistableSnapshot();
-  const text = measure(() => JSON.stringify(snapshot));
+  const text = await measure(() => JSON.stringify(snapshot));
   const states = Array.from({ length: ROUNDS }, (_, round) => ({
     ...structuredClone(snapshot),
     skippedUpdateVersion: String(round),
   }));
-  const whole = measure((round) => persistValues(states[round]!));
+  const whole = await measure((round) => persistValues(states[round]!));
 
   const { id: serverUrl = "", tabs = [] } = getState().servers[WORKSPACES / 2]!;
   persistValues(getPersistableSnapshot());
-  const title = measure((round) => {
+  const title = await measure((round) => {
     const payload = { serverUrl, tabId: tabs[0]!.id, title: `Title ${round}` };
     dispatch({ type: SERVER_TAB_TITLE_UPDATED, payload });
     persistValuesSoon(getPersistableSnapshot(), () => {});
     flushPendingStatePersistence();
+  });
+
+  const savedText = JSON.stringify(snapshot);
+  const parsing = await measure(() => JSON.parse(savedText));
+  const loading = await measure(async () => {
+    await mergePersistableValues();
+    persistValues(getPersistableSnapshot());
   });
 
   openDatabase().close();
@@ -78,5 +87,10 @@ export default async function benchPersistence() {
   return [
     { name: "Saving a state that is new throughout", ratio: whole / text, detail: describe(whole) },
     { name: "Changing and saving one tab title", ratio: title / text, detail: describe(title) },
+    {
+      name: "Loading the saved state at a start",
+      ratio: loading / parsing,
+      detail: `${loading.toFixed(1)} ms; parsing its JSON text takes ${parsing.toFixed(1)} ms`,
+    },
   ];
 }

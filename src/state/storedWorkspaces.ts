@@ -1,5 +1,6 @@
 import { tryParseUrl } from "../lang/urls.shared.ts";
 import { areJsonValuesEqual, isBoundedString, isRecord } from "../lang/values.shared.ts";
+import { tryNormalizeServer } from "../servers/normalizeServer.shared.ts";
 import { sanitizeServerForPersistence } from "../servers/persistableServers.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
 import {
@@ -18,7 +19,7 @@ import type { SettingsSource } from "./settingsSources.ts";
 const MAX_REFERENCE_LENGTH = 8192;
 
 /** A stored workspace at the URL that it has today, with its last page and its tabs moved along. */
-export function normalizePersistedServer(server: Server, rootDomain: string): Server {
+function normalizePersistedServer(server: Server, rootDomain: string): Server {
   const { subdomain, serverUrl, accountUserHash, workspaceUserId, id } = server;
   const isServiceWorkspace = accountUserHash || workspaceUserId || id?.startsWith("palvix:workspace");
   if (!subdomain || !isServiceWorkspace) {
@@ -45,19 +46,49 @@ function buildDashboardUrl(canonicalUrl: string, userHash: string | undefined): 
   return url.href;
 }
 
+/** A saved workspace on its way into the store. */
+export interface RestoredWorkspace {
+  /** As it was saved, which is how selections may name it still. */
+  readonly saved: Server;
+  readonly moved: Server;
+  /** What the store makes of it: there, the host that a workspace's id names wins over its URL. */
+  readonly server: Server;
+}
+
+export function restoreWorkspaces(
+  servers: readonly Server[],
+  rootDomain: string,
+): readonly RestoredWorkspace[] {
+  return servers.flatMap((saved) => {
+    const moved = normalizePersistedServer(saved, rootDomain);
+    const server = tryNormalizeServer(moved);
+    return server ? [{ saved, moved, server }] : [];
+  });
+}
+
+/** Workspaces that were saved apart may have come to one address, and are one from then on. */
+export function withoutRepeatedWorkspaces(
+  workspaces: readonly RestoredWorkspace[],
+): readonly RestoredWorkspace[] {
+  const ids = new Set<string>();
+  return workspaces.filter(({ server }) => !ids.has(getServerId(server)) && ids.add(getServerId(server)));
+}
+
 /** The id of the workspace that a stored selection means, else of the first one. */
 export function normalizePersistedSelectionReference(
-  servers: readonly Server[],
+  workspaces: readonly RestoredWorkspace[],
   reference: unknown,
 ): string | undefined {
   if (!isBoundedString(reference, MAX_REFERENCE_LENGTH, false)) return undefined;
   const wanted = normalizeServerReference(reference);
   if (!wanted) return undefined;
-  const selected = servers.find((server) =>
-    [getServerId(server), server.id, server.url, server.displayUrl].includes(wanted),
-  );
-  const server = selected ?? servers[0];
-  return server ? getServerId(server) : wanted;
+  const isWanted = (server: Server) =>
+    [getServerId(server), server.id, server.url, server.displayUrl].includes(wanted);
+  const selected =
+    workspaces.find(({ server }) => isWanted(server)) ??
+    workspaces.find(({ saved }) => isWanted(saved)) ??
+    workspaces[0];
+  return selected ? getServerId(selected.server) : wanted;
 }
 
 /** Earlier versions saved addresses as they were, some with a token or a password inside. */
