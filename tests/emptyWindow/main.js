@@ -1,3 +1,8 @@
 const { app, BrowserWindow } = require("electron");
 
-app.whenReady().then(() => new BrowserWindow());
+// Shown once painted, as Zorbel's is: what is left of the difference is Zorbel's own.
+app.whenReady().then(() => {
+  const window = new BrowserWindow({ show: false });
+  window.once("ready-to-show", () => window.show());
+  window.loadURL("about:blank");
+});
