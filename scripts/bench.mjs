@@ -10,7 +10,8 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 const files = globSync(["src/**/*.bench.ts", "tests/**/*.bench.ts"], { cwd: root }).sort();
 const selection = process.argv.slice(2);
 
-await build();
+// What people wait for is the build that ships.
+await build({ production: true });
 for (const file of files) {
   if (selection.length > 0 && !selection.some((part) => file.includes(part))) continue;
   const { default: measure } = await import(pathToFileURL(path.join(root, file)).href);
