@@ -1,0 +1,181 @@
+import assert from "node:assert/strict";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { after, test } from "node:test";
+import { app } from "electron";
+import { startService } from "../service/service.ts";
+import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
+import type { Server } from "../src/servers/server.shared.ts";
+import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
+import { launch, useNewProfile } from "../src/state/testLaunch.ts";
+import { type Application, startApplication } from "./application.ts";
+import type { Page } from "./page.ts";
+import { startSignedIn } from "./signedIn.ts";
+
+const NAMES = WORKSPACES.map(({ name }) => name);
+const [LARKSPUR, TIDEWATER] = NAMES as [string, string];
+
+/** The workspace's page that can be seen, once it shows this title. */
+const shownPage = (application: Application, title: string) =>
+  application.page((page) => page.window !== undefined && page.title.includes(title));
+
+/** The workspaces as the main process keeps them. */
+const readServers = (window: Page) =>
+  window.evaluate<Server[]>(
+    `desktopIpc.invoke("action-bus/get-initial-state").then(({ servers }) => servers)`,
+  );
+
+/** Each tab of the first workspace by its name; the active one is marked. */
+const TABS = `[...document.querySelectorAll(".workspace:not([hidden]) .tab")].map((tab) =>
+  tab.innerText.trim() + (tab.dataset.active === "true" ? " *" : ""))`;
+
+const select = (window: Page, name: string) => window.click(`.workspace-button[title^="${name}"]`);
+
+// One session: each test goes on where the one before it ended.
+const service = await startService();
+after(() => service.stop());
+const application = await startSignedIn({ network: service.network, platform: "darwin" });
+let window = await application.page("index.html");
+
+const waitForTabs = (tabs: readonly string[]) =>
+  window.waitFor(`JSON.stringify(${TABS}) === ${JSON.stringify(JSON.stringify(tabs))}`);
+
+test("tabs open, follow their pages and close", async () => {
+  const home = await shownPage(application, LARKSPUR);
+  await home.click("a", { text: "Documents" });
+  await home.click(".sheet", { text: /Notes on violet/, button: "middle" });
+  await waitForTabs(["Notes on violet"]);
+  assert.equal((await shownPage(application, LARKSPUR)).id, home.id, "it stays in the background");
+
+  await window.click('button[aria-label="New tab"]');
+  await waitForTabs(["Notes on violet", "Inbox *"]);
+  const tab = await application.page((page) => page.window !== undefined && page.id > home.id);
+  await tab.click("a", { text: /^Chats/ });
+  await waitForTabs(["Notes on violet", "Chats *"]);
+  const saved = (await readServers(window))[0]?.tabs?.map(({ currentUrl }) => new URL(currentUrl!).pathname);
+  assert.deepEqual(saved, ["/documents/colour-notes", "/chats"]);
+
+  await window.click(".tab", { text: "Notes on violet", button: "middle" });
+  await waitForTabs(["Chats *"]);
+  await window.click(".tab-close");
+  await waitForTabs([]);
+  assert.equal((await shownPage(application, "Documents")).id, home.id);
+});
+
+test("a link to another workspace opens there, and once only", async () => {
+  for (let time = 1; time <= 2; time += 1) {
+    await (await shownPage(application, LARKSPUR)).click("a", { text: TIDEWATER });
+    await shownPage(application, TIDEWATER);
+    await waitForTabs(["Inbox *"]);
+    await select(window, LARKSPUR);
+  }
+});
+
+test("a tab with unsaved work closes only when the person lets it go", async () => {
+  await window.click('button[aria-label="New tab"]');
+  const page = await shownPage(application, "Inbox");
+  await page.click("a", { text: "Your profile" });
+  await page.click("input[name=role]");
+  await page.type("!");
+
+  for (const [button, tabs] of [
+    ["Cancel", ["Your profile *"]],
+    ["Close and discard", []],
+  ] as const) {
+    await window.click(".tab-close");
+    const box = await application.waitFor(
+      "the question",
+      async () => (await application.hand.messageBoxes.list())[0],
+    );
+    assert.equal(box.message, "Leave and lose unsaved work?");
+    await application.hand.messageBoxes.answer(box.id, { button });
+    await waitForTabs(tabs);
+  }
+});
+
+test("a page that crashed comes back by itself", async () => {
+  const page = await shownPage(application, LARKSPUR);
+  await application.hand.pages.crash(page.id);
+  await window.waitFor(`document.body.innerText.includes("This workspace stopped working")`);
+  await (await shownPage(application, LARKSPUR)).waitFor("document.querySelector('.side')");
+});
+
+test("a workspace that cannot be reached says so until it can", async () => {
+  const comeBack = await service.leave();
+  await select(window, NAMES[2]!);
+  await window.waitFor(`document.body.innerText.includes("Can’t reach the workspace")`);
+  await comeBack();
+  await window.click(".notice button");
+  await shownPage(application, NAMES[2]!);
+});
+
+test("workspaces are sorted by dragging, and stay so", async () => {
+  const [first, , third] = await readServers(window);
+  await window.drag(".side-bar li:first-child button", ".side-bar li:last-child button");
+  await window.waitFor(
+    `document.querySelector(".side-bar li:last-child button").title.startsWith("${LARKSPUR}")`,
+  );
+  await application.quit();
+  await application.restart();
+  window = await application.page("index.html");
+  const servers = await readServers(window);
+  assert.deepEqual([servers[2]?.id, servers[1]?.id], [first?.id, third?.id]);
+});
+
+test("workspaces that were saved on a former address come up on today's, and keep their cookies", async (t) => {
+  const appData = useNewProfile(t);
+  const profile = join(appData, "profile");
+  const former = `https://larkspur-studio.${DEVELOPMENT_ROOT}/`;
+  mkdirSync(profile);
+  app.setPath("userData", profile);
+  const zorbel = await launch();
+  zorbel.writeStateRow(zorbel.openDatabase(), {
+    servers: [
+      WORKSPACE_SERVERS[1],
+      {
+        ...WORKSPACE_SERVERS[0],
+        id: "palvix:workspace-user:51001",
+        partition: `persist:${former}`,
+        url: former,
+        displayUrl: former,
+        lastPath: `${former}inbox/paper-samples`,
+        tabs: [
+          { id: "notes", url: `${former}documents/colour-notes`, title: "Notes on violet", active: false },
+          { id: "plan", url: `${former}documents/harbour-plan`, active: true },
+        ],
+      },
+    ],
+    palvix: { rootDomain: DEVELOPMENT_ROOT },
+    currentView: { url: "palvix:workspace-user:51001" },
+  });
+  zorbel.end();
+
+  await using moved = await startApplication({
+    appData,
+    network: service.network,
+    environment: { ZORBEL_DEV_USER_DATA: profile },
+  });
+  const describe = async () => {
+    const page = await shownPage(moved, "Harbour Museum: project plan");
+    const root = await moved.page("index.html");
+    const { partition, lastPath, tabs } = (await readServers(root))[1]!;
+    return { page, partition, addresses: [lastPath, ...tabs!.map(({ url }) => url)] };
+  };
+  const { page, ...atFirst } = await describe();
+  const origin = `https://larkspur.${DEVELOPMENT_ROOT}`;
+  assert.deepEqual(
+    atFirst.addresses,
+    ["/inbox/paper-samples", "/documents/colour-notes", "/documents/harbour-plan"].map(
+      (path) => origin + path,
+    ),
+  );
+  await page.evaluate(`document.cookie = "visited=yes; max-age=3600"`);
+
+  for (let start = 1; start <= 2; start += 1) {
+    await moved.quit();
+    await moved.restart();
+    const { page, ...now } = await describe();
+    assert.deepEqual(now, atFirst);
+    assert.equal(await page.evaluate("document.cookie"), "visited=yes");
+  }
+});
