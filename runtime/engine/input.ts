@@ -32,14 +32,14 @@ export class Input {
     else await this.#moveMouse(event);
   }
 
-  async #pressKey({ type, key, code, modifiers = [] }: KeyInput): Promise<void> {
+  async #pressKey({ type, key, code, modifiers = [], isAutoRepeat = false }: KeyInput): Promise<void> {
     const { contents, devtools } = this.#page;
     const known = findKey(key);
     const input: KeyboardInput = {
       type,
       key,
       code: code ?? known.code,
-      isAutoRepeat: false,
+      isAutoRepeat,
       isComposing: false,
       shift: modifiers.includes("shift"),
       control: modifiers.includes("control"),
@@ -59,6 +59,7 @@ export class Input {
       code: input.code,
       text: isTyped ? known.text : undefined,
       windowsVirtualKeyCode: known.number,
+      autoRepeat: isAutoRepeat,
       modifiers: combine(modifiers),
     });
   }

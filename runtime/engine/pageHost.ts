@@ -28,7 +28,14 @@ export interface PageControl {
 }
 
 export type PageInput =
-  | { type: "keyDown" | "keyUp"; key: string; code?: string; modifiers?: Modifier[] }
+  | {
+      type: "keyDown" | "keyUp";
+      key: string;
+      code?: string;
+      modifiers?: Modifier[];
+      /** The keyboard repeats a key that is held down. */
+      isAutoRepeat?: boolean;
+    }
   | { type: "text"; text: string }
   | {
       type: "mouseDown" | "mouseUp" | "mouseMove" | "wheel";

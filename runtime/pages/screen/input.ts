@@ -70,7 +70,8 @@ export function forwardKeyboard({ key: send, readSelection }: Screen): void {
     if (type === "keyDown" && isClipboardKey(event, "KeyC", "KeyX")) {
       void readSelection().then((text) => (text ? navigator.clipboard.writeText(text) : undefined));
     }
-    void send({ type, key: event.key, code: event.code, modifiers: readModifiers(event) });
+    const { key, code, repeat } = event;
+    void send({ type, key, code, modifiers: readModifiers(event), isAutoRepeat: repeat });
   };
   document.addEventListener("keydown", forward("keyDown"));
   document.addEventListener("keyup", forward("keyUp"));
