@@ -23,6 +23,7 @@ import { invalidateWorkspaceDocumentPermissions } from "./documentLifetimes.ts";
 import { askBeforeLosingWork, isLeavingPageFor } from "./unsavedWork.ts";
 import { guardWorkspaceNavigation, isWorkspaceNavigationUrlAllowed } from "./workspaceNavigation.ts";
 import { forwardViewEvents } from "./workspaceViewEvents.ts";
+import { initializeWorkspaceZoom } from "./zoom.ts";
 
 const logger = createLogger("serverView/wcv");
 
@@ -118,6 +119,7 @@ function addView(window: BrowserWindow, view: WebContentsView, request: MountReq
   contents.on("did-navigate", () => invalidateWorkspaceDocumentPermissions(contents));
   contents.on("render-process-gone", () => invalidateWorkspaceDocumentPermissions(contents));
   yieldInputToOverlay(contents);
+  initializeWorkspaceZoom(contents, serverId);
 
   view.setVisible(false);
   if (initialBounds) view.setBounds(toCoveringBounds(initialBounds));

@@ -22,7 +22,12 @@ export function chooseWorkspaceLifecycle(mode: WorkspaceLifecycleMode): void {
 
 const MAX_ZOOMED_WORKSPACES = 256;
 const MAX_REFERENCE_LENGTH = 8192;
+const MIN_ZOOM_LEVEL = -9;
 const MAX_ZOOM_LEVEL = 9;
+
+export function clampZoomLevel(level: number): number {
+  return Math.min(Math.max(roundStored(level), MIN_ZOOM_LEVEL), MAX_ZOOM_LEVEL);
+}
 
 /** By server reference. */
 export const { atom: workspaceZoomLevelsAtom, set: setWorkspaceZoomLevels } = createPersistedAtom<
@@ -30,7 +35,7 @@ export const { atom: workspaceZoomLevelsAtom, set: setWorkspaceZoomLevels } = cr
 >("workspaceZoomLevels", {}, (value) =>
   keepEntries(value, MAX_ZOOMED_WORKSPACES, (level, reference) =>
     isBoundedString(reference, MAX_REFERENCE_LENGTH, false) && isFiniteNumber(level)
-      ? Math.min(Math.max(roundStored(level), -MAX_ZOOM_LEVEL), MAX_ZOOM_LEVEL)
+      ? clampZoomLevel(level)
       : undefined,
   ),
 );
