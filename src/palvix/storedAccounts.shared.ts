@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
-import { omitUndefined } from "../lang/records.shared.ts";
+import { memoizeByObject } from "../lang/memoize.shared.ts";
+import { haveSameFields, omitUndefined } from "../lang/records.shared.ts";
 import { areJsonValuesEqual, isBoundedString, isRecord } from "../lang/values.shared.ts";
 import { tryNormalizeHttpUrl } from "../servers/serverIdentity.shared.ts";
 import { normalizePalvixRootDomain } from "../servers/serviceHosts.shared.ts";
@@ -55,6 +56,20 @@ const workspaceSchema = z.object({
   isOwner: z.boolean(),
 });
 
+/**
+ * A start reads the same records more than once: each is looked at once, and is given back itself when nothing
+ * in it had to change.
+ */
+function rememberRecords<Item extends object>(
+  coerce: (record: object) => Item | null,
+): (value: unknown) => Item | null {
+  const coerceOnce = memoizeByObject((record: object) => {
+    const item = coerce(record);
+    return item && haveSameFields(record, item) ? (record as Item) : item;
+  });
+  return (value) => (isRecord(value) ? coerceOnce(value) : null);
+}
+
 export function coerceStoredAccount(value: unknown): StoredAccount | null {
   return storedAccountSchema.safeParse(value).data ?? null;
 }
@@ -68,10 +83,10 @@ function ownsItsRefreshToken(account: { readonly refreshToken: string; readonly 
 }
 
 /** Access tokens are never taken from storage: an account is read back with its refresh token alone. */
-export function coercePersistedStoredAccount(value: unknown): StoredAccount | null {
-  const account = coerceStoredAccount(value);
+export const coercePersistedStoredAccount = rememberRecords<StoredAccount>((record) => {
+  const account = coerceStoredAccount(record);
   return account && ownsItsRefreshToken(account) ? { ...account, accessToken: "" } : null;
-}
+});
 
 function coerceList<Item>(value: unknown, coerce: (item: unknown) => Item | null): Item[] {
   if (!Array.isArray(value)) return [];
@@ -88,13 +103,13 @@ export function coercePendingLogin(value: unknown): PendingLogin | null {
   return { ...pendingLogin, accessToken: "", ...(accounts.length > 0 && { accounts }) };
 }
 
-export function coerceWorkspace(value: unknown): WorkspaceEntry | null {
-  const workspace = workspaceSchema.safeParse(value).data;
+export const coerceWorkspace = rememberRecords<WorkspaceEntry>((record) => {
+  const workspace = workspaceSchema.safeParse(record).data;
   const chatUrl = tryNormalizeHttpUrl(workspace?.chatUrl);
   const displayUrl = tryNormalizeHttpUrl(workspace?.displayUrl);
   if (!workspace || !chatUrl || !displayUrl) return null;
   return { ...workspace, chatUrl, displayUrl, logoUrl: tryNormalizeHttpUrl(workspace.logoUrl) ?? "" };
-}
+});
 
 export function dedupeWorkspaces(entries: readonly WorkspaceEntry[]): readonly WorkspaceEntry[] {
   const serverIds = new Set<string>();

@@ -149,7 +149,18 @@ test("settings of the build never stand between a user and the accounts", async 
   const profile = useNewProfile(t);
   t.mock.method(app, "getAppPath", () => profile);
   const packaged = {
-    palvix: { rootDomain: "palvix.test" },
+    palvix: {
+      rootDomain: "palvix.test",
+      accounts: [
+        {
+          accessToken: "",
+          refreshToken: createRefreshToken([{ userId: 3, userHash: "eve" }]),
+          userHash: "eve",
+          email: "",
+          expiresAt: 0,
+        },
+      ],
+    },
     servers: [{ url: "https://intranet.example/" }],
     isReportEnabled: true,
   };

@@ -25,6 +25,7 @@ import {
   type SettingsSource,
   settingsContainMalformedState,
 } from "./settingsSources.ts";
+import { getPalvixPreferences } from "./signInSealing.ts";
 import {
   containsUrlCredentials,
   normalizePersistedSelectionReference,
@@ -72,11 +73,14 @@ function restoreRootWindowState(): void {
   });
 }
 
-/** What the build brings along is added to the user's own workspaces, and never takes them away. */
+/**
+ * What the build brings along is added to the user's own workspaces, and never takes them away. Of accounts it
+ * has no say: they would be back after every sign-out.
+ */
 function mergeSlices(stored: SettingsSource, packaged: SettingsSource): PersistableSlices {
   const { palvix, servers } = getState();
   return selectPersistableValues({
-    palvix: { ...palvix, ...stored.palvix, ...packaged.palvix },
+    palvix: { ...palvix, ...stored.palvix, ...getPalvixPreferences(packaged.palvix) },
     servers: coercePersistableServers([...(stored.servers ?? servers), ...(packaged.servers ?? [])]),
   });
 }

@@ -75,7 +75,7 @@ function NoWorkspace({ lastServer }: { readonly lastServer: Server | undefined }
   return (
     <main className="notice">
       <ZorbelMark />
-      <h1>{t("workspace.setup.title")}</h1>
+      <h1>{t(lastServer ? "sidebar.addAccount" : "workspace.setup.title")}</h1>
       <p>{t("workspace.setup.subtitle")}</p>
       {lastServer && (
         <button type="button" className="button" onClick={() => selectWorkspace(getServerId(lastServer))}>
