@@ -78,7 +78,11 @@ async function moveMouse(page: number, input: PageInput): Promise<Underneath | u
 
 async function pressKey(input: PageInput): Promise<void> {
   const contents = webContents.getFocusedWebContents();
-  if (contents) await sendInput(contents.id, input);
+  if (!contents) return;
+  await sendInput(contents.id, input).catch((error) => {
+    // A key that closes the page is released when it is gone.
+    if (!contents.isDestroyed()) throw error;
+  });
 }
 
 async function readSelection(): Promise<string> {
