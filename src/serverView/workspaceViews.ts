@@ -43,6 +43,16 @@ interface WorkspaceViewEntry extends ViewIdentity {
 const views = new Map<string, WorkspaceViewEntry>();
 let activeKey: string | undefined;
 
+type ViewListener = (contents: WebContents, view: ViewIdentity) => void;
+
+const addedViewListeners = new Set<ViewListener>();
+
+/** Called for each view before it loads anything. Returns the undo. */
+export function onWorkspaceViewAdded(listener: ViewListener): () => void {
+  addedViewListeners.add(listener);
+  return () => addedViewListeners.delete(listener);
+}
+
 export function buildViewKey({ serverId, tabId }: ViewIdentity): string {
   return `${serverId}::${tabId}`;
 }
@@ -120,6 +130,7 @@ function addView(window: BrowserWindow, view: WebContentsView, request: MountReq
   contents.on("render-process-gone", () => invalidateWorkspaceDocumentPermissions(contents));
   yieldInputToOverlay(contents);
   initializeWorkspaceZoom(contents, serverId);
+  for (const listener of addedViewListeners) listener(contents, { serverId, tabId });
 
   view.setVisible(false);
   if (initialBounds) view.setBounds(toCoveringBounds(initialBounds));

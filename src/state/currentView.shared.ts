@@ -1,10 +1,15 @@
+import { atom } from "jotai/vanilla";
 import { memoizeByObject } from "../lang/memoize.shared.ts";
 import { isBoundedString, isRecord } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
-import { getServerId, normalizeServerReference } from "../servers/serverIdentity.shared.ts";
+import {
+  getServerId,
+  normalizeServerReference,
+  resolveSelectedServer,
+} from "../servers/serverIdentity.shared.ts";
 import * as actions from "../store/actions.shared.ts";
-import { desktopStore, listen, watch } from "../store/store.shared.ts";
+import { desktopStore, listen, rootStateAtom, watch } from "../store/store.shared.ts";
 import { createPersistedAtom } from "./persistedAtom.shared.ts";
 
 const logger = createLogger("state/currentView");
@@ -26,6 +31,14 @@ const { atom: currentView, set: setCurrentView } = createPersistedAtom<CurrentVi
   },
 );
 export const currentViewAtom = currentView;
+
+/** The workspace that the window shows. */
+export const currentServerAtom = atom((get) => {
+  const view = get(currentViewAtom);
+  return view === "add-new-server"
+    ? undefined
+    : resolveSelectedServer(get(rootStateAtom).servers, view.url)?.server;
+});
 
 /** The workspace that the user chose last, or "". It takes over when the current one goes. */
 export const { atom: lastSelectedServerUrlAtom, set: setLastSelectedServerUrl } = createPersistedAtom<string>(

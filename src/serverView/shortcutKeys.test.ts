@@ -1,0 +1,97 @@
+import assert from "node:assert/strict";
+import { afterEach, test } from "node:test";
+import type { Input } from "electron";
+import { readShortcut, type Shortcut } from "./shortcutKeys.ts";
+
+const platform = process.platform;
+
+function setPlatform(value: NodeJS.Platform): void {
+  Object.defineProperty(process, "platform", { value });
+}
+
+afterEach(() => setPlatform(platform));
+
+/** "Control+c", "Control+& Digit1": what is held and typed, then the key's place. */
+function press(keys: string): Input {
+  const [typed, code = ""] = keys.split(" ") as [string, string?];
+  const held = typed.split(/\+(?=.)/);
+  const key = held.pop()!;
+  const isHeld = (name: string) => held.includes(name);
+  return {
+    type: "keyDown",
+    key,
+    code,
+    shift: isHeld("Shift"),
+    control: isHeld("Control"),
+    alt: isHeld("Alt"),
+    meta: isHeld("Meta"),
+  } as Input;
+}
+
+const reload = { action: "reload", ignoreCache: false } as const;
+const reloadAfresh = { action: "reload", ignoreCache: true } as const;
+const next = { action: "cycleTabs", direction: "next" } as const;
+const previous = { action: "cycleTabs", direction: "previous" } as const;
+const zoom = (change: "in" | "out" | "reset") => ({ action: "zoom", change }) as const;
+const tab = (number: number) => ({ action: "showTab", number }) as const;
+const workspace = (number: number) => ({ action: "showWorkspace", number }) as const;
+
+const everywhere: Record<string, Shortcut | undefined> = {
+  F5: reload,
+  "Shift+F5": reloadAfresh,
+  "Alt+F5": undefined,
+  "Control+Tab": next,
+  "Control+Shift+Tab": previous,
+  "Control+PageDown": next,
+  "Control+Shift+PageDown": undefined,
+  Tab: undefined,
+  t: undefined,
+  "5 Digit5": undefined,
+};
+
+const offMac: typeof everywhere = {
+  "Control+r": reload,
+  "Control+Shift+R": undefined,
+  "Control+W": { action: "closeTab" },
+  "Control+е KeyT": { action: "newTab" },
+  "Control+, KeyW": undefined,
+  "Control+c": undefined,
+  "Control+Alt+t": undefined,
+  "Control++": zoom("in"),
+  "Control+Shift+= Digit0": zoom("in"),
+  "Control+-": zoom("out"),
+  "Control+à Digit0": zoom("reset"),
+  "Control+Insert Numpad0": undefined,
+  "Control+& Digit1": tab(1),
+  "Control+9 Numpad9": tab(9),
+  "Control+Shift+! Digit1": workspace(1),
+  "Control+Alt+1 Digit1": undefined,
+  "Meta+1 Digit1": undefined,
+};
+
+const onMac: typeof everywhere = {
+  "Meta+r": reload,
+  "Control+r": undefined,
+  "Meta+Shift+}": next,
+  "Meta+Shift+* BracketLeft": previous,
+  "Meta+[": undefined,
+  "Meta+Alt+ArrowLeft": previous,
+  "Meta+Alt+Shift+ArrowLeft": undefined,
+  "Meta+=": zoom("in"),
+  "Meta+8 Digit8": tab(8),
+  "Meta+Alt+¡ Digit1": workspace(1),
+  "Meta+Shift+! Digit1": undefined,
+  "Control+Shift+! Digit1": undefined,
+};
+
+test("keys mean the same on every keyboard, and what each platform's people expect", () => {
+  for (const [name, cases] of [
+    ["win32", { ...everywhere, ...offMac }],
+    ["darwin", { ...everywhere, ...onMac }],
+  ] as const) {
+    setPlatform(name);
+    for (const [keys, shortcut] of Object.entries(cases)) {
+      assert.deepEqual(readShortcut(press(keys)), shortcut, `${name}: ${keys}`);
+    }
+  }
+});

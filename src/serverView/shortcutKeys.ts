@@ -1,0 +1,68 @@
+import type { Input } from "electron";
+
+export type TabDirection = "next" | "previous";
+
+export type Shortcut =
+  | { readonly action: "reload"; readonly ignoreCache: boolean }
+  | { readonly action: "cycleTabs"; readonly direction: TabDirection }
+  | { readonly action: "zoom"; readonly change: "in" | "out" | "reset" }
+  | { readonly action: "closeTab" | "newTab" }
+  | { readonly action: "showTab" | "showWorkspace"; readonly number: number };
+
+const isMac = () => process.platform === "darwin";
+
+/** What a key press means to the window, whichever of its pages gets it. */
+export function readShortcut(input: Input): Shortcut | undefined {
+  const { key, shift, control, alt, meta } = input;
+  if (input.type !== "keyDown") return undefined;
+  if (key === "F5" && !alt && !meta) return { action: "reload", ignoreCache: control || shift };
+  const direction = readTabDirection(input);
+  if (direction) return { action: "cycleTabs", direction };
+  if (!(isMac() ? meta : control)) return undefined;
+  const change = alt ? undefined : readZoom(input);
+  if (change) return { action: "zoom", change };
+  return (!alt && !shift && readLetterShortcut(input)) || readNumberShortcut(input);
+}
+
+function readTabDirection({ key, code, shift, control, alt, meta }: Input): TabDirection | undefined {
+  if (control && !meta && !alt) {
+    if (key === "Tab") return shift ? "previous" : "next";
+    if (key === "PageDown" && !shift) return "next";
+    if (key === "PageUp" && !shift) return "previous";
+  }
+  if (!isMac() || !meta || control || alt === shift) return undefined;
+  if (alt) return key === "ArrowRight" ? "next" : key === "ArrowLeft" ? "previous" : undefined;
+  if (["]", "}"].includes(key) || code === "BracketRight") return "next";
+  return ["[", "{"].includes(key) || code === "BracketLeft" ? "previous" : undefined;
+}
+
+/** Some keyboards type "+" with Shift, others "=" or the digit 0. */
+function readZoom({ key, code }: Input): "in" | "out" | "reset" | undefined {
+  if (key === "+" || key === "=") return "in";
+  if (key === "-") return "out";
+  return key === "0" || code === "Digit0" ? "reset" : undefined;
+}
+
+function readLetterShortcut({ key, code }: Input): Shortcut | undefined {
+  // A Greek or Russian keyboard types no such letters: there, the place of the key counts.
+  const isOtherScript = /^(?!\p{Script=Latin})\p{Letter}/u.test(key);
+  const letter = isOtherScript ? code.replace(/^Key/, "") : key;
+  switch (letter.toLowerCase()) {
+    case "r":
+      return { action: "reload", ignoreCache: false };
+    case "w":
+      return { action: "closeTab" };
+    case "t":
+      return { action: "newTab" };
+  }
+  return undefined;
+}
+
+function readNumberShortcut({ key, code, shift, control, alt, meta }: Input): Shortcut | undefined {
+  // By its place first: with Shift, and on French keyboards without, a digit's key types something else.
+  const number = Number(/^Digit([1-9])$/.exec(code)?.[1] ?? /^[1-9]$/.exec(key)?.[0]);
+  if (!number) return undefined;
+  if (!alt && !shift) return { action: "showTab", number };
+  const choosesWorkspace = isMac() ? alt && !shift && !control : shift && !alt && !meta;
+  return choosesWorkspace ? { action: "showWorkspace", number } : undefined;
+}
