@@ -4,7 +4,7 @@ import { getHostWindow } from "../rootWindow/hostWindow.ts";
 import { findServerById } from "../servers/serverIdentity.shared.ts";
 import { toShareableWorkspaceUrl } from "../servers/urlPersistence.shared.ts";
 import { isWorkspaceTab } from "../servers/workspaceTabs.shared.ts";
-import { SERVER_TAB_REMOVED } from "../store/actions.shared.ts";
+import { SERVER_TAB_ACTIVATED, SERVER_TAB_REMOVED } from "../store/actions.shared.ts";
 import { dispatch, getState } from "../store/store.shared.ts";
 import { isLeavingPageFor, leavePage } from "./unsavedWork.ts";
 import {
@@ -39,10 +39,15 @@ export function requestWorkspaceTabClose(identity: ViewIdentity): boolean {
   return true;
 }
 
+/** The active tab goes last: otherwise each of the others would be shown for a moment on the way. */
 export function requestWorkspaceTabsClose(serverId: string, keepTabId?: string): boolean {
   if (!findServerById(getState().servers, serverId)) return false;
-  for (const { id } of getTabs(serverId)) {
-    if (id !== keepTabId) requestWorkspaceTabClose({ serverId, tabId: id });
+  if (keepTabId) {
+    dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId: keepTabId } });
+  }
+  const tabs = getTabs(serverId).filter(({ id }) => id !== keepTabId);
+  for (const { id } of tabs.toSorted((left, right) => Number(left.active) - Number(right.active))) {
+    requestWorkspaceTabClose({ serverId, tabId: id });
   }
   return true;
 }
