@@ -7,6 +7,7 @@ import { useNewProfile } from "../state/testLaunch.ts";
 type Handler = (reason: unknown) => void;
 
 const exit = mock.method(app, "exit", () => {});
+const isReady = mock.method(app, "isReady", () => true);
 const box = { answer: Promise.withResolvers<void>(), shown: mock.fn() };
 dialog.showMessageBox = ((options: unknown) => {
   box.shown(options);
@@ -57,6 +58,17 @@ test("an uncaught exception shows the box at once and ends the process when it i
   box.answer.resolve();
   await pass(0);
   assert.deepEqual(exit.mock.calls[0]?.arguments, [1]);
+});
+
+test("an error that comes before there are boxes is told as soon as there are", async () => {
+  const ready = Promise.withResolvers<void>();
+  isReady.mock.mockImplementationOnce(() => false);
+  mock.method(app, "whenReady", () => ready.promise, { times: 1 });
+  handlers.uncaughtException?.(new Error("Broken"));
+  assert.equal(box.shown.mock.callCount(), 0);
+  ready.resolve();
+  await pass(0);
+  assert.equal(box.shown.mock.callCount(), 1);
 });
 
 test("whatever hangs, the process ends: saving has 50 seconds, the box 5 more", async () => {

@@ -80,6 +80,8 @@ async function drainBeforeFatalExit(): Promise<void> {
 async function showFatalErrorBox(): Promise<void> {
   const appName = app.getName() || "Zorbel";
   try {
+    // Until then there are no boxes.
+    if (!app.isReady()) await app.whenReady();
     await dialog.showMessageBox({
       type: "error",
       title: translateFatalText("title", `${appName} Needs to Close`, { appName }),

@@ -33,12 +33,17 @@ export function prepareEarlyStartup(): boolean {
 }
 
 function refuseStartup(title: string, message: string): false {
-  try {
-    dialog.showErrorBox(title, message);
-  } catch {
-    // Without a box the exit code still tells.
-  }
-  app.exit(1);
+  const explainAndExit = () => {
+    try {
+      dialog.showErrorBox(title, message);
+    } catch {
+      // Without a box the exit code still tells.
+    }
+    app.exit(1);
+  };
+  // On Linux there are no boxes before the platform is ready, only a line that nobody sees.
+  if (process.platform === "linux") void app.whenReady().then(explainAndExit);
+  else explainAndExit();
   return false;
 }
 
