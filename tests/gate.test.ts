@@ -81,6 +81,14 @@ test("a frame within the window's page is refused", async () => {
   await assert.rejects(window.evaluate(mount()), /IPC request not permitted from subframe: wcv\/mount/);
 });
 
+test("a workspace's page may copy something, and neither listen nor read the clipboard", async () => {
+  const workspace = await application.page(new URL(url).host);
+  const ask = (name: string) =>
+    workspace.evaluate(`navigator.permissions.query({ name: "${name}" }).then(({ state }) => state)`);
+  assert.equal(await ask("clipboard-write"), "granted");
+  for (const name of ["clipboard-read", "microphone"]) assert.equal(await ask(name), "denied", name);
+});
+
 test("the log has one line for the arguments, without them, and keeps the full file beside it", async () => {
   await application.quit();
   const log = readFileSync(logPath, "utf8");

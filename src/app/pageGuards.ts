@@ -1,9 +1,12 @@
-import { app, type WebContents } from "electron";
+import { app, type Session, type WebContents } from "electron";
 import { LOCAL_APP_SCHEME } from "../ipc/localPages.ts";
 import { isNavigationSelfGuarded } from "../ipc/pageSecurity.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 
 const OWN_PROTOCOLS = [`${LOCAL_APP_SCHEME}:`, "devtools:"];
+
+/** Everything else, from the camera to starting other programs, would be granted without a question. */
+const HARMLESS_PERMISSIONS = ["clipboard-sanitized-write", "fullscreen"];
 
 function isOwnUrl(url: string): boolean {
   return url === "about:blank" || OWN_PROTOCOLS.includes(tryParseUrl(url)?.protocol ?? "");
@@ -21,6 +24,13 @@ function guardPage(_event: unknown, contents: WebContents): void {
   contents.on("will-redirect", refuseForeignUrl);
 }
 
+function guardSession(session: Session): void {
+  const isHarmless = (permission: string) => HARMLESS_PERMISSIONS.includes(permission);
+  session.setPermissionCheckHandler((_contents, permission) => isHarmless(permission));
+  session.setPermissionRequestHandler((_contents, permission, answer) => answer(isHarmless(permission)));
+}
+
 export function guardEveryPage(): void {
   app.on("web-contents-created", guardPage);
+  app.on("session-created", guardSession);
 }
