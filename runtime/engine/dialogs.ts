@@ -11,6 +11,8 @@ type Opening = Protocol.Page.JavascriptDialogOpeningEvent;
 export class Dialogs {
   readonly #page: Page;
   #unloading: PromiseWithResolvers<boolean> | undefined;
+  /** Until the page has heard that it may stay, it cannot be asked again. */
+  #refusal: Promise<unknown> = Promise.resolve();
   #open = 0;
 
   constructor(page: Page) {
@@ -28,9 +30,11 @@ export class Dialogs {
       this.#open -= 1;
       devtools.tell("Page.handleJavaScriptDialog", answer);
       if (opening.type !== "beforeunload" || answer.accept) return;
-      // Until the page has its answer, it cannot be asked again.
-      await devtools.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
-      this.#unloading?.resolve(false);
+      const unloading = this.#unloading;
+      this.#unloading = undefined;
+      this.#refusal = devtools.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
+      await this.#refusal;
+      unloading?.resolve(false);
     });
   }
 
@@ -43,9 +47,7 @@ export class Dialogs {
     if (this.#unloading) return this.#unloading.promise;
     const unloading = Promise.withResolvers<boolean>();
     this.#unloading = unloading;
-    void unloading.promise.then(() => {
-      this.#unloading = undefined;
-    });
+    await this.#refusal;
     // Without a person's touch Chromium does not ask a page whether it may be left. Electron always asks.
     const { devtools } = this.#page;
     devtools.tell("Runtime.evaluate", { expression: "0", userGesture: true });
@@ -60,6 +62,7 @@ export class Dialogs {
   /** The page has gone, and with it every question to it. */
   settle(): void {
     this.#unloading?.resolve(true);
+    this.#unloading = undefined;
   }
 
   async #answer({
