@@ -73,7 +73,7 @@ test("a link to another workspace opens there, and once only", async () => {
 
 test("a tab with unsaved work closes only when the person lets it go", async () => {
   await window.click('button[aria-label="New tab"]');
-  const page = await shownPage(application, "Inbox");
+  const page = await shownPage(application, `Inbox | ${LARKSPUR}`);
   await page.click("a", { text: "Your profile" });
   await page.click("input[name=role]");
   await page.type("!");
@@ -88,6 +88,8 @@ test("a tab with unsaved work closes only when the person lets it go", async () 
       async () => (await application.hand.messageBoxes.list())[0],
     );
     assert.equal(box.message, "Leave and lose unsaved work?");
+    // A person reads for longer than it takes the page to learn that it stays.
+    await page.evaluate("0");
     await application.hand.messageBoxes.answer(box.id, { button });
     await waitForTabs(tabs);
   }
