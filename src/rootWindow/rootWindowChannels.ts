@@ -40,6 +40,11 @@ function activate(identity: ViewIdentity): boolean {
 
 type PopupMenuRequest = DesktopIpcArgs<"chrome-bar/show-popup-menu">[0];
 
+/** In a native menu, a single "&" marks the access key instead of being seen. */
+function toMenuLabel(text: string): string {
+  return text.replaceAll("&", "&&");
+}
+
 function popupChromeBarMenu(
   window: BrowserWindow,
   { items, anchor }: PopupMenuRequest,
@@ -48,11 +53,11 @@ function popupChromeBarMenu(
     let chosen: string | null = null;
     const template = items.map((item): MenuItemConstructorOptions => {
       if (item.type === "separator") return { type: "separator" };
-      if (item.type === "header") return { label: item.label, enabled: false };
+      if (item.type === "header") return { label: toMenuLabel(item.label), enabled: false };
       const isCheckable = item.checked !== undefined;
       return {
         type: isCheckable ? (item.radio ? "radio" : "checkbox") : "normal",
-        label: item.label,
+        label: toMenuLabel(item.label),
         enabled: item.enabled ?? true,
         checked: item.checked,
         click: () => {

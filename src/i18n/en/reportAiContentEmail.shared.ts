@@ -1,6 +1,6 @@
 export const reportAiContentEmail = {
   subject: "Report inappropriate AI content",
-  content: "What did Zorbel AI say or show?",
-  location: "Where did you see it?",
-  reason: "Why is it inappropriate?",
+  content: "Content being reported:",
+  location: "Where it appeared in Zorbel:",
+  reason: "Reason for reporting:",
 } as const;

@@ -79,7 +79,7 @@ export const screenSharing = {
       stopAndSave: "Stop & save",
       oneMinuteLeft: " · 1 min left",
       cameraWindowTitle: "Clip camera",
-      cameraPreview: "Camera preview",
+      cameraPreview: "Movable clip camera preview",
     },
   },
   transcriptionDock: {
