@@ -95,6 +95,24 @@ test("a tab with unsaved work closes only when the person lets it go", async () 
   }
 });
 
+test("each link out of unsaved work is asked about, and leads where it says", async () => {
+  const page = await shownPage(application, LARKSPUR);
+  const home = await page.evaluate<string>("location.href");
+  for (const path of ["/documents", "/chats"]) {
+    await page.evaluate(`void (addEventListener("beforeunload", (event) => event.preventDefault()),
+      document.body.innerHTML = '<form action="${path}"><button>${path}</button></form>')`);
+    await page.click("button", { text: path });
+    const box = await application.waitFor(
+      "the question",
+      async () => (await application.hand.messageBoxes.list())[0],
+    );
+    await application.hand.messageBoxes.answer(box.id, { button: "Leave page and discard" });
+    await page.waitFor(`location.pathname === "${path}"`);
+  }
+  await page.evaluate(`location.href = ${JSON.stringify(home)}`);
+  await page.waitFor("document.querySelector('.side')");
+});
+
 test("a page that crashed comes back by itself", async () => {
   const page = await shownPage(application, LARKSPUR);
   await application.hand.pages.crash(page.id);

@@ -1,6 +1,7 @@
 import { BrowserWindow, dialog, type WebContents } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { PAGE_LEAVING_CHANNEL } from "./pageLeaving.shared.ts";
 
 const logger = createLogger("serverView/unsavedWork");
 
@@ -11,6 +12,8 @@ interface Departure {
   /** Leaves the page; called again once the person agreed to lose their work. */
   run(): void;
   isConfirmed: boolean;
+  /** Where the page itself wants to go. */
+  readonly url?: string;
 }
 
 const departures = new WeakMap<WebContents, Departure>();
@@ -26,33 +29,42 @@ export function isLeavingPageFor(contents: WebContents, action: LeavingAction): 
   return departures.get(contents)?.action === action;
 }
 
-/** Without this, a page that refuses to unload just stays, and the click seems to have done nothing. */
-export function askBeforeLosingWork(contents: WebContents): void {
-  contents.on("will-navigate", ({ url, isMainFrame }) => {
-    if (!isMainFrame) return;
+/**
+ * Without this, a page that refuses to unload just stays, and the click seems to have done nothing. `leadsElsewhere`
+ * takes an address that the page wants to go to, and opens it itself when the page has no need to be left for it.
+ */
+export function askBeforeLosingWork(contents: WebContents, leadsElsewhere: (url: string) => boolean): void {
+  // The page refuses before the engine tells where it would have gone.
+  contents.ipc.on(PAGE_LEAVING_CHANNEL, (_event, url: unknown) => {
+    if (typeof url !== "string") return;
     const run = () => void contents.loadURL(url).catch(() => {});
-    departures.set(contents, { action: "navigate", run, isConfirmed: false });
+    departures.set(contents, { action: "navigate", run, isConfirmed: false, url });
+  });
+  contents.on("did-navigate", () => {
+    // The next document has not agreed to anything.
+    if (!isLeavingPageFor(contents, "closeTab")) departures.delete(contents);
   });
   contents.on("will-prevent-unload", (event) => {
     const departure = departures.get(contents);
     if (!departure) return;
-    if (departure.isConfirmed) {
-      event.preventDefault();
-      return;
-    }
-    confirmLoss(contents, departure.action).then(
-      (isConfirmed) => {
-        if (contents.isDestroyed() || departures.get(contents) !== departure) return;
-        if (!isConfirmed) {
-          departures.delete(contents);
-          return;
-        }
-        departure.isConfirmed = true;
-        departure.run();
-      },
-      (error) => logger.error("Could not ask about unsaved work", error),
-    );
+    if (departure.isConfirmed) event.preventDefault();
+    else if (departure.url === undefined || !leadsElsewhere(departure.url)) askToLeave(contents, departure);
   });
+}
+
+function askToLeave(contents: WebContents, departure: Departure): void {
+  confirmLoss(contents, departure.action).then(
+    (isConfirmed) => {
+      if (contents.isDestroyed() || departures.get(contents) !== departure) return;
+      if (!isConfirmed) {
+        departures.delete(contents);
+        return;
+      }
+      departure.isConfirmed = true;
+      departure.run();
+    },
+    (error) => logger.error("Could not ask about unsaved work", error),
+  );
 }
 
 async function confirmLoss(contents: WebContents, action: LeavingAction): Promise<boolean> {

@@ -2,6 +2,7 @@ import { contextBridge, ipcRenderer } from "electron";
 import { createLogger } from "../logging/logger.shared.ts";
 import { ACTION_BUS_FORWARD_CHANNEL } from "../store/actionBusProtocol.shared.ts";
 import { WORKSPACE_VIEW_UNREAD_CHANGED, WORKSPACE_VIEW_USER_LOGGED_IN } from "../store/actions.shared.ts";
+import { PAGE_LEAVING_CHANNEL } from "./pageLeaving.shared.ts";
 
 const logger = createLogger("serverView/bridge");
 
@@ -37,3 +38,8 @@ const workspaceBridge = {
 };
 
 if (process.isMainFrame) contextBridge.exposeInMainWorld("Zorbel", workspaceBridge);
+
+navigation.addEventListener("navigate", ({ destination, formData }) => {
+  // What a form sends along cannot be sent again later.
+  if (!destination.sameDocument && !formData) ipcRenderer.send(PAGE_LEAVING_CHANNEL, destination.url);
+});

@@ -8,6 +8,7 @@ import { isInternalWorkspaceUrl } from "../servers/workspaceUrls.shared.ts";
 import { openExternal } from "../state/externalProtocols.ts";
 import { SERVER_TAB_ACTIVATED, SERVER_TAB_ADDED, SIDE_BAR_SERVER_SELECTED } from "../store/actions.shared.ts";
 import { dispatch, getState } from "../store/store.shared.ts";
+import { askBeforeLosingWork } from "./unsavedWork.ts";
 
 const logger = createLogger("serverView/navigation");
 
@@ -54,15 +55,20 @@ export function guardWorkspaceNavigation(
     // Whatever a page wants that nobody looks at, no person has asked for it.
     if (isShown() && !openInWorkspace(url, serverId, background)) openInBrowser(url);
   };
+  /** False for an address of this workspace, to which the page may go itself. */
+  const leadsElsewhere = (url: string) => {
+    if (isWorkspaceNavigationUrlAllowed(url, serverUrl)) return false;
+    openBeside(url);
+    return true;
+  };
   markNavigationSelfGuarded(contents);
+  askBeforeLosingWork(contents, leadsElsewhere);
   contents.setWindowOpenHandler(({ url, disposition }) => {
     openBeside(url, disposition === "background-tab");
     return { action: "deny" };
   });
   contents.on("will-navigate", (event) => {
-    if (isWorkspaceNavigationUrlAllowed(event.url, serverUrl)) return;
-    event.preventDefault();
-    openBeside(event.url);
+    if (leadsElsewhere(event.url)) event.preventDefault();
   });
   contents.on("will-redirect", (event) => {
     if (event.isMainFrame && !isWorkspaceNavigationUrlAllowed(event.url, serverUrl)) event.preventDefault();

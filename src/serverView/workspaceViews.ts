@@ -20,7 +20,7 @@ import {
   yieldInputToOverlay,
 } from "../ui/overlay/overlayView.ts";
 import { invalidateWorkspaceDocumentPermissions } from "./documentLifetimes.ts";
-import { askBeforeLosingWork, isLeavingPageFor } from "./unsavedWork.ts";
+import { isLeavingPageFor, leavePage } from "./unsavedWork.ts";
 import { guardWorkspaceNavigation, isWorkspaceNavigationUrlAllowed } from "./workspaceNavigation.ts";
 import { forwardViewEvents } from "./workspaceViewEvents.ts";
 import { initializeWorkspaceZoom } from "./zoom.ts";
@@ -124,7 +124,6 @@ function addView(window: BrowserWindow, view: WebContentsView, request: MountReq
   const repeatOutcome = forwardViewEvents(contents, { key, serverId, tabId, isWanted });
   views.set(key, { serverId, serverUrl, tabId, view, contents, repeatOutcome });
   guardWorkspaceNavigation(contents, { serverId, serverUrl, isShown: () => activeKey === key });
-  askBeforeLosingWork(contents);
   registerWorkspaceRendererActionScope(contents, serverUrl, serverId);
   contents.on("did-navigate", () => invalidateWorkspaceDocumentPermissions(contents));
   contents.on("render-process-gone", () => invalidateWorkspaceDocumentPermissions(contents));
@@ -195,7 +194,7 @@ export function reloadServerWebContentsView(identity: ViewIdentity, ignoreCache 
 
 export function navigateServerWebContentsView(identity: ViewIdentity, url: string): void {
   const entry = getLiveEntry(identity);
-  if (entry && isWorkspaceNavigationUrlAllowed(url, entry.serverUrl)) {
-    entry.contents.loadURL(url).catch(() => {});
-  }
+  if (!entry || !isWorkspaceNavigationUrlAllowed(url, entry.serverUrl)) return;
+  const { contents } = entry;
+  leavePage(contents, "navigate", () => void contents.loadURL(url).catch(() => {}));
 }
