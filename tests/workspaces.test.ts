@@ -107,10 +107,10 @@ test("each link out of unsaved work is asked about, and leads where it says", as
       async () => (await application.hand.messageBoxes.list())[0],
     );
     await application.hand.messageBoxes.answer(box.id, { button: "Leave page and discard" });
-    await page.waitFor(`location.pathname === "${path}"`);
+    await page.waitFor(`location.pathname === "${path}" && document.querySelector(".side")`);
   }
   await page.evaluate(`location.href = ${JSON.stringify(home)}`);
-  await page.waitFor("document.querySelector('.side')");
+  await page.waitFor(`location.href === ${JSON.stringify(home)} && document.querySelector(".side")`);
 });
 
 test("a page that crashed comes back by itself", async () => {
