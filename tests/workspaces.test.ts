@@ -71,6 +71,18 @@ test("a link to another workspace opens there, and once only", async () => {
   }
 });
 
+test("a workspace that comes up behind another program waits there for the keyboard", async () => {
+  const describe = async () => (await application.hand.windows.list())[0]!;
+  const { id } = await describe();
+  await application.hand.windows.blur(id);
+  await window.evaluate(`void document.querySelector('.workspace-button[title^="${TIDEWATER}"]').click()`);
+  const workspace = await shownPage(application, TIDEWATER);
+  assert.equal((await describe()).focused, false);
+  await application.hand.windows.focus(id);
+  await application.waitFor("the keyboard", async () => (await describe()).focusedPage === workspace.id);
+  await select(window, LARKSPUR);
+});
+
 test("a tab with unsaved work closes only when the person lets it go", async () => {
   await window.click('button[aria-label="New tab"]');
   const page = await shownPage(application, `Inbox | ${LARKSPUR}`);

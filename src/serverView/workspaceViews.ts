@@ -105,6 +105,8 @@ export function mountServerWebContentsView(request: MountRequest): { webContents
       preload: path.join(app.getAppPath(), "app", "workspace.bridge.js"),
       additionalArguments: tabId === HOME_TAB_ID ? ["--zorbel-home-view"] : [],
       autoplayPolicy: "no-user-gesture-required",
+      // Otherwise a tab that loads in the background takes the keyboard from the one that is shown.
+      focusOnNavigation: false,
     }),
   });
   try {
@@ -179,8 +181,17 @@ export function hideAllServerWebContentsViews(): void {
 }
 
 export function focusServerWebContentsView(identity: ViewIdentity): void {
-  if (isModalOverlayBlockingInput() || buildViewKey(identity) !== activeKey) return;
-  getServerTabContents(identity)?.focus();
+  if (buildViewKey(identity) === activeKey) focusActiveView();
+}
+
+/** A page that gets the focus brings its window with it: whoever turned to another program is left there. */
+function focusActiveView(): void {
+  const window = getHostWindow();
+  const active = views.get(activeKey ?? "");
+  if (!window || !active || isModalOverlayBlockingInput()) return;
+  window.removeListener("focus", focusActiveView);
+  if (window.isFocused()) getServerTabContents(active)?.focus();
+  else window.once("focus", focusActiveView);
 }
 
 export function reloadServerWebContentsView(identity: ViewIdentity, ignoreCache = false): void {

@@ -32,6 +32,7 @@ export function createOverlayPage(): WebContentsView {
       preload: path.join(app.getAppPath(), "app", "overlay.bridge.js"),
       autoplayPolicy: "user-gesture-required",
       backgroundThrottling: false,
+      focusOnNavigation: false,
     }),
   });
   const { webContents } = view;
