@@ -1,6 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
-import { app, dialog } from "electron";
+import { app, dialog, Menu } from "electron";
 import { startup as startupTexts } from "../i18n/en/startup.shared.ts";
 import { applyLocalAppSchemeTrust, registerLocalAppScheme } from "../ipc/localPages.ts";
 import { createLogger } from "../logging/logger.shared.ts";
@@ -14,6 +14,8 @@ export function prepareEarlyStartup(): boolean {
   app.setName(
     packageJsonInformation.productName + (process.platform === "darwin" && !app.isPackaged ? " Dev" : ""),
   );
+  // Electron's own menu would take keys for itself though its bar is hidden. Later, it would have been made already.
+  if (process.platform !== "darwin") Menu.setApplicationMenu(null);
   registerLocalAppScheme();
   applyLocalAppSchemeTrust();
   try {

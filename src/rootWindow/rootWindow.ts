@@ -13,6 +13,7 @@ import { yieldInputToOverlay } from "../ui/overlay/overlayView.ts";
 import { followSystemTheme, getPlatformTitleBarOptions, getRootWindowBackgroundColor } from "./chrome.ts";
 import { ROOT_WINDOW_URL, watchRootRenderer } from "./rootPage.ts";
 import { handleRootWindowClose } from "./visibility.ts";
+import { followWorkspaceTitle } from "./windowTitle.ts";
 
 const logger = createLogger("rootWindow");
 
@@ -64,7 +65,7 @@ export function createRootWindow(): BrowserWindow {
   );
   yieldInputToOverlay(window.webContents);
 
-  const undos = [followSystemTheme(window), watchRootRenderer(window)];
+  const undos = [followSystemTheme(window), followWorkspaceTitle(window), watchRootRenderer(window)];
   window.on("close", (event) => handleRootWindowClose(window, event));
   window.on("closed", () => {
     for (const undo of undos) undo();

@@ -13,6 +13,8 @@ import { createLogger } from "../logging/logger.shared.ts";
 import { getHostWindow } from "../rootWindow/hostWindow.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { registerWorkspaceRendererActionScope } from "../store/actionBus.ts";
+import { WORKSPACE_VIEW_PAGE_TITLE_CHANGED } from "../store/actions.shared.ts";
+import { dispatch } from "../store/store.shared.ts";
 import { retargetFocusRestoreAfterOverlay } from "../ui/overlay/focusReturn.ts";
 import {
   ensureOverlayOnTop,
@@ -129,6 +131,9 @@ function addView(window: BrowserWindow, view: WebContentsView, request: MountReq
   registerWorkspaceRendererActionScope(contents, serverUrl, serverId);
   contents.on("did-navigate", () => invalidateWorkspaceDocumentPermissions(contents));
   contents.on("render-process-gone", () => invalidateWorkspaceDocumentPermissions(contents));
+  contents.on("page-title-updated", (_event, title) => {
+    if (activeKey === key) reportShownTitle(serverId, title);
+  });
   yieldInputToOverlay(contents);
   initializeWorkspaceZoom(contents, serverId);
   for (const listener of addedViewListeners) listener(contents, { serverId, tabId });
@@ -172,7 +177,13 @@ export function setActiveServerWebContentsView(identity: ViewIdentity): boolean 
   ensureOverlayOnTop();
   retargetFocusRestoreAfterOverlay(entry.contents);
   for (const [key, { view }] of views) view.setVisible(key === activeKey);
+  reportShownTitle(entry.serverId, entry.contents.getTitle());
   return true;
+}
+
+/** The window is named after it. */
+function reportShownTitle(serverId: string, pageTitle: string): void {
+  dispatch({ type: WORKSPACE_VIEW_PAGE_TITLE_CHANGED, payload: { url: serverId, pageTitle } });
 }
 
 export function hideAllServerWebContentsViews(): void {

@@ -1,0 +1,23 @@
+import { app, type BrowserWindow } from "electron";
+import { atom } from "jotai/vanilla";
+import { selectGlobalBadge } from "../servers/globalBadge.shared.ts";
+import { toTabTitle } from "../servers/workspaceTabs.shared.ts";
+import { currentServerAtom } from "../state/currentView.shared.ts";
+import { isTrayIconEnabledAtom } from "../state/settings.shared.ts";
+import { desktopStore, rootStateAtom } from "../store/store.shared.ts";
+
+const windowTitleAtom = atom((get) => {
+  const server = get(currentServerAtom);
+  const title = toTabTitle(server?.pageTitle ?? "") || server?.title || app.getName();
+  // Elsewhere the dock, the launcher or the tray icon tells what is unread.
+  const showsBadge = process.platform === "win32" && !get(isTrayIconEnabledAtom);
+  const badge = showsBadge && selectGlobalBadge(get(rootStateAtom));
+  return badge ? `(${badge}) ${title}` : title;
+});
+
+/** Names the window after what it shows, for the task bar and the list of windows. Returns the undo. */
+export function followWorkspaceTitle(window: BrowserWindow): () => void {
+  const apply = () => window.setTitle(desktopStore.get(windowTitleAtom));
+  apply();
+  return desktopStore.sub(windowTitleAtom, apply);
+}
