@@ -2,7 +2,11 @@ import assert from "node:assert/strict";
 import { before, beforeEach, mock, test } from "node:test";
 import type { WebContents } from "electron";
 import * as actionBus from "./actionBus.ts";
-import { ACTION_BUS_FORWARD_CHANNEL, ACTION_BUS_INITIAL_STATE_CHANNEL } from "./actionBusProtocol.shared.ts";
+import {
+  ACTION_BUS_FORWARD_CHANNEL,
+  ACTION_BUS_INITIAL_STATE_CHANNEL,
+  INITIAL_STATE_BOUNDARY,
+} from "./actionBusProtocol.shared.ts";
 import * as actions from "./actions.shared.ts";
 import { createMainActionBus } from "./mainStore.ts";
 import {
@@ -73,6 +77,29 @@ test("a page gets every action once: in its initial state, or after it", async (
   await settle();
   assert.deepEqual(observed, ["after the state", "live"]);
   assert.equal(titleOf(store.getState()), "live");
+  contents.emit("destroyed");
+});
+
+test("actions that the state overtakes on its way are not applied to it again", async () => {
+  const { store, bridge, contents } = await openTrustedPage();
+  const state = await bridge.invoke(ACTION_BUS_INITIAL_STATE_CHANNEL);
+  let deliver = (_message: unknown) => {};
+  const disconnected = {
+    send: () => {},
+    invoke: async () => state,
+    on: (_channel: string, listener: typeof deliver) => {
+      deliver = listener;
+      return () => {};
+    },
+  };
+  const observed: string[] = [];
+  const connected = store.connectRendererStore(disconnected, ({ type }) => observed.push(type));
+  deliver({ type: "early" });
+  await connected;
+  deliver({ type: "overtaken" });
+  deliver(INITIAL_STATE_BOUNDARY);
+  deliver({ type: "new" });
+  assert.deepEqual(observed, ["new"]);
   contents.emit("destroyed");
 });
 

@@ -36,13 +36,19 @@ export async function connectRendererStore(
       reportUnhandledError(error);
     }
   };
-  // Until the page has its state, actions wait. Those from before the boundary are part of that state.
+  // Actions from before the boundary are part of the state that the page asks for, also when the reply with that
+  // state overtakes them. Those from after it wait for the state.
   const held: DesktopAction[] = [];
+  let isPastBoundary = false;
   let hasState = false;
   const stopListening = bridge.on(ACTION_BUS_FORWARD_CHANNEL, (message) => {
-    if (isInitialStateBoundary(message)) held.length = 0;
-    else if (hasState) receive(message as DesktopAction);
-    else held.push(message as DesktopAction);
+    if (isInitialStateBoundary(message)) {
+      isPastBoundary = true;
+      held.length = 0;
+    } else if (isPastBoundary) {
+      if (hasState) receive(message as DesktopAction);
+      else held.push(message as DesktopAction);
+    }
   });
 
   setDispatchInterceptor((action) => {
@@ -61,7 +67,7 @@ export async function connectRendererStore(
     throw error;
   }
   hasState = true;
-  held.forEach(receive);
+  held.splice(0).forEach(receive);
 
   markStoreReady();
   dispatchPendingActions();
