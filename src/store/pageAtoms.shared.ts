@@ -52,10 +52,14 @@ export function followAtomOfMain<Value>(
       if (accepted === undefined) return;
       version += 1;
       const written = version;
-      desktopStore.set(atom, accepted);
-      // Otherwise a subscriber wrote the atom again, and has told the main process so.
-      if (version !== written) return;
-      runWithBridge(`${channel}/set`, () => bridge.send(`${channel}/set`, desktopStore.get(atom)));
+      try {
+        desktopStore.set(atom, accepted);
+      } finally {
+        // Otherwise a subscriber wrote the atom again, and has told the main process so.
+        if (version === written) {
+          runWithBridge(`${channel}/set`, () => bridge.send(`${channel}/set`, desktopStore.get(atom)));
+        }
+      }
     },
   };
 }
