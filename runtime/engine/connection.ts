@@ -41,9 +41,16 @@ export interface Connection {
   readonly browser: DevtoolsSession;
   /** The session with this id; its events are kept from its first one on. */
   session(id: string): DevtoolsSession;
+  /** The session has ended. The browser leaves some of its commands without an answer: they fail. */
   forget(id: string): void;
   /** Fails every command that is still unanswered, and every later one. */
   close(reason: string): void;
+}
+
+interface WaitingCommand {
+  readonly sessionId: string | undefined;
+  resolve(result: unknown): void;
+  reject(error: Error): void;
 }
 
 /** `onBusy` learns when the first answer is awaited, and when none is any more. */
@@ -52,7 +59,7 @@ export function createConnection(
   output: Readable,
   onBusy: (busy: boolean) => void = () => {},
 ): Connection {
-  const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
+  const waiting = new Map<number, WaitingCommand>();
   const sessions = new Map<string | undefined, ReturnType<typeof createSession>>();
   let lastId = 0;
   let closed: string | undefined;
@@ -82,7 +89,7 @@ export function createConnection(
         return new Promise((resolve, reject) => {
           const fail = (error: Error) => reject(new ProtocolError(`${command}: ${error.message}`));
           if (waiting.size === 0) onBusy(true);
-          waiting.set(id, { resolve: resolve as (result: unknown) => void, reject: fail });
+          waiting.set(id, { sessionId, resolve: resolve as (result: unknown) => void, reject: fail });
         });
       },
       tell(command, ...parameters) {
@@ -116,16 +123,27 @@ export function createConnection(
     return known;
   }
 
+  function takeWaiting(id: number): WaitingCommand | undefined {
+    const command = waiting.get(id);
+    if (waiting.delete(id) && waiting.size === 0) onBusy(false);
+    return command;
+  }
+
   function receive(message: Message): void {
     if (message.id === undefined) {
       findSession(message.sessionId).receive(message);
       return;
     }
-    const command = waiting.get(message.id);
-    waiting.delete(message.id);
-    if (waiting.size === 0) onBusy(false);
+    const command = takeWaiting(message.id);
     if (message.error) command?.reject(new Error(message.error.message));
     else command?.resolve(message.result);
+  }
+
+  function forget(sessionId: string): void {
+    sessions.delete(sessionId);
+    for (const [id, command] of waiting) {
+      if (command.sessionId === sessionId) takeWaiting(id)?.reject(new Error("The session has ended"));
+    }
   }
 
   readMessages(output, receive);
@@ -135,7 +153,7 @@ export function createConnection(
   return {
     browser: findSession(undefined).session,
     session: (id) => findSession(id).session,
-    forget: (id) => void sessions.delete(id),
+    forget,
     close(reason) {
       closed = reason;
       for (const command of waiting.values()) command.reject(new Error(reason));
