@@ -7,6 +7,7 @@ import {
   deferRootWindowTeardownUntilQuitFlush,
   hideRootWindowForTerminalDrain,
 } from "../rootWindow/visibility.ts";
+import { closeAllWorkspaceViews } from "../serverView/workspaceViews.ts";
 import { flushPendingStatePersistence } from "../state/persistence.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../store/actions.shared.ts";
 import { dispatch } from "../store/store.shared.ts";
@@ -55,6 +56,7 @@ export function installShutdownOwnership(window: BrowserWindow): void {
       timeoutMs: STARTUP_STEP_QUIT_WAIT_MS,
       run: () => startupStepInFlight,
     },
+    { name: "workspace pages' end", run: closeAllWorkspaceViews },
     { name: "Final state flush", timeoutMs: FINAL_FLUSH_TIMEOUT_MS, run: flushPendingStatePersistence },
     { name: "overlay view cleanup", run: prepareOverlayForShutdown },
     { name: "root-window close guard release", run: allowRootWindowTeardownAfterQuitFlush },

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import path from "node:path";
 import {
   app,
@@ -11,6 +12,7 @@ import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
 import { createHardenedWebPreferences } from "../ipc/pageSecurity.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { getHostWindow } from "../rootWindow/hostWindow.ts";
+import { isRootWindowInTerminalDrain } from "../rootWindow/visibility.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { registerWorkspaceRendererActionScope } from "../store/actionBus.ts";
 import { WORKSPACE_VIEW_PAGE_TITLE_CHANGED } from "../store/actions.shared.ts";
@@ -88,7 +90,7 @@ type MountRequest = DesktopIpcArgs<"wcv/mount">[0];
 /** Creates the view, hidden, and starts loading it. A view that already lives there is taken as it is. */
 export function mountServerWebContentsView(request: MountRequest): { webContentsId: number } | null {
   const window = getHostWindow();
-  if (!window) return null;
+  if (!window || isRootWindowInTerminalDrain()) return null;
   const { serverUrl, tabId } = request;
   if (!isWorkspaceNavigationUrlAllowed(serverUrl, serverUrl)) {
     logger.warn("[wcv] refused mount with invalid workspace home URL");
@@ -161,6 +163,14 @@ export function unmountAllForServer(serverId: string): void {
   for (const entry of [...views.values()]) {
     if (entry.serverId === serverId) unmountServerWebContentsView(entry);
   }
+}
+
+/** The platform ends without a word to pages within a window. This way they can save what they keep for last. */
+export async function closeAllWorkspaceViews(): Promise<void> {
+  const entries = [...views.values()].filter(({ contents }) => !contents.isDestroyed());
+  const allGone = Promise.all(entries.map(({ contents }) => once(contents, "destroyed")));
+  for (const entry of entries) unmountServerWebContentsView(entry);
+  await allGone;
 }
 
 export function setServerWebContentsViewBounds(identity: ViewIdentity, bounds: Rectangle): void {
