@@ -1,12 +1,11 @@
 import { spawn, spawnSync } from "node:child_process";
 import { createHash, X509Certificate } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 
 const packageFolder = fileURLToPath(new URL("../node_modules/electron", import.meta.url));
 const failedFetch = fileURLToPath(new URL("../.zorbel/electron-not-fetched", import.meta.url));
-const FETCH_LIMIT_MS = 30_000;
 
 const { version } = JSON.parse(readFileSync(path.join(packageFolder, "package.json"), "utf8"));
 
@@ -23,14 +22,13 @@ function findProgram() {
   }
 }
 
-/** Once for each version: whoever sits behind a closed network waits for it only at the first start. */
+/** Tried once for each version. Behind a closed network it gives up by itself, within seconds. */
 function fetchProgram() {
   if (existsSync(failedFetch) && readFileSync(failedFetch, "utf8") === version) return undefined;
-  console.log(`Fetching Electron ${version} ...`);
-  spawnSync(process.execPath, [path.join(packageFolder, "install.js")], {
-    stdio: "ignore",
-    timeout: FETCH_LIMIT_MS,
-  });
+  console.log(`Fetching Electron ${version}, more than 100 MB ...`);
+  // Its progress, and why it failed.
+  const stdio = ["ignore", "ignore", "inherit"];
+  spawnSync(process.execPath, [path.join(packageFolder, "install.js")], { stdio });
   const program = findProgram();
   if (!program) {
     mkdirSync(path.dirname(failedFetch), { recursive: true });
@@ -64,10 +62,24 @@ function describeNetwork({ hosts, certificate }) {
   ];
 }
 
+/** Some Linux systems let no program shut its pages in unless it was installed by root, and root itself never can. */
+function isSandboxRefused(program) {
+  if (process.platform !== "linux") return false;
+  if (process.getuid() === 0) return true;
+  const { uid, mode } = statSync(path.join(path.dirname(program), "chrome-sandbox"));
+  const isInstalledByRoot = uid === 0 && (mode & 0o4000) !== 0;
+  return !isInstalledByRoot && spawnSync("unshare", ["--user", "--map-root-user", "true"]).status === 1;
+}
+
+/** As a person quits. Windows knows no signals: there, the window is asked to close. */
+function interrupt(child) {
+  if (process.platform === "win32") spawn("taskkill", ["/pid", String(child.pid)], { stdio: "ignore" });
+  else child.kill("SIGINT");
+}
+
 export function startOnElectron(program, { network, environment, arguments: applicationArguments }) {
-  // Chromium refuses to run as root with its sandbox.
-  const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
-  const child = spawn(program, [...asRoot, ...describeNetwork(network), ...applicationArguments], {
+  const sandbox = isSandboxRefused(program) ? ["--no-sandbox"] : [];
+  const child = spawn(program, [...sandbox, ...describeNetwork(network), ...applicationArguments], {
     env: environment,
     stdio: ["ignore", "inherit", "inherit"],
     // Outside the terminal's group: Ctrl+C reaches it once, from here.
@@ -75,7 +87,7 @@ export function startOnElectron(program, { network, environment, arguments: appl
   });
   return {
     exit: new Promise((resolve) => child.once("exit", (code) => resolve({ code }))),
-    interrupt: () => child.kill("SIGINT"),
+    interrupt: () => interrupt(child),
     end: () => child.kill("SIGKILL"),
   };
 }
