@@ -3,7 +3,7 @@ import { rootWindowStateAtom, setRootWindowState } from "../state/settings.share
 import { desktopStore } from "../store/store.shared.ts";
 import { loadRootWindowOwned } from "./rootPage.ts";
 import { resolveRootWindowBounds } from "./rootWindowBounds.ts";
-import { isRootWindowInTerminalDrain } from "./visibility.ts";
+import { isRootWindowHiddenForGood, isRootWindowInTerminalDrain } from "./visibility.ts";
 
 const STATE_WRITE_DELAY_MS = 1000;
 
@@ -45,7 +45,7 @@ function rememberWindowState(window: BrowserWindow): void {
   const write = () => {
     clearTimeout(timer);
     timer = undefined;
-    if (window.isDestroyed() || isRootWindowInTerminalDrain()) return;
+    if (window.isDestroyed() || isRootWindowHiddenForGood()) return;
     setRootWindowState({
       focused: true,
       visible: window.isVisible(),

@@ -7,13 +7,18 @@ const LEAVE_FULL_SCREEN_TIMEOUT_MS = 1000;
 type Gate = "open" | "deferred until the quit flush" | "allowed";
 
 let teardownGate: Gate = "open";
-let isQuitting = false;
+let isHiddenForGood = false;
 /** What the person asked for last wins, however long an earlier request takes to be carried out. */
 let intentGeneration = 0;
 
 /** True from the moment the application begins to end: nothing is shown over its window any more. */
 export function isRootWindowInTerminalDrain(): boolean {
-  return isQuitting || isTerminalActionActive();
+  return isHiddenForGood || isTerminalActionActive();
+}
+
+/** From then on, the window does not look as the person left it. */
+export function isRootWindowHiddenForGood(): boolean {
+  return isHiddenForGood;
 }
 
 export function deferRootWindowTeardownUntilQuitFlush(): void {
@@ -25,7 +30,7 @@ export function allowRootWindowTeardownAfterQuitFlush(): void {
 }
 
 export function hideRootWindowForTerminalDrain(window: BrowserWindow): void {
-  isQuitting = true;
+  isHiddenForGood = true;
   if (!window.isDestroyed() && window.isVisible()) window.hide();
 }
 
