@@ -6,6 +6,7 @@ import { applyLocalAppSchemeTrust, registerLocalAppScheme } from "../ipc/localPa
 import { createLogger } from "../logging/logger.shared.ts";
 import { getPackagedCommandLineSwitchName, sanitizePackagedRuntimeEnvironment } from "./launchHardening.ts";
 import { packageJsonInformation } from "./packageInformation.ts";
+import { getAppUserModelId } from "./windowsSystem.ts";
 
 const logger = createLogger("app/dev");
 
@@ -16,6 +17,8 @@ export function prepareEarlyStartup(): boolean {
   );
   // Electron's own menu would take keys for itself though its bar is hidden. Later, it would have been made already.
   if (process.platform !== "darwin") Menu.setApplicationMenu(null);
+  // The store gives its applications a name of their own.
+  if (process.platform === "win32" && !process.windowsStore) app.setAppUserModelId(getAppUserModelId());
   registerLocalAppScheme();
   applyLocalAppSchemeTrust();
   try {

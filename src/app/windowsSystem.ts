@@ -1,4 +1,11 @@
 import path from "node:path";
+import { app } from "electron";
+import { packagedBuildInformation } from "./packageInformation.ts";
+
+/** By this name Windows knows whose windows, shortcuts and notifications belong together. */
+export function getAppUserModelId(): string {
+  return `${packagedBuildInformation.appId}${app.isPackaged ? "" : ".dev"}`;
+}
 
 const WINDOWS_ROOT_PATTERN = /^[a-z]:\\windows\\?$/i;
 

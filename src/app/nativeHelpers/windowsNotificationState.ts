@@ -1,7 +1,9 @@
 import { execFile } from "node:child_process";
-import { app } from "electron";
-import { packagedBuildInformation } from "../packageInformation.ts";
-import { getWindowsSystemToolPath, WINDOWS_POWERSHELL_QUERY_TIMEOUT_MS } from "../windowsSystem.ts";
+import {
+  getAppUserModelId,
+  getWindowsSystemToolPath,
+  WINDOWS_POWERSHELL_QUERY_TIMEOUT_MS,
+} from "../windowsSystem.ts";
 import { runWindowsHelper, type WindowsHelperAnswer } from "./windowsHelper.ts";
 
 const FOCUS_ASSIST_ALARMS_ONLY = 2;
@@ -48,7 +50,7 @@ function readToastPolicy(): Promise<boolean> {
 
 function getNotificationStateCommand(): string[] {
   if (process.windowsStore) return ["notification-state"];
-  return ["notification-state", `${packagedBuildInformation.appId}${app.isPackaged ? "" : ".dev"}`];
+  return ["notification-state", getAppUserModelId()];
 }
 
 async function queryWindowsNotificationState(): Promise<WindowsNotificationState | undefined> {
