@@ -11,7 +11,6 @@ type Opening = Protocol.Page.JavascriptDialogOpeningEvent;
 export class Dialogs {
   readonly #page: Page;
   #unloading: PromiseWithResolvers<boolean> | undefined;
-  /** Until the page has heard that it may stay, it cannot be asked again. */
   #refusal: Promise<unknown> = Promise.resolve();
   #open = 0;
 
@@ -21,6 +20,11 @@ export class Dialogs {
 
   get isOpen(): boolean {
     return this.#open > 0;
+  }
+
+  /** Until the page has heard that it may stay, it cannot be asked again to go. */
+  get refusal(): Promise<unknown> {
+    return this.#refusal;
   }
 
   follow(devtools: DevtoolsSession): void {

@@ -58,7 +58,8 @@ export class Navigation {
 
   /** While a document is on its way its page takes no scripts, so a changed one has to be there before. */
   #start(navigate: () => Promise<unknown>): Promise<unknown> {
-    const renewed = this.#renewal.then(() => this.#page.worlds.renewBridge());
+    const refused = this.#page.dialogs.refusal;
+    const renewed = Promise.all([this.#renewal, refused]).then(() => this.#page.worlds.renewBridge());
     this.#renewal = renewed;
     return renewed.then(navigate);
   }
