@@ -10,7 +10,7 @@ import type { PageDescription } from "../runtime/hand/pages.ts";
 import { type Exit, type GivenSettings, type Run, startRun } from "../runtime/hand/run.ts";
 import { takePicture } from "../runtime/hand/takePicture.ts";
 import { DEFAULT_SETTINGS, type RuntimeSettings } from "../runtime/settings.ts";
-import { createPage, type Page } from "./page.ts";
+import { createPage, type Page, readKeys } from "./page.ts";
 import { createWaiting, type WaitFor, type WaitOptions } from "./waiting.ts";
 
 export interface StartOptions {
@@ -127,6 +127,15 @@ export class Application implements AsyncDisposable {
     const look = async () => (await this.hand.pages.list()).find((page) => fits(page, match));
     const { id } = await this.waitFor(`a page for ${match}`, look, options);
     return createPage(id, this.hand, this.waitFor);
+  }
+
+  /** Goes to whichever page has the focus. A key that is held down repeats. */
+  async press(keys: string, { repeats = 0 } = {}): Promise<void> {
+    const chord = readKeys(keys);
+    for (let count = 0; count <= repeats; count += 1) {
+      await this.hand.screen.key({ type: "keyDown", ...chord, isAutoRepeat: count > 0 });
+    }
+    await this.hand.screen.key({ type: "keyUp", ...chord });
   }
 
   waitForOutput(pattern: RegExp, options?: WaitOptions): Promise<RegExpExecArray> {

@@ -42,6 +42,13 @@ export interface ClickOptions extends TargetOptions {
 
 const DRAG_STEPS = 5;
 
+/** "Control+Shift+K": a key, and what is held down with it. */
+export function readKeys(keys: string): { key: string; modifiers: Modifier[] } {
+  const names = keys.split(/\+(?=.)/);
+  const key = names.pop()!;
+  return { key, modifiers: names.map((name) => name.toLowerCase() as Modifier) };
+}
+
 export function createPage(id: number, hand: Sent<Hand>, waitFor: WaitFor): Page {
   const input = (event: PageInput) => hand.pages.input(id, event);
   const evaluate = <T>(code: string) => hand.pages.evaluate(id, code) as Promise<T>;
@@ -97,12 +104,8 @@ export function createPage(id: number, hand: Sent<Hand>, waitFor: WaitFor): Page
       for (const character of text) await pressKey(character === "\n" ? "Enter" : character);
     },
     async press(keys) {
-      const names = keys.split(/\+(?=.)/);
-      const key = names.pop()!;
-      await pressKey(
-        key,
-        names.map((name) => name.toLowerCase() as Modifier),
-      );
+      const { key, modifiers } = readKeys(keys);
+      await pressKey(key, modifiers);
     },
     async picture(file) {
       await writeFile(file, await hand.pages.picture(id));
