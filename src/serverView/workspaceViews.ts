@@ -11,6 +11,7 @@ import {
 import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
 import { createHardenedWebPreferences } from "../ipc/pageSecurity.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { getRootWindowBackgroundColor } from "../rootWindow/chrome.ts";
 import { getHostWindow } from "../rootWindow/hostWindow.ts";
 import { isRootWindowInTerminalDrain } from "../rootWindow/visibility.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
@@ -141,6 +142,8 @@ function addView(window: BrowserWindow, view: WebContentsView, request: MountReq
   for (const listener of addedViewListeners) listener(contents, { serverId, tabId });
 
   view.setVisible(false);
+  // White would flash up before each page that isn't.
+  view.setBackgroundColor(getRootWindowBackgroundColor());
   if (initialBounds) view.setBounds(toCoveringBounds(initialBounds));
   window.contentView.addChildView(view);
   ensureOverlayOnTop();
@@ -187,6 +190,8 @@ export function setActiveServerWebContentsView(identity: ViewIdentity): boolean 
   ensureOverlayOnTop();
   retargetFocusRestoreAfterOverlay(entry.contents);
   for (const [key, { view }] of views) view.setVisible(key === activeKey);
+  // What was painted while nobody saw it may be missing.
+  entry.contents.invalidate();
   reportShownTitle(entry.serverId, entry.contents.getTitle());
   return true;
 }
