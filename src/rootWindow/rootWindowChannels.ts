@@ -1,7 +1,7 @@
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
 import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
 import { handle, rootWindowOnly } from "../ipc/handle.ts";
-import { getServerId, resolveSelectedServer } from "../servers/serverIdentity.shared.ts";
+import { getServerId } from "../servers/serverIdentity.shared.ts";
 import {
   copyTabUrl,
   popupTabContextMenu,
@@ -19,22 +19,16 @@ import {
   unmountServerWebContentsView,
   type ViewIdentity,
 } from "../serverView/workspaceViews.ts";
-import { currentViewAtom } from "../state/currentView.shared.ts";
-import { desktopStore, getState } from "../store/store.shared.ts";
+import { currentServerAtom } from "../state/currentView.shared.ts";
+import { desktopStore } from "../store/store.shared.ts";
 import { warnAboutChromeBarFailure } from "../ui/messageBoxes.ts";
 import { setWebContentsViewHostWindow } from "./hostWindow.ts";
 
 /** The page may be a step behind: what it shows must still be the selected workspace. */
-function isSelected(serverId: string): boolean {
-  const view = desktopStore.get(currentViewAtom);
-  if (view === "add-new-server") return false;
-  const selected = resolveSelectedServer(getState().servers, view.url);
-  return selected !== undefined && getServerId(selected.server) === serverId;
-}
-
 function activate(identity: ViewIdentity): boolean {
-  if (isSelected(identity.serverId)) return setActiveServerWebContentsView(identity);
-  if (desktopStore.get(currentViewAtom) === "add-new-server") hideAllServerWebContentsViews();
+  const selected = desktopStore.get(currentServerAtom);
+  if (!selected) hideAllServerWebContentsViews();
+  else if (getServerId(selected) === identity.serverId) return setActiveServerWebContentsView(identity);
   return false;
 }
 

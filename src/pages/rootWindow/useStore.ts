@@ -1,7 +1,7 @@
 import { useCallback, useSyncExternalStore } from "react";
 import type { Server } from "../../servers/server.shared.ts";
-import { getServerId, resolveSelectedServer } from "../../servers/serverIdentity.shared.ts";
-import { currentViewAtom } from "../../state/currentView.shared.ts";
+import { getServerId } from "../../servers/serverIdentity.shared.ts";
+import { currentServerAtom } from "../../state/currentView.shared.ts";
 import type { RootState } from "../../store/rootState.shared.ts";
 import { desktopStore, rootStateAtom } from "../../store/store.shared.ts";
 import { useAtomValue } from "../useAtomValue.ts";
@@ -20,9 +20,6 @@ export function useServers(): readonly Server[] {
 
 /** The workspace that the window shows; undefined for the view that adds one. */
 export function useSelectedServerId(): string | undefined {
-  const servers = useServers();
-  const view = useAtomValue(currentViewAtom);
-  if (view === "add-new-server") return undefined;
-  const selected = resolveSelectedServer(servers, view.url);
-  return selected && getServerId(selected.server);
+  const selected = useAtomValue(currentServerAtom);
+  return selected && getServerId(selected);
 }
