@@ -56,3 +56,9 @@ test("the application goes on when an AppImage that was moved cannot be started"
   assert.equal(await relaunchApp(), false);
   assert.equal(exit.mock.callCount(), 0);
 });
+
+test("however many ask, one process follows", async () => {
+  Object.assign(process.env, { APPIMAGE: appImage, APPDIR: folder });
+  assert.deepEqual(await Promise.all([relaunchApp(), relaunchApp()]), [true, true]);
+  assert.equal(relaunch.mock.callCount(), 1);
+});

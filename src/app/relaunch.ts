@@ -13,8 +13,20 @@ import {
 
 const logger = createLogger("main");
 
-/** Ends this process and starts the next with the same arguments. False when it goes on instead. */
-export async function relaunchApp(): Promise<boolean> {
+let relaunchInFlight: Promise<boolean> | undefined;
+
+/**
+ * Ends this process and starts the next with the same arguments; one next, however many ask for it. False when this
+ * process goes on instead.
+ */
+export function relaunchApp(): Promise<boolean> {
+  relaunchInFlight ??= relaunch().finally(() => {
+    relaunchInFlight = undefined;
+  });
+  return relaunchInFlight;
+}
+
+async function relaunch(): Promise<boolean> {
   if (!claimTerminalAction("relaunch")) {
     logger.warn("Ignoring relaunch because another terminal action owns shutdown");
     return false;

@@ -91,18 +91,18 @@ export function isQuitPreparationComplete(): boolean {
 }
 
 /** All callers share one run. A run that failed is forgotten, so that the next caller tries again. */
-export function prepareAppForQuit(): Promise<void> {
-  sharedPreparation ??= runQuitPreparation().catch((error) => {
+export async function prepareAppForQuit(): Promise<void> {
+  if (!quitPreparation) throw new Error("Application quit preparation is not registered yet");
+  sharedPreparation ??= runQuitPreparation(quitPreparation).catch((error) => {
     sharedPreparation = undefined;
     throw error;
   });
-  return sharedPreparation;
+  await sharedPreparation;
 }
 
-async function runQuitPreparation(): Promise<void> {
-  if (!quitPreparation) throw new Error("Application quit preparation is not registered yet");
+async function runQuitPreparation(prepare: QuitPreparation): Promise<void> {
   // Never within the caller's own call: it may still have to set down that it asked.
   await Promise.resolve();
-  await quitPreparation();
+  await prepare();
   isPrepared = true;
 }
