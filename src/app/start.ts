@@ -56,8 +56,6 @@ const startupSteps: readonly StartupStep[] = [
     run: () => {
       rootWindow = createRootWindow();
       installShutdownOwnership(rootWindow);
-      app.on("second-instance", () => revealWindow(rootWindow));
-      app.on("activate", () => revealWindow(rootWindow));
     },
   },
   { name: "action bus", run: installActionBus },
@@ -76,6 +74,14 @@ const startupSteps: readonly StartupStep[] = [
   { name: "error reporting consent", run: setupMainErrorHandling },
   { name: "texts ready", run: mainI18n.wait },
   { name: "shell", run: () => runStartupIntegrityTask(showRootWindow(rootWindow)) },
+  {
+    // Not before: macOS activates the application when it starts, too, and would show an empty window.
+    name: "activation",
+    run: () => {
+      app.on("second-instance", () => revealWindow(rootWindow));
+      app.on("activate", () => revealWindow(rootWindow));
+    },
+  },
 ];
 
 const SLOW_STEP_MS = 1000;
