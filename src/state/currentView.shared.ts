@@ -21,16 +21,12 @@ type Servers = readonly Server[];
 
 const MAX_CURRENT_VIEW_URL_LENGTH = 8192;
 
-const { atom: currentView, set: setCurrentView } = createPersistedAtom<CurrentView>(
-  "currentView",
-  "add-new-server",
-  (value) => {
-    if (value === "add-new-server") return value;
-    const url = isRecord(value) ? value.url : undefined;
-    return isBoundedString(url, MAX_CURRENT_VIEW_URL_LENGTH, false) ? { url } : undefined;
-  },
-);
-export const currentViewAtom = currentView;
+const currentView = createPersistedAtom<CurrentView>("currentView", "add-new-server", (value) => {
+  if (value === "add-new-server") return value;
+  const url = isRecord(value) ? value.url : undefined;
+  return isBoundedString(url, MAX_CURRENT_VIEW_URL_LENGTH, false) ? { url } : undefined;
+});
+export const currentViewAtom = currentView.atom;
 
 /** The workspace that the window shows. */
 export const currentServerAtom = atom((get) => {
@@ -57,7 +53,7 @@ export function setCurrentViewState(view: CurrentView): void {
     typeof view === "string" || typeof current === "string"
       ? view === current
       : referencesMatch(view.url, current.url);
-  if (!isSame) setCurrentView(view);
+  if (!isSame) currentView.set(view);
 }
 
 /** Two references that are no reference at all do not match, though both normalise to "". */

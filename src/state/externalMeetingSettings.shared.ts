@@ -57,7 +57,7 @@ function normalizeMutedApps(value: unknown): readonly string[] | undefined {
 }
 
 export function addExternalMeetingMutedApp(app: string): void {
-  setExternalMeetingMutedApps([...desktopStore.get(externalMeetingMutedAppsAtom), app]);
+  setExternalMeetingMutedApps([...desktopStore.get(externalMeetingMutedAppsAtom), app.trim()]);
 }
 
 export function removeExternalMeetingMutedApp(app: string): void {

@@ -30,6 +30,8 @@ export const WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED =
 export const WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED =
   "workspace-view/screen-sharing-source-responded";
 export const SCREEN_SHARING_DIALOG_DISMISSED = "screen-sharing-dialog/dismissed";
+
+// Menus, toolbar and side bar
 export const MENU_BAR_ADD_NEW_SERVER_CLICKED = "menu-bar/add-new-server-clicked";
 export const MENU_BAR_SELECT_SERVER_CLICKED = "menu-bar/select-server-clicked";
 export const MENU_BAR_RECORD_CLIP_CLICKED = "menu-bar/record-clip-clicked";
