@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { WORKSPACES } from "../service/workspaces.ts";
+import type { Page } from "./page.ts";
 import { ACCOUNTS, startSignedIn } from "./signedIn.ts";
 
 // One session: the tests follow each other in it, and the last one looks back on all that its pages received.
@@ -19,6 +20,8 @@ const readSideBar = () =>
 
 const names = WORKSPACES.map(({ name }) => name);
 const LINK_ONLY = "Only for events with a meeting link";
+const LINK_ONLY_LABEL = `[...document.querySelectorAll("label")].find((label) => label.innerText === "${LINK_ONLY}")`;
+const isOn = `${LINK_ONLY_LABEL}.control.checked`;
 const setting = (use: string) => `"atom-state/isCalendarReminderLinkOnly${use}"`;
 
 test("a setting that is changed in one page flips in the other", async () => {
@@ -33,10 +36,24 @@ test("a setting that is changed in one page flips in the other", async () => {
   await dialog.click("label", { text: LINK_ONLY });
   await window.waitFor("globalThis.isLinkOnly === false");
 
-  const isOn = `[...document.querySelectorAll("label")].find((label) => label.innerText === "${LINK_ONLY}").control.checked`;
   assert.equal(await dialog.evaluate(isOn), false);
   await window.evaluate(`desktopIpc.send(${setting("/set")}, true)`);
   await dialog.waitFor(isOn);
+});
+
+test("both pages end with the same value when they change it at once", async () => {
+  const dialog = await application.page("overlay.html");
+  const askMain = (page: Page) => page.evaluate(`desktopIpc.invoke(${setting("/initial")})`);
+  for (let time = 0; time < 10; time += 1) {
+    const before = await dialog.evaluate(isOn);
+    await Promise.all([
+      dialog.evaluate(`${LINK_ONLY_LABEL}.click()`),
+      window.evaluate(`desktopIpc.send(${setting("/set")}, ${before})`),
+    ]);
+    // An answer follows all that was sent before it: both writes have arrived, and what became of them.
+    const [, , kept] = [await askMain(window), await askMain(dialog), await askMain(window)];
+    assert.deepEqual([await dialog.evaluate(isOn), await window.evaluate("isLinkOnly")], [kept, kept]);
+  }
 });
 
 test("the page of the dialogs cannot choose what the window shows, and sees nobody signed in", async () => {
