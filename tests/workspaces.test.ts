@@ -80,6 +80,10 @@ test("a workspace that comes up behind another program waits there for the keybo
   assert.equal((await describe()).focused, false);
   await application.hand.windows.focus(id);
   await application.waitFor("the keyboard", async () => (await describe()).focusedPage === workspace.id);
+
+  await application.hand.windows.blur(id);
+  await application.hand.windows.focus(id);
+  assert.equal((await describe()).focusedPage, workspace.id, "whoever comes back writes on where they were");
   await select(window, LARKSPUR);
 });
 

@@ -52,6 +52,8 @@ export class BrowserWindow extends BaseWindow {
     for (const event of ["focus", "blur"]) {
       this.on(event, () => emitVetoable(appEvents, `browser-window-${event}`, this));
     }
+    // Whichever of its pages had the keyboard when the window was left.
+    this.on("focus", () => nativeWindow(this).focusView(undefined));
     const view = new WebContentsView({ webPreferences, webContents: opened });
     this.#contents = viewNode(view).contents!;
     // The page lies on the window's own colour.

@@ -65,8 +65,8 @@ export class ViewNode implements PageHost {
 
   takeFocus(): void {
     const window = this.getWindow();
-    window?.focusView(this);
     window?.focus();
+    window?.focusView(this);
   }
 
   closeRequestedByPage(): void {

@@ -10,6 +10,7 @@ import { createRootWindow } from "../rootWindow/rootWindow.ts";
 import { registerRootWindowIpcHandlers } from "../rootWindow/rootWindowChannels.ts";
 import { showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealWindow } from "../rootWindow/visibility.ts";
+import { returnKeyboardToWorkspace } from "../serverView/keyboardReturn.ts";
 import { installTabShortcuts } from "../serverView/shortcuts.ts";
 import { carryOutSideBarActions } from "../serverView/sideBarActions.ts";
 import { mergePersistableValues, watchAndPersistChanges } from "../state/loadState.ts";
@@ -65,6 +66,7 @@ const startupSteps: readonly StartupStep[] = [
       registerRootWindowIpcHandlers(rootWindow);
       carryOutSideBarActions();
       installTabShortcuts(rootWindow);
+      returnKeyboardToWorkspace(rootWindow);
     },
   },
   { name: "dialogs", run: wireOpenDialogMirror },
