@@ -73,7 +73,9 @@ const cases: Record<string, { script: string; lines: string[]; code?: number }> 
     script: `
       app.removeAllListeners("window-all-closed");
       app.whenReady().then(async () => {
-        (await open("a")).close();
+        const window = await open("a");
+        window.close();
+        await new Promise((resolve) => window.once("closed", resolve));
         await later();
         say("still here");
         app.exit(3);
