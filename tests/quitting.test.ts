@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { sleep } from "../src/lang/time.shared.ts";
 import { type Application, startApplication } from "./application.ts";
+import { startSignedIn } from "./signedIn.ts";
 
 async function findWindow(application: Application) {
   await application.waitForOutput(/initialization completed/);
@@ -29,4 +30,25 @@ test("a start ends wherever a quit meets it, however often that is asked for, an
     await application.restart();
   }
   assert.ok((await findWindow(application)).visible);
+});
+
+test("quitting asks about unsaved work first, and leaves everything as it was for whoever stays", async () => {
+  const application = await startSignedIn();
+  const page = await application.page("Larkspur");
+  await page.click("a", { text: "Your profile" });
+  await page.click("input[name=role]");
+  await page.type("!");
+  const written = await page.evaluate("document.querySelector('input[name=role]').value");
+
+  for (const button of ["Cancel", "Quit and discard"]) {
+    await application.hand.application.quit();
+    const box = await application.waitFor(
+      "the question",
+      async () => (await application.hand.messageBoxes.list())[0],
+    );
+    assert.equal(box.message, "Leave and lose unsaved work?");
+    assert.equal(await page.evaluate("document.querySelector('input[name=role]').value"), written);
+    await application.hand.messageBoxes.answer(box.id, { button });
+  }
+  assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });

@@ -7,7 +7,8 @@ import {
   deferRootWindowTeardownUntilQuitFlush,
   hideRootWindowForTerminalDrain,
 } from "../rootWindow/visibility.ts";
-import { closeAllWorkspaceViews } from "../serverView/workspaceViews.ts";
+import { confirmQuitting } from "../serverView/unsavedWork.ts";
+import { closeAllWorkspaceViews, getWorkspacePages } from "../serverView/workspaceViews.ts";
 import { flushPendingStatePersistence } from "../state/persistence.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../store/actions.shared.ts";
 import { dispatch } from "../store/store.shared.ts";
@@ -15,6 +16,7 @@ import { prepareOverlayForShutdown } from "../ui/overlay/overlayView.ts";
 import {
   claimTerminalAction,
   isQuitPreparationComplete,
+  isTerminalActionActive,
   isTerminalActionOwnedBy,
   prepareAppForQuit,
   registerQuitPreparation,
@@ -91,15 +93,22 @@ let isContinuingQuit = false;
 function prepareBeforeQuitting(event: Electron.Event): void {
   if (isQuitPreparationComplete()) return;
   event.preventDefault();
-  if (isContinuingQuit || !claimTerminalAction("quit")) return;
+  if (isContinuingQuit) return;
   isContinuingQuit = true;
-  prepareAppForQuit().then(
-    () => {
-      if (isTerminalActionOwnedBy("quit")) app.quit();
-    },
-    (error) => {
-      logger.error("[Main before-quit] Quit preparation failed:", getErrorMessage(error));
-      app.exit(1);
-    },
-  );
+  continueQuitting().catch((error) => {
+    logger.error("[Main before-quit] Quit preparation failed:", getErrorMessage(error));
+    app.exit(1);
+  });
+}
+
+async function continueQuitting(): Promise<void> {
+  const pages = getWorkspacePages();
+  const isConfirmed = pages.length === 0 || isTerminalActionActive() || (await confirmQuitting(pages));
+  if (!isConfirmed || !claimTerminalAction("quit")) {
+    // Whoever asks again is asked again.
+    isContinuingQuit = false;
+    return;
+  }
+  await prepareAppForQuit();
+  if (isTerminalActionOwnedBy("quit")) app.quit();
 }

@@ -1,11 +1,12 @@
 import { BrowserWindow, dialog, type WebContents } from "electron";
 import { t } from "../i18n/translate.shared.ts";
+import { withPromiseTimeout } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { PAGE_LEAVING_CHANNEL } from "./pageLeaving.shared.ts";
 
 const logger = createLogger("serverView/unsavedWork");
 
-type LeavingAction = "navigate" | "closeTab" | "reload";
+type LeavingAction = "navigate" | "closeTab" | "reload" | "quit" | "exit";
 
 interface Departure {
   readonly action: LeavingAction;
@@ -65,6 +66,30 @@ function askToLeave(contents: WebContents, departure: Departure): void {
     },
     (error) => logger.error("Could not ask about unsaved work", error),
   );
+}
+
+const ASK_PAGE_WITHIN_MS = 1000;
+/** Beside the worlds of the page and its bridge script. */
+const QUESTION_WORLD = 1013;
+
+/** What the engine asks before a page is left, without leaving it. Only somebody who used the page has work in it. */
+const HAS_UNSAVED_WORK = `navigator.userActivation.hasBeenActive && (() => {
+  const event = document.createEvent("BeforeUnloadEvent");
+  event.initEvent("beforeunload", false, true);
+  return !dispatchEvent(event) || event.returnValue !== "";
+})()`;
+
+async function hasUnsavedWork(contents: WebContents): Promise<boolean> {
+  const answer = contents.executeJavaScriptInIsolatedWorld(QUESTION_WORLD, [{ code: HAS_UNSAVED_WORK }]);
+  // A page that hangs has nothing left to save.
+  return withPromiseTimeout(answer, ASK_PAGE_WITHIN_MS, "").catch(() => false);
+}
+
+/** Quitting leaves all pages at once, and none of them may refuse: the person is asked before it begins. */
+export async function confirmQuitting(pages: readonly WebContents[]): Promise<boolean> {
+  const answers = await Promise.all(pages.map(hasUnsavedWork));
+  const [page] = pages.filter((contents, index) => answers[index] && !contents.isDestroyed());
+  return !page || confirmLoss(page, process.platform === "win32" ? "exit" : "quit");
 }
 
 async function confirmLoss(contents: WebContents, action: LeavingAction): Promise<boolean> {

@@ -168,11 +168,14 @@ export function unmountAllForServer(serverId: string): void {
   }
 }
 
+export function getWorkspacePages(): WebContents[] {
+  return [...views.values()].map(({ contents }) => contents).filter((contents) => !contents.isDestroyed());
+}
+
 /** The platform ends without a word to pages within a window. This way they can save what they keep for last. */
 export async function closeAllWorkspaceViews(): Promise<void> {
-  const entries = [...views.values()].filter(({ contents }) => !contents.isDestroyed());
-  const allGone = Promise.all(entries.map(({ contents }) => once(contents, "destroyed")));
-  for (const entry of entries) unmountServerWebContentsView(entry);
+  const allGone = Promise.all(getWorkspacePages().map((contents) => once(contents, "destroyed")));
+  for (const entry of [...views.values()]) unmountServerWebContentsView(entry);
   await allGone;
 }
 
