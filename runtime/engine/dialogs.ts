@@ -1,11 +1,11 @@
 import type { Protocol } from "devtools-protocol";
 import { emitVetoable } from "../shell/events.ts";
-import { getApplication } from "./application.ts";
+import { getApplication, type PageDialog } from "./application.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { heartbeat } from "./heartbeat.ts";
 import type { Page } from "./page.ts";
 
-type Opening = Protocol.Page.JavascriptDialogOpeningEvent;
+type Opening = Protocol.Page.JavascriptDialogOpeningEvent & { readonly type: PageDialog["type"] };
 
 /** The boxes that hold a page up until they are answered: its own, and the question whether it may be left. */
 export class Dialogs {
@@ -28,17 +28,9 @@ export class Dialogs {
   }
 
   follow(devtools: DevtoolsSession): void {
-    devtools.watch("Page.javascriptDialogOpening", async (opening) => {
-      this.#open += 1;
-      const answer = await this.#answer(opening);
-      this.#open -= 1;
-      devtools.tell("Page.handleJavaScriptDialog", answer);
-      if (opening.type !== "beforeunload" || answer.accept) return;
-      const unloading = this.#unloading;
-      this.#unloading = undefined;
-      this.#refusal = devtools.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
-      await this.#refusal;
-      unloading?.resolve(false);
+    devtools.watch("Page.javascriptDialogOpening", ({ type, ...opening }) => {
+      if (type === "beforeunload") this.#hearRefusal(devtools);
+      else void this.#show({ type, ...opening }, devtools);
     });
   }
 
@@ -48,40 +40,61 @@ export class Dialogs {
       this.#page.destroy();
       return true;
     }
-    if (this.#unloading) return this.#unloading.promise;
-    const unloading = Promise.withResolvers<boolean>();
-    this.#unloading = unloading;
-    await this.#refusal;
-    // Without a person's touch Chromium does not ask a page whether it may be left. Electron always asks.
+    this.#unloading ??= this.#startUnloading();
+    return this.#unloading.promise;
+  }
+
+  #startUnloading(): PromiseWithResolvers<boolean> {
     const { devtools } = this.#page;
-    devtools.tell("Runtime.evaluate", { expression: "0", userGesture: true });
-    devtools.tell("Page.close");
+    void this.#refusal.then(() => {
+      // Without a person's touch Chromium does not ask a page whether it may be left. Electron always asks.
+      devtools.tell("Runtime.evaluate", { expression: "0", userGesture: true });
+      devtools.tell("Page.close");
+    });
     // A page that hangs has nothing to say. Chromium gives up on it by itself, but not while DevTools looks on.
     const patience = setTimeout(() => {
       if (!this.isOpen) this.#page.destroy();
     }, heartbeat.patience);
-    return unloading.promise.finally(() => clearTimeout(patience));
+    const unloading = Promise.withResolvers<boolean>();
+    void unloading.promise.then(() => clearTimeout(patience));
+    return unloading;
   }
 
   /** The page has gone, and with it every question to it. */
   settle(): void {
-    this.#unloading?.resolve(true);
+    this.#finishUnloading(true);
+  }
+
+  #finishUnloading(isGone: boolean): void {
+    this.#unloading?.resolve(isGone);
     this.#unloading = undefined;
+  }
+
+  #hearRefusal(devtools: DevtoolsSession): void {
+    // Whoever prevents the prevention lets the page go.
+    const accept = emitVetoable(this.#page.contents, "will-prevent-unload");
+    devtools.tell("Page.handleJavaScriptDialog", { accept });
+    if (accept) return;
+    this.#refusal = devtools.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
+    this.#finishUnloading(false);
+  }
+
+  async #show(opening: Opening, devtools: DevtoolsSession): Promise<void> {
+    this.#open += 1;
+    const answer = await this.#answer(opening);
+    this.#open -= 1;
+    devtools.tell("Page.handleJavaScriptDialog", answer);
   }
 
   async #answer({
     type,
     frameId,
     message,
-    defaultPrompt,
+    defaultPrompt = "",
   }: Opening): Promise<Protocol.Page.HandleJavaScriptDialogRequest> {
     const { contents, questions, frames } = this.#page;
-    if (type === "beforeunload") {
-      // Whoever prevents the prevention lets the page go.
-      return { accept: emitVetoable(contents, "will-prevent-unload") };
-    }
     const reply = await questions.answer(frames.find(frameId) ?? frames.main, message);
     if (reply !== undefined) return { accept: true, promptText: reply };
-    return getApplication().showPageDialog(contents, { type, message, defaultText: defaultPrompt ?? "" });
+    return getApplication().showPageDialog(contents, { type, message, defaultText: defaultPrompt });
   }
 }

@@ -93,9 +93,17 @@ test("an unload handler is asked, and the application may overrule it", async ()
   assert.equal(await pageControl(page).askToUnload(), false);
   assert.equal(page.isDestroyed(), false);
 
-  page.once("will-prevent-unload", (event: Event) => event.preventDefault());
   const events = recordEvents(page, ["destroyed"]);
-  assert.equal(await pageControl(page).askToUnload(), true);
+  const gone = waitFor(page, "destroyed");
+  page.once("will-prevent-unload", () => {
+    // As an application does that has asked the person at once.
+    queueMicrotask(() => {
+      page.once("will-prevent-unload", (event: Event) => event.preventDefault());
+      page.close({ waitForBeforeUnload: true });
+    });
+  });
+  assert.equal(await pageControl(page).askToUnload(), false);
+  await gone;
   assert.deepEqual([page.isDestroyed(), events], [true, ["destroyed"]]);
 
   const other = openPage();
