@@ -58,6 +58,11 @@ export class WebContents extends Base {
     return this.#page.isClosed;
   }
 
+  /** The browser may still have something to say of a page that is gone; nobody hears it. */
+  override emit(name: string, ...parameters: unknown[]): boolean {
+    return (!this.#page.isClosed || name === "destroyed") && super.emit(name, ...parameters);
+  }
+
   get id(): number {
     return this.#live && this.#id;
   }
