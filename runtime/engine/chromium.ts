@@ -15,6 +15,8 @@ import { awaitProfile } from "./profileLock.ts";
 const ENVIRONMENT = { ...process.env };
 const NAMES = ["chromium", "chromium-browser", "google-chrome", "chrome"];
 const KEPT_ERROR_OUTPUT = 4000;
+/** The system takes 104 characters at least; the browser adds "/org.chromium.Chromium.123456/SingletonSocket". */
+const LONGEST_SOCKET_FOLDER = 58;
 
 const SWITCHES = [
   "--headless=new",
@@ -59,6 +61,9 @@ const DISABLED_FEATURES = [
   "OptimizationHints",
   "SuppressDifferentOriginSubframeJSDialogs",
   "Translate",
+  // Made of pages themselves, they would take most of each start's time, and nobody ever sees them.
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxPopup",
 ];
 
 export interface Chromium {
@@ -73,7 +78,7 @@ export async function launchChromium(profile: string): Promise<Chromium> {
   await awaitProfile(profile);
 
   const child = spawn(findProgram(), [...commandLine(profile)], {
-    env: ENVIRONMENT,
+    env: { ...ENVIRONMENT, TMPDIR: chooseTemporaryFolder() },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // Ctrl+C in a terminal is for the application alone: it asks its pages before it quits.
     detached: true,
@@ -128,6 +133,12 @@ function endGroup(processId: number): void {
 function endApplication(reason: string): void {
   console.error(`The browser engine ended unexpectedly (${reason}), and the application with it.`);
   process.exit(1);
+}
+
+/** What a killed browser leaves behind goes with the run's own folder, if that leaves room for the name of a socket. */
+function chooseTemporaryFolder(): string {
+  const { appData } = runSettings();
+  return appData.length <= LONGEST_SOCKET_FOLDER ? appData : "/tmp";
 }
 
 function findProgram(): string {
