@@ -1,4 +1,4 @@
-import { missing } from "./missing.ts";
+import { unbuilt } from "../shell/unbuilt.ts";
 
 const NOT_BUILT = [
   "addWorkSpace",
@@ -87,4 +87,4 @@ const VALUES_NOT_BUILT = [
   "zoomMode",
 ] as const;
 
-export const missingPageMembers = missing("webContents", NOT_BUILT, VALUES_NOT_BUILT);
+export const missingPageMembers = unbuilt("webContents", NOT_BUILT, VALUES_NOT_BUILT);

@@ -1,6 +1,6 @@
 import type { ClientRequestConstructorOptions } from "electron";
+import { unbuilt } from "../shell/unbuilt.ts";
 import { ClientRequest } from "./clientRequest.ts";
-import { missing } from "./missing.ts";
 import { isOnline } from "./netState.ts";
 import { session } from "./session.ts";
 import type { FetchInit } from "./sessionFetch.ts";
@@ -18,7 +18,7 @@ const built = {
   },
 };
 
-const notBuilt = missing("net", ["resolveHost"]);
+const notBuilt = unbuilt("net", ["resolveHost"]);
 
 export const net: typeof built & typeof notBuilt = Object.defineProperties(notBuilt, {
   ...Object.getOwnPropertyDescriptors(built),

@@ -1,13 +1,12 @@
 import { isAbsolute, join } from "node:path";
 import type { ClearStorageDataOptions } from "electron";
 import { runSettings } from "../settings.ts";
-import { emitterWith } from "../shell/unbuilt.ts";
+import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
 import { getApplication } from "./application.ts";
 import { type Browser, openBrowser } from "./browserProcess.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { Cookies } from "./cookies.ts";
 import { Connections } from "./hostMapping.ts";
-import { missing } from "./missing.ts";
 import type {
   DisplayMediaRequestHandler,
   PermissionCheckHandler,
@@ -83,7 +82,7 @@ const NOT_BUILT = [
 
 const VALUES_NOT_BUILT = ["extensions", "netLog", "serviceWorkers"] as const;
 
-const Base = emitterWith(missing("session", NOT_BUILT, VALUES_NOT_BUILT));
+const Base = emitterWith(unbuilt("session", NOT_BUILT, VALUES_NOT_BUILT));
 
 export class Session extends Base {
   readonly protocol = new ProtocolHandlers();

@@ -1,7 +1,6 @@
 import { randomBytes } from "node:crypto";
-import { emitterWith } from "../shell/unbuilt.ts";
+import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
 import { IpcMain } from "./ipcMain.ts";
-import { missing } from "./missing.ts";
 import type { Page } from "./page.ts";
 
 const GONE = "Render frame was disposed before WebFrameMain could be accessed";
@@ -19,7 +18,7 @@ export interface FrameDocument {
 }
 
 const Base = emitterWith(
-  missing(
+  unbuilt(
     "webFrameMain",
     [
       "collectJavaScriptCallStack",

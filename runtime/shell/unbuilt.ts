@@ -28,14 +28,6 @@ export function unbuilt<const Methods extends readonly string[], const Values ex
   return members as ReturnType<typeof unbuilt<Methods, Values>>;
 }
 
-/** The values alone. */
-export function unbuiltValues<const Names extends readonly string[]>(
-  owner: string,
-  names: Names,
-): Record<Names[number], never> {
-  return unbuilt(owner, [], names);
-}
-
 type EmitterClass<Members> = Omit<typeof EventEmitter, "prototype"> & (new () => EventEmitter & Members);
 
 /** A base for classes: an event emitter with further members. */
