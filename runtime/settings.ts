@@ -101,6 +101,6 @@ function unitTestSettings(): RuntimeSettings {
 
 function createTemporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "zorbel-unit-test-"));
-  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   return folder;
 }

@@ -1,5 +1,7 @@
 import { spawn } from "node:child_process";
-import { globSync } from "node:fs";
+import { globSync, mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { BuildFailure, build } from "./build.mjs";
@@ -7,6 +9,7 @@ import { ensureChromium } from "./chromium.mjs";
 import { findMisplacedImports } from "./whereCodeRuns.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
+const isWindows = process.platform === "win32";
 
 const TEST_FILES = [
   "scripts/**/*.test.mjs",
@@ -14,14 +17,13 @@ const TEST_FILES = [
   // Each of these starts the whole application.
   "tests/**/*.test.ts",
 ];
-const LONGEST_TEST_MS = 60_000;
 
 const tool = (name) => path.join(root, "node_modules/.bin", name);
 
 /** Resolves to what the program said when it failed, and to "" when it didn't. */
 function run(command, ...args) {
   return new Promise((resolve, reject) => {
-    const child = spawn(command, args, { cwd: root, shell: process.platform === "win32" });
+    const child = spawn(command, args, { cwd: root, shell: isWindows });
     let said = "";
     const listen = (text) => {
       said += text;
@@ -71,23 +73,34 @@ async function buildApplication() {
 
 async function runTests(files) {
   if (files.length === 0) return undefined;
+  const temporaryFolder = mkdtempSync(path.join(tmpdir(), "zorbel-tests-"));
   const runner = spawn(
     process.execPath,
-    [
-      "--import",
-      "./runtime/register.ts",
-      "--test",
-      "--test-reporter=spec",
-      `--test-timeout=${LONGEST_TEST_MS}`,
-      ...files,
-    ],
-    { cwd: root, stdio: ["ignore", "inherit", "inherit"] },
+    ["--import", "./runtime/hand/endWithStarter.ts", "scripts/runTests.mjs", ...files],
+    {
+      cwd: root,
+      env: { ...process.env, TMPDIR: temporaryFolder },
+      stdio: ["ignore", "inherit", "inherit", "ipc"],
+      // A group of its own, in which whatever the tests have started ends with them.
+      detached: !isWindows,
+    },
   );
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.once(signal, () => runner.kill("SIGTERM"));
-  return new Promise((resolve, reject) => {
+  const endAll = () => {
+    try {
+      process.kill(isWindows ? runner.pid : -runner.pid, "SIGKILL");
+    } catch {
+      // Nothing is left of them.
+    }
+  };
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.once(signal, endAll);
+  const code = await new Promise((resolve, reject) => {
     runner.once("error", reject);
-    runner.once("exit", (code) => resolve(code === 0 ? undefined : "Tests"));
+    runner.once("exit", resolve);
   });
+  endAll();
+  // Browsers that have lost their application write for a moment longer.
+  await rm(temporaryFolder, { recursive: true, force: true, maxRetries: 10 });
+  return code === 0 ? undefined : "Tests";
 }
 
 const selection = process.argv.slice(2).map((argument) => path.relative(root, path.resolve(argument)));

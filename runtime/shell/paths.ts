@@ -34,45 +34,35 @@ export function setName(name: string): void {
   givenName = name;
 }
 
-const homeFolders: Readonly<Record<string, string>> = {
-  desktop: "Desktop",
-  documents: "Documents",
-  downloads: "Downloads",
-  music: "Music",
-  pictures: "Pictures",
-  videos: "Videos",
+const inHome = (folder: string) => () => join(getPath("home"), folder);
+
+const DEFAULT_PATHS: Readonly<Record<string, () => string>> = {
+  home: homedir,
+  desktop: inHome("Desktop"),
+  documents: inHome("Documents"),
+  downloads: inHome("Downloads"),
+  music: inHome("Music"),
+  pictures: inHome("Pictures"),
+  videos: inHome("Videos"),
+  appData: () => runSettings().appData,
+  userData: () => join(getPath("appData"), getName()),
+  sessionData: () => getPath("userData"),
+  crashDumps: () => join(getPath("userData"), "Crashpad"),
+  logs: createLogFolder,
+  temp: tmpdir,
+  exe: () => process.execPath,
+  module: () => process.execPath,
+  assets: () => dirname(process.execPath),
 };
 
-export function getPath(name: string): string {
-  return givenPaths.get(name) ?? defaultPath(name);
+function findDefault(name: string): () => string {
+  const find = DEFAULT_PATHS[name];
+  if (!find) throw new Error(`Failed to get '${name}' path`);
+  return find;
 }
 
-function defaultPath(name: string): string {
-  const folder = homeFolders[name];
-  if (folder !== undefined) return join(getPath("home"), folder);
-  switch (name) {
-    case "home":
-      return homedir();
-    case "appData":
-      return runSettings().appData;
-    case "userData":
-      return join(getPath("appData"), getName());
-    case "sessionData":
-      return getPath("userData");
-    case "temp":
-      return tmpdir();
-    case "exe":
-    case "module":
-      return process.execPath;
-    case "assets":
-      return dirname(process.execPath);
-    case "logs":
-      return createLogFolder();
-    case "crashDumps":
-      return join(getPath("userData"), "Crashpad");
-    default:
-      throw new Error(`Failed to get '${name}' path`);
-  }
+export function getPath(name: string): string {
+  return givenPaths.get(name) ?? findDefault(name)();
 }
 
 function createLogFolder(): string {
@@ -86,7 +76,7 @@ function createLogFolder(): string {
 
 export function setPath(name: string, path: string): void {
   if (!isAbsolute(path)) throw new Error("Path must be absolute");
-  defaultPath(name);
+  findDefault(name);
   if (!statSync(path, { throwIfNoEntry: false }))
     throw new Error(`Failed to set path: '${path}' does not exist`);
   givenPaths.set(name, path);

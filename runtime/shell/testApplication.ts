@@ -17,9 +17,10 @@ export interface TestApplication {
 export function createTestApplication(test: TestContext, mainScript: string): TestApplication {
   const folder = mkdtempSync(join(tmpdir(), "zorbel-shell-"));
   const runs: Run[] = [];
-  test.after(() => {
+  test.after(async () => {
     for (const run of runs) run.end();
-    rmSync(folder, { recursive: true, force: true });
+    await Promise.all(runs.map(({ exit }) => exit));
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   });
 
   const appPath = join(folder, "app");
