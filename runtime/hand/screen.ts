@@ -1,12 +1,11 @@
 import type { PageInput } from "../engine/pageHost.ts";
 import { webContents } from "../engine/webContents.ts";
 import { controls } from "../shell/controls.ts";
-import { openWindows } from "../shell/desktop.ts";
 import { nativeTheme } from "../shell/nativeTheme.ts";
 import { screen as displays } from "../shell/screen.ts";
-import { getMaximizedBounds } from "../shell/windowFrame.ts";
+import { changeDisplay } from "./changeDisplay.ts";
 import { describeWindows } from "./describeWindows.ts";
-import type { Area, Desktop, DisplaySize, Screen, Underneath } from "./desktop.shared.ts";
+import type { Desktop, Screen, Underneath } from "./desktop.shared.ts";
 import { pages, sendInput } from "./pages.ts";
 import { findUnderneath } from "./underneath.ts";
 import { watchDesktop } from "./watchDesktop.ts";
@@ -47,27 +46,6 @@ function describeAlone(wanted: string): Desktop {
   }
   const boxes = desktop.boxes.filter(({ over }) => !over || over === window.content);
   return { ...desktop, windows: [window], boxes };
-}
-
-/** A smaller display leaves no window out of reach. */
-function changeDisplay({ width, height, scaleFactor }: DisplaySize): void {
-  const { id, bounds, ...previous } = displays.getPrimaryDisplay();
-  const isSame = bounds.width === width && bounds.height === height && previous.scaleFactor === scaleFactor;
-  if (isSame) return;
-  controls.displays.change(id, { bounds: { ...bounds, width, height }, scaleFactor });
-  const { workArea } = displays.getPrimaryDisplay();
-  for (const window of openWindows()) {
-    const space = getMaximizedBounds(window.looks, workArea);
-    window.setBounds(moveInto(space, window.placement.normalBounds));
-  }
-}
-
-function moveInto(space: Area, area: Area): Area {
-  const width = Math.min(area.width, space.width);
-  const height = Math.min(area.height, space.height);
-  const x = Math.max(space.x, Math.min(area.x, space.x + space.width - width));
-  const y = Math.max(space.y, Math.min(area.y, space.y + space.height - height));
-  return { x, y, width, height };
 }
 
 async function moveMouse(page: number, input: PageInput): Promise<Underneath | undefined> {

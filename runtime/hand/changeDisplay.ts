@@ -1,0 +1,56 @@
+import { isDeepStrictEqual } from "node:util";
+import { controls } from "../shell/controls.ts";
+import { openWindows } from "../shell/desktop.ts";
+import type { NativeWindow } from "../shell/nativeWindow.ts";
+import { screen } from "../shell/screen.ts";
+import { getMaximizedBounds } from "../shell/windowFrame.ts";
+import type { Area, DisplaySize } from "./desktop.shared.ts";
+
+/** Where a window lay, and in what space, before a display was changed under it. */
+interface Place {
+  readonly area: Area;
+  readonly space: Area;
+}
+
+/** Holds for as long as nobody else moves the window. */
+const moved = new WeakMap<NativeWindow, { readonly from: Place; readonly to: Area }>();
+
+const findSpace = (window: NativeWindow) =>
+  getMaximizedBounds(window.looks, screen.getPrimaryDisplay().workArea);
+
+/** Gives the display the size of the screen page. A smaller one leaves no window out of reach, for as long as it is. */
+export function changeDisplay({ width, height, scaleFactor }: DisplaySize): void {
+  const { id, bounds, ...previous } = screen.getPrimaryDisplay();
+  const isSame = bounds.width === width && bounds.height === height && previous.scaleFactor === scaleFactor;
+  if (isSame) return;
+  const places = openWindows().map((window) => ({ window, from: findPlace(window) }));
+  controls.displays.change(id, { bounds: { ...bounds, width, height }, scaleFactor });
+  for (const { window, from } of places) {
+    window.setBounds(moveInto(findSpace(window), from));
+    moved.set(window, { from, to: window.placement.normalBounds });
+  }
+}
+
+function findPlace(window: NativeWindow): Place {
+  const area = window.placement.normalBounds;
+  const earlier = moved.get(window);
+  return isDeepStrictEqual(earlier?.to, area) ? earlier!.from : { area, space: findSpace(window) };
+}
+
+/** What was centred stays so, and what touched an edge touches it again. */
+function moveInto(space: Area, { area, space: former }: Place): Area {
+  const width = Math.min(area.width, space.width);
+  const height = Math.min(area.height, space.height);
+  const left = findShare(area.x - former.x, former.width - area.width);
+  const top = findShare(area.y - former.y, former.height - area.height);
+  return {
+    x: space.x + Math.round((space.width - width) * left),
+    y: space.y + Math.round((space.height - height) * top),
+    width,
+    height,
+  };
+}
+
+function findShare(before: number, room: number): number {
+  return room > 0 ? Math.min(Math.max(before / room, 0), 1) : 0;
+}
