@@ -24,6 +24,8 @@ export interface StartOptions {
   readonly environment?: Readonly<Record<string, string>>;
   /** Where the service's hosts are: `service.network`. */
   readonly network?: RuntimeSettings["network"];
+  /** Where a packaged application finds what ships beside it. */
+  readonly resourcesPath?: string;
   /** Another application than the built one. */
   readonly appPath?: string;
 }

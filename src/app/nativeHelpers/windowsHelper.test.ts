@@ -5,6 +5,7 @@ import path from "node:path";
 import { after, before, beforeEach, mock, test } from "node:test";
 import { app } from "electron";
 import { watchWindowsMicrophoneConsent } from "./microphoneConsentWatch.ts";
+import { writeWindowsHelper } from "./testWindowsHelper.ts";
 import { backOffWindowsHelperCommand, runWindowsHelper } from "./windowsHelper.ts";
 import {
   areOsToastsBlocked,
@@ -14,46 +15,23 @@ import {
 } from "./windowsNotificationState.ts";
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), "zorbel-helper-"));
-const asked = path.join(folder, "asked");
-
-/** Speaks the helper's protocol, and writes down what it was asked. */
-const HELPER = `#!${process.execPath}
-const [command, argument] = process.argv.slice(2);
-require("node:fs").appendFileSync(${JSON.stringify(asked)}, process.argv.slice(2).join(" ") + "\\n");
-const print = (text) => process.stdout.write(text);
-({
-  "notification-state": () => print(JSON.stringify({ status: "ok", focusAssist: "2", quns: "4", appToastsEnabled: false })),
-  refuse: () => print(JSON.stringify({ status: "denied" })),
-  babble: () => print("x".repeat(5_000_000)),
-  hang: () => setInterval(() => {}, 1000),
-  "mic-watch": () => {
-    print("rea");
-    setTimeout(() => print("dy\\nchanged\\n"), 50);
-    process.stdin.on("end", () => process.exit()).resume();
-  },
-}[command])();
-`;
+const { readAsked, forget } = writeWindowsHelper(folder);
 
 const original = { platform: process.platform, resourcesPath: process.resourcesPath };
 
 before(() => {
-  fs.writeFileSync(path.join(folder, "zorbel-helper.exe"), HELPER, { mode: 0o755 });
   Object.defineProperty(process, "platform", { value: "win32" });
   Object.defineProperty(process, "resourcesPath", { value: folder });
   mock.getter(app, "isPackaged", () => true);
 });
 
-beforeEach(() => fs.writeFileSync(asked, ""));
+beforeEach(forget);
 
 after(() => {
   Object.defineProperty(process, "platform", { value: original.platform });
   Object.defineProperty(process, "resourcesPath", { value: original.resourcesPath });
   fs.rmSync(folder, { recursive: true });
 });
-
-function readAsked(): string[] {
-  return fs.readFileSync(asked, "utf8").split("\n").filter(Boolean);
-}
 
 test("the helper tells whether calls may ring and toasts show", async () => {
   const [state] = await Promise.all([readWindowsNotificationState(), readWindowsNotificationState()]);

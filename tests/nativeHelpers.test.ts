@@ -1,0 +1,26 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { writeWindowsHelper } from "../src/app/nativeHelpers/testWindowsHelper.ts";
+import { startApplication } from "./application.ts";
+
+test("on Windows the helper beside the application is found, answers, and is ended when it doesn't", async (context) => {
+  const resourcesPath = mkdtempSync(join(tmpdir(), "zorbel-resources-"));
+  context.after(() => rmSync(resourcesPath, { recursive: true }));
+  const { readAsked } = writeWindowsHelper(resourcesPath);
+  await using application = await startApplication({
+    platform: "win32",
+    packaged: true,
+    resourcesPath,
+    environment: {
+      NODE_OPTIONS: `--import=${fileURLToPath(new URL("askWindowsHelper.ts", import.meta.url))}`,
+    },
+  });
+
+  const [, said] = await application.waitForOutput(/The helper said (.*)/);
+  assert.deepEqual(JSON.parse(said!), { state: { isQuietForCalls: true, areToastsBlocked: true }, bad: [] });
+  assert.deepEqual(readAsked().sort(), ["babble", "hang", "notification-state ai.palvix.desktop", "refuse"]);
+});
