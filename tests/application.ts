@@ -161,7 +161,7 @@ export class Application implements AsyncDisposable {
 
   /** Ends it in the middle of whatever it does. */
   kill(): Promise<Exit> {
-    this.#run.end();
+    this.#run.kill();
     return this.#run.exit;
   }
 
@@ -183,7 +183,8 @@ export class Application implements AsyncDisposable {
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
-    await this.kill();
+    this.#run.end();
+    await this.#run.exit;
     removeFolder(this.#home);
   }
 }

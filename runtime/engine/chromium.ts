@@ -1,19 +1,17 @@
 import { spawn } from "node:child_process";
 import { createHash, X509Certificate } from "node:crypto";
-import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import type { Socket } from "node:net";
-import { delimiter, join } from "node:path";
 import type { Readable } from "node:stream";
 import { isApplicationRun, runSettings } from "../settings.ts";
 import { getApplication } from "./application.ts";
 import { type Connection, createConnection } from "./connection.ts";
+import { findChromium } from "./findChromium.ts";
 import { keepProcess } from "./keepProcess.ts";
 import { awaitProfile } from "./profileLock.ts";
 
 /** Read before the application may change its environment. */
 const ENVIRONMENT = { ...process.env };
-const NAMES = ["chromium", "chromium-browser", "google-chrome", "chrome"];
 const KEPT_ERROR_OUTPUT = 4000;
 /** The system takes 104 characters at least; the browser adds "/org.chromium.Chromium.123456/SingletonSocket". */
 const LONGEST_SOCKET_FOLDER = 58;
@@ -77,7 +75,11 @@ export async function launchChromium(profile: string): Promise<Chromium> {
   await mkdir(profile, { recursive: true });
   await awaitProfile(profile);
 
-  const child = spawn(findProgram(), [...commandLine(profile)], {
+  const program = findChromium(ENVIRONMENT);
+  if (!program) {
+    throw new Error("No Chromium found. Put it on PATH, or name its program in ZORBEL_CHROMIUM.");
+  }
+  const child = spawn(program, [...commandLine(profile)], {
     env: { ...ENVIRONMENT, TMPDIR: chooseTemporaryFolder() },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // Ctrl+C in a terminal is for the application alone: it asks its pages before it quits.
@@ -139,19 +141,6 @@ function endApplication(reason: string): void {
 function chooseTemporaryFolder(): string {
   const { appData } = runSettings();
   return appData.length <= LONGEST_SOCKET_FOLDER ? appData : "/tmp";
-}
-
-function findProgram(): string {
-  const given = ENVIRONMENT.ZORBEL_CHROMIUM;
-  if (given) return given;
-  for (const folder of (ENVIRONMENT.PATH ?? "").split(delimiter)) {
-    for (const name of NAMES) {
-      if (existsSync(join(folder, name))) return join(folder, name);
-    }
-  }
-  throw new Error(
-    "No Chromium found. Install it (Debian: apt install chromium) or name its program in ZORBEL_CHROMIUM.",
-  );
 }
 
 function* commandLine(profile: string): Iterable<string> {

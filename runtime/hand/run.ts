@@ -22,6 +22,8 @@ export interface Run {
   readonly output: string;
   /** As Ctrl+C does: whoever runs now quits the way a user's quit does. */
   interrupt(): void;
+  /** Ends the application in the middle of whatever it does. Its browsers write what they were told to keep. */
+  kill(): void;
   /** Ends whatever is left of it, without asking. */
   end(): void;
 }
@@ -104,8 +106,11 @@ export function startRun(settings: GivenSettings, environment: Readonly<Record<s
     interrupt() {
       if (child.connected) child.send("SIGINT");
     },
-    end() {
+    kill() {
       if (!exited) endGroup();
+    },
+    end() {
+      run.kill();
       for (const browser of findBrowsers(settings.appData)) kill(browser);
     },
   };
