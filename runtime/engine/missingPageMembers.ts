@@ -40,6 +40,7 @@ const NOT_BUILT = [
   "inspectServiceWorker",
   "inspectSharedWorker",
   "inspectSharedWorkerById",
+  "isAudioMuted",
   "isBeingCaptured",
   "isCaretBrowsingEnabled",
   "isDevToolsFocused",
@@ -60,6 +61,7 @@ const NOT_BUILT = [
   "scrollToTop",
   "sendInputEvent",
   "sendToFrame",
+  "setAudioMuted",
   "setCaretBrowsingEnabled",
   "setDevToolsTitle",
   "setDevToolsWebContents",
@@ -79,6 +81,7 @@ const NOT_BUILT = [
 ] as const;
 
 const VALUES_NOT_BUILT = [
+  "audioMuted",
   "caretBrowsingEnabled",
   "devToolsWebContents",
   "focusedFrame",

@@ -54,7 +54,6 @@ export class Page implements PageControl {
   readonly #target = Promise.withResolvers<Target>();
   readonly opener: WebFrameMain | null;
   backgroundThrottling: boolean;
-  isMuted = false;
   hasDevTools = false;
   #userAgent: string | undefined;
   isCrashed = false;

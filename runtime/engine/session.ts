@@ -1,4 +1,4 @@
-import { isAbsolute, join } from "node:path";
+import { join } from "node:path";
 import type { ClearStorageDataOptions } from "electron";
 import { runSettings } from "../settings.ts";
 import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
@@ -40,6 +40,7 @@ export interface BrowserContext {
 }
 
 const NOT_BUILT = [
+  "addWordToSpellCheckerDictionary",
   "allowNTLMCredentialsForDomains",
   "clearAuthCache",
   "clearCodeCaches",
@@ -60,11 +61,15 @@ const NOT_BUILT = [
   "getPreloads",
   "getSharedDictionaryInfo",
   "getSharedDictionaryUsageInfo",
+  "getStoragePath",
+  "isPersistent",
+  "isSpellCheckerEnabled",
   "listWordsInSpellCheckerDictionary",
   "loadExtension",
   "registerLocalAIHandler",
   "registerPreloadScript",
   "removeExtension",
+  "removeWordFromSpellCheckerDictionary",
   "resolveHost",
   "resolveProxy",
   "setBluetoothPairingHandler",
@@ -76,11 +81,12 @@ const NOT_BUILT = [
   "setProxy",
   "setSSLConfig",
   "setSpellCheckerDictionaryDownloadURL",
+  "setSpellCheckerEnabled",
   "setUSBProtectedClassesHandler",
   "unregisterPreloadScript",
 ] as const;
 
-const VALUES_NOT_BUILT = ["extensions", "netLog", "serviceWorkers"] as const;
+const VALUES_NOT_BUILT = ["extensions", "netLog", "serviceWorkers", "spellCheckerEnabled"] as const;
 
 const Base = emitterWith(unbuilt("session", NOT_BUILT, VALUES_NOT_BUILT));
 
@@ -95,8 +101,6 @@ export class Session extends Base {
   #context: Promise<BrowserContext> | undefined;
   #userAgent: string | undefined;
   #spellCheckerLanguages = [...runSettings().languages];
-  readonly #ownWords = new Set<string>();
-  spellCheckerEnabled = true;
 
   constructor(partition: string) {
     super();
@@ -109,14 +113,6 @@ export class Session extends Base {
     if (!this.#partition.startsWith(PERSISTENT)) return null;
     const name = this.#partition.slice(PERSISTENT.length).toLowerCase();
     return join(root, "Partitions", name.replaceAll(ESCAPED_IN_PATHS, encodeURIComponent));
-  }
-
-  getStoragePath(): string | null {
-    return this.storagePath;
-  }
-
-  isPersistent(): boolean {
-    return this.storagePath !== null;
   }
 
   fetch(input: string | Request, init?: FetchInit): Promise<Response> {
@@ -182,23 +178,6 @@ export class Session extends Base {
     this.#spellCheckerLanguages = [...languages];
   }
 
-  isSpellCheckerEnabled(): boolean {
-    return this.spellCheckerEnabled;
-  }
-
-  setSpellCheckerEnabled(enabled: boolean): void {
-    this.spellCheckerEnabled = enabled;
-  }
-
-  addWordToSpellCheckerDictionary(word: string): boolean {
-    this.#ownWords.add(word);
-    return true;
-  }
-
-  removeWordFromSpellCheckerDictionary(word: string): boolean {
-    return this.#ownWords.delete(word);
-  }
-
   /** For the engine. The browser starts at the first call. */
   openContext(): Promise<BrowserContext> {
     this.#context ??= this.#open();
@@ -242,8 +221,5 @@ export const session = {
     getApplication().sessionCreated(created);
     return created;
   },
-  fromPath(path: string): Session {
-    if (!isAbsolute(path)) throw new Error("An absolute path was not provided");
-    throw new Error("session.fromPath is not part of the stand-in");
-  },
+  ...unbuilt("session", ["fromPath"]),
 };

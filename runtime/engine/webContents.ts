@@ -195,22 +195,6 @@ export class WebContents extends Base {
     this.userAgent = userAgent;
   }
 
-  get audioMuted(): boolean {
-    return this.#live.isMuted;
-  }
-
-  set audioMuted(muted: boolean) {
-    this.#live.isMuted = muted;
-  }
-
-  isAudioMuted(): boolean {
-    return this.audioMuted;
-  }
-
-  setAudioMuted(muted: boolean): void {
-    this.audioMuted = muted;
-  }
-
   getBackgroundThrottling(): boolean {
     return this.backgroundThrottling;
   }

@@ -28,13 +28,11 @@ const Base = emitterWith(
       "reload",
       "saveVideoFrameAs",
     ],
-    ["osProcessId"],
+    ["frameTreeNodeId", "framesInSubtree", "osProcessId"],
   ),
 );
 
 const alive = new Map<number, WebFrameMain>();
-/** The same for all documents of a frame, and for no other frame of the run. */
-const treeNodeIds = new Map<string, number>();
 let lastRoutingId = 0;
 
 /** One document of a frame. The next document is another frame to whoever compares identities. */
@@ -93,13 +91,6 @@ export class WebFrameMain extends Base {
     return this.#state && this.#routingId;
   }
 
-  get frameTreeNodeId(): number {
-    const { frameId } = this.#state;
-    const known = treeNodeIds.get(frameId) ?? treeNodeIds.size + 1;
-    treeNodeIds.set(frameId, known);
-    return known;
-  }
-
   get name(): string {
     return this.#state.name;
   }
@@ -127,10 +118,6 @@ export class WebFrameMain extends Base {
 
   get frames(): WebFrameMain[] {
     return this.#state.page.frames.childrenOf(this.#state.frameId);
-  }
-
-  get framesInSubtree(): WebFrameMain[] {
-    return [this, ...this.frames.flatMap((frame) => frame.framesInSubtree)];
   }
 
   get detached(): boolean {
