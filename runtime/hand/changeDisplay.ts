@@ -37,20 +37,18 @@ function findPlace(window: NativeWindow): Place {
   return isDeepStrictEqual(earlier?.to, area) ? earlier!.from : { area, space: findSpace(window) };
 }
 
-/** What was centred stays so, and what touched an edge touches it again. */
 function moveInto(space: Area, { area, space: former }: Place): Area {
-  const width = Math.min(area.width, space.width);
-  const height = Math.min(area.height, space.height);
-  const left = findShare(area.x - former.x, former.width - area.width);
-  const top = findShare(area.y - former.y, former.height - area.height);
-  return {
-    x: space.x + Math.round((space.width - width) * left),
-    y: space.y + Math.round((space.height - height) * top),
-    width,
-    height,
-  };
+  const [x, width] = fit([area.x, area.width], [former.x, former.width], [space.x, space.width]);
+  const [y, height] = fit([area.y, area.height], [former.y, former.height], [space.y, space.height]);
+  return { x, y, width, height };
 }
 
-function findShare(before: number, room: number): number {
-  return room > 0 ? Math.min(Math.max(before / room, 0), 1) : 0;
+type Span = readonly [start: number, length: number];
+
+/** Whoever has room stays. Otherwise what was centred stays so, and what touched an edge touches it again. */
+function fit([start, length]: Span, [formerStart, formerSpace]: Span, [spaceStart, space]: Span): Span {
+  if (start >= spaceStart && start + length <= spaceStart + space) return [start, length];
+  const fitting = Math.min(length, space);
+  const share = formerSpace > length ? (start - formerStart) / (formerSpace - length) : 0;
+  return [spaceStart + Math.round((space - fitting) * Math.min(Math.max(share, 0), 1)), fitting];
 }
