@@ -8,7 +8,7 @@ import { BRIDGE_WORLD } from "./worlds.ts";
 /** What a page shows and sees of its place on the screen: size, zoom, focus, visibility. */
 export class Appearance {
   readonly #page: Page;
-  #zoomFactor = 1;
+  #shownZoomFactor = 1;
   #emulated: Protocol.Emulation.SetEmulatedMediaRequest = {};
   #toldMedia = "";
   #isFocused = false;
@@ -20,13 +20,25 @@ export class Appearance {
     this.#page = page;
   }
 
+  /** The browser zooms by host: a page shares it with all pages of that host in its session. */
   get zoomFactor(): number {
-    return this.#zoomFactor;
+    return this.#page.session.zoomFactors.get(this.#host) ?? 1;
   }
 
   set zoomFactor(factor: number) {
-    this.#zoomFactor = factor;
-    this.refresh(this.#page.devtools);
+    const { zoomFactors, pages } = this.#page.session;
+    zoomFactors.set(this.#host, factor);
+    for (const page of pages) page.appearance.followZoom();
+  }
+
+  /** The page has come to another host, or somebody has zoomed this one. */
+  followZoom(): void {
+    if (this.zoomFactor !== this.#shownZoomFactor) this.#page.refresh();
+  }
+
+  get #host(): string {
+    const { url } = this.#page.navigation;
+    return URL.parse(url)?.hostname || url;
   }
 
   /** A page whose background throttling is off counts as visible wherever it is. */
@@ -39,11 +51,13 @@ export class Appearance {
     const { host } = this.#page;
     const bounds = host.getScreenBounds();
     const { size, scaleFactor } = getApplication().getDisplay(bounds);
+    const { zoomFactor } = this;
+    this.#shownZoomFactor = zoomFactor;
     devtools.tell("Emulation.setDeviceMetricsOverride", {
       // Zooming a page is the same as looking at a smaller one through a lens.
-      width: Math.max(1, Math.round(bounds.width / this.#zoomFactor)),
-      height: Math.max(1, Math.round(bounds.height / this.#zoomFactor)),
-      deviceScaleFactor: scaleFactor * this.#zoomFactor,
+      width: Math.max(1, Math.round(bounds.width / zoomFactor)),
+      height: Math.max(1, Math.round(bounds.height / zoomFactor)),
+      deviceScaleFactor: scaleFactor * zoomFactor,
       screenWidth: size.width,
       screenHeight: size.height,
       // Chromium knows one display only, and refuses what lies beside it.

@@ -238,6 +238,7 @@ export class Navigation {
 
   #enterDocument(url: string): void {
     this.url = url;
+    this.#page.appearance.followZoom();
     this.#page.reports.title = "";
     this.#page.reports.reset();
   }

@@ -182,6 +182,7 @@ test("input is the application's to veto before the page gets it", async () => {
   await input({ type: "mouseDown", x: 100, y: 50 });
   await input({ type: "mouseUp", x: 100, y: 50 });
   assert.deepEqual(await page.executeJavaScript("[...clicked, innerWidth]"), [true, 50, 25, 300]);
+  page.zoomFactor = 1;
   page.close();
 });
 
@@ -234,6 +235,18 @@ test("a page shows the system's theme and the display's scale, unless the applic
   });
   assert.deepEqual(await see(), [true, true, 3, 1.5]);
   page.close();
+});
+
+test("a host's zoom is shared by its pages, and stays behind when a page leaves it", async () => {
+  const [first, second] = [openPage(), openPage()];
+  const widths = () =>
+    Promise.all([first, second].map((page) => page.executeJavaScript("Math.round(innerWidth / 10)")));
+  await Promise.all([first, second].map((page) => page.loadURL(`${server.origin}/`)));
+  first.setZoomFactor(2);
+  assert.deepEqual([second.getZoomFactor(), await widths()], [2, [30, 30]]);
+  await first.loadURL(`${server.origin.replace("127.0.0.1", "localhost")}/`);
+  assert.deepEqual([first.getZoomFactor(), await widths()], [1, [60, 30]]);
+  second.setZoomFactor(1);
 });
 
 test("an isolated world sees the document and not the page's globals", async () => {

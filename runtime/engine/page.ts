@@ -82,6 +82,7 @@ export class Page implements PageControl {
     this.opener = options.opened?.opener ?? null;
     this.isOpened = options.opened !== undefined;
     this.backgroundThrottling = options.preferences.backgroundThrottling ?? true;
+    this.session.pages.add(this);
     this.#enterProcess();
     this.frames = new FrameTree(this);
     this.#opened = options.opened;
@@ -175,6 +176,7 @@ export class Page implements PageControl {
   closed(): void {
     if (this.isClosed) return;
     this.isClosed = true;
+    this.session.pages.delete(this);
     for (const stop of this.#stopWatching) stop();
     this.#target.promise.then(({ devtools }) => devtools.mute()).catch(() => {});
     this.frames.reset();

@@ -7,6 +7,7 @@ import { type Browser, openBrowser } from "./browserProcess.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { Cookies } from "./cookies.ts";
 import { Connections } from "./hostMapping.ts";
+import type { Page } from "./page.ts";
 import type {
   DisplayMediaRequestHandler,
   PermissionCheckHandler,
@@ -94,9 +95,11 @@ export class Session extends Base {
   readonly protocol = new ProtocolHandlers();
   readonly webRequest = new WebRequest();
   readonly cookies = new Cookies(this);
-  /** For the engine: who decides on what pages may do, and the main process's own connections. */
+  /** For the engine: who decides on what pages may do, the main process's own connections, and the pages. */
   readonly permissions: PermissionHandlers = { request: null, check: null, displayMedia: null };
   readonly connections = new Connections();
+  readonly pages = new Set<Page>();
+  readonly zoomFactors = new Map<string, number>();
   readonly #partition: string;
   #context: Promise<BrowserContext> | undefined;
   #userAgent: string | undefined;
