@@ -15,6 +15,14 @@ export function guardLeaving(next: LeavingGuard | undefined): void {
   guard = next;
 }
 
+/** The desktop application asks before it reloads or closes the page, or puts it away. */
+export function answerForUnsavedWork(): void {
+  window.addEventListener("zorbel:desktop-before-discard", (event) => {
+    if (guard) event.preventDefault();
+    else (event as CustomEvent<{ acknowledged: boolean }>).detail.acknowledged = true;
+  });
+}
+
 export async function navigate(address: string): Promise<void> {
   if (guard && !(await guard())) return;
   history.pushState(null, "", address);

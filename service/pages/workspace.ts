@@ -1,6 +1,6 @@
 import type { WorkspacePage } from "../workspaceContents.ts";
 import { avatar, element, icon } from "./element.ts";
-import { followLinks } from "./navigation.ts";
+import { answerForUnsavedWork, followLinks } from "./navigation.ts";
 import { showSettings } from "./settings.ts";
 import { countUnread, onReadElsewhere } from "./unread.ts";
 import { showChats, showDocuments, showInbox, showNothing, type View } from "./views.ts";
@@ -82,8 +82,10 @@ function reportColorScheme(): void {
 }
 
 followLinks(show);
+answerForUnsavedWork();
 onReadElsewhere(show);
 show();
+document.documentElement.dataset.zorbelAppRendered = "true";
 window.Zorbel?.setUserLoggedIn?.(true);
 reportColorScheme();
 matchMedia("(prefers-color-scheme: dark)").addEventListener("change", reportColorScheme);

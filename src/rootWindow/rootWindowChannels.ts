@@ -2,6 +2,7 @@ import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "elect
 import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
 import { handle, rootWindowOnly } from "../ipc/handle.ts";
 import { getServerId } from "../servers/serverIdentity.shared.ts";
+import type { ViewIdentity } from "../serverView/viewKey.shared.ts";
 import {
   copyTabUrl,
   popupTabContextMenu,
@@ -17,7 +18,6 @@ import {
   setActiveServerWebContentsView,
   setServerWebContentsViewBounds,
   unmountServerWebContentsView,
-  type ViewIdentity,
 } from "../serverView/workspaceViews.ts";
 import { currentServerAtom } from "../state/currentView.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";

@@ -1,5 +1,6 @@
 import type { BrowserWindow } from "electron";
-import { focusServerWebContentsView, onWorkspaceViewAdded, type ViewIdentity } from "./workspaceViews.ts";
+import type { ViewIdentity } from "./viewKey.shared.ts";
+import { focusServerWebContentsView, onWorkspaceViewAdded } from "./workspaceViews.ts";
 
 /**
  * A window that comes to the front gives the keyboard to its own page. Whoever wrote in a workspace before goes on

@@ -13,8 +13,9 @@ import {
 import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
 import { isModalOverlayBlockingInput } from "../ui/overlay/overlayView.ts";
 import { readShortcut, type Shortcut, type TabDirection } from "./shortcutKeys.ts";
+import type { ViewIdentity } from "./viewKey.shared.ts";
 import { requestReload, requestWorkspaceTabClose } from "./workspaceTabs.ts";
-import { getServerTabContents, onWorkspaceViewAdded, type ViewIdentity } from "./workspaceViews.ts";
+import { getServerTabContents, onWorkspaceViewAdded } from "./workspaceViews.ts";
 import { getWorkspaceZoomLevel, setWorkspaceZoomLevel } from "./zoom.ts";
 
 /** Workspaces and tabs are switched by keys wherever in the window the focus is. Returns the undo. */

@@ -8,8 +8,9 @@ import {
   SIDE_BAR_SERVER_REMOVE,
 } from "../store/actions.shared.ts";
 import { dispatch, getState, listen } from "../store/store.shared.ts";
+import type { ViewIdentity } from "./viewKey.shared.ts";
 import { copyTabUrl, requestReload } from "./workspaceTabs.ts";
-import { unmountAllForServer, type ViewIdentity } from "./workspaceViews.ts";
+import { unmountAllForServer } from "./workspaceViews.ts";
 
 function getActiveView(reference: string): ViewIdentity {
   const server = findServerByReference(getState().servers, reference);

@@ -7,11 +7,11 @@ import { isWorkspaceTab } from "../servers/workspaceTabs.shared.ts";
 import { SERVER_TAB_ACTIVATED, SERVER_TAB_REMOVED } from "../store/actions.shared.ts";
 import { dispatch, getState } from "../store/store.shared.ts";
 import { isLeavingPageFor, leavePage } from "./unsavedWork.ts";
+import type { ViewIdentity } from "./viewKey.shared.ts";
 import {
   getServerTabContents,
   reloadServerWebContentsView,
   unmountServerWebContentsView,
-  type ViewIdentity,
 } from "./workspaceViews.ts";
 
 function getTabs(serverId: string) {

@@ -18,24 +18,28 @@ import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { registerWorkspaceRendererActionScope } from "../store/actionBus.ts";
 import { WORKSPACE_VIEW_PAGE_TITLE_CHANGED } from "../store/actions.shared.ts";
 import { dispatch } from "../store/store.shared.ts";
-import { retargetFocusRestoreAfterOverlay } from "../ui/overlay/focusReturn.ts";
 import {
   ensureOverlayOnTop,
   isModalOverlayBlockingInput,
   yieldInputToOverlay,
 } from "../ui/overlay/overlayView.ts";
 import { invalidateWorkspaceDocumentPermissions } from "./documentLifetimes.ts";
+import { attachWorkspaceMediaTracking } from "./mediaOwnership.ts";
 import { isLeavingPageFor, leavePage } from "./unsavedWork.ts";
+import { buildViewKey, type ViewIdentity } from "./viewKey.shared.ts";
+import {
+  deleteWebContentsForServerUrl,
+  getActiveKey,
+  setActiveKey,
+  setServerReferenceForWebContentsId,
+  setTabIdForWebContentsId,
+  setWebContentsForServerUrl,
+} from "./workspaceContents.ts";
 import { guardWorkspaceNavigation, isWorkspaceNavigationUrlAllowed } from "./workspaceNavigation.ts";
 import { forwardViewEvents } from "./workspaceViewEvents.ts";
 import { initializeWorkspaceZoom } from "./zoom.ts";
 
 const logger = createLogger("serverView/wcv");
-
-export interface ViewIdentity {
-  readonly serverId: string;
-  readonly tabId: string;
-}
 
 interface WorkspaceViewEntry extends ViewIdentity {
   readonly view: WebContentsView;
@@ -43,10 +47,10 @@ interface WorkspaceViewEntry extends ViewIdentity {
   readonly contents: WebContents;
   readonly serverUrl: string;
   repeatOutcome(): void;
+  detachListeners(): void;
 }
 
 const views = new Map<string, WorkspaceViewEntry>();
-let activeKey: string | undefined;
 
 type ViewListener = (contents: WebContents, view: ViewIdentity) => void;
 
@@ -56,10 +60,6 @@ const addedViewListeners = new Set<ViewListener>();
 export function onWorkspaceViewAdded(listener: ViewListener): () => void {
   addedViewListeners.add(listener);
   return () => addedViewListeners.delete(listener);
-}
-
-export function buildViewKey({ serverId, tabId }: ViewIdentity): string {
-  return `${serverId}::${tabId}`;
 }
 
 function getLiveEntry(identity: ViewIdentity): WorkspaceViewEntry | undefined {
@@ -129,13 +129,17 @@ function addView(window: BrowserWindow, view: WebContentsView, request: MountReq
   const key = buildViewKey(request);
   const isWanted = () => views.get(key)?.view === view && !isLeavingPageFor(contents, "closeTab");
   const repeatOutcome = forwardViewEvents(contents, { key, serverId, tabId, isWanted });
-  views.set(key, { serverId, serverUrl, tabId, view, contents, repeatOutcome });
-  guardWorkspaceNavigation(contents, { serverId, serverUrl, isShown: () => activeKey === key });
+  const detachListeners = attachWorkspaceMediaTracking(contents);
+  setWebContentsForServerUrl(serverUrl, contents);
+  setServerReferenceForWebContentsId(contents.id, serverId);
+  setTabIdForWebContentsId(contents.id, tabId);
+  views.set(key, { serverId, serverUrl, tabId, view, contents, repeatOutcome, detachListeners });
+  guardWorkspaceNavigation(contents, { serverId, serverUrl, isShown: () => getActiveKey() === key });
   registerWorkspaceRendererActionScope(contents, serverUrl, serverId);
   contents.on("did-navigate", () => invalidateWorkspaceDocumentPermissions(contents));
   contents.on("render-process-gone", () => invalidateWorkspaceDocumentPermissions(contents));
   contents.on("page-title-updated", (_event, title) => {
-    if (activeKey === key) reportShownTitle(serverId, title);
+    if (getActiveKey() === key) reportShownTitle(serverId, title);
   });
   yieldInputToOverlay(contents);
   initializeWorkspaceZoom(contents, serverId);
@@ -157,7 +161,9 @@ export function unmountServerWebContentsView(identity: ViewIdentity): void {
   const entry = views.get(key);
   if (!entry) return;
   views.delete(key);
-  if (activeKey === key) activeKey = undefined;
+  entry.detachListeners();
+  deleteWebContentsForServerUrl(entry.serverUrl, entry.contents.id);
+  if (getActiveKey() === key) setActiveKey(null);
   getHostWindow()?.contentView.removeChildView(entry.view);
   if (!entry.contents.isDestroyed()) entry.contents.close();
 }
@@ -188,11 +194,10 @@ export function setActiveServerWebContentsView(identity: ViewIdentity): boolean 
   const window = getHostWindow();
   const entry = getLiveEntry(identity);
   if (!window || !entry) return false;
-  activeKey = buildViewKey(identity);
+  setActiveKey(buildViewKey(identity));
   window.contentView.addChildView(entry.view);
   ensureOverlayOnTop();
-  retargetFocusRestoreAfterOverlay(entry.contents);
-  for (const [key, { view }] of views) view.setVisible(key === activeKey);
+  for (const [key, { view }] of views) view.setVisible(key === getActiveKey());
   // What was painted while nobody saw it may be missing.
   entry.contents.invalidate();
   reportShownTitle(entry.serverId, entry.contents.getTitle());
@@ -205,18 +210,18 @@ function reportShownTitle(serverId: string, pageTitle: string): void {
 }
 
 export function hideAllServerWebContentsViews(): void {
-  activeKey = undefined;
+  setActiveKey(null);
   for (const { view } of views.values()) view.setVisible(false);
 }
 
 export function focusServerWebContentsView(identity: ViewIdentity): void {
-  if (buildViewKey(identity) === activeKey) focusActiveView();
+  if (buildViewKey(identity) === getActiveKey()) focusActiveView();
 }
 
 /** A page that gets the focus brings its window with it: whoever turned to another program is left there. */
 function focusActiveView(): void {
   const window = getHostWindow();
-  const active = views.get(activeKey ?? "");
+  const active = views.get(getActiveKey() ?? "");
   if (!window || !active || isModalOverlayBlockingInput()) return;
   window.removeListener("focus", focusActiveView);
   if (window.isFocused()) getServerTabContents(active)?.focus();

@@ -1,3 +1,4 @@
+import { buildViewKey } from "../../serverView/viewKey.shared.ts";
 import {
   isWorkspaceViewEvent,
   WORKSPACE_VIEW_EVENT_CHANNEL,
@@ -9,19 +10,15 @@ type Handler = (event: WorkspaceViewEvent) => void;
 const handlers = new Map<string, Handler>();
 let isListening = false;
 
-function buildKey(serverId: string, tabId: string): string {
-  return `${serverId}::${tabId}`;
-}
-
 /** One listener for the whole page hands each view's events to the pane that shows it. */
 export function subscribeWorkspaceViewEvents(serverId: string, tabId: string, handler: Handler): () => void {
   if (!isListening) {
     isListening = true;
     desktopIpc.on(WORKSPACE_VIEW_EVENT_CHANNEL, (event) => {
-      if (isWorkspaceViewEvent(event)) handlers.get(buildKey(event.serverId, event.tabId))?.(event);
+      if (isWorkspaceViewEvent(event)) handlers.get(buildViewKey(event))?.(event);
     });
   }
-  const key = buildKey(serverId, tabId);
+  const key = buildViewKey({ serverId, tabId });
   handlers.set(key, handler);
   return () => {
     // A newer pane of the same view may have taken over.

@@ -1,0 +1,231 @@
+import type { WebContents } from "electron";
+import { type DesktopIpcArgs, parseDesktopIpcArgs } from "../ipc/contracts.shared.ts";
+import { isMainFrame } from "../ipc/pageSecurity.ts";
+import { listenTo } from "../lang/events.ts";
+import { createListeners } from "../lang/listeners.shared.ts";
+import { combineUndos, type Undo } from "../lang/undo.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { isServerTabContents } from "./workspaceContents.ts";
+
+/* What each workspace page holds that would be lost with it: a meeting, a capture, a clip that isn't saved. */
+
+const logger = createLogger("serverView/wcv");
+
+const MEDIA_REPORT_CHANNEL = "workspace-media/state-changed";
+const USER_MEDIA_PENDING_GRANT_GRACE_MS = 10_000;
+
+export type UserMediaType = "audio" | "video";
+export type WorkspaceMediaReport = DesktopIpcArgs<typeof MEDIA_REPORT_CHANNEL>[0];
+type MediaSensitivity = "picture-in-picture" | "screen-share";
+
+interface UserMedia {
+  active: boolean;
+  /** Granted, and not yet seen in use. */
+  pendingGrantAt: number | null;
+  /** The device went away under the page, which may take another without asking. */
+  sourceRecoveryAuthorized: boolean;
+}
+
+interface WorkspaceMediaOwnership {
+  meetingActive: boolean;
+  pictureInPicture: boolean;
+  observerReady: boolean;
+  screenShare: boolean;
+  unsavedClip: boolean;
+  readonly userMedia: Readonly<Record<UserMediaType, UserMedia>>;
+}
+
+const records = new Map<number, WorkspaceMediaOwnership>();
+const playingMedia = new Set<number>();
+
+const changeListeners = createListeners<[contentsId: number]>((error) =>
+  logger.warn("[wcv] workspace media state listener failed", error),
+);
+
+export const subscribeWorkspaceMediaStateChange = changeListeners.add;
+
+function createRecord(): WorkspaceMediaOwnership {
+  const unused = (): UserMedia => ({ active: false, pendingGrantAt: null, sourceRecoveryAuthorized: false });
+  return {
+    meetingActive: false,
+    pictureInPicture: false,
+    observerReady: false,
+    screenShare: false,
+    unsavedClip: false,
+    userMedia: { audio: unused(), video: unused() },
+  };
+}
+
+function hasUserMedia(record: WorkspaceMediaOwnership, fits: (media: UserMedia) => boolean): boolean {
+  return Object.values(record.userMedia).some(fits);
+}
+
+function isCapturing(record: WorkspaceMediaOwnership): boolean {
+  return record.screenShare || hasUserMedia(record, ({ active }) => active);
+}
+
+function isLiveOrUnverified(record: WorkspaceMediaOwnership): boolean {
+  return (
+    record.meetingActive ||
+    record.pictureInPicture ||
+    record.unsavedClip ||
+    isCapturing(record) ||
+    hasUserMedia(record, ({ pendingGrantAt }) => pendingGrantAt !== null)
+  );
+}
+
+/** A record is kept only while it says something. */
+function update(id: number, change: (record: WorkspaceMediaOwnership) => void): void {
+  const record = records.get(id) ?? createRecord();
+  change(record);
+  const isWorthKeeping =
+    record.observerReady ||
+    isLiveOrUnverified(record) ||
+    hasUserMedia(record, ({ sourceRecoveryAuthorized }) => sourceRecoveryAuthorized);
+  if (isWorthKeeping) records.set(id, record);
+  else records.delete(id);
+}
+
+function isLiveWorkspacePage(contents: WebContents): boolean {
+  return !contents.isDestroyed() && isServerTabContents(contents);
+}
+
+function holds(contents: WebContents, fits: (record: WorkspaceMediaOwnership) => boolean): boolean {
+  const record = isLiveWorkspacePage(contents) ? records.get(contents.id) : undefined;
+  return record !== undefined && fits(record);
+}
+
+/** Follows what the page plays and reports. Whatever it held ends with its document. */
+export function attachWorkspaceMediaTracking(contents: WebContents): Undo {
+  const { id } = contents;
+  const forget = () => forgetWorkspaceMediaOwnership(id);
+  const page = listenTo(contents);
+  page.on("media-started-playing", () => playingMedia.add(id));
+  page.on("media-paused", () => playingMedia.delete(id));
+  page.on("did-navigate", forget);
+  page.on("render-process-gone", forget);
+  const messages = listenTo(contents.ipc);
+  messages.on(MEDIA_REPORT_CHANNEL, ({ senderFrame }, ...args) => {
+    if (!isMainFrame(senderFrame, contents)) return;
+    const report = parseDesktopIpcArgs(MEDIA_REPORT_CHANNEL, args);
+    if (report.success) recordObservedWorkspaceMediaState(contents, ...report.data);
+  });
+  return combineUndos(forget, page.stop, messages.stop);
+}
+
+export function recordObservedWorkspaceMediaState({ id }: WebContents, report: WorkspaceMediaReport): void {
+  update(id, (record) => {
+    if ("mediaType" in report) recordUserMedia(record, report.mediaType, report.state);
+    else if (report.state === "observer-ready") record.observerReady = true;
+    else record.meetingActive = report.state === "meeting-active";
+  });
+  if (report.state !== "observer-ready") changeListeners.notify(id);
+}
+
+function recordUserMedia(
+  { userMedia, observerReady }: WorkspaceMediaOwnership,
+  type: UserMediaType,
+  state: "active" | "inactive" | "inactive-source-ended",
+): void {
+  const media = userMedia[type];
+  if (media.active || state === "active") media.sourceRecoveryAuthorized = state === "inactive-source-ended";
+  media.active = state === "active";
+  // Without its observer, a page can't tell that a grant went unused.
+  if (media.active || observerReady) media.pendingGrantAt = null;
+}
+
+export function forgetWorkspaceMediaOwnership(id: number): void {
+  playingMedia.delete(id);
+  if (records.delete(id)) changeListeners.notify(id);
+}
+
+export function markServerWebContentsUserMediaGrant(
+  contents: WebContents,
+  types: readonly UserMediaType[],
+): void {
+  if (!isLiveWorkspacePage(contents)) return;
+  update(contents.id, ({ userMedia }) => {
+    for (const type of types) {
+      if (!userMedia[type].active) userMedia[type].pendingGrantAt = Date.now();
+    }
+  });
+}
+
+/** False for what isn't a workspace's page. */
+export function setServerWebContentsUnsavedClip(contents: WebContents, isUnsaved: boolean): boolean {
+  if (!isLiveWorkspacePage(contents)) return false;
+  if (hasServerWebContentsUnsavedClip(contents) !== isUnsaved) setFlag(contents.id, "unsavedClip", isUnsaved);
+  return true;
+}
+
+const SENSITIVITY_FLAGS = {
+  "picture-in-picture": "pictureInPicture",
+  "screen-share": "screenShare",
+} as const;
+
+export function markServerWebContentsMediaSensitive(contents: WebContents, reason: MediaSensitivity): void {
+  if (isLiveWorkspacePage(contents)) setFlag(contents.id, SENSITIVITY_FLAGS[reason], true);
+}
+
+export function clearServerWebContentsMediaSensitive({ id }: WebContents, reason: MediaSensitivity): void {
+  if (records.has(id)) setFlag(id, SENSITIVITY_FLAGS[reason], false);
+}
+
+function setFlag(id: number, flag: "pictureInPicture" | "screenShare" | "unsavedClip", isSet: boolean): void {
+  update(id, (record) => {
+    record[flag] = isSet;
+  });
+  changeListeners.notify(id);
+}
+
+export function isWorkspaceMediaPlaying(id: number): boolean {
+  return playingMedia.has(id);
+}
+
+/** Errs on the side of the page: a grant counts, however old, until the page says what became of it. */
+export function hasLiveOrUnverifiedMediaOwnership(id: number): boolean {
+  const record = records.get(id);
+  return record !== undefined && isLiveOrUnverified(record);
+}
+
+/** Whether the page may have all of these without a new grant. */
+export function hasServerWebContentsUserMediaAuthority(
+  contents: WebContents,
+  types: readonly UserMediaType[],
+): boolean {
+  const isHeld = ({ active, pendingGrantAt, sourceRecoveryAuthorized }: UserMedia) =>
+    active ||
+    sourceRecoveryAuthorized ||
+    (pendingGrantAt !== null && Date.now() - pendingGrantAt <= USER_MEDIA_PENDING_GRANT_GRACE_MS);
+  return (
+    types.length > 0 && holds(contents, ({ userMedia }) => types.every((type) => isHeld(userMedia[type])))
+  );
+}
+
+export function hasServerWebContentsActiveCapture(contents: WebContents): boolean {
+  return holds(contents, isCapturing);
+}
+
+export function isServerWebContentsInMeeting(contents: WebContents): boolean {
+  return holds(contents, ({ meetingActive }) => meetingActive);
+}
+
+export function hasServerWebContentsUnsavedClip(contents: WebContents): boolean {
+  return holds(contents, ({ unsavedClip }) => unsavedClip);
+}
+
+export function isServerWebContentsOccupied(contents: WebContents): boolean {
+  return holds(contents, (record) => record.meetingActive || record.unsavedClip || isCapturing(record));
+}
+
+export function hasAnyServerWebContentsActiveCapture(): boolean {
+  return [...records.values()].some(isCapturing);
+}
+
+export function hasAnyServerWebContentsInMeeting(): boolean {
+  return [...records.values()].some(({ meetingActive }) => meetingActive);
+}
+
+export function hasAnyServerWebContentsUnsavedClip(): boolean {
+  return [...records.values()].some(({ unsavedClip }) => unsavedClip);
+}
