@@ -26,12 +26,7 @@ interface Disruption {
 const pendingConfirmations = new Map<string, Promise<boolean>>();
 
 function isLiveDocument(contents: WebContents): boolean {
-  return (
-    !contents.isDestroyed() &&
-    isServerTabContents(contents) &&
-    !contents.isCrashed() &&
-    contents.getURL() !== ""
-  );
+  return isServerTabContents(contents) && !contents.isCrashed() && contents.getURL() !== "";
 }
 
 function getTargets(contents: WebContents | undefined): WebContents[] {
@@ -44,15 +39,16 @@ function getTargets(contents: WebContents | undefined): WebContents[] {
  */
 export function confirmMeetingDisruption(
   action: MeetingDisruptionAction,
-  disruption: Disruption = {},
+  { contents, parentWindow }: Disruption = {},
 ): true | Promise<boolean> {
-  const { contents } = disruption;
   if (getTargets(contents).length === 0 && !isMeetingDisruptionRisk(contents)) return true;
-  const key = `${action}:${contents?.id ?? "all"}`;
+  const key = `${action}:${contents && !contents.isDestroyed() ? contents.id : "all"}`;
   const running = pendingConfirmations.get(key);
   // One answer lets one asker go ahead.
   if (running) return running.then(() => false);
-  const confirmation = askUntilSettled(action, disruption).finally(() => pendingConfirmations.delete(key));
+  const confirmation = askUntilSettled(action, { contents, parentWindow }).finally(() =>
+    pendingConfirmations.delete(key),
+  );
   pendingConfirmations.set(key, confirmation);
   return confirmation;
 }

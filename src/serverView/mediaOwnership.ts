@@ -86,12 +86,8 @@ function update(id: number, change: (record: WorkspaceMediaOwnership) => void): 
   else records.delete(id);
 }
 
-function isLiveWorkspacePage(contents: WebContents): boolean {
-  return !contents.isDestroyed() && isServerTabContents(contents);
-}
-
 function holds(contents: WebContents, fits: (record: WorkspaceMediaOwnership) => boolean): boolean {
-  const record = isLiveWorkspacePage(contents) ? records.get(contents.id) : undefined;
+  const record = isServerTabContents(contents) ? records.get(contents.id) : undefined;
   return record !== undefined && fits(record);
 }
 
@@ -143,7 +139,7 @@ export function markServerWebContentsUserMediaGrant(
   contents: WebContents,
   types: readonly UserMediaType[],
 ): void {
-  if (!isLiveWorkspacePage(contents)) return;
+  if (!isServerTabContents(contents)) return;
   update(contents.id, ({ userMedia }) => {
     for (const type of types) {
       if (!userMedia[type].active) userMedia[type].pendingGrantAt = Date.now();
@@ -153,7 +149,7 @@ export function markServerWebContentsUserMediaGrant(
 
 /** False for what isn't a workspace's page. */
 export function setServerWebContentsUnsavedClip(contents: WebContents, isUnsaved: boolean): boolean {
-  if (!isLiveWorkspacePage(contents)) return false;
+  if (!isServerTabContents(contents)) return false;
   if (hasServerWebContentsUnsavedClip(contents) !== isUnsaved) setFlag(contents.id, "unsavedClip", isUnsaved);
   return true;
 }
@@ -164,11 +160,12 @@ const SENSITIVITY_FLAGS = {
 } as const;
 
 export function markServerWebContentsMediaSensitive(contents: WebContents, reason: MediaSensitivity): void {
-  if (isLiveWorkspacePage(contents)) setFlag(contents.id, SENSITIVITY_FLAGS[reason], true);
+  if (isServerTabContents(contents)) setFlag(contents.id, SENSITIVITY_FLAGS[reason], true);
 }
 
-export function clearServerWebContentsMediaSensitive({ id }: WebContents, reason: MediaSensitivity): void {
-  if (records.has(id)) setFlag(id, SENSITIVITY_FLAGS[reason], false);
+export function clearServerWebContentsMediaSensitive(contents: WebContents, reason: MediaSensitivity): void {
+  if (!contents.isDestroyed() && records.has(contents.id))
+    setFlag(contents.id, SENSITIVITY_FLAGS[reason], false);
 }
 
 function setFlag(id: number, flag: "pictureInPicture" | "screenShare" | "unsavedClip", isSet: boolean): void {

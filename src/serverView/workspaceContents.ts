@@ -51,8 +51,9 @@ export function getTabIdByWebContentsId(id: number): string | undefined {
   return pages.get(id)?.tabId;
 }
 
+/** False once the page is gone. */
 export function isServerTabContents(contents: WebContents): boolean {
-  return pages.has(contents.id);
+  return !contents.isDestroyed() && pages.has(contents.id);
 }
 
 export function getAllWebContents(): WebContents[] {

@@ -10,6 +10,7 @@ import {
 } from "electron";
 import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
 import { createHardenedWebPreferences } from "../ipc/pageSecurity.ts";
+import { combineUndos } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { getRootWindowBackgroundColor } from "../rootWindow/chrome.ts";
 import { getHostWindow } from "../rootWindow/hostWindow.ts";
@@ -129,7 +130,10 @@ function addView(window: BrowserWindow, view: WebContentsView, request: MountReq
   const key = buildViewKey(request);
   const isWanted = () => views.get(key)?.view === view && !isLeavingPageFor(contents, "closeTab");
   const repeatOutcome = forwardViewEvents(contents, { key, serverId, tabId, isWanted });
-  const detachListeners = attachWorkspaceMediaTracking(contents);
+  const { id } = contents;
+  const detachListeners = combineUndos(attachWorkspaceMediaTracking(contents), () =>
+    deleteWebContentsForServerUrl(serverUrl, id),
+  );
   setWebContentsForServerUrl(serverUrl, contents);
   setServerReferenceForWebContentsId(contents.id, serverId);
   setTabIdForWebContentsId(contents.id, tabId);
@@ -162,7 +166,6 @@ export function unmountServerWebContentsView(identity: ViewIdentity): void {
   if (!entry) return;
   views.delete(key);
   entry.detachListeners();
-  deleteWebContentsForServerUrl(entry.serverUrl, entry.contents.id);
   if (getActiveKey() === key) setActiveKey(null);
   getHostWindow()?.contentView.removeChildView(entry.view);
   if (!entry.contents.isDestroyed()) entry.contents.close();
