@@ -6,6 +6,7 @@ import { MS_PER_DAY } from "../lang/time.shared.ts";
 import { getErrorCode } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { chmodBestEffort, getDatabasePath, USER_ONLY_FILE_MODE } from "./databaseFile.ts";
+import { fsyncFileSync } from "./durableFiles.ts";
 import { renameSyncWithRetry } from "./renameWithRetry.ts";
 
 const logger = createLogger("app/persistence");
@@ -42,21 +43,12 @@ export function copyDatabaseToQuarantine(db: DatabaseSync): string {
   fs.closeSync(fs.openSync(copyPath, "wx", USER_ONLY_FILE_MODE));
   try {
     db.prepare("VACUUM INTO ?").run(copyPath);
-    flushFile(copyPath);
+    fsyncFileSync(copyPath);
   } catch (error) {
     fs.rmSync(copyPath, { force: true });
     throw error;
   }
   return copyPath;
-}
-
-function flushFile(path: string): void {
-  const file = fs.openSync(path, "r+");
-  try {
-    fs.fsyncSync(file);
-  } finally {
-    fs.closeSync(file);
-  }
 }
 
 function findFreeQuarantinePath(dbPath: string): string {
