@@ -1,3 +1,4 @@
+import { type ExecFileOptions, execFile } from "node:child_process";
 import path from "node:path";
 import { app } from "electron";
 import { packagedBuildInformation } from "./packageInformation.ts";
@@ -27,4 +28,20 @@ export function getWindowsSystemToolPath(name: string): string {
   if (!WINDOWS_EXECUTABLE_NAME.test(name)) throw new Error("Invalid Windows system executable name");
   const folder = name.toLowerCase() === "powershell.exe" ? ["WindowsPowerShell", "v1.0"] : [];
   return path.win32.join(resolveTrustedWindowsRoot(), "System32", ...folder, name);
+}
+
+type ToolLimits = ExecFileOptions & Required<Pick<ExecFileOptions, "timeout" | "maxBuffer">>;
+
+/** What the tool prints, byte for byte: it writes in the console's code page. Fails as the tool does, or at a limit. */
+export function runWindowsSystemTool(
+  name: string,
+  args: readonly string[],
+  limits: ToolLimits,
+): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const options = { ...limits, encoding: "latin1", windowsHide: true } as const;
+    execFile(getWindowsSystemToolPath(name), args, options, (error, output) =>
+      error ? reject(error) : resolve(output),
+    );
+  });
 }

@@ -23,7 +23,7 @@ import { canonicalizeWorkspaceTabs } from "./workspaceTabs.shared.ts";
 import { canonicalizeWorkspaceUrl, parseAbsoluteOrigin } from "./workspaceUrls.shared.ts";
 
 export const MAX_PERSISTED_SERVERS = 128;
-const MAX_PERSISTED_METADATA_LENGTH = 4096;
+export const MAX_PERSISTED_METADATA_LENGTH = 4096;
 const EMPTY_SERVERS: readonly Server[] = [];
 
 const isUrlText = (value: unknown) => isBoundedString(value, MAX_PERSISTED_WORKSPACE_URL_LENGTH);

@@ -1,7 +1,6 @@
-import { execFile } from "node:child_process";
 import {
   getAppUserModelId,
-  getWindowsSystemToolPath,
+  runWindowsSystemTool,
   WINDOWS_POWERSHELL_QUERY_TIMEOUT_MS,
 } from "../windowsSystem.ts";
 import { runWindowsHelper, type WindowsHelperAnswer } from "./windowsHelper.ts";
@@ -32,20 +31,17 @@ function readToastPolicyOnce(): Promise<boolean> {
   return toastPolicy;
 }
 
-function readToastPolicy(): Promise<boolean> {
-  return new Promise((resolve) => {
-    const args = ["query", TOAST_POLICY_KEY, "/v", TOAST_POLICY_VALUE];
-    const options = {
-      encoding: "utf8",
+/** A policy that isn't set makes the tool fail, too. */
+async function readToastPolicy(): Promise<boolean> {
+  const output = await runWindowsSystemTool(
+    "reg.exe",
+    ["query", TOAST_POLICY_KEY, "/v", TOAST_POLICY_VALUE],
+    {
       maxBuffer: TOAST_POLICY_MAX_BYTES,
       timeout: WINDOWS_POWERSHELL_QUERY_TIMEOUT_MS,
-      windowsHide: true,
-    } as const;
-    // A policy that isn't set makes the tool fail, too.
-    execFile(getWindowsSystemToolPath("reg.exe"), args, options, (error, output) =>
-      resolve(!error && TOAST_POLICY_IS_ON.test(output)),
-    );
-  });
+    },
+  );
+  return TOAST_POLICY_IS_ON.test(output);
 }
 
 function getNotificationStateCommand(): string[] {

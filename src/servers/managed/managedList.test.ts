@@ -1,0 +1,54 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { PRODUCTION_ROOT } from "../serviceHostNames.shared.ts";
+import { mergeServers, normalizeServerConfiguration } from "./managedList.ts";
+
+const urlOf = (label: string) => `https://${label}.${PRODUCTION_ROOT}/`;
+const many = (count: number, name: string) =>
+  Array.from({ length: count }, (_, index) => ({
+    title: `${name} ${index}`,
+    url: urlOf(`${name}-${index}`),
+  }));
+
+test("only the service's workspaces are taken from the file, in its order", () => {
+  const managed = normalizeServerConfiguration({
+    Sales: urlOf("sales"),
+    "": urlOf("nameless"),
+    ["x".repeat(4097)]: urlOf("wordy"),
+    Foreign: "https://elsewhere.example/",
+    Plain: `http://plain.${PRODUCTION_ROOT}/`,
+    Credentials: `https://me:secret@sales.${PRODUCTION_ROOT}/`,
+    "The service itself": `https://${PRODUCTION_ROOT}/`,
+    Record: { url: urlOf("record") },
+    Design: urlOf("design"),
+  });
+  assert.deepEqual(
+    managed.map(({ title }) => title),
+    ["Sales", "Design"],
+  );
+});
+
+test("a managed entry renames the workspace at its address and leaves it all else", () => {
+  const stored = {
+    id: `palvix:workspace-user:7:sales.${PRODUCTION_ROOT}`,
+    url: urlOf("sales"),
+    title: "Sales",
+    workspaceUserId: 7,
+    tabs: [{ id: "tab", url: `${urlOf("sales")}chats`, active: true }],
+  };
+  const url = urlOf("sales").toUpperCase().slice(0, -1);
+  assert.deepEqual(mergeServers([stored], [{ title: "Sales", url }]), {
+    servers: [stored],
+    managedChanged: false,
+  });
+  assert.deepEqual(mergeServers([stored], [{ title: "Sales team", url }]), {
+    servers: [{ ...stored, title: "Sales team" }],
+    managedChanged: true,
+  });
+});
+
+test("managed workspaces fill the list, and never push one of the user's out", () => {
+  const { servers } = mergeServers(many(100, "own"), many(200, "managed"));
+  assert.deepEqual(servers, [...many(100, "own"), ...many(28, "managed")]);
+  assert.equal(mergeServers(many(128, "own"), many(1, "managed")).managedChanged, false);
+});

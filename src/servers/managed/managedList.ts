@@ -1,0 +1,63 @@
+import { omitUndefined } from "../../lang/records.shared.ts";
+import { isBoundedString } from "../../lang/values.shared.ts";
+import { MAX_PERSISTED_METADATA_LENGTH, MAX_PERSISTED_SERVERS } from "../persistableServers.shared.ts";
+import type { Server } from "../server.shared.ts";
+import { getServerId, normalizeServerIdReference, tryNormalizeHttpUrl } from "../serverIdentity.shared.ts";
+import { getZorbelWorkspaceOriginIdentity } from "../serviceHosts.shared.ts";
+import { MAX_PERSISTED_WORKSPACE_URL_LENGTH } from "../urlPersistence.shared.ts";
+
+export interface ManagedServer {
+  readonly title: string;
+  readonly url: string;
+}
+
+/** The file's keys are titles, its values addresses. An entry of another form is passed over. */
+export function normalizeServerConfiguration(configuration: Record<string, unknown>): ManagedServer[] {
+  return Object.entries(configuration)
+    .flatMap(([title, url]) =>
+      isBoundedString(title, MAX_PERSISTED_METADATA_LENGTH, false) && isZorbelWorkspaceUrl(url)
+        ? [{ title, url }]
+        : [],
+    )
+    .slice(0, MAX_PERSISTED_SERVERS);
+}
+
+function isZorbelWorkspaceUrl(value: unknown): value is string {
+  const url = isBoundedString(value, MAX_PERSISTED_WORKSPACE_URL_LENGTH, false) && tryNormalizeHttpUrl(value);
+  return Boolean(url && getZorbelWorkspaceOriginIdentity(new URL(url).origin));
+}
+
+/** A managed entry renames the workspace that has its address, and is added where none has. */
+export function mergeServers(
+  persisted: readonly Server[],
+  managed: readonly ManagedServer[],
+): { servers: Server[]; managedChanged: boolean } {
+  const merged = new Map<string, Server>();
+  /** Whether the list shows anything new. */
+  const add = (key: string, server: Server): boolean => {
+    const known = merged.get(key);
+    if (!known && merged.size >= MAX_PERSISTED_SERVERS) return false;
+    merged.set(key, { ...known, ...server });
+    return known?.title !== server.title;
+  };
+
+  for (const server of persisted.flatMap(normalizeEntry)) add(getServerId(server), server);
+  const changes = managed.flatMap(normalizeEntry).map((server) => {
+    const [key = getServerId(server)] = [...merged].find(([, { url }]) => url === server.url) ?? [];
+    return add(key, server);
+  });
+  return { servers: [...merged.values()], managedChanged: changes.includes(true) };
+}
+
+function normalizeEntry(server: Server): Server[] {
+  const url = tryNormalizeHttpUrl(server.url);
+  if (!url) return [];
+  const displayUrl = tryNormalizeHttpUrl(server.displayUrl);
+  const id = normalizeServerIdReference(server.id, url);
+  return [omitUndefined({ ...server, url, displayUrl, id, title: normalizeServerTitle(server.title, url) })];
+}
+
+function normalizeServerTitle(title: unknown, url: string): string {
+  if (!isBoundedString(title, MAX_PERSISTED_METADATA_LENGTH, false)) return url;
+  return /^\s*https?:\/\//i.test(title) ? (tryNormalizeHttpUrl(title.trim()) ?? url) : title;
+}
