@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -7,44 +8,58 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { isDeepStrictEqual } from "node:util";
 import { app } from "electron";
-import { start, useNewProfile } from "./testLaunch.ts";
+import { build, type Plugin } from "esbuild";
+import type { Found, State, Step } from "./testCrash.ts";
+import { useNewProfile } from "./testLaunch.ts";
 
 const CRASHES = 25;
 
-const files = ["../../runtime/register.ts", "./testCrash.ts"].map((file) =>
-  fileURLToPath(new URL(file, import.meta.url)),
-);
+/** All that saving needs of Electron, as long as nothing fails: folders and the credential store. */
+const smallElectron: Plugin = {
+  name: "small Electron",
+  setup({ onLoad }) {
+    onLoad({ filter: /runtime[\\/]electron\.ts$/ }, () => ({
+      contents: `
+        import { getPath, setPath } from "./shell/paths.ts";
+        import { becomeReady } from "./shell/readiness.ts";
+        export { safeStorage } from "./shell/safeStorage.ts";
+        export const app = { getPath, setPath, getAppPath: process.cwd };
+        export const dialog = {};
+        becomeReady();`,
+    }));
+  },
+};
+
+/** As one file it starts several times faster than from its sources, and it starts often. */
+async function bundleWriter(folder: string): Promise<string> {
+  const outfile = join(folder, "writer.mjs");
+  await build({
+    entryPoints: [join(import.meta.dirname, "testCrash.ts")],
+    outfile,
+    bundle: true,
+    platform: "node",
+    format: "esm",
+    alias: { electron: fileURLToPath(import.meta.resolve("electron")) },
+    plugins: [smallElectron],
+  });
+  return outfile;
+}
 
 /** What the process said before it was killed, some moment after it had begun to write. */
-async function crash(profile: string, delay: number): Promise<string[]> {
-  const child = spawn(process.execPath, ["--import", ...files, profile, app.getPath("appData")], {
+async function crash(writer: string, profile: string, delay: number): Promise<[Found, ...Step[]]> {
+  const child = spawn(process.execPath, [writer, profile, app.getPath("appData")], {
     stdio: ["ignore", "pipe", "inherit"],
   });
   let said = "";
-  const hasEnded = new Promise((resolve) => child.once("close", resolve));
-  await new Promise((resolve) => {
-    child.once("close", resolve);
-    child.stdout.on("data", (text) => {
-      said += text;
-      resolve(undefined);
-    });
+  child.stdout.on("data", (text) => {
+    said += text;
   });
+  const hasEnded = once(child, "close");
+  await Promise.race([once(child.stdout, "data"), hasEnded]);
   await sleep(delay);
-  assert.equal(child.exitCode, null, "it was still writing");
   child.kill("SIGKILL");
-  await hasEnded;
-  return said.split("\n").slice(0, -1);
-}
-
-interface State {
-  readonly accounts: readonly string[];
-  readonly workspaces: readonly string[];
-  readonly version: number;
-}
-
-interface Step {
-  readonly what: string;
-  readonly number: number;
+  assert.deepEqual(await hasEnded, [null, "SIGKILL"], "it was still writing");
+  return JSON.parse(`[${said.split("\n").slice(0, -1)}]`);
 }
 
 function follow(state: State, { what, number }: Step): State {
@@ -66,40 +81,31 @@ function stepAfter({ what, number }: Step): Step {
 
 test("a process killed while it writes leaves the state before or after, and nobody who had signed out", async (t) => {
   const profile = useNewProfile(t);
-  let state: State = { accounts: [], workspaces: [], version: 0 };
+  const writer = await bundleWriter(profile);
+  let possible: State[] = [{ accounts: [], workspaces: [], version: 0 }];
   let lastSignOutOfAll = 0;
 
-  for (let run = 1; run <= CRASHES; run += 1) {
-    const delay = Math.random() * 60;
-    const where = `run ${run}, killed after ${delay} ms`;
-    let last: Step = { what: "", number: state.version };
-    for (const line of await crash(profile, delay)) {
-      const [, what = "", number] = /^(.+) (\d+)$/.exec(line) ?? assert.fail(line);
-      last = { what, number: Number(number) };
-      state = follow(state, last);
-      if (what === "all out") lastSignOutOfAll = last.number;
-    }
+  // Each start is the judge of the crash before it.
+  for (let crashes = 0; crashes <= CRASHES; crashes += 1) {
+    const [found, ...steps] = await crash(writer, profile, Math.random() * 60);
+    const where = `after ${crashes} crashes: ${JSON.stringify({ found, possible })}`;
+    assert.ok(
+      possible.some((one) => isDeepStrictEqual(found.state, one)),
+      where,
+    );
+    assert.ok(
+      found.checkpoints.every((number) => number > lastSignOutOfAll),
+      where,
+    );
+    assert.deepEqual([found.log, found.didRepairCorruptState], [[], false], where);
 
     for (const file of ["state.db", "state.db-wal"].map((name) => join(profile, name)).filter(existsSync)) {
-      assert.ok(!readFileSync(file).includes("eyJhbGci"), `a token in clear, ${where}`);
+      assert.ok(!readFileSync(file).includes("eyJhbGci"), `a token in clear in ${file}`);
     }
-    const zorbel = await start();
-    const { palvix, servers } = zorbel.getState();
-    const found: State = {
-      accounts: palvix.accounts.map(({ userHash }) => userHash),
-      workspaces: servers.map(({ subdomain }) => subdomain!),
-      version: Number(zorbel.desktopStore.get(zorbel.skippedUpdateVersionAtom)),
-    };
-    const possible = [state, follow(state, stepAfter(last))];
-    assert.ok(
-      possible.some((one) => isDeepStrictEqual(found, one)),
-      `${where}: ${JSON.stringify({ found, possible })}`,
-    );
-    const checkpoint = zorbel.readPersistedPalvixOAuthRequest();
-    assert.ok(!checkpoint || Number(checkpoint.state.slice("user-".length)) > lastSignOutOfAll, where);
-    assert.deepEqual([zorbel.log, zorbel.didRepairCorruptState], [[], false], where);
-    state = found;
-    zorbel.flushPendingStatePersistence();
-    zorbel.end();
+    const before = steps.reduce(follow, found.state);
+    const last = steps.at(-1);
+    const underWay: Step = last ? stepAfter(last) : { what: "in", number: before.version + 1 };
+    possible = [before, follow(before, underWay)];
+    lastSignOutOfAll = steps.findLast(({ what }) => what === "all out")?.number ?? lastSignOutOfAll;
   }
 });

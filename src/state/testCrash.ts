@@ -1,25 +1,63 @@
 import { writeSync } from "node:fs";
 import { app } from "electron";
+import { registerLoggerSink } from "../logging/logger.shared.ts";
 import { createRefreshToken } from "../palvix/tokenFixtures.ts";
 import { PRODUCTION_ROOT } from "../servers/serviceHostNames.shared.ts";
 import * as actions from "../store/actions.shared.ts";
-import { start } from "./testLaunch.ts";
+import { desktopStore, dispatch, getState, markStoreReady } from "../store/store.shared.ts";
+import { markPalvixActionDurablyPrecommitted, persistPalvixActionDurably } from "./accountActions.ts";
+import { mergePersistableValues, watchAndPersistChanges } from "./loadState.ts";
+import { flushPendingStatePersistence } from "./persistence.ts";
+import { persistPalvixOAuthRequest, readPersistedPalvixOAuthRequest } from "./signInRows.ts";
+import { setSkippedUpdateVersion, skippedUpdateVersionAtom } from "./updateSettings.shared.ts";
 
 /*
- * The process that crash.test.ts kills. It signs people in and out and changes settings without a pause, and
- * says what it has done only when that is supposed to hold.
+ * The process that crash.test.ts kills. It says what it found at its start. Then it signs people in and out
+ * and changes settings without a pause, and says what it has done only when that is supposed to hold.
  */
+export interface State {
+  readonly accounts: readonly string[];
+  readonly workspaces: readonly string[];
+  readonly version: number;
+}
+
+export interface Found {
+  readonly state: State;
+  /** The numbers of those whose sign-in in the browser would go on. */
+  readonly checkpoints: readonly number[];
+  readonly log: readonly string[];
+  readonly didRepairCorruptState: boolean;
+}
+
+export interface Step {
+  readonly what: "in" | "saved" | "out" | "all out";
+  readonly number: number;
+}
+
+const say = (said: Found | Step) => writeSync(1, `${JSON.stringify(said)}\n`);
+
 const [profile, keychain] = process.argv.slice(2);
 app.setPath("userData", profile!);
 app.setPath("appData", keychain!);
 
-const zorbel = await start();
-const say = (what: string, number: number) => writeSync(1, `${what} ${number}\n`);
-const first = Number(zorbel.desktopStore.get(zorbel.skippedUpdateVersionAtom) ?? 0) + 1;
+const log: string[] = [];
+registerLoggerSink({ onLog: (level, _scope, values) => log.push(`${level}: ${values[0]}`) });
+markStoreReady();
+const { didRepairCorruptState } = await mergePersistableValues();
+watchAndPersistChanges({ allowWrites: true });
 
-for (let number = first; ; number += 1) {
+const state = {
+  accounts: getState().palvix.accounts.map(({ userHash }) => userHash),
+  workspaces: getState().servers.map(({ subdomain }) => subdomain!),
+  version: Number(desktopStore.get(skippedUpdateVersionAtom)),
+};
+const latest = Array.from({ length: 5 }, (_, age) => state.version + 1 - age);
+const checkpoints = latest.filter((number) => readPersistedPalvixOAuthRequest(`user-${number}`));
+say({ state, checkpoints, log, didRepairCorruptState });
+
+for (let number = state.version + 1; ; number += 1) {
   const userHash = `user-${number}`;
-  zorbel.persistPalvixOAuthRequest({
+  persistPalvixOAuthRequest({
     version: 2,
     provider: "google",
     appHandler: "ai.palvix.desktop://",
@@ -41,10 +79,10 @@ for (let number = first; ; number += 1) {
       expiresAt: 1,
     },
   } as const;
-  zorbel.persistPalvixActionDurably(login);
-  zorbel.markPalvixActionDurablyPrecommitted(login);
-  zorbel.dispatch(login);
-  say("in", number);
+  persistPalvixActionDurably(login);
+  markPalvixActionDurablyPrecommitted(login);
+  dispatch(login);
+  say({ what: "in", number });
 
   const server = {
     url: `https://${userHash}.palvix.example/`,
@@ -52,16 +90,16 @@ for (let number = first; ; number += 1) {
     accountUserHash: userHash,
     workspaceUserId: number,
   };
-  zorbel.dispatch({ type: actions.PALVIX_ADD_WORKSPACE, payload: { server } });
-  zorbel.setSkippedUpdateVersion(String(number));
-  zorbel.flushPendingStatePersistence();
-  say("saved", number);
+  dispatch({ type: actions.PALVIX_ADD_WORKSPACE, payload: { server } });
+  setSkippedUpdateVersion(String(number));
+  flushPendingStatePersistence();
+  say({ what: "saved", number });
 
   if (number % 7 === 0) {
-    zorbel.dispatch({ type: actions.PALVIX_LOGOUT_ALL });
-    say("all out", number);
+    dispatch({ type: actions.PALVIX_LOGOUT_ALL });
+    say({ what: "all out", number });
   } else if (number % 2 === 0) {
-    zorbel.dispatch({ type: actions.PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash } });
-    say("out", number);
+    dispatch({ type: actions.PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash } });
+    say({ what: "out", number });
   }
 }
