@@ -6,6 +6,7 @@ import { getActiveTabId } from "../../servers/workspaceTabs.shared.ts";
 import { isSideBarEnabledAtom } from "../../state/settings.shared.ts";
 import { ZorbelMark } from "../icons.tsx";
 import { useAtomValue } from "../useAtomValue.ts";
+import { answerPaneRequests } from "./paneRequests.ts";
 import { SideBar } from "./SideBar.tsx";
 import { selectWorkspace } from "./selectWorkspace.ts";
 import { TabBar } from "./TabBar.tsx";
@@ -44,6 +45,7 @@ interface WorkspaceProps {
 function Workspace({ serverId, server, isSelected }: WorkspaceProps) {
   const tabs = server.tabs ?? [];
   const activeTabId = getActiveTabId(tabs);
+  useEffect(() => answerPaneRequests(serverId), [serverId]);
   const [opened, setOpened] = useState<ReadonlySet<string>>(new Set());
   const wanted = [activeTabId, ...tabs.filter((tab) => tab.loadInBackground).map((tab) => tab.id)];
   if (isSelected && wanted.some((id) => !opened.has(id))) setOpened(new Set([...opened, ...wanted]));

@@ -11,7 +11,7 @@ import {
 } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 import { PlusIcon } from "../icons.tsx";
-import { invoke } from "./invoke.ts";
+import { invokeMain } from "./invokeMain.ts";
 import { selectWorkspace } from "./selectWorkspace.ts";
 import {
   computeServerInitials,
@@ -188,7 +188,7 @@ const MENU_ACTIONS = {
 
 async function showMenu(event: MouseEvent, serverId: string, name: string): Promise<void> {
   event.preventDefault();
-  const chosen = await invoke("chrome-bar/show-popup-menu", {
+  const chosen = await invokeMain("chrome-bar/show-popup-menu", {
     items: [
       { type: "header", label: name.slice(0, 200) },
       { type: "item", id: "reload", label: t("sidebar.item.reload") },

@@ -1,12 +1,9 @@
 import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { t } from "../../i18n/translate.shared.ts";
-import { createRandomId } from "../../lang/randomId.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { HOME_TAB_ID, type Server, type ServerTab } from "../../servers/server.shared.ts";
 import { getActiveTabId } from "../../servers/workspaceTabs.shared.ts";
 import { isSideBarEnabledAtom, setIsSideBarEnabled } from "../../state/settings.shared.ts";
-import { SERVER_TAB_ACTIVATED, SERVER_TAB_ADDED } from "../../store/actions.shared.ts";
-import { dispatch } from "../../store/store.shared.ts";
 import {
   CheckIcon,
   ChevronDownIcon,
@@ -19,8 +16,9 @@ import {
 } from "../icons.tsx";
 import { useAtomValue } from "../useAtomValue.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
-import { invoke } from "./invoke.ts";
+import { invokeMain } from "./invokeMain.ts";
 import { TopBarMenu } from "./TopBarMenu.tsx";
+import { addTab, closeTab, reloadTab, showTab } from "./tabCommands.ts";
 import { getTabDisplayTitle, tabShortcutNumber } from "./tabNames.ts";
 
 const logger = createLogger("ui/TabBar");
@@ -37,8 +35,7 @@ export function TabBar({ serverId, server }: TabBarProps) {
   const activeTabId = getActiveTabId(tabs);
   const isSideBarShown = useAtomValue(isSideBarEnabledAtom);
   const shortcutPrefix = desktopProcess.platform === "darwin" ? "⌘" : "Ctrl+";
-  const show = (tabId: string) =>
-    dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId } });
+  const show = (tabId: string) => showTab({ serverId, tabId });
 
   return (
     <header className="tab-bar">
@@ -74,12 +71,7 @@ export function TabBar({ serverId, server }: TabBarProps) {
           <ChromeButton
             label={t("sidebar.newTab")}
             hint={`${shortcutPrefix}T`}
-            onClick={() =>
-              dispatch({
-                type: SERVER_TAB_ADDED,
-                payload: { serverUrl: serverId, tabUrl: server.url, tabId: createRandomId() },
-              })
-            }
+            onClick={() => addTab(serverId, server.url)}
           >
             <PlusIcon />
           </ChromeButton>
@@ -98,7 +90,7 @@ export function TabBar({ serverId, server }: TabBarProps) {
         <CopyUrlButton key={activeTabId} serverId={serverId} tabId={activeTabId} />
         <ChromeButton
           label={t("sidebar.item.reload")}
-          onClick={() => void invoke("wcv/reload", { serverId, tabId: activeTabId })}
+          onClick={() => reloadTab({ serverId, tabId: activeTabId })}
         >
           <ReloadIcon />
         </ChromeButton>
@@ -151,13 +143,11 @@ function Tab({ serverId, tab, isActive, hint, onShow }: TabProps) {
   const title = getTabDisplayTitle(tab, t("workspace.loading.tabTitle"));
   const close = (event: MouseEvent) => {
     event.stopPropagation();
-    invoke("wcv/close-tab", { serverId, tabId: tab.id }).catch((error) =>
-      logger.warn("Failed to close workspace tab", { serverId, tabId: tab.id }, error),
-    );
+    closeTab({ serverId, tabId: tab.id });
   };
   const showMenu = (event: MouseEvent) => {
     event.preventDefault();
-    invoke("server-view/show-tab-context-menu", { serverId, tabId: tab.id }).catch((error) =>
+    invokeMain("server-view/show-tab-context-menu", { serverId, tabId: tab.id }).catch((error) =>
       logger.warn("Failed to show tab context menu:", error),
     );
   };
@@ -205,7 +195,7 @@ function CopyUrlButton({ serverId, tabId }: { readonly serverId: string; readonl
 
   const copy = async () => {
     try {
-      setTone((await invoke("wcv/copy-url", { serverId, tabId })) ? "success" : "danger");
+      setTone((await invokeMain("wcv/copy-url", { serverId, tabId })) ? "success" : "danger");
     } catch (error) {
       logger.warn("Failed to copy active workspace URL:", error);
       setTone("danger");
@@ -242,7 +232,7 @@ async function showTabsMenu(
     radio: true,
     checked: id === activeTabId,
   });
-  const chosen = await invoke("chrome-bar/show-popup-menu", {
+  const chosen = await invokeMain("chrome-bar/show-popup-menu", {
     items: [
       choice(HOME_TAB_ID, t("sidebar.home")),
       { type: "separator" },
@@ -252,6 +242,6 @@ async function showTabsMenu(
     ],
     anchor: { x: left, y: bottom },
   });
-  if (chosen === CLOSE_ALL_TABS) await invoke("wcv/close-tabs", { serverId });
+  if (chosen === CLOSE_ALL_TABS) await invokeMain("wcv/close-tabs", { serverId });
   else if (chosen) show(chosen);
 }

@@ -10,7 +10,7 @@ import {
 import { dispatch } from "../../store/store.shared.ts";
 import { MoreIcon } from "../icons.tsx";
 import { ChromeButton } from "./ChromeButton.tsx";
-import { invoke } from "./invoke.ts";
+import { invokeMain } from "./invokeMain.ts";
 
 const logger = createLogger("ui/TopBarMenu");
 
@@ -39,7 +39,7 @@ export function TopBarMenu() {
     isOpen.current = true;
     const { left, bottom } = currentTarget.getBoundingClientRect();
     try {
-      const chosen = await invoke("chrome-bar/show-popup-menu", {
+      const chosen = await invokeMain("chrome-bar/show-popup-menu", {
         items: getItems(),
         anchor: { x: Math.round(left), y: Math.round(bottom) },
       });

@@ -13,7 +13,7 @@ import {
   WORKSPACE_VIEW_DID_NAVIGATE,
 } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
-import { invoke } from "./invoke.ts";
+import { invokeMain } from "./invokeMain.ts";
 import { LoadError, type LoadFailure } from "./LoadError.tsx";
 import { hideWorkspaceViews, useWorkspaceView } from "./useWorkspaceView.ts";
 import { subscribeWorkspaceViewEvents } from "./workspaceViewEventBus.ts";
@@ -86,7 +86,7 @@ export function WorkspacePane({ serverId, server, tab, isActive }: WorkspacePane
 
   const reload = () => {
     if (isViewLost.current) setGeneration((count) => count + 1);
-    else void invoke("wcv/reload", { serverId, tabId });
+    else void invokeMain("wcv/reload", { serverId, tabId });
     isViewLost.current = false;
   };
 

@@ -2,6 +2,7 @@ import { createRoot } from "react-dom/client";
 import { setUpTranslator, toUiLanguage } from "../../i18n/translate.shared.ts";
 import { connectRendererStore } from "../../store/pageStore.shared.ts";
 import { setUpRendererErrorReporting } from "../errorReporting.ts";
+import { installPaneDispatcher } from "./paneDispatcher.ts";
 import { Shell } from "./Shell.tsx";
 import { StartupFailure } from "./StartupFailure.tsx";
 import "../theme.css";
@@ -16,6 +17,7 @@ function announceReady(): void {
 
 async function start(): Promise<void> {
   try {
+    installPaneDispatcher();
     await Promise.all([setUpTranslator(toUiLanguage(navigator.language)), connectRendererStore(desktopIpc)]);
     setUpRendererErrorReporting("rootWindow");
     root.render(<Shell onMounted={announceReady} />);

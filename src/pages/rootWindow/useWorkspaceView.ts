@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { invoke } from "./invoke.ts";
+import { invokeMain } from "./invokeMain.ts";
 
 const logger = createLogger("ui/workspaceView");
 
@@ -34,7 +34,7 @@ export function useWorkspaceView(place: WorkspaceViewPlace): void {
   const mount = useEffectEvent(() => {
     const { serverUrl, partition, url } = place;
     const initialBounds = measure(placeholder.current);
-    return invoke("wcv/mount", {
+    return invokeMain("wcv/mount", {
       serverId,
       serverUrl,
       tabId,
@@ -67,7 +67,9 @@ export function useWorkspaceView(place: WorkspaceViewPlace): void {
       isCancelled = true;
       clearTimeout(retry);
       setMounted(false);
-      invoke("wcv/unmount", { serverId, tabId }).catch((error) => logger.warn("[wcv] unmount failed", error));
+      invokeMain("wcv/unmount", { serverId, tabId }).catch((error) =>
+        logger.warn("[wcv] unmount failed", error),
+      );
     };
   }, [serverId, tabId, generation]);
 
@@ -83,7 +85,7 @@ export function useWorkspaceView(place: WorkspaceViewPlace): void {
 }
 
 export function hideWorkspaceViews(): void {
-  invoke("wcv/hide-all").catch((error) => logger.warn("[wcv] hide-all request failed", error));
+  invokeMain("wcv/hide-all").catch((error) => logger.warn("[wcv] hide-all request failed", error));
 }
 
 function measure(element: HTMLElement | null) {
@@ -98,9 +100,9 @@ function activate(serverId: string, tabId: string): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const request = async (repeats: number) => {
     try {
-      const isShown = await invoke("wcv/set-active", { serverId, tabId });
+      const isShown = await invokeMain("wcv/set-active", { serverId, tabId });
       if (isCancelled) return;
-      if (isShown) await invoke("wcv/focus", { serverId, tabId });
+      if (isShown) await invokeMain("wcv/focus", { serverId, tabId });
       else if (repeats < MAX_ACTIVATION_REPEATS) {
         timer = setTimeout(request, FIRST_ACTIVATION_DELAY_MS * 2 ** repeats, repeats + 1);
       }
@@ -126,7 +128,7 @@ function trackPlaceholder(serverId: string, tabId: string, element: HTMLElement 
     const key = JSON.stringify(bounds);
     if (!bounds || key === sent) return;
     sent = key;
-    invoke("wcv/set-bounds", { serverId, tabId, bounds }).catch((error) => {
+    invokeMain("wcv/set-bounds", { serverId, tabId, bounds }).catch((error) => {
       if (sent === key) sent = "";
       logger.warn("[wcv] bounds update failed", error);
     });

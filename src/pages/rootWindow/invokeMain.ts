@@ -1,7 +1,7 @@
 import type { DesktopIpcArgs, DesktopIpcChannel, DesktopIpcResult } from "../../ipc/contracts.shared.ts";
 
 /** Calls the main process on a channel of the contract table, with its types. */
-export function invoke<Channel extends DesktopIpcChannel>(
+export function invokeMain<Channel extends DesktopIpcChannel>(
   channel: Channel,
   ...args: DesktopIpcArgs<Channel>
 ): Promise<DesktopIpcResult<Channel>> {

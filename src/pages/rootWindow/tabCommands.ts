@@ -1,0 +1,37 @@
+import { createRandomId } from "../../lang/randomId.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { sanitizeWorkspaceUrlForPersistence } from "../../servers/urlPersistence.shared.ts";
+import type { ViewIdentity } from "../../serverView/viewKey.shared.ts";
+import { SERVER_TAB_ACTIVATED, SERVER_TAB_ADDED } from "../../store/actions.shared.ts";
+import { dispatch } from "../../store/store.shared.ts";
+import { invokeMain } from "./invokeMain.ts";
+
+/* What is done to a tab, whether the tab bar asks for it or the main process. */
+
+const logger = createLogger("ui/ServerPane");
+
+export function addTab(serverId: string, tabUrl: string, background?: true): void {
+  const payload = { serverUrl: serverId, tabUrl, tabId: createRandomId(), ...(background && { background }) };
+  dispatch({ type: SERVER_TAB_ADDED, payload });
+}
+
+export function showTab({ serverId, tabId }: ViewIdentity): void {
+  dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId } });
+}
+
+// Where the page would lose something by these, the main process asks the person first.
+
+export function reloadTab(tab: ViewIdentity): void {
+  invokeMain("wcv/reload", tab).catch((error) => logger.warn("Failed to reload workspace tab", tab, error));
+}
+
+export function closeTab(tab: ViewIdentity): void {
+  invokeMain("wcv/close-tab", tab).catch((error) => logger.warn("Failed to close workspace tab", tab, error));
+}
+
+export function navigateTab(tab: ViewIdentity, url: string): void {
+  invokeMain("wcv/navigate", { ...tab, url }).catch((error) => {
+    const targetUrl = sanitizeWorkspaceUrlForPersistence(url);
+    logger.warn("Failed to navigate workspace tab", { ...tab, targetUrl }, error);
+  });
+}

@@ -1,0 +1,55 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { ServerTab } from "./server.shared.ts";
+import { areUrlsEquivalent, findMatchingTab, findPreferredWorkspaceChatTab } from "./tabMatching.shared.ts";
+
+const at = (path: string) => `https://larkspur.example${path}`;
+const tab = (id: string, path: string, more?: Partial<ServerTab>) => ({ id, url: at(path), ...more });
+
+test("addresses are the same but for slashes at the end of their paths", () => {
+  for (const [left, right, isSame] of [
+    [at(""), at("/"), true],
+    [at("/"), at("///"), true],
+    [at("/a//?b#c"), at("/a?b#c"), true],
+    [at("/a?b"), at("/a?b/"), false],
+    [at("/a#b"), at("/a"), false],
+    ["no address", "no address", true],
+    [undefined, "", true],
+  ] as const) {
+    assert.equal(areUrlsEquivalent(left, right), isSame, `${left} and ${right}`);
+  }
+});
+
+test("a link finds the tab that shows it, was opened with it, or is in its meeting", () => {
+  const tabs = [
+    tab("list", "/meetings"),
+    tab("moved", "/inbox", { currentUrl: at("/documents/") }),
+    tab("call", "/meetings/7/call"),
+  ];
+  for (const [url, id] of [
+    [at("/inbox/"), "moved"],
+    [at("/documents"), "moved"],
+    [at("/meetings/7?join"), "call"],
+    [at("/meetings/70"), undefined],
+    [at("/rooms/7"), undefined],
+    [at("/meetings?today"), undefined],
+    ["https://tidewater.example/meetings/7", undefined],
+  ] as const) {
+    assert.equal(findMatchingTab(tabs, url)?.id, id, url);
+  }
+});
+
+test("a chat goes to the active chat tab, else the list of rooms, else its room, else any", () => {
+  const tabs = [
+    tab("other", "/chatsworth"),
+    { id: "foreign", url: "https://tidewater.example/chats" },
+    tab("any", "/chats/1"),
+    tab("room", "/chats/2"),
+    tab("list", "/chats/"),
+    tab("active", "/chats/3", { active: true }),
+  ];
+  for (const id of ["active", "list", "room", "any", undefined]) {
+    assert.equal(findPreferredWorkspaceChatTab(tabs, at("/chats"), at("/chats/2"))?.id, id);
+    tabs.pop();
+  }
+});

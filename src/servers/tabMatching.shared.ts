@@ -1,0 +1,72 @@
+import { tryParseUrl } from "../lang/urls.shared.ts";
+import type { ServerTab } from "./server.shared.ts";
+
+/* Whether a tab shows an address already, so that a link finds it and opens no second one. */
+
+/** Where the modules of the hosted application are. */
+export const workspacePaths = { chat: "/chats", meeting: "/meetings", room: "/rooms" } as const;
+
+function normalizeForComparison(rawUrl = ""): string {
+  const url = tryParseUrl(rawUrl);
+  if (!url) return rawUrl;
+  url.pathname = url.pathname.replace(/(?<!\/)\/+$/, "");
+  return url.href;
+}
+
+/** The same, but for slashes at the end of the path. */
+export function areUrlsEquivalent(left: string | undefined, right: string | undefined): boolean {
+  return normalizeForComparison(left) === normalizeForComparison(right);
+}
+
+/** What all pages of one meeting have in common. */
+export function getMeetingBase(rawUrl: string): string | undefined {
+  const url = tryParseUrl(rawUrl);
+  const [, module, id] = url?.pathname.split("/") ?? [];
+  const path = `/${module}`;
+  const isMeeting = path === workspacePaths.meeting || path === workspacePaths.room;
+  return url && isMeeting && id ? `${url.origin}${path}/${id}` : undefined;
+}
+
+export function isChatTabUrl(rawUrl: string): boolean {
+  return `${tryParseUrl(rawUrl)?.pathname}/`.startsWith(`${workspacePaths.chat}/`);
+}
+
+export function buildChatTabUrl(workspaceUrl: string): string {
+  return new URL(workspacePaths.chat, workspaceUrl).href;
+}
+
+function hasUrl({ url, originalUrl, currentUrl }: ServerTab, fits: (url: string) => boolean): boolean {
+  return [url, originalUrl, currentUrl].some((candidate) => candidate !== undefined && fits(candidate));
+}
+
+export function doesTabMatchTargetUrl(tab: ServerTab, targetUrl: string): boolean {
+  const meeting = getMeetingBase(targetUrl);
+  return hasUrl(tab, (url) =>
+    meeting ? getMeetingBase(url) === meeting : areUrlsEquivalent(url, targetUrl),
+  );
+}
+
+export function findMatchingTab(tabs: readonly ServerTab[], targetUrl: string): ServerTab | undefined {
+  return tabs.find((tab) => doesTabMatchTargetUrl(tab, targetUrl));
+}
+
+export function doesWorkspaceChatTabMatchTargetUrl(tab: ServerTab, targetUrl: string): boolean {
+  if (!isChatTabUrl(targetUrl)) return false;
+  const { origin } = new URL(targetUrl);
+  return hasUrl(tab, (url) => isChatTabUrl(url) && new URL(url).origin === origin);
+}
+
+/** All rooms of a workspace share one tab. Where the person has made several, this is the one to use. */
+export function findPreferredWorkspaceChatTab(
+  tabs: readonly ServerTab[],
+  chatUrl: string,
+  targetUrl?: string,
+): ServerTab | undefined {
+  const chatTabs = tabs.filter((tab) => doesWorkspaceChatTabMatchTargetUrl(tab, chatUrl));
+  return (
+    chatTabs.find((tab) => tab.active) ??
+    findMatchingTab(chatTabs, chatUrl) ??
+    (targetUrl === undefined ? undefined : findMatchingTab(chatTabs, targetUrl)) ??
+    chatTabs[0]
+  );
+}
