@@ -1,6 +1,5 @@
-import { app, type BrowserWindow, dialog, ipcMain, session } from "electron";
+import { app, type BrowserWindow, ipcMain, session } from "electron";
 import { mainI18n } from "../i18n/mainI18n.ts";
-import { t } from "../i18n/translate.shared.ts";
 import { handle, mainFrameOnly } from "../ipc/handle.ts";
 import { installLocalAppProtocol } from "../ipc/localPages.ts";
 import { loadErrorReportingClient, setupMainErrorHandling } from "../logging/errorReporting.ts";
@@ -19,47 +18,54 @@ import {
   ACTION_BUS_INITIAL_STATE_CHANNEL,
 } from "../store/actionBusProtocol.shared.ts";
 import { createMainActionBus } from "../store/mainStore.ts";
-import { wireOpenDialogMirror } from "../ui/overlay/openDialogMirror.ts";
+import { watchOverlayVisibility, wireOpenDialogMirror } from "../ui/overlay/openDialogMirror.ts";
 import { setAppVersion } from "./appVersion.shared.ts";
+import { type StartupTask, scheduleBackgroundStartupTasks } from "./backgroundStartupTasks.ts";
+import { bootstrapState, runStartupSteps, type StartupStep } from "./bootstrap.ts";
 import { setupEarlyMainErrorHandling } from "./errorHandling.ts";
+import { setupGpuCrashHandler } from "./gpuRecovery.ts";
+import { completeLaunchGate } from "./launchGate.ts";
 import { guardEveryPage } from "./pageGuards.ts";
-import { installShutdownOwnership, runStartupIntegrityTask } from "./quit.ts";
+import { installShutdownOwnership } from "./quit.ts";
 import { handlePersistedStateLoadFailure } from "./savedStateFailure.ts";
-import {
-  claimTerminalAction,
-  isQuitPreparationRegistered,
-  isTerminalActionActive,
-  isTerminalActionOwnedBy,
-  prepareAppForQuit,
-} from "./terminalAction.ts";
+import { handleStartupFailure } from "./startupFailure.ts";
 
 const logger = createLogger("main");
 
-interface StartupStep {
-  readonly name: string;
-  run(): unknown;
-}
+const BACKGROUND_STARTUP_DELAY_MS = 5000;
 
 let rootWindow: BrowserWindow;
-let isStateLoaded = false;
 
-/** In this order. Whatever needs the platform to be ready stands after the step of that name. */
-const startupSteps: readonly StartupStep[] = [
+/** Whatever needs the platform to be ready stands after the step of that name. */
+const bootPlatformAndOwnShutdown: readonly StartupStep[] = [
   { name: "message catalogue", run: mainI18n.setUp },
   { name: "log file", run: setupMainFileLogging },
   { name: "error reporting client", run: loadErrorReportingClient },
   { name: "error handling", run: setupEarlyMainErrorHandling },
   { name: "page guards", run: guardEveryPage },
+  { name: "application version", run: () => setAppVersion(app.getVersion()) },
+  { name: "GPU crash handler", run: setupGpuCrashHandler },
   { name: "platform ready", run: () => app.whenReady() },
+  { name: "root window", run: createRootWindowAndOwnShutdown },
+];
+
+const prepareReadyServices: readonly StartupStep[] = [
   { name: "local pages", run: () => installLocalAppProtocol(session.defaultSession) },
-  {
-    name: "root window",
-    run: () => {
-      rootWindow = createRootWindow();
-      installShutdownOwnership(rootWindow);
-    },
-  },
   { name: "action bus", run: installActionBus },
+  { name: "open-dialog mirror", run: wireOpenDialogMirror },
+];
+
+const hydrateStateAndStartServers: readonly StartupStep[] = [
+  { name: "saved state", isIntegrityTask: true, run: loadSavedState },
+  {
+    name: "saving",
+    run: () => watchAndPersistChanges({ allowWrites: bootstrapState.didHydratePersistedState }),
+  },
+  { name: "error reporting consent", run: setupMainErrorHandling },
+];
+
+const showShellAndHandOff: readonly StartupStep[] = [
+  { name: "texts ready", run: mainI18n.wait },
   {
     name: "workspaces",
     run: () => {
@@ -69,13 +75,10 @@ const startupSteps: readonly StartupStep[] = [
       returnKeyboardToWorkspace(rootWindow);
     },
   },
-  { name: "dialogs", run: wireOpenDialogMirror },
-  { name: "application version", run: () => setAppVersion(app.getVersion()) },
-  { name: "saved state", run: () => runStartupIntegrityTask(loadSavedState()) },
-  { name: "saving", run: () => watchAndPersistChanges({ allowWrites: isStateLoaded }) },
-  { name: "error reporting consent", run: setupMainErrorHandling },
-  { name: "texts ready", run: mainI18n.wait },
-  { name: "shell", run: () => runStartupIntegrityTask(showRootWindow(rootWindow)) },
+  { name: "shell", isIntegrityTask: true, run: () => showRootWindow(rootWindow) },
+  { name: "overlay", run: showDialogsInOverlay },
+  { name: "background tasks", run: scheduleBackgroundTasks },
+  { name: "hand-off", run: handOff },
   {
     // Not before: macOS activates the application when it starts, too, and would show an empty window.
     name: "activation",
@@ -86,23 +89,30 @@ const startupSteps: readonly StartupStep[] = [
   },
 ];
 
-const SLOW_STEP_MS = 1000;
+/** What the shell does not need in order to be shown. */
+const backgroundTasks: readonly StartupTask[] = [];
 
-/** Brings the application from its loaded code to a shown window. Stops quietly when something else ends it. */
+/** Brings the application from its loaded code to a shown shell. Stops quietly when something else ends it. */
 export async function start(): Promise<void> {
   try {
-    for (const { name, run } of startupSteps) {
-      const startedAt = performance.now();
-      await run();
-      const duration = Math.round(performance.now() - startedAt);
-      if (duration >= SLOW_STEP_MS) logger.warn(`[Startup] "${name}" took ${duration} ms`);
-      else logger.debug(`[Startup] "${name}" took ${duration} ms`);
-      if (isTerminalActionActive()) return;
-    }
+    const isComplete = await runStartupSteps([
+      ...bootPlatformAndOwnShutdown,
+      ...prepareReadyServices,
+      ...hydrateStateAndStartServers,
+      ...showShellAndHandOff,
+    ]);
+    if (!isComplete) return;
     logger.info("Application initialization completed successfully");
+    completeLaunchGate();
   } catch (error) {
-    await failToStart(error);
+    await handleStartupFailure(error);
   }
+}
+
+function createRootWindowAndOwnShutdown(): void {
+  rootWindow = createRootWindow();
+  bootstrapState.bootstrapRootWindow = rootWindow;
+  installShutdownOwnership(rootWindow);
 }
 
 function installActionBus(): void {
@@ -117,25 +127,23 @@ function installActionBus(): void {
 async function loadSavedState(): Promise<void> {
   try {
     await mergePersistableValues();
-    isStateLoaded = true;
+    bootstrapState.didHydratePersistedState = true;
   } catch (error) {
     handlePersistedStateLoadFailure(error);
   }
 }
 
-async function failToStart(error: unknown): Promise<void> {
-  logger.error("Failed to start application:", error);
-  if (isTerminalActionActive() || !claimTerminalAction("quit")) return;
-  try {
-    mainI18n.setUp();
-    dialog.showErrorBox(t("startup.failed.title"), t("startup.failed.appShell"));
-  } catch (failure) {
-    logger.error("Failed to show startup failure dialog:", failure);
-  }
-  if (isQuitPreparationRegistered()) {
-    await prepareAppForQuit().catch((failure) =>
-      logger.error("Failed to prepare application after startup failure:", failure),
-    );
-  }
-  if (isTerminalActionOwnedBy("quit")) app.exit(1);
+function showDialogsInOverlay(): void {
+  bootstrapState.unwatchOverlay = watchOverlayVisibility();
+}
+
+function scheduleBackgroundTasks(): void {
+  bootstrapState.cancelBackgroundStartupTasks = scheduleBackgroundStartupTasks(
+    BACKGROUND_STARTUP_DELAY_MS,
+    ...backgroundTasks,
+  );
+}
+
+function handOff(): void {
+  bootstrapState.didHandOff = true;
 }

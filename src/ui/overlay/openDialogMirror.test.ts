@@ -4,12 +4,13 @@ import { claimTerminalAction } from "../../app/terminalAction.ts";
 import * as actions from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, markStoreReady } from "../../store/store.shared.ts";
 import { openDialogAtom } from "./openDialog.shared.ts";
-import { wireOpenDialogMirror } from "./openDialogMirror.ts";
+import { watchOverlayVisibility, wireOpenDialogMirror } from "./openDialogMirror.ts";
 import { isModalOverlayBlockingInput } from "./overlayView.ts";
 
 test("one dialog is open at a time, each closes by its own report, and none opens over an ending application", () => {
   markStoreReady();
   wireOpenDialogMirror();
+  watchOverlayVisibility();
   const steps: [type: string, openDialog: string | null][] = [
     [actions.MENU_BAR_ABOUT_CLICKED, "about"],
     [actions.EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED, "external-meeting-settings"],

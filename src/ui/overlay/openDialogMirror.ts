@@ -1,3 +1,4 @@
+import type { Undo } from "../../lang/undo.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../rootWindow/visibility.ts";
 import { invalidateAllWorkspacePermissions } from "../../serverView/documentLifetimes.ts";
 import { APP_TERMINAL_DRAIN_STARTED, OVERLAY_DIALOG_UNAVAILABLE } from "../../store/actions.shared.ts";
@@ -18,7 +19,12 @@ export function wireOpenDialogMirror(): void {
   }
   listen(OVERLAY_DIALOG_UNAVAILABLE, () => setOpenDialog(null));
   listen(APP_TERMINAL_DRAIN_STARTED, () => setOpenDialog(null));
-  desktopStore.sub(openDialogAtom, syncOverlayVisibility);
+}
+
+/** The overlay is there while a dialog is open, also one that was opened before this. */
+export function watchOverlayVisibility(): Undo {
+  syncOverlayVisibility();
+  return desktopStore.sub(openDialogAtom, syncOverlayVisibility);
 }
 
 function syncOverlayVisibility(): void {
