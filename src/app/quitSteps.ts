@@ -1,9 +1,9 @@
 import { createLogger } from "../logging/logger.shared.ts";
-import { flushPendingWindowStateChanges } from "../rootWindow/showRootWindow.ts";
 import {
   allowRootWindowTeardownAfterQuitFlush,
   hideRootWindowForTerminalDrain,
 } from "../rootWindow/visibility.ts";
+import { flushPendingWindowStateChanges } from "../rootWindow/windowState.ts";
 import { closeAllWorkspaceViews } from "../serverView/workspaceViews.ts";
 import { flushPendingStatePersistence } from "../state/persistence.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../store/actions.shared.ts";
@@ -24,7 +24,7 @@ const closeShellAdmission: readonly DrainStep[] = [
     name: "terminal window hide",
     run: () => {
       flushPendingWindowStateChanges();
-      hideRootWindowForTerminalDrain(bootstrapState.bootstrapRootWindow!);
+      hideRootWindowForTerminalDrain();
     },
   },
 ];

@@ -5,7 +5,7 @@ import { installLocalAppProtocol } from "../ipc/localPages.ts";
 import { loadErrorReportingClient, setupMainErrorHandling } from "../logging/errorReporting.ts";
 import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { createRootWindow } from "../rootWindow/rootWindow.ts";
+import { createRootWindow } from "../rootWindow/createRootWindow.ts";
 import { registerRootWindowIpcHandlers } from "../rootWindow/rootWindowChannels.ts";
 import { showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealWindow } from "../rootWindow/visibility.ts";
@@ -27,6 +27,7 @@ import { setupGpuCrashHandler } from "./gpuRecovery.ts";
 import { completeLaunchGate } from "./launchGate.ts";
 import { guardEveryPage } from "./pageGuards.ts";
 import { installShutdownOwnership } from "./quit.ts";
+import { relaunchApp } from "./relaunch.ts";
 import { handlePersistedStateLoadFailure } from "./savedStateFailure.ts";
 import { handleStartupFailure } from "./startupFailure.ts";
 
@@ -75,7 +76,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
       returnKeyboardToWorkspace(rootWindow);
     },
   },
-  { name: "shell", isIntegrityTask: true, run: () => showRootWindow(rootWindow) },
+  { name: "shell", isIntegrityTask: true, run: showRootWindow },
   { name: "overlay", run: showDialogsInOverlay },
   { name: "background tasks", run: scheduleBackgroundTasks },
   { name: "hand-off", run: handOff },
@@ -110,7 +111,7 @@ export async function start(): Promise<void> {
 }
 
 function createRootWindowAndOwnShutdown(): void {
-  rootWindow = createRootWindow();
+  rootWindow = createRootWindow({ relaunchApp });
   bootstrapState.bootstrapRootWindow = rootWindow;
   installShutdownOwnership(rootWindow);
 }

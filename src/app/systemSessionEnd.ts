@@ -1,7 +1,7 @@
 import { type BrowserWindow, powerMonitor } from "electron";
 import { withPromiseTimeout } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { flushPendingWindowStateChanges } from "../rootWindow/showRootWindow.ts";
+import { flushPendingWindowStateChanges } from "../rootWindow/windowState.ts";
 import { getPersistableSnapshot } from "../state/persistableState.ts";
 import { persistValuesDurably } from "../state/persistence.ts";
 import { bootstrapState } from "./bootstrap.ts";

@@ -1,23 +1,83 @@
-import { type BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from "electron";
+import {
+  type BrowserWindow,
+  type BrowserWindowConstructorOptions,
+  nativeTheme,
+  systemPreferences,
+  type TitleBarOverlay,
+} from "electron";
+import { listenTo } from "../lang/events.ts";
+import type { Undo } from "../lang/undo.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { isLaunchSplashVisible, ZORBEL_NATIVE_SPLASH_COLOR } from "../ui/launchSplash.ts";
+import { CHROME_BAR_HEIGHT } from "./chromeBar.shared.ts";
+import { getLiveRootWindow, hasTransparentRootWindow } from "./rootWindow.ts";
+
+const logger = createLogger("rootWindow");
+
+export type ChromeScheme = "dark" | "light";
 
 const CHROME_SURFACE_COLOR = "#0b0b0f";
 const CHROME_SURFACE_COLOR_LIGHT = "#ebebe8";
+const NO_COLOR = "#00000000";
 
-/** The bar that the root page draws at its top; the caption buttons of Windows lie in it. */
-export function getChromeBarHeight(): number {
-  return process.platform === "win32" ? 40 : 38;
+const FIRST_WINDOWS_BUILD_WITH_BACKDROP = 22_621;
+
+const supportsWindowsBackdropMaterial =
+  process.platform === "win32" && hasBackdrop(process.getSystemVersion());
+
+function hasBackdrop(windowsVersion: string): boolean {
+  const [major, , build] = windowsVersion.split(".").map(Number);
+  return major === 10 && Number.isInteger(build) && build! >= FIRST_WINDOWS_BUILD_WITH_BACKDROP;
+}
+
+/** What the workspace in front says of itself. Without it, the chrome follows the system. */
+let chromeScheme: ChromeScheme | null = null;
+const windowsWithBackdrop = new WeakSet<BrowserWindow>();
+
+export function getOsChromeScheme(): ChromeScheme {
+  return nativeTheme.shouldUseDarkColors ? "dark" : "light";
+}
+
+function getEffectiveScheme(): ChromeScheme {
+  return chromeScheme ?? getOsChromeScheme();
+}
+
+export function setRootChromeScheme(scheme: ChromeScheme | null): void {
+  if (scheme === chromeScheme) return;
+  chromeScheme = scheme;
+  syncChromeTheme();
+}
+
+/** Windows tints the material by its own scheme, which would shine through a chrome of the other one. */
+function isWindowsBackdropActive(): boolean {
+  return (
+    supportsWindowsBackdropMaterial &&
+    !nativeTheme.shouldUseHighContrastColors &&
+    !nativeTheme.prefersReducedTransparency &&
+    getEffectiveScheme() === getOsChromeScheme()
+  );
+}
+
+/** The system puts the opacity last, and a window would look for it first. */
+function getSystemColor(name: "window" | "window-text"): string {
+  return systemPreferences.getColor(name).slice(0, "#rrggbb".length);
 }
 
 export function getRootWindowBackgroundColor(): string {
-  return nativeTheme.shouldUseDarkColors ? CHROME_SURFACE_COLOR : CHROME_SURFACE_COLOR_LIGHT;
+  if (isWindowsBackdropActive()) return NO_COLOR;
+  if (supportsWindowsBackdropMaterial && nativeTheme.shouldUseHighContrastColors) {
+    return getSystemColor("window");
+  }
+  return getEffectiveScheme() === "dark" ? CHROME_SURFACE_COLOR : CHROME_SURFACE_COLOR_LIGHT;
 }
 
-function getCaptionButtonOverlay(): { color: string; symbolColor: string; height: number } {
-  return {
-    color: getRootWindowBackgroundColor(),
-    symbolColor: nativeTheme.shouldUseDarkColors ? "#ffffff" : "#1c1d22",
-    height: getChromeBarHeight(),
-  };
+function getCaptionButtonOverlay(): TitleBarOverlay {
+  const height = CHROME_BAR_HEIGHT;
+  if (nativeTheme.shouldUseHighContrastColors) {
+    return { color: getSystemColor("window"), symbolColor: getSystemColor("window-text"), height };
+  }
+  const symbolColor = getEffectiveScheme() === "dark" ? "#ffffff" : "#1c1d22";
+  return { color: getRootWindowBackgroundColor(), symbolColor, height };
 }
 
 export function getPlatformTitleBarOptions(): BrowserWindowConstructorOptions {
@@ -30,12 +90,85 @@ export function getPlatformTitleBarOptions(): BrowserWindowConstructorOptions {
   return {};
 }
 
-/** Keeps what the system draws around the page in the page's colours. Returns the undo. */
-export function followSystemTheme(window: BrowserWindow): () => void {
-  const apply = () => {
-    window.setBackgroundColor(getRootWindowBackgroundColor());
-    if (process.platform === "win32") window.setTitleBarOverlay(getCaptionButtonOverlay());
+export function getBackgroundOptions(hasVibrancy: boolean): BrowserWindowConstructorOptions {
+  if (hasVibrancy) {
+    return { backgroundColor: NO_COLOR, transparent: true, vibrancy: "sidebar", visualEffectState: "active" };
+  }
+  const backgroundColor = getRootWindowBackgroundColor();
+  return isWindowsBackdropActive() ? { backgroundColor, backgroundMaterial: "tabbed" } : { backgroundColor };
+}
+
+/** Keeps the page, and what the system draws around it, in one scheme. For a window just made with the options above. */
+export function followChromeTheme(window: BrowserWindow): Undo {
+  if (isWindowsBackdropActive()) windowsWithBackdrop.add(window);
+  window.webContents.on("dom-ready", () => void syncRendererColorScheme());
+  const theme = listenTo(nativeTheme);
+  theme.on("updated", syncChromeTheme);
+  return () => {
+    theme.stop();
+    chromeScheme = null;
   };
-  nativeTheme.on("updated", apply);
-  return () => nativeTheme.removeListener("updated", apply);
+}
+
+function syncChromeTheme(): void {
+  void syncRendererColorScheme();
+  const window = getLiveRootWindow();
+  if (window && !isLaunchSplashVisible()) applyNativeChrome(window);
+}
+
+function applyNativeChrome(window: BrowserWindow): void {
+  // First the material: setting it resets the window's background.
+  if (isWindowsBackdropActive() !== windowsWithBackdrop.has(window)) toggleBackdrop(window);
+  paintNativeChrome(window, getRootWindowBackgroundColor(), getCaptionButtonOverlay);
+}
+
+function toggleBackdrop(window: BrowserWindow): void {
+  const hadBackdrop = windowsWithBackdrop.delete(window);
+  if (!hadBackdrop) windowsWithBackdrop.add(window);
+  window.setBackgroundMaterial(hadBackdrop ? "none" : "tabbed");
+}
+
+function paintNativeChrome(
+  window: BrowserWindow,
+  background: string,
+  getOverlay: () => TitleBarOverlay,
+): void {
+  if (!hasTransparentRootWindow()) window.setBackgroundColor(background);
+  if (process.platform === "win32") window.setTitleBarOverlay(getOverlay());
+}
+
+/** The window has the splash's colour before the splash has painted, and wherever that doesn't reach. */
+export function applyLaunchSplashChrome(window: BrowserWindow): void {
+  const color = ZORBEL_NATIVE_SPLASH_COLOR;
+  paintNativeChrome(window, color, () => ({ color, symbolColor: "#ffffff", height: CHROME_BAR_HEIGHT }));
+}
+
+export function restoreChromeBackgroundAfterSplash(): void {
+  const window = getLiveRootWindow();
+  if (window) applyNativeChrome(window);
+}
+
+/** The platform's own switch for the scheme would turn every page, and a workspace that follows the system with them. */
+async function syncRendererColorScheme(): Promise<void> {
+  const contents = getLiveRootWindow()?.webContents;
+  if (!contents || contents.isDestroyed()) return;
+  try {
+    const features = getEmulatedMediaFeatures();
+    if (!contents.debugger.isAttached()) {
+      if (features.length === 0) return;
+      contents.debugger.attach();
+    }
+    await contents.debugger.sendCommand("Emulation.setEmulatedMedia", { features });
+  } catch (error) {
+    logger.warn("Could not apply the workspace theme to the window chrome", error);
+  }
+}
+
+function getEmulatedMediaFeatures(): { name: string; value: string }[] {
+  const scheme = getEffectiveScheme();
+  if (scheme === getOsChromeScheme()) return [];
+  const features: { name: string; value: string }[] = [{ name: "prefers-color-scheme", value: scheme }];
+  if (supportsWindowsBackdropMaterial)
+    features.push({ name: "prefers-reduced-transparency", value: "reduce" });
+  return features;
 }

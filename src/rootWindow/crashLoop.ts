@@ -1,36 +1,43 @@
 import { app, type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
-import { relaunchApp } from "../app/relaunch.ts";
 import { t } from "../i18n/translate.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { confirmMeetingDisruption } from "../serverView/disruptionGuard.ts";
 import { isRootWindowInTerminalDrain } from "./visibility.ts";
 
 const logger = createLogger("rootWindow");
 
-/** The shell keeps dying: reloading it once more helps nobody, a fresh process may. */
-export async function offerRestartAfterCrashLoop(window: BrowserWindow): Promise<void> {
+/** Tells whether the relaunch goes ahead. */
+export type Relaunch = () => Promise<boolean>;
+
+/** The shell keeps dying: reloading it once more helps nobody, a fresh process may. The workspaces still run. */
+export async function offerRestartAfterCrashLoop(
+  window: BrowserWindow,
+  relaunchApp: Relaunch,
+): Promise<void> {
+  const wantsRestart = await askForRestart(window);
   if (isRootWindowInTerminalDrain()) return;
+  if (wantsRestart) {
+    const isConfirmed = await confirmMeetingDisruption("restart", { parentWindow: window });
+    if (!isConfirmed || isRootWindowInTerminalDrain() || (await relaunchApp())) return;
+    logger.error("[RootWindow] relaunch failed after renderer crash loop");
+  }
+  app.quit();
+}
+
+async function askForRestart(window: BrowserWindow): Promise<boolean> {
+  const leave = process.platform === "win32" ? "exit" : "quit";
   const options: MessageBoxOptions = {
     type: "error",
     title: t("dialog.rootRendererCrashLoop.title"),
     message: t("dialog.rootRendererCrashLoop.message"),
     detail: t("dialog.rootRendererCrashLoop.detail"),
-    buttons: [
-      t("dialog.rootRendererCrashLoop.restart"),
-      t(
-        process.platform === "win32"
-          ? "dialog.rootRendererCrashLoop.exit"
-          : "dialog.rootRendererCrashLoop.quit",
-      ),
-    ],
+    buttons: [t("dialog.rootRendererCrashLoop.restart"), t(`dialog.rootRendererCrashLoop.${leave}`)],
     defaultId: 0,
     cancelId: 1,
     noLink: true,
   };
-  const { response } = await (window.isDestroyed() || !window.isVisible()
-    ? dialog.showMessageBox(options)
-    : dialog.showMessageBox(window, options));
-  if (isRootWindowInTerminalDrain()) return;
-  if (response === 0 && (await relaunchApp())) return;
-  if (response === 0) logger.error("[RootWindow] relaunch failed after renderer crash loop");
-  app.quit();
+  const { response } = await (window.isVisible()
+    ? dialog.showMessageBox(window, options)
+    : dialog.showMessageBox(options));
+  return response === 0;
 }

@@ -1,22 +1,19 @@
-import { app, type BrowserWindow } from "electron";
-import { parseDesktopIpcArgs } from "../ipc/contracts.shared.ts";
+import type { BrowserWindow } from "electron";
+import { createValidatedIpcListener } from "../ipc/gate.ts";
 import { getLocalAppUrl } from "../ipc/localPages.ts";
+import { listenTo } from "../lang/events.ts";
 import { sleep } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { offerRestartAfterCrashLoop } from "./crashLoop.ts";
-import { isRootWindowInTerminalDrain } from "./visibility.ts";
+import { releaseLaunchSplashAfterShellFailure } from "../ui/launchSplash.ts";
 
 const logger = createLogger("rootWindow");
 
 export const ROOT_WINDOW_URL = getLocalAppUrl("index.html");
+export const ROOT_WINDOW_LOAD_RETRY_DELAY_MS = 500;
 
 const ROOT_WINDOW_RENDERER_READY_CHANNEL = "root-window/renderer-ready";
 const ROOT_WINDOW_LOAD_MAX_ATTEMPTS = 3;
-const ROOT_WINDOW_LOAD_RETRY_DELAY_MS = 500;
 const ROOT_WINDOW_RENDERER_READY_TIMEOUT_MS = 20_000;
-const ROOT_WINDOW_UNRESPONSIVE_GRACE_MS = 10_000;
-const ROOT_WINDOW_RECOVERY_WINDOW_MS = 60_000;
-const ROOT_WINDOW_MAX_RECOVERIES_PER_WINDOW = 3;
 
 interface ReadyWaiter {
   readonly promise: Promise<void>;
@@ -26,32 +23,34 @@ interface ReadyWaiter {
 /** Resolves when the page says that its shell is mounted: a loaded document alone shows nothing useful. */
 function createRootWindowRendererWaiter({ webContents }: BrowserWindow): ReadyWaiter {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
+  const page = listenTo(webContents);
+  const channels = listenTo(webContents.ipc);
   let timer: ReturnType<typeof setTimeout>;
+  const settle = (failure?: string) => {
+    clearTimeout(timer);
+    page.stop();
+    channels.stop();
+    if (failure) reject(new Error(failure));
+    else resolve();
+  };
   const startTimer = () => {
     clearTimeout(timer);
     timer = setTimeout(
-      () => settle(new Error("Root window document loaded but the renderer never mounted the app shell")),
+      () => settle("Root window document loaded but the renderer never mounted the app shell"),
       ROOT_WINDOW_RENDERER_READY_TIMEOUT_MS,
     );
   };
-  const onReady = (_event: Electron.IpcMainEvent, ...args: unknown[]) => {
-    if (parseDesktopIpcArgs(ROOT_WINDOW_RENDERER_READY_CHANNEL, args).success) settle();
-  };
-  const onDestroyed = () => settle(new Error("Root window renderer was destroyed while loading"));
-  const settle = (error?: Error) => {
-    clearTimeout(timer);
-    webContents.removeListener("dom-ready", startTimer);
-    webContents.removeListener("destroyed", onDestroyed);
-    if (!webContents.isDestroyed()) {
-      webContents.ipc.removeListener(ROOT_WINDOW_RENDERER_READY_CHANNEL, onReady);
-    }
-    if (error) reject(error);
-    else resolve();
-  };
   startTimer();
-  webContents.once("dom-ready", startTimer);
-  webContents.once("destroyed", onDestroyed);
-  webContents.ipc.on(ROOT_WINDOW_RENDERER_READY_CHANNEL, onReady);
+  page.once("dom-ready", startTimer);
+  page.once("destroyed", () => settle("Root window renderer was destroyed while loading"));
+  // Waiting out the time would make a page that dies at every load too slow for the crash-loop guard to notice.
+  page.once("render-process-gone", () =>
+    settle("Root window renderer was gone before it mounted the app shell"),
+  );
+  channels.on(
+    ROOT_WINDOW_RENDERER_READY_CHANNEL,
+    createValidatedIpcListener(ROOT_WINDOW_RENDERER_READY_CHANNEL, () => settle()),
+  );
   return { promise, cancel: () => settle() };
 }
 
@@ -59,19 +58,21 @@ async function loadRootWindowWithRetry(window: BrowserWindow, onDocumentLoaded?:
   let lastError: unknown;
   for (let attempt = 1; attempt <= ROOT_WINDOW_LOAD_MAX_ATTEMPTS && !window.isDestroyed(); attempt += 1) {
     const ready = createRootWindowRendererWaiter(window);
-    const loaded = window.loadURL(ROOT_WINDOW_URL).then(onDocumentLoaded);
     try {
-      await Promise.all([loaded, ready.promise]);
+      await Promise.all([window.loadURL(ROOT_WINDOW_URL).then(onDocumentLoaded), ready.promise]);
       return;
     } catch (error) {
       ready.cancel();
       lastError = error;
+      releaseLaunchSplashAfterShellFailure();
       logger.error(
         `[RootWindow] Failed to load app shell (attempt ${attempt}/${ROOT_WINDOW_LOAD_MAX_ATTEMPTS})`,
         error,
       );
     }
-    if (attempt < ROOT_WINDOW_LOAD_MAX_ATTEMPTS) await sleep(ROOT_WINDOW_LOAD_RETRY_DELAY_MS);
+    if (attempt < ROOT_WINDOW_LOAD_MAX_ATTEMPTS && !window.isDestroyed()) {
+      await sleep(ROOT_WINDOW_LOAD_RETRY_DELAY_MS);
+    }
   }
   throw lastError ?? new Error("Root window failed to load without reporting an error");
 }
@@ -84,68 +85,4 @@ export function loadRootWindowOwned(window: BrowserWindow, onDocumentLoaded?: ()
     loadInFlight = undefined;
   });
   return loadInFlight;
-}
-
-/** Brings the shell back when its page dies or hangs. Returns the undo of its timer. */
-export function watchRootRenderer(window: BrowserWindow): () => void {
-  let unresponsiveTimer: ReturnType<typeof setTimeout> | undefined;
-  let recoveryInFlight: Promise<void> | undefined;
-  let recoveryTimes: number[] = [];
-  const isEnding = () => isRootWindowInTerminalDrain() || window.isDestroyed();
-  const clearUnresponsiveTimer = () => {
-    clearTimeout(unresponsiveTimer);
-    unresponsiveTimer = undefined;
-  };
-
-  const reload = async (reason: string) => {
-    logger.warn("[RootWindow] recovering renderer", reason);
-    try {
-      await loadRootWindowOwned(window);
-      logger.info("[RootWindow] renderer recovered");
-    } catch (error) {
-      logger.error("[RootWindow] renderer recovery failed", error);
-      setTimeout(() => recover("recovery-load-failed"), ROOT_WINDOW_LOAD_RETRY_DELAY_MS);
-    }
-  };
-
-  const giveUp = async (reason: string) => {
-    logger.error("[RootWindow] renderer crash-loop guard tripped", reason);
-    try {
-      await offerRestartAfterCrashLoop(window);
-    } catch (error) {
-      logger.error("[RootWindow] renderer crash-loop recovery failed", error);
-      if (!isEnding()) app.quit();
-    }
-  };
-
-  const recover = (reason: string) => {
-    if (recoveryInFlight || isEnding()) return;
-    const now = performance.now();
-    recoveryTimes = recoveryTimes.filter((time) => now - time < ROOT_WINDOW_RECOVERY_WINDOW_MS);
-    const isLoop = recoveryTimes.length >= ROOT_WINDOW_MAX_RECOVERIES_PER_WINDOW;
-    if (!isLoop) recoveryTimes.push(now);
-    recoveryInFlight = (isLoop ? giveUp(reason) : reload(reason)).finally(() => {
-      recoveryInFlight = undefined;
-    });
-  };
-
-  window.webContents.on("render-process-gone", (_event, { reason }) => {
-    clearUnresponsiveTimer();
-    if (reason !== "clean-exit") recover(`render-process-gone:${reason}`);
-  });
-  window.webContents.on("unresponsive", () => {
-    if (isEnding() || unresponsiveTimer) return;
-    unresponsiveTimer = setTimeout(() => {
-      unresponsiveTimer = undefined;
-      if (isEnding()) return;
-      try {
-        window.webContents.forcefullyCrashRenderer();
-      } catch (error) {
-        logger.warn("[RootWindow] failed to terminate unresponsive renderer", error);
-        recover("unresponsive");
-      }
-    }, ROOT_WINDOW_UNRESPONSIVE_GRACE_MS);
-  });
-  window.webContents.on("responsive", clearUnresponsiveTimer);
-  return clearUnresponsiveTimer;
 }

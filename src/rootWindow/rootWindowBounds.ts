@@ -1,4 +1,5 @@
-import { type Display, type Rectangle, screen } from "electron";
+import { isDeepStrictEqual } from "node:util";
+import { type BrowserWindow, type Display, type Rectangle, screen } from "electron";
 import type { RootWindowState } from "../state/settings.shared.ts";
 
 const MIN_VISIBLE_WINDOW_EXTENT = 80;
@@ -69,4 +70,31 @@ export function resolveRootWindowBounds({ bounds }: Pick<RootWindowState, "bound
     width: roundToInteger(width),
     height: roundToInteger(height),
   };
+}
+
+/** For a window that comes back after its display was unplugged. The system places those that aren't normal. */
+export function bringOnScreen(window: BrowserWindow): void {
+  if (!window.isNormal()) return;
+  const bounds = window.getBounds();
+  if (!isInsideSomeScreen(bounds)) window.setBounds(resolveRootWindowBounds({ bounds }));
+}
+
+export function placeWindow(window: BrowserWindow, bounds: Rectangle): void {
+  window.setBounds(bounds);
+  if (process.platform !== "win32") return;
+  // Windows has converted the size by the scale of the display that the window came from.
+  const { scaleFactor } = screen.getDisplayMatching(bounds);
+  if (scaleFactor !== screen.getPrimaryDisplay().scaleFactor) window.setBounds(bounds);
+}
+
+/** macOS may pull a window onto another display while it shows it. Whoever moves it after that is right. */
+export function correctBoundsAfterMacShow(window: BrowserWindow, intendedBounds: Rectangle): void {
+  const isShownNormally = () => !window.isDestroyed() && window.isVisible() && window.isNormal();
+  if (process.platform !== "darwin" || !isShownNormally()) return;
+  const shownBounds = window.getBounds();
+  setImmediate(() => {
+    if (isShownNormally() && isDeepStrictEqual(window.getBounds(), shownBounds)) {
+      window.setBounds(intendedBounds);
+    }
+  });
 }

@@ -1,75 +1,79 @@
-import type { BrowserWindow } from "electron";
-import { rootWindowStateAtom, setRootWindowState } from "../state/settings.shared.ts";
+import { app, type BrowserWindow, type Rectangle } from "electron";
+import { createLogger } from "../logging/logger.shared.ts";
+import { wasOpenedAtLogin } from "../state/loginItemLaunch.ts";
+import { isTrayIconEnabledAtom, rootWindowStateAtom } from "../state/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
+import { markLaunchSplashShellReady, showLaunchSplash } from "../ui/launchSplash.ts";
+import { applyLaunchSplashChrome, restoreChromeBackgroundAfterSplash } from "./chrome.ts";
 import { loadRootWindowOwned } from "./rootPage.ts";
-import { resolveRootWindowBounds } from "./rootWindowBounds.ts";
-import { isRootWindowHiddenForGood, isRootWindowInTerminalDrain } from "./visibility.ts";
+import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
+import { correctBoundsAfterMacShow, resolveRootWindowBounds } from "./rootWindowBounds.ts";
+import { setupRootWindow } from "./setupRootWindow.ts";
+import { getLatestVisibilityIntent, isRootWindowInTerminalDrain, revealWindow } from "./visibility.ts";
+import { applyRootWindowState, isInitialRootWindowStateApplied } from "./windowState.ts";
 
-const STATE_WRITE_DELAY_MS = 1000;
+const logger = createLogger("rootWindow");
 
-const WINDOW_STATE_EVENTS = [
-  "show",
-  "hide",
-  "focus",
-  "blur",
-  "maximize",
-  "unmaximize",
-  "minimize",
-  "restore",
-  "enter-full-screen",
-  "leave-full-screen",
-] as const;
+let isPresentedUnderSplash = false;
 
-let writePendingWindowState = () => {};
-
-/** Shows the window where it was left as soon as anything is painted: the shell fills in while it is seen. */
-export async function showRootWindow(window: BrowserWindow): Promise<void> {
-  const state = desktopStore.get(rootWindowStateAtom);
-  window.setBounds(resolveRootWindowBounds(state));
-  let isShown = false;
-  const show = () => {
-    if (isShown || window.isDestroyed() || isRootWindowInTerminalDrain()) return;
-    isShown = true;
-    if (state.maximized) window.maximize();
-    window.show();
-    window.focus();
-  };
-  window.once("ready-to-show", show);
-  // The first event may never come; a loaded document has something to show, too.
-  await loadRootWindowOwned(window, show);
-  rememberWindowState(window);
+/** Without a dock or a tray icon there would be no way to the window, so it is shown all the same. */
+function isBackgroundLaunch(): boolean {
+  const isWanted = app.commandLine.hasSwitch("start-hidden") || wasOpenedAtLogin();
+  return isWanted && (process.platform === "darwin" || desktopStore.get(isTrayIconEnabledAtom));
 }
 
-function rememberWindowState(window: BrowserWindow): void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const write = () => {
-    clearTimeout(timer);
-    timer = undefined;
-    if (window.isDestroyed() || isRootWindowHiddenForGood()) return;
-    setRootWindowState({
-      focused: true,
-      visible: window.isVisible(),
-      maximized: window.isMaximized(),
-      minimized: window.isMinimized(),
-      fullscreen: window.isFullScreen(),
-      normal: window.isNormal(),
-      bounds: window.getNormalBounds(),
-    });
-  };
-  // A drag raises these by the hundred; what counts is where it ends.
-  const writeSoon = () => {
-    clearTimeout(timer);
-    timer = setTimeout(write, STATE_WRITE_DELAY_MS);
-  };
-  writePendingWindowState = () => {
-    if (timer) write();
-  };
-  write();
-  for (const event of WINDOW_STATE_EVENTS) window.on(event as "show", write);
-  window.on("resize", writeSoon);
-  window.on("move", writeSoon);
+function resolveStoredBounds(): Rectangle {
+  return resolveRootWindowBounds(desktopStore.get(rootWindowStateAtom));
 }
 
-export function flushPendingWindowStateChanges(): void {
-  writePendingWindowState();
+/** Shows the window as soon as its place is known, long before it has anything in it. False when it stays hidden. */
+export function presentRootWindowUnderLaunchSplash(): boolean {
+  const window = getLiveRootWindow();
+  if (!window || isInitialRootWindowStateApplied() || isRootWindowInTerminalDrain()) return false;
+  if (getLatestVisibilityIntent() === "hide" || isBackgroundLaunch()) return false;
+
+  applyLaunchSplashChrome(window);
+  showLaunchSplash(window, { version: app.getVersion(), onHidden: restoreChromeBackgroundAfterSplash });
+  const intendedBounds = resolveStoredBounds();
+  applyRootWindowState(window, { restoreVisibility: true, intendedBounds });
+  isPresentedUnderSplash = true;
+  showAsIntended(window);
+  correctBoundsAfterMacShow(window, intendedBounds);
+  return true;
+}
+
+/** Loads the root page. The person may close or call the window meanwhile: each decision asks for the latest wish. */
+export async function showRootWindow(): Promise<void> {
+  const window = await getRootWindow();
+  const isInBackground = isBackgroundLaunch();
+  const intendedBounds = resolveStoredBounds();
+  const applyStateOnce = (mayShow: boolean) => {
+    if (isInitialRootWindowStateApplied()) return;
+    const restoreVisibility = mayShow && getLatestVisibilityIntent() !== "hide";
+    applyRootWindowState(window, { restoreVisibility, intendedBounds });
+  };
+
+  await loadRootWindowOwned(window, () => {
+    if (!isInBackground && !isRootWindowInTerminalDrain()) applyStateOnce(true);
+  });
+  markLaunchSplashShellReady();
+  if (isRootWindowInTerminalDrain()) return;
+
+  const startsHidden = isInBackground && getLatestVisibilityIntent() !== "show";
+  applyStateOnce(!startsHidden);
+  if (startsHidden) {
+    logger.debug("Start application in background");
+    window.hide();
+  } else {
+    showAsIntended(window);
+    if (!isPresentedUnderSplash) correctBoundsAfterMacShow(window, intendedBounds);
+  }
+  setupRootWindow(window);
+}
+
+function showAsIntended(window: BrowserWindow): void {
+  const intent = getLatestVisibilityIntent();
+  if (intent === "show") revealWindow(window);
+  // To macOS, a window that the person has just minimised is not visible.
+  else if (intent !== "hide" && !window.isVisible() && !window.isMinimized()) window.show();
 }

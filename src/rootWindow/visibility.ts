@@ -1,78 +1,125 @@
-import { app, type BrowserWindow } from "electron";
+import type { BrowserWindow } from "electron";
 import { isTerminalActionActive } from "../app/terminalAction.ts";
-import { isInsideSomeScreen, resolveRootWindowBounds } from "./rootWindowBounds.ts";
+import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
+import { bringOnScreen } from "./rootWindowBounds.ts";
+import { isInitialRootWindowStateApplied, storeLastRootWindowState } from "./windowState.ts";
 
 const LEAVE_FULL_SCREEN_TIMEOUT_MS = 1000;
 
-type Gate = "open" | "deferred until the quit flush" | "allowed";
+type VisibilityIntent = "show" | "hide";
 
-let teardownGate: Gate = "open";
-let isHiddenForGood = false;
-/** What the person asked for last wins, however long an earlier request takes to be carried out. */
+let latestIntent: VisibilityIntent | undefined;
 let intentGeneration = 0;
+
+/** Whether the window may really close: not while a quit still has to save what is pending. */
+let closeGate: "open" | "deferred" | "allowed after the quit flush" | "allowed early" = "open";
+const quitting = new AbortController();
+
+/** Raised once the window has no future, whichever way the process then ends. */
+export const rootWindowQuitSignal = quitting.signal;
 
 /** True from the moment the application begins to end: nothing is shown over its window any more. */
 export function isRootWindowInTerminalDrain(): boolean {
-  return isHiddenForGood || isTerminalActionActive();
+  return quitting.signal.aborted || isTerminalActionActive();
 }
 
-/** From then on, the window does not look as the person left it. */
-export function isRootWindowHiddenForGood(): boolean {
-  return isHiddenForGood;
-}
-
-export function deferRootWindowTeardownUntilQuitFlush(): void {
-  teardownGate = "deferred until the quit flush";
-}
-
-export function allowRootWindowTeardownAfterQuitFlush(): void {
-  teardownGate = "allowed";
-}
-
-export function hideRootWindowForTerminalDrain(window: BrowserWindow): void {
-  isHiddenForGood = true;
-  if (!window.isDestroyed() && window.isVisible()) window.hide();
-}
-
-export function revealWindow(window: BrowserWindow): void {
-  if (window.isDestroyed() || isRootWindowInTerminalDrain()) return;
+/**
+ * What the person asked for last wins, however long an earlier request takes to be carried out. The check tells
+ * whether this is still the last.
+ */
+export function recordVisibilityIntent(intent: VisibilityIntent): () => boolean {
+  latestIntent = intent;
   intentGeneration += 1;
+  const generation = intentGeneration;
+  return () => generation === intentGeneration;
+}
+
+export function getLatestVisibilityIntent(): VisibilityIntent | undefined {
+  return latestIntent;
+}
+
+/** Brings any window to the front. */
+export function revealWindow(window: BrowserWindow): void {
+  if (window.isDestroyed() || (window === getLiveRootWindow() && isRootWindowInTerminalDrain())) return;
   if (window.isMinimized()) window.restore();
   if (!window.isVisible()) {
     const wasMaximized = window.isMaximized();
-    if (window.isNormal() && !isInsideSomeScreen(window.getBounds())) {
-      window.setBounds(resolveRootWindowBounds({ bounds: window.getBounds() }));
-    }
+    bringOnScreen(window);
     window.show();
-    if (wasMaximized && !window.isMaximized()) window.maximize();
+    if (wasMaximized) window.maximize();
   }
   window.focus();
 }
 
-function leaveFullScreen(window: BrowserWindow): Promise<void> {
-  if (!window.isFullScreen()) return Promise.resolve();
-  return new Promise((resolve) => {
-    const timer = setTimeout(resolve, LEAVE_FULL_SCREEN_TIMEOUT_MS);
-    window.once("leave-full-screen", () => {
-      clearTimeout(timer);
-      resolve();
-    });
-    window.setFullScreen(false);
-  });
+/** While the window has no place yet, the wish is only noted: the start carries it out. */
+export async function revealRootWindowForUserActivation(): Promise<void> {
+  if (isRootWindowInTerminalDrain()) return;
+  const isLatest = recordVisibilityIntent("show");
+  const window = await getRootWindow();
+  if (isInitialRootWindowStateApplied() && isLatest()) revealWindow(window);
 }
 
-/** The close button hides the window where the application can be reached without it, and quits elsewhere. */
-export function handleRootWindowClose(window: BrowserWindow, event: Electron.Event): void {
-  if (teardownGate === "allowed") return;
-  event.preventDefault();
+export async function hideRootWindowForUserActivation(): Promise<void> {
   if (isRootWindowInTerminalDrain()) return;
-  if (process.platform !== "darwin") {
-    app.quit();
-    return;
+  const isLatest = recordVisibilityIntent("hide");
+  const window = await getRootWindow();
+  await leaveFullScreenBeforeHide(window);
+  if (!window.isDestroyed() && isLatest()) window.hide();
+}
+
+/** A window that is hidden in full screen leaves a black desktop behind on macOS. */
+export async function leaveFullScreenBeforeHide(window: BrowserWindow): Promise<void> {
+  if (window.isDestroyed() || !window.isFullScreen()) return;
+  const { promise: left, resolve } = Promise.withResolvers<void>();
+  const timer = setTimeout(resolve, LEAVE_FULL_SCREEN_TIMEOUT_MS);
+  window.once("leave-full-screen", resolve);
+  window.setFullScreen(false);
+  await left;
+  clearTimeout(timer);
+  window.removeListener("leave-full-screen", resolve);
+}
+
+export function hideRootWindowForTerminalDrain(): void {
+  markRootWindowQuitting();
+  const window = getLiveRootWindow();
+  if (!window) return;
+  storeLastRootWindowState(window);
+  if (window.isVisible()) window.hide();
+}
+
+export function markRootWindowQuitting(): void {
+  quitting.abort();
+}
+
+export function isRootWindowCloseAllowed(): boolean {
+  return closeGate === "allowed after the quit flush" || closeGate === "allowed early";
+}
+
+export function isRootWindowTeardownDeferred(): boolean {
+  return closeGate === "deferred";
+}
+
+export function deferRootWindowTeardownUntilQuitFlush(): void {
+  if (closeGate !== "allowed early") closeGate = "deferred";
+}
+
+export function allowRootWindowTeardownAfterQuitFlush(): void {
+  closeGate = "allowed after the quit flush";
+}
+
+/** For a relaunch so early that there is nothing to save yet. */
+export function allowRootWindowTeardownForEarlyTerminalAction(): void {
+  if (closeGate !== "open" && closeGate !== "allowed early") {
+    throw new Error("Cannot bypass deferred root-window teardown for an early terminal action");
   }
-  intentGeneration += 1;
-  const generation = intentGeneration;
-  void leaveFullScreen(window).then(() => {
-    if (generation === intentGeneration && !window.isDestroyed()) window.hide();
-  });
+  closeGate = "allowed early";
+  markRootWindowQuitting();
+}
+
+/** An installer closes the windows itself, before any quit is announced. */
+export function allowRootWindowCloseForUpdateInstall(): void {
+  if (closeGate !== "allowed after the quit flush") {
+    throw new Error("Cannot close the root window for an update before quit preparation");
+  }
+  markRootWindowQuitting();
 }

@@ -13,7 +13,11 @@ const { platform } = process;
 test("the window is named after its page, and on Windows without a tray icon tells what is unread", (t) => {
   t.after(() => Object.defineProperty(process, "platform", { value: platform }));
   let title = "";
-  const window = { setTitle: (text: string) => (title = text) } as unknown as BrowserWindow;
+  const window = {
+    isDestroyed: () => false,
+    getTitle: () => title,
+    setTitle: (text: string) => (title = text),
+  } as unknown as BrowserWindow;
   const stop = followWorkspaceTitle(window);
   const applicationName = title;
   currentViewActions.selectServer(HERE);

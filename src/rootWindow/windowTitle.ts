@@ -1,10 +1,12 @@
 import { app, type BrowserWindow } from "electron";
 import { atom } from "jotai/vanilla";
+import type { Undo } from "../lang/undo.shared.ts";
 import { selectGlobalBadge } from "../servers/globalBadge.shared.ts";
 import { toTabTitle } from "../servers/workspaceTabs.shared.ts";
 import { currentServerAtom } from "../state/currentView.shared.ts";
 import { isTrayIconEnabledAtom } from "../state/settings.shared.ts";
 import { desktopStore, rootStateAtom } from "../store/store.shared.ts";
+import { whileInUse } from "./whileInUse.ts";
 
 const windowTitleAtom = atom((get) => {
   const server = get(currentServerAtom);
@@ -15,9 +17,12 @@ const windowTitleAtom = atom((get) => {
   return badge ? `(${badge}) ${title}` : title;
 });
 
-/** Names the window after what it shows, for the task bar and the list of windows. Returns the undo. */
-export function followWorkspaceTitle(window: BrowserWindow): () => void {
-  const apply = () => window.setTitle(desktopStore.get(windowTitleAtom));
+/** Names the window after what it shows, for the task bar and the list of windows. */
+export function followWorkspaceTitle(window: BrowserWindow): Undo {
+  const apply = whileInUse(window, () => {
+    const title = desktopStore.get(windowTitleAtom);
+    if (title !== window.getTitle()) window.setTitle(title);
+  });
   apply();
   return desktopStore.sub(windowTitleAtom, apply);
 }

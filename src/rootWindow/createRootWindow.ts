@@ -1,0 +1,92 @@
+import path from "node:path";
+import { app, BrowserWindow, type BrowserWindowConstructorOptions, Menu, type WebContents } from "electron";
+import { createHardenedWebPreferences, restrictWindowNavigation } from "../ipc/pageSecurity.ts";
+import { combineUndos } from "../lang/undo.shared.ts";
+import { tryParseUrl } from "../lang/urls.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { openExternal } from "../state/externalProtocols.ts";
+import { readEffectiveStartupSetting } from "../state/startupSettings.ts";
+import {
+  markRendererAsTrustedDispatcher,
+  projectInitialStateForRootRenderer,
+  sanitizeActionForRootRenderer,
+} from "../store/actionBus.ts";
+import { getAppIconPath, getTrayIconPath } from "../ui/iconImages.ts";
+import { yieldInputToOverlay } from "../ui/overlay/overlayView.ts";
+import { followChromeTheme, getBackgroundOptions, getPlatformTitleBarOptions } from "./chrome.ts";
+import { handleRootWindowClose } from "./closeButton.ts";
+import type { Relaunch } from "./crashLoop.ts";
+import { watchRootRenderer } from "./rendererRecovery.ts";
+import { ROOT_WINDOW_URL } from "./rootPage.ts";
+import { getLiveRootWindow, registerRootWindow } from "./rootWindow.ts";
+
+const logger = createLogger("rootWindow");
+
+const SAFE_WINDOW_OPEN_PROTOCOLS = ["http:", "https:", "mailto:", "tel:"];
+
+/** Hidden and empty: showRootWindow.ts loads and shows it. */
+export function createRootWindow({ relaunchApp }: { readonly relaunchApp: Relaunch }): BrowserWindow {
+  const existing = getLiveRootWindow();
+  if (existing) return existing;
+  const isTransparent = isVibrancyWanted();
+  const window = new BrowserWindow({
+    width: 1000,
+    height: 600,
+    minWidth: 600,
+    minHeight: 400,
+    title: app.getName(),
+    show: false,
+    acceptFirstMouse: true,
+    ...getIconOptions(),
+    ...getPlatformTitleBarOptions(),
+    ...getBackgroundOptions(isTransparent),
+    webPreferences: createHardenedWebPreferences({
+      preload: path.join(app.getAppPath(), "app", "rootWindow.bridge.js"),
+      autoplayPolicy: "user-gesture-required",
+    }),
+  });
+  if (process.platform !== "darwin") {
+    Menu.setApplicationMenu(null);
+    window.setMenuBarVisibility(false);
+  }
+  window.on("page-title-updated", (event) => event.preventDefault());
+  window.on("close", (event) => void handleRootWindowClose(window, event));
+  window.once("closed", combineUndos(followChromeTheme(window), watchRootRenderer(window, relaunchApp)));
+
+  lockToRootPage(window.webContents);
+  markRendererAsTrustedDispatcher(
+    window.webContents,
+    projectInitialStateForRootRenderer,
+    sanitizeActionForRootRenderer,
+  );
+  yieldInputToOverlay(window.webContents);
+  registerRootWindow(window, { isTransparent });
+  return window;
+}
+
+/** A window is transparent from its creation or never, and the store has not been filled by then. */
+function isVibrancyWanted(): boolean {
+  try {
+    return (
+      process.platform === "darwin" && readEffectiveStartupSetting("isTransparentWindowEnabled") === true
+    );
+  } catch {
+    return false;
+  }
+}
+
+function getIconOptions(): BrowserWindowConstructorOptions {
+  if (process.platform === "win32") return { icon: getAppIconPath() };
+  if (process.platform === "linux") return { icon: getTrayIconPath({ platform: "linux" }) };
+  return {};
+}
+
+function lockToRootPage(contents: WebContents): void {
+  restrictWindowNavigation(contents, (url) => tryParseUrl(url)?.href === ROOT_WINDOW_URL);
+  contents.setWindowOpenHandler(({ url }) => {
+    if (SAFE_WINDOW_OPEN_PROTOCOLS.includes(tryParseUrl(url)?.protocol ?? "")) {
+      openExternal(url).catch((error) => logger.warn("[RootWindow] Failed to open external URL", error));
+    }
+    return { action: "deny" };
+  });
+}

@@ -1,0 +1,94 @@
+import { app, type BrowserWindow } from "electron";
+import { MS_PER_MINUTE } from "../lang/time.shared.ts";
+import type { Undo } from "../lang/undo.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { offerRestartAfterCrashLoop, type Relaunch } from "./crashLoop.ts";
+import { loadRootWindowOwned, ROOT_WINDOW_LOAD_RETRY_DELAY_MS } from "./rootPage.ts";
+import { isRootWindowInTerminalDrain, rootWindowQuitSignal } from "./visibility.ts";
+
+const logger = createLogger("rootWindow");
+
+const ROOT_WINDOW_UNRESPONSIVE_GRACE_MS = 10_000;
+const ROOT_WINDOW_RECOVERY_WINDOW_MS = MS_PER_MINUTE;
+const ROOT_WINDOW_MAX_RECOVERIES_PER_WINDOW = 3;
+
+let recoveryInFlight: Promise<void> | undefined;
+let recoveryTimes: number[] = [];
+
+function isPastRecovery(window: BrowserWindow): boolean {
+  return isRootWindowInTerminalDrain() || window.isDestroyed() || window.webContents.isDestroyed();
+}
+
+/** Brings the shell back when its page dies or hangs. */
+export function watchRootRenderer(window: BrowserWindow, relaunchApp: Relaunch): Undo {
+  const { webContents } = window;
+  let unresponsiveTimer: ReturnType<typeof setTimeout> | undefined;
+  const clearUnresponsiveTimer = () => {
+    clearTimeout(unresponsiveTimer);
+    unresponsiveTimer = undefined;
+  };
+  const terminate = () => {
+    unresponsiveTimer = undefined;
+    if (isPastRecovery(window)) return;
+    try {
+      webContents.forcefullyCrashRenderer();
+    } catch (error) {
+      logger.warn("[RootWindow] failed to terminate unresponsive renderer", error);
+      recoverRootRenderer(window, "unresponsive", relaunchApp);
+    }
+  };
+
+  webContents.on("render-process-gone", (_event, { reason }) => {
+    clearUnresponsiveTimer();
+    if (reason !== "clean-exit") recoverRootRenderer(window, `render-process-gone:${reason}`, relaunchApp);
+  });
+  webContents.on("unresponsive", () => {
+    if (isRootWindowInTerminalDrain()) return;
+    unresponsiveTimer ??= setTimeout(terminate, ROOT_WINDOW_UNRESPONSIVE_GRACE_MS);
+  });
+  webContents.on("responsive", clearUnresponsiveTimer);
+  rootWindowQuitSignal.addEventListener("abort", clearUnresponsiveTimer);
+  return clearUnresponsiveTimer;
+}
+
+function recoverRootRenderer(window: BrowserWindow, reason: string, relaunchApp: Relaunch): void {
+  if (recoveryInFlight || isPastRecovery(window)) return;
+  const retry = (nextReason: string, delayMs: number) => {
+    setTimeout(() => recoverRootRenderer(window, nextReason, relaunchApp), delayMs).unref();
+  };
+
+  const reload = async () => {
+    logger.warn("[RootWindow] recovering renderer", { reason });
+    try {
+      await loadRootWindowOwned(window);
+      logger.info("[RootWindow] renderer recovered");
+    } catch (error) {
+      logger.error("[RootWindow] renderer recovery failed", error);
+      retry("recovery-load-failed", ROOT_WINDOW_LOAD_RETRY_DELAY_MS);
+    }
+  };
+
+  const giveUp = async () => {
+    logger.error("[RootWindow] renderer crash-loop guard tripped", { reason });
+    try {
+      await offerRestartAfterCrashLoop(window, relaunchApp);
+      // Whoever stays for the sake of a call gets the window back once the guard has forgotten the crashes.
+      retry("crash-loop-declined", ROOT_WINDOW_RECOVERY_WINDOW_MS);
+    } catch (error) {
+      logger.error("[RootWindow] renderer crash-loop recovery failed", error);
+      if (!isRootWindowInTerminalDrain()) app.quit();
+    }
+  };
+
+  recoveryInFlight = (admitRecovery() ? reload() : giveUp()).finally(() => {
+    recoveryInFlight = undefined;
+  });
+}
+
+function admitRecovery(): boolean {
+  const now = performance.now();
+  recoveryTimes = recoveryTimes.filter((time) => now - time < ROOT_WINDOW_RECOVERY_WINDOW_MS);
+  if (recoveryTimes.length >= ROOT_WINDOW_MAX_RECOVERIES_PER_WINDOW) return false;
+  recoveryTimes.push(now);
+  return true;
+}

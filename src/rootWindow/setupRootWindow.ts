@@ -1,0 +1,59 @@
+import { app, type BrowserWindow } from "electron";
+import type { Undo } from "../lang/undo.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { isMenuBarEnabledAtom } from "../state/settings.shared.ts";
+import { WORKSPACE_VIEW_FOCUS_REQUESTED } from "../store/actions.shared.ts";
+import { desktopStore, listen } from "../store/store.shared.ts";
+import { drawAttentionToUnread } from "./unreadAttention.ts";
+import {
+  isRootWindowTeardownDeferred,
+  markRootWindowQuitting,
+  revealRootWindowForUserActivation,
+} from "./visibility.ts";
+import { whileInUse } from "./whileInUse.ts";
+import { rememberWindowState } from "./windowState.ts";
+import { followWorkspaceTitle } from "./windowTitle.ts";
+
+const logger = createLogger("rootWindow");
+
+/** What keeps the window up to date from its first show until the quit that really ends the process. */
+export function setupRootWindow(window: BrowserWindow): void {
+  const undos = [
+    followWorkspaceTitle(window),
+    drawAttentionToUnread(window),
+    rememberWindowState(window),
+    revealOnFocusRequest(),
+  ];
+  if (process.platform === "linux") undos.push(followMenuBarSetting(window));
+
+  app.on("before-quit", function tearDown() {
+    if (isRootWindowTeardownDeferred()) return;
+    app.removeListener("before-quit", tearDown);
+    markRootWindowQuitting();
+    for (const undo of undos) {
+      try {
+        undo();
+      } catch (error) {
+        logger.warn("Unsubscriber error during quit:", error);
+      }
+    }
+  });
+}
+
+function revealOnFocusRequest(): Undo {
+  return listen(WORKSPACE_VIEW_FOCUS_REQUESTED, () => {
+    revealRootWindowForUserActivation().catch((error) =>
+      logger.warn("Could not reveal the root window for a focus request", error),
+    );
+  });
+}
+
+function followMenuBarSetting(window: BrowserWindow): Undo {
+  const apply = whileInUse(window, () => {
+    const isEnabled = desktopStore.get(isMenuBarEnabledAtom);
+    window.setAutoHideMenuBar(!isEnabled);
+    window.setMenuBarVisibility(isEnabled);
+  });
+  apply();
+  return desktopStore.sub(isMenuBarEnabledAtom, apply);
+}

@@ -1,0 +1,53 @@
+import type { BrowserWindow } from "electron";
+import { listenTo } from "../lang/events.ts";
+import { combineUndos, type Undo } from "../lang/undo.shared.ts";
+import { selectGlobalBadge } from "../servers/globalBadge.shared.ts";
+import type { Server } from "../servers/server.shared.ts";
+import { isFlashFrameEnabledAtom, isShowWindowOnUnreadChangedEnabledAtom } from "../state/settings.shared.ts";
+import { desktopStore, select, watch } from "../store/store.shared.ts";
+import { bringOnScreen } from "./rootWindowBounds.ts";
+import { whileInUse } from "./whileInUse.ts";
+
+function rank(badge: Server["badge"]): number {
+  return badge === "•" ? 0.5 : (badge ?? 0);
+}
+
+/** Shows or flashes the window, as far as the person wants that, when more is unread than before. */
+export function drawAttentionToUnread(window: BrowserWindow): Undo {
+  const stopFlashing = whileInUse(window, () => flash(window, false));
+  const drawAttention = whileInUse(window, () => {
+    if (window.isFocused()) return;
+    if (desktopStore.get(isShowWindowOnUnreadChangedEnabledAtom) && !window.isVisible()) showQuietly(window);
+    else if (desktopStore.get(isFlashFrameEnabledAtom)) flash(window, true);
+  });
+
+  let lastRank = rank(select(selectGlobalBadge));
+  const stopWatching = watch(selectGlobalBadge, (badge) => {
+    const hasGrown = rank(badge) > lastRank;
+    lastRank = rank(badge);
+    if (!badge) stopFlashing();
+    else if (hasGrown) drawAttention();
+  });
+  const events = listenTo(window);
+  events.on("focus", stopFlashing);
+  return combineUndos(stopWatching, events.stop);
+}
+
+/** On macOS it would bounce the dock icon, which has its own rules. */
+function flash(window: BrowserWindow, isFlashing: boolean): void {
+  if (process.platform !== "darwin") window.flashFrame(isFlashing);
+}
+
+/** The keyboard stays where it is; maximising would take it, and so waits for the person. */
+function showQuietly(window: BrowserWindow): void {
+  const wasMinimized = window.isMinimized();
+  const wasMaximized = window.isMaximized();
+  bringOnScreen(window);
+  window.showInactive();
+  if (wasMinimized) window.minimize();
+  if (wasMaximized && !window.isMaximized()) {
+    window.once("focus", () => {
+      if (window.isNormal()) window.maximize();
+    });
+  }
+}
