@@ -11,7 +11,7 @@ import { showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealWindow } from "../rootWindow/visibility.ts";
 import { returnKeyboardToWorkspace } from "../serverView/keyboardReturn.ts";
 import { installTabShortcuts } from "../serverView/shortcuts.ts";
-import { carryOutSideBarActions } from "../serverView/sideBarActions.ts";
+import { registerWorkspaceActionListeners } from "../serverView/sideBarActions.ts";
 import { mergePersistableValues, watchAndPersistChanges } from "../state/loadState.ts";
 import {
   ACTION_BUS_FORWARD_CHANNEL,
@@ -71,7 +71,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
     name: "workspaces",
     run: () => {
       registerRootWindowIpcHandlers(rootWindow);
-      carryOutSideBarActions();
+      registerWorkspaceActionListeners(rootWindow);
       installTabShortcuts(rootWindow);
       returnKeyboardToWorkspace(rootWindow);
     },

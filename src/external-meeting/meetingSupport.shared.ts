@@ -1,4 +1,5 @@
 const MACOS_APP_DETECTION_MIN_VERSION = { major: 14, minor: 2 };
+const MACOS_CORE_AUDIO_TAP_MIN_VERSION = { major: 14, minor: 2 };
 
 /** Recording what other applications play needs the system's help, which Linux has no one way to ask for. */
 export function supportsExternalMeetingTranscription(platform: string): boolean {
@@ -12,7 +13,16 @@ export function supportsExternalMeetingAppDetection(
   systemVersion: string,
 ): boolean {
   if (platform !== "darwin") return platform === "win32";
+  return !isMacAppStore && isMacOSAtLeast(systemVersion, MACOS_APP_DETECTION_MIN_VERSION);
+}
+
+/** Whether what other applications play can be recorded without recording the screen. */
+export function supportsScreenlessSystemAudioCapture(platform: string, systemVersion: string): boolean {
+  if (platform !== "darwin") return platform === "win32";
+  return isMacOSAtLeast(systemVersion, MACOS_CORE_AUDIO_TAP_MIN_VERSION);
+}
+
+function isMacOSAtLeast(systemVersion: string, minimum: { major: number; minor: number }): boolean {
   const [major = Number.NaN, minor = 0] = systemVersion.split(".").map(Number);
-  const { major: minMajor, minor: minMinor } = MACOS_APP_DETECTION_MIN_VERSION;
-  return !isMacAppStore && (major > minMajor || (major === minMajor && minor >= minMinor));
+  return major > minimum.major || (major === minimum.major && minor >= minimum.minor);
 }

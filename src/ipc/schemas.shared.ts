@@ -99,7 +99,8 @@ export const id = once(() => trimmedText(1, 512));
 export const notificationId = once(() => text(1, 1024));
 /** The unpadded base64url text of 32 bytes: a PKCE challenge, or a nonce for one use. */
 export const pkceChallenge = once(() => textLike(/^[A-Za-z0-9_-]{43}$/));
-export const workspacePartition = once(() => textLike(/^persist:[A-Za-z0-9][A-Za-z0-9._-]{0,254}$/));
+export const PARTITION_PATTERN = /^persist:[A-Za-z0-9][A-Za-z0-9._-]{0,254}$/;
+export const workspacePartition = once(() => textLike(PARTITION_PATTERN));
 export const palvixAccessToken = once(() => text(1, 4096));
 export const saneText = once(() => text(0, 20_000));
 export const email = once(() => z.string().check(z.refine(isSingleRecipientEmail)));

@@ -1,6 +1,5 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { isTerminalActionActive } from "../app/terminalAction.ts";
-import { isMainFrame } from "../ipc/pageSecurity.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import {
   buildDisruptionPrompt,
@@ -9,8 +8,8 @@ import {
   type MeetingDisruptionAction,
 } from "./disruptionPrompts.ts";
 import { getMeetingDisruptionRisk, isMeetingDisruptionRisk } from "./disruptionRisk.ts";
-import { captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
-import { isWorkspaceReloadAllowed } from "./pageConsent.ts";
+import { captureShownDocument, captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
+import { isWorkspaceReloadAllowed, noteAgreementToLeave } from "./pageConsent.ts";
 import { getAllWebContents, isServerTabContents } from "./workspaceContents.ts";
 
 const logger = createLogger("meeting-disruption-guard");
@@ -21,6 +20,8 @@ interface Disruption {
   /** The page that is torn down; without one, all of them are. */
   readonly contents?: WebContents;
   readonly parentWindow?: BrowserWindow;
+  /** The page has said so already, and isn't asked again. */
+  readonly hasUnsavedWork?: boolean;
 }
 
 const pendingConfirmations = new Map<string, Promise<boolean>>();
@@ -39,16 +40,15 @@ function getTargets(contents: WebContents | undefined): WebContents[] {
  */
 export function confirmMeetingDisruption(
   action: MeetingDisruptionAction,
-  { contents, parentWindow }: Disruption = {},
+  disruption: Disruption = {},
 ): true | Promise<boolean> {
+  const { contents } = disruption;
   if (getTargets(contents).length === 0 && !isMeetingDisruptionRisk(contents)) return true;
   const key = `${action}:${contents && !contents.isDestroyed() ? contents.id : "all"}`;
   const running = pendingConfirmations.get(key);
   // One answer lets one asker go ahead.
   if (running) return running.then(() => false);
-  const confirmation = askUntilSettled(action, { contents, parentWindow }).finally(() =>
-    pendingConfirmations.delete(key),
-  );
+  const confirmation = askUntilSettled(action, disruption).finally(() => pendingConfirmations.delete(key));
   pendingConfirmations.set(key, confirmation);
   return confirmation;
 }
@@ -68,7 +68,7 @@ async function askUntilSettled(action: MeetingDisruptionAction, disruption: Disr
 /** An answer holds for the documents that were asked about: it is stale once they are others. */
 async function askForDocumentConsent(
   action: MeetingDisruptionAction,
-  { contents, parentWindow }: Disruption,
+  { contents, parentWindow, hasUnsavedWork }: Disruption,
 ): Promise<"confirmed" | "declined" | "stale"> {
   const targets = getTargets(contents);
   const lifetimes = targets.map(captureWorkspaceDocumentLifetime);
@@ -76,7 +76,7 @@ async function askForDocumentConsent(
     lifetimes.every((holds) => holds()) &&
     (contents !== undefined || getTargets(undefined).every((page) => targets.includes(page)));
 
-  const answers = await Promise.all(targets.map(isWorkspaceReloadAllowed));
+  const answers = hasUnsavedWork ? [false] : await Promise.all(targets.map(isWorkspaceReloadAllowed));
   if (!ownsDocuments()) return "stale";
   const prompt = buildDisruptionPrompt(action, getMeetingDisruptionRisk(contents), toDocumentRisk(answers));
   if (!prompt) return "confirmed";
@@ -89,23 +89,27 @@ function toDocumentRisk(answers: readonly (boolean | null)[]): DocumentRisk | un
   return answers.includes(null) ? "unverifiedWork" : undefined;
 }
 
-/** For what is done to one page: the answer doesn't hold for another place that the page has gone to meanwhile. */
+/**
+ * For what is done to one page: the answer doesn't hold for another place that the page has gone to meanwhile.
+ * After a yes, the page's before-unload handler has no more say.
+ */
 export function confirmWorkspaceDocumentDisruption(
   action: MeetingDisruptionAction,
   contents: WebContents,
   parentWindow?: BrowserWindow,
+  { hasUnsavedWork }: Pick<Disruption, "hasUnsavedWork"> = {},
 ): true | Promise<boolean> {
   if (isTerminalActionActive() || contents.isDestroyed()) return Promise.resolve(false);
   if (contents.isCrashed()) return true;
-  const { processId, frameToken } = contents.mainFrame;
-  const url = contents.getURL();
-  const hasSameDocument = captureWorkspaceDocumentLifetime(contents);
-  const isUnchanged = () =>
-    hasSameDocument() && isMainFrame({ processId, frameToken }, contents) && contents.getURL() === url;
-
-  const answer = confirmMeetingDisruption(action, { contents, parentWindow });
+  const isUnchanged = captureShownDocument(contents);
+  const answer = confirmMeetingDisruption(action, { contents, parentWindow, hasUnsavedWork });
   if (answer === true) return true;
-  return answer.then(
-    (isConfirmed) => isConfirmed && !isTerminalActionActive() && (action === "close-tab" || isUnchanged()),
-  );
+  return answer.then((isConfirmed) => {
+    if (!isConfirmed || isTerminalActionActive()) return false;
+    // A tab is closed wherever its page went, and without a word to the handler.
+    if (action === "close-tab") return true;
+    if (!isUnchanged()) return false;
+    noteAgreementToLeave(contents);
+    return true;
+  });
 }

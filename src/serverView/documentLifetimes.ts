@@ -1,4 +1,8 @@
 import type { WebContents } from "electron";
+import { isMainFrame } from "../ipc/pageSecurity.ts";
+import { listenTo } from "../lang/events.ts";
+import type { Undo } from "../lang/undo.shared.ts";
+import { LOAD_ABORTED } from "./workspaceViewEvent.shared.ts";
 
 /**
  * An operation on a workspace page that waits (for an answer, a script, a delay) captures the page's lifetime
@@ -11,6 +15,16 @@ const documentGenerations = new WeakMap<WebContents, number>();
 let lifecycleGeneration = 0;
 
 const documentGenerationOf = (contents: WebContents) => documentGenerations.get(contents) ?? 0;
+
+/** Tells of each new document of the page. An error page is one, too. */
+export function onMainFrameDocumentCommitted(contents: WebContents, listener: () => void): Undo {
+  const page = listenTo(contents);
+  page.on("did-navigate", () => listener());
+  page.on("did-fail-provisional-load", (_event, errorCode, _description, _url, isInMainFrame) => {
+    if (isInMainFrame && errorCode !== LOAD_ABORTED) listener();
+  });
+  return page.stop;
+}
 
 /** The page may have another document now. */
 export function invalidateWorkspaceDocumentPermissions(contents: WebContents): void {
@@ -31,4 +45,14 @@ export function captureWorkspacePermissionLifetime(contents: WebContents): Lifet
   const generation = lifecycleGeneration;
   const hasSameDocument = captureWorkspaceDocumentLifetime(contents);
   return () => lifecycleGeneration === generation && hasSameDocument();
+}
+
+/** Stricter than its lifetime: the document must also be in the same frame, at the same address. */
+export function captureShownDocument(contents: WebContents): () => boolean {
+  const url = contents.getURL();
+  const isAtSameUrl = () => !contents.isDestroyed() && contents.getURL() === url;
+  if (contents.isCrashed()) return () => isAtSameUrl() && contents.isCrashed();
+  const { processId, frameToken } = contents.mainFrame;
+  const hasSameDocument = captureWorkspaceDocumentLifetime(contents);
+  return () => isAtSameUrl() && hasSameDocument() && isMainFrame({ processId, frameToken }, contents);
 }

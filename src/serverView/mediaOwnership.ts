@@ -5,6 +5,7 @@ import { listenTo } from "../lang/events.ts";
 import { createListeners } from "../lang/listeners.shared.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { onMainFrameDocumentCommitted } from "./documentLifetimes.ts";
 import { isServerTabContents } from "./workspaceContents.ts";
 
 /* What each workspace page holds that would be lost with it: a meeting, a capture, a clip that isn't saved. */
@@ -98,7 +99,6 @@ export function attachWorkspaceMediaTracking(contents: WebContents): Undo {
   const page = listenTo(contents);
   page.on("media-started-playing", () => playingMedia.add(id));
   page.on("media-paused", () => playingMedia.delete(id));
-  page.on("did-navigate", forget);
   page.on("render-process-gone", forget);
   const messages = listenTo(contents.ipc);
   messages.on(MEDIA_REPORT_CHANNEL, ({ senderFrame }, ...args) => {
@@ -106,7 +106,7 @@ export function attachWorkspaceMediaTracking(contents: WebContents): Undo {
     const report = parseDesktopIpcArgs(MEDIA_REPORT_CHANNEL, args);
     if (report.success) recordObservedWorkspaceMediaState(contents, ...report.data);
   });
-  return combineUndos(forget, page.stop, messages.stop);
+  return combineUndos(forget, onMainFrameDocumentCommitted(contents, forget), page.stop, messages.stop);
 }
 
 export function recordObservedWorkspaceMediaState({ id }: WebContents, report: WorkspaceMediaReport): void {

@@ -28,8 +28,8 @@ function press(keys: string): Input {
   } as Input;
 }
 
-const reload = { action: "reload", ignoreCache: false } as const;
-const reloadAfresh = { action: "reload", ignoreCache: true } as const;
+const reload = { action: "reload" } as const;
+const reloadShown = (ignoreCache: boolean) => ({ action: "reloadShown", ignoreCache }) as const;
 const next = { action: "cycleTabs", direction: "next" } as const;
 const previous = { action: "cycleTabs", direction: "previous" } as const;
 const zoom = (change: "in" | "out" | "reset") => ({ action: "zoom", change }) as const;
@@ -37,8 +37,9 @@ const tab = (number: number) => ({ action: "showTab", number }) as const;
 const workspace = (number: number) => ({ action: "showWorkspace", number }) as const;
 
 const everywhere: Record<string, Shortcut | undefined> = {
-  F5: reload,
-  "Shift+F5": reloadAfresh,
+  F5: reloadShown(false),
+  "Shift+F5": reloadShown(true),
+  "Control+F5": reloadShown(true),
   "Alt+F5": undefined,
   "Control+Tab": next,
   "Control+Shift+Tab": previous,
@@ -61,6 +62,7 @@ const offMac: typeof everywhere = {
   "Control+Shift+= Digit0": zoom("in"),
   "Control+-": zoom("out"),
   "Control+à Digit0": zoom("reset"),
+  "Control+0 Numpad0": zoom("reset"),
   "Control+Insert Numpad0": undefined,
   "Control+& Digit1": tab(1),
   "Control+9 Numpad9": tab(9),

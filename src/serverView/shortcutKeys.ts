@@ -2,10 +2,15 @@ import type { Input } from "electron";
 
 export type TabDirection = "next" | "previous";
 
+export type ZoomChange = "in" | "out" | "reset";
+
 export type Shortcut =
-  | { readonly action: "reload"; readonly ignoreCache: boolean }
+  /** The page that has the keyboard. */
+  | { readonly action: "reload" }
+  /** The same, and from the window's own bars the page that is shown. */
+  | { readonly action: "reloadShown"; readonly ignoreCache: boolean }
   | { readonly action: "cycleTabs"; readonly direction: TabDirection }
-  | { readonly action: "zoom"; readonly change: "in" | "out" | "reset" }
+  | { readonly action: "zoom"; readonly change: ZoomChange }
   | { readonly action: "closeTab" | "newTab" }
   | { readonly action: "showTab" | "showWorkspace"; readonly number: number };
 
@@ -15,7 +20,7 @@ const isMac = () => process.platform === "darwin";
 export function readShortcut(input: Input): Shortcut | undefined {
   const { key, shift, control, alt, meta } = input;
   if (input.type !== "keyDown") return undefined;
-  if (key === "F5" && !alt && !meta) return { action: "reload", ignoreCache: control || shift };
+  if (key === "F5" && !alt && !meta) return { action: "reloadShown", ignoreCache: control || shift };
   const direction = readTabDirection(input);
   if (direction) return { action: "cycleTabs", direction };
   if (!(isMac() ? meta : control)) return undefined;
@@ -37,10 +42,12 @@ function readTabDirection({ key, code, shift, control, alt, meta }: Input): TabD
 }
 
 /** Some keyboards type "+" with Shift, others "=" or the digit 0. */
-function readZoom({ key, code }: Input): "in" | "out" | "reset" | undefined {
-  if (key === "+" || key === "=") return "in";
+function readZoom({ key, code }: Input): ZoomChange | undefined {
+  if (key === "+" || key === "=" || code === "NumpadAdd") return "in";
   if (key === "-") return "out";
-  return key === "0" || code === "Digit0" ? "reset" : undefined;
+  // Without Num Lock the keypad's 0 is the Insert key, with which people copy.
+  const isZero = key === "0" || code === "Digit0" || (code === "Numpad0" && key !== "Insert");
+  return isZero ? "reset" : undefined;
 }
 
 function readLetterShortcut({ key, code }: Input): Shortcut | undefined {
@@ -49,7 +56,7 @@ function readLetterShortcut({ key, code }: Input): Shortcut | undefined {
   const letter = isOtherScript ? code.replace(/^Key/, "") : key;
   switch (letter.toLowerCase()) {
     case "r":
-      return { action: "reload", ignoreCache: false };
+      return { action: "reload" };
     case "w":
       return { action: "closeTab" };
     case "t":

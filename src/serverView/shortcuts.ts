@@ -1,9 +1,9 @@
-import type { BrowserWindow, Input, WebContents } from "electron";
+import { BrowserWindow, type Input, type WebContents, webContents } from "electron";
 import { createRandomId } from "../lang/randomId.shared.ts";
 import { HOME_TAB_ID, type Server, type ServerTab } from "../servers/server.shared.ts";
-import { findServerById, getServerId } from "../servers/serverIdentity.shared.ts";
-import { getActiveTabId, isWorkspaceTab } from "../servers/workspaceTabs.shared.ts";
-import { currentServerAtom } from "../state/currentView.shared.ts";
+import { findServerByReference, getServerId } from "../servers/serverIdentity.shared.ts";
+import { getActiveTabId, hasActiveWorkspaceTab, isWorkspaceTab } from "../servers/workspaceTabs.shared.ts";
+import { currentViewAtom } from "../state/currentView.shared.ts";
 import {
   MENU_BAR_SELECT_SERVER_CLICKED,
   SERVER_TAB_ACTIVATED,
@@ -12,48 +12,54 @@ import {
 } from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
 import { isModalOverlayBlockingInput } from "../ui/overlay/overlayView.ts";
-import { readShortcut, type Shortcut, type TabDirection } from "./shortcutKeys.ts";
-import type { ViewIdentity } from "./viewKey.shared.ts";
-import { requestReload, requestWorkspaceTabClose } from "./workspaceTabs.ts";
-import { getServerTabContents, onWorkspaceViewAdded } from "./workspaceViews.ts";
+import { confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
+import { readShortcut, type Shortcut, type TabDirection, type ZoomChange } from "./shortcutKeys.ts";
+import {
+  getActiveWorkspaceTabContents,
+  getServerReferenceByWebContentsId,
+  isServerTabContents,
+} from "./workspaceContents.ts";
+import { requestWorkspaceTabClose } from "./workspaceTabs.ts";
+import { onWorkspaceViewAdded, reloadServerWebContentsViewById } from "./workspaceViews.ts";
 import { getWorkspaceZoomLevel, setWorkspaceZoomLevel } from "./zoom.ts";
 
 /** Workspaces and tabs are switched by keys wherever in the window the focus is. Returns the undo. */
 export function installTabShortcuts(window: BrowserWindow): () => void {
-  const listenTo = (contents: WebContents, view?: ViewIdentity) => {
+  const listenTo = (contents: WebContents, contentsId?: number) => {
     contents.on("before-input-event", (event, input) => {
-      if (!isModalOverlayBlockingInput()) handleTabShortcutInput(event, input, view);
+      if (!isModalOverlayBlockingInput()) handleTabShortcutInput(event, input, contentsId);
     });
   };
   listenTo(window.webContents);
-  return onWorkspaceViewAdded(listenTo);
+  return onWorkspaceViewAdded((contents) => listenTo(contents, contents.id));
 }
 
 /** Held down, these keys would go on to the next page. */
-const ACTS_ONCE: readonly Shortcut["action"][] = ["reload", "closeTab", "newTab"];
+const ACTS_ONCE: readonly Shortcut["action"][] = ["reload", "reloadShown", "closeTab", "newTab"];
 
-/** Without a view, the key was pressed in the window's own page. */
-export function handleTabShortcutInput(event: Electron.Event, input: Input, view?: ViewIdentity): void {
+/** Takes the keys that are the window's before a page gets them. Without an id, that page is the window's own. */
+export function handleTabShortcutInput(event: Electron.Event, input: Input, contentsId?: number): void {
   const shortcut = readShortcut(input);
   if (!shortcut) return;
   const isSpent = input.isAutoRepeat && ACTS_ONCE.includes(shortcut.action);
-  if (isSpent || carryOut(shortcut, view ?? getShownView())) event.preventDefault();
-}
-
-function getShownView(): ViewIdentity | undefined {
-  const server = desktopStore.get(currentServerAtom);
-  return server && { serverId: getServerId(server), tabId: getActiveTabId(server.tabs) };
+  if (isSpent || carryOut(shortcut, contentsId)) event.preventDefault();
 }
 
 /** False leaves the key to the page, and after it to the menu. */
-function carryOut(shortcut: Shortcut, view: ViewIdentity | undefined): boolean {
-  const server = view && findServerById(getState().servers, view.serverId);
+function carryOut(shortcut: Shortcut, contentsId: number | undefined): boolean {
+  const page = contentsId === undefined ? undefined : webContents.fromId(contentsId);
+  const reference = findWorkspaceReference(contentsId);
+  const server = reference === undefined ? undefined : findServerByReference(getState().servers, reference);
   switch (shortcut.action) {
-    case "reload":
-      if (view) requestReload(view, shortcut.ignoreCache);
+    case "reloadShown": {
+      const target = contentsId === undefined ? getActiveWorkspaceTabContents() : page;
+      if (target) reload(target, shortcut.ignoreCache);
       return true;
+    }
+    case "reload":
+      return page !== undefined && reload(page, false);
     case "zoom":
-      return view !== undefined && zoom(view, shortcut.change);
+      return page !== undefined && zoom(page, shortcut.change);
     case "showWorkspace":
       return showWorkspace(shortcut.number);
     case "closeTab":
@@ -61,17 +67,33 @@ function carryOut(shortcut: Shortcut, view: ViewIdentity | undefined): boolean {
     case "newTab":
       return server !== undefined && openTab(server);
     case "showTab":
-      return server !== undefined && showTab(server, shortcut.number);
+      return reference !== undefined && showTab(reference, server, shortcut.number);
     case "cycleTabs":
       return server !== undefined && cycleTabs(server, shortcut.direction);
   }
 }
 
-function zoom(view: ViewIdentity, change: "in" | "out" | "reset"): boolean {
-  const contents = getServerTabContents(view);
-  if (!contents) return false;
-  const level = getWorkspaceZoomLevel(contents);
-  setWorkspaceZoomLevel(contents, { in: level + 1, out: level - 1, reset: 0 }[change]);
+/** The page's own workspace, else the one that the window shows. */
+function findWorkspaceReference(contentsId: number | undefined): string | undefined {
+  const own = contentsId === undefined ? undefined : getServerReferenceByWebContentsId(contentsId);
+  const view = desktopStore.get(currentViewAtom);
+  return own ?? (view === "add-new-server" ? undefined : view.url);
+}
+
+const getParentWindow = () => BrowserWindow.getFocusedWindow() ?? undefined;
+
+function reload(page: WebContents, ignoreCache: boolean): boolean {
+  const request = { webContentsId: page.id, ignoreCache };
+  const answer = confirmWorkspaceDocumentDisruption("reload", page, getParentWindow());
+  if (answer === true) return reloadServerWebContentsViewById(request);
+  void answer.then((isConfirmed) => isConfirmed && reloadServerWebContentsViewById(request));
+  return true;
+}
+
+function zoom(page: WebContents, change: ZoomChange): boolean {
+  if (!isServerTabContents(page)) return false;
+  const level = getWorkspaceZoomLevel(page);
+  setWorkspaceZoomLevel(page, { in: level + 1, out: level - 1, reset: 0 }[change]);
   return true;
 }
 
@@ -83,10 +105,10 @@ function showWorkspace(number: number): boolean {
 }
 
 function closeActiveTab(server: Server | undefined): boolean {
-  const tabId = getActiveTabId(server?.tabs);
   // On macOS the key goes on to the menu, which closes the window.
-  if (!server || tabId === HOME_TAB_ID) return process.platform !== "darwin";
-  return requestWorkspaceTabClose({ serverId: getServerId(server), tabId });
+  if (!server || !hasActiveWorkspaceTab(server.tabs ?? [])) return process.platform !== "darwin";
+  void requestWorkspaceTabClose(getServerId(server), undefined, getParentWindow());
+  return true;
 }
 
 function openTab(server: Server): boolean {
@@ -96,11 +118,12 @@ function openTab(server: Server): boolean {
 }
 
 /** 1 is the home tab, 9 the last one however many there are. */
-function showTab(server: Server, number: number): boolean {
-  const count = server.tabs?.length ?? 0;
+function showTab(reference: string, server: Server | undefined, number: number): boolean {
+  const count = server?.tabs?.length ?? 0;
   const index = number === 9 ? count - 1 : number - 2;
   if (index >= count) return false;
-  dispatch({ type: SERVER_TAB_ACTIVATED_BY_INDEX, payload: { serverUrl: getServerId(server), index } });
+  const serverUrl = server ? getServerId(server) : reference;
+  dispatch({ type: SERVER_TAB_ACTIVATED_BY_INDEX, payload: { serverUrl, index } });
   return true;
 }
 

@@ -1,71 +1,46 @@
 import { BrowserWindow, dialog, type WebContents } from "electron";
 import { t } from "../i18n/translate.shared.ts";
+import { isMainFrame } from "../ipc/pageSecurity.ts";
 import { withPromiseTimeout } from "../lang/time.shared.ts";
-import { createLogger } from "../logging/logger.shared.ts";
+import { getHostWindow } from "../rootWindow/hostWindow.ts";
+import { confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
+import { isLeavingAgreed, withdrawAgreementToLeave } from "./pageConsent.ts";
 import { PAGE_LEAVING_CHANNEL } from "./pageLeaving.shared.ts";
-
-const logger = createLogger("serverView/unsavedWork");
-
-type LeavingAction = "navigate" | "closeTab" | "reload" | "quit" | "exit";
-
-interface Departure {
-  readonly action: LeavingAction;
-  /** Leaves the page; called again once the person agreed to lose their work. */
-  run(): void;
-  isConfirmed: boolean;
-  /** Where the page itself wants to go. */
-  readonly url?: string;
-}
-
-const departures = new WeakMap<WebContents, Departure>();
-
-/** Leaves a page's document. A page with unsaved work may refuse; then the person is asked. */
-export function leavePage(contents: WebContents, action: LeavingAction, run: () => void): void {
-  departures.set(contents, { action, run, isConfirmed: false });
-  run();
-}
-
-/** Whether what a page is being left for still holds: the person may have chosen to stay. */
-export function isLeavingPageFor(contents: WebContents, action: LeavingAction): boolean {
-  return departures.get(contents)?.action === action;
-}
+import { isActiveWorkspaceTabContents } from "./workspaceContents.ts";
 
 /**
- * Without this, a page that refuses to unload just stays, and the click seems to have done nothing. `leadsElsewhere`
- * takes an address that the page wants to go to, and opens it itself when the page has no need to be left for it.
+ * Answers for a page whose before-unload handler refuses. The engine shows no question of its own: the page would
+ * just stay, and the click seem to have done nothing. So it goes when that was agreed, the person is asked when it
+ * set out by itself, and it stays in every other case, as when it is to be put away.
+ *
+ * `leadsElsewhere` takes an address that the page wants to go to, and opens it itself when the page has no need to be
+ * left for it.
  */
 export function askBeforeLosingWork(contents: WebContents, leadsElsewhere: (url: string) => boolean): void {
-  // The page refuses before the engine tells where it would have gone.
-  contents.ipc.on(PAGE_LEAVING_CHANNEL, (_event, url: unknown) => {
-    if (typeof url !== "string") return;
-    const run = () => void contents.loadURL(url).catch(() => {});
-    departures.set(contents, { action: "navigate", run, isConfirmed: false, url });
+  // The page refuses before the engine tells where it would have gone: its bridge script does.
+  let destination: string | undefined;
+  contents.ipc.on(PAGE_LEAVING_CHANNEL, ({ senderFrame }, url: unknown) => {
+    if (!isMainFrame(senderFrame, contents)) return;
+    withdrawAgreementToLeave(contents);
+    destination = typeof url === "string" ? url : undefined;
   });
-  contents.on("did-navigate", () => {
-    // The next document has not agreed to anything.
-    if (!isLeavingPageFor(contents, "closeTab")) departures.delete(contents);
+  contents.on("did-start-navigation", (navigation) => {
+    if (navigation.isMainFrame && !navigation.isSameDocument) destination = undefined;
   });
   contents.on("will-prevent-unload", (event) => {
-    const departure = departures.get(contents);
-    if (!departure) return;
-    if (departure.isConfirmed) event.preventDefault();
-    else if (departure.url === undefined || !leadsElsewhere(departure.url)) askToLeave(contents, departure);
+    const url = destination;
+    destination = undefined;
+    if (isLeavingAgreed(contents)) event.preventDefault();
+    else if (url && isActiveWorkspaceTabContents(contents) && !leadsElsewhere(url))
+      void askToLeave(contents, url);
   });
 }
 
-function askToLeave(contents: WebContents, departure: Departure): void {
-  confirmLoss(contents, departure.action).then(
-    (isConfirmed) => {
-      if (contents.isDestroyed() || departures.get(contents) !== departure) return;
-      if (!isConfirmed) {
-        departures.delete(contents);
-        return;
-      }
-      departure.isConfirmed = true;
-      departure.run();
-    },
-    (error) => logger.error("Could not ask about unsaved work", error),
-  );
+async function askToLeave(contents: WebContents, url: string): Promise<void> {
+  const known = { hasUnsavedWork: true };
+  if (!(await confirmWorkspaceDocumentDisruption("navigate", contents, getHostWindow(), known))) return;
+  // What goes wrong is told by the view's events, to the page that shows the tab.
+  await contents.loadURL(url).catch(() => {});
 }
 
 const ASK_PAGE_WITHIN_MS = 1000;
@@ -92,7 +67,7 @@ export async function confirmQuitting(pages: readonly WebContents[]): Promise<bo
   return !page || confirmLoss(page, process.platform === "win32" ? "exit" : "quit");
 }
 
-async function confirmLoss(contents: WebContents, action: LeavingAction): Promise<boolean> {
+async function confirmLoss(contents: WebContents, action: "quit" | "exit"): Promise<boolean> {
   const options: Electron.MessageBoxOptions = {
     type: "warning",
     title: t("dialog.meetingDisruption.unsavedWork.title"),

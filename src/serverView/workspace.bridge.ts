@@ -41,5 +41,5 @@ if (process.isMainFrame) contextBridge.exposeInMainWorld("Zorbel", workspaceBrid
 
 navigation.addEventListener("navigate", ({ destination, formData }) => {
   // What a form sends along cannot be sent again later.
-  if (!destination.sameDocument && !formData) ipcRenderer.send(PAGE_LEAVING_CHANNEL, destination.url);
+  if (!destination.sameDocument) ipcRenderer.send(PAGE_LEAVING_CHANNEL, formData ? null : destination.url);
 });

@@ -1,83 +1,65 @@
-import { clipboard, Menu, type MenuItemConstructorOptions } from "electron";
-import { t } from "../i18n/translate.shared.ts";
-import { getHostWindow } from "../rootWindow/hostWindow.ts";
-import { findServerById } from "../servers/serverIdentity.shared.ts";
-import { toShareableWorkspaceUrl } from "../servers/urlPersistence.shared.ts";
+import type { BrowserWindow } from "electron";
+import type { ServerTab } from "../servers/server.shared.ts";
+import { findServerByReference, getServerId } from "../servers/serverIdentity.shared.ts";
 import { isWorkspaceTab } from "../servers/workspaceTabs.shared.ts";
 import { SERVER_TAB_ACTIVATED, SERVER_TAB_REMOVED } from "../store/actions.shared.ts";
 import { dispatch, getState } from "../store/store.shared.ts";
-import { isLeavingPageFor, leavePage } from "./unsavedWork.ts";
-import type { ViewIdentity } from "./viewKey.shared.ts";
-import {
-  getServerTabContents,
-  reloadServerWebContentsView,
-  unmountServerWebContentsView,
-} from "./workspaceViews.ts";
+import { confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
+import { getServerTabContents } from "./workspaceViews.ts";
 
-function getTabs(serverId: string) {
-  return findServerById(getState().servers, serverId)?.tabs ?? [];
+/** The tabs that can be closed: all but the home tab. */
+function findTabs(reference: string): { serverId: string; tabs: ServerTab[] } | undefined {
+  const server = findServerByReference(getState().servers, reference);
+  return server && { serverId: getServerId(server), tabs: server.tabs?.filter(isWorkspaceTab) ?? [] };
 }
 
-function removeTab({ serverId, tabId }: ViewIdentity): void {
-  unmountServerWebContentsView({ serverId, tabId });
-  dispatch({ type: SERVER_TAB_REMOVED, payload: { serverUrl: serverId, tabId } });
+/** Without an id, the active one. */
+function findTab(reference: string, tabId: string | undefined) {
+  const workspace = findTabs(reference);
+  const tab = workspace?.tabs.find(({ id, active }) => (tabId === undefined ? active : id === tabId));
+  return workspace && tab && { serverId: workspace.serverId, tabId: tab.id };
 }
 
-/** False for a tab that isn't there. A page with unsaved work keeps its tab until the person lets it go. */
-export function requestWorkspaceTabClose(identity: ViewIdentity): boolean {
-  const tab = getTabs(identity.serverId).find(({ id }) => id === identity.tabId);
-  if (!tab || !isWorkspaceTab(tab)) return false;
-  const contents = getServerTabContents(identity);
-  if (!contents) {
-    removeTab(identity);
-    return true;
+/**
+ * Closes a tab, or without an id the active one, unless the person keeps it for what it would lose. False only
+ * when there is no such tab. Its view ends when the window's page lets go of it.
+ */
+export async function requestWorkspaceTabClose(
+  reference: string,
+  tabId: string | undefined,
+  parentWindow?: BrowserWindow,
+): Promise<boolean> {
+  const tab = findTab(reference, tabId);
+  if (!tab) return false;
+  const contents = getServerTabContents(tab);
+  if (contents) {
+    if (!(await confirmWorkspaceDocumentDisruption("close-tab", contents, parentWindow))) return true;
+    if (!findTab(tab.serverId, tab.tabId) || getServerTabContents(tab) !== contents) return true;
   }
-  contents.once("destroyed", () => {
-    if (isLeavingPageFor(contents, "closeTab")) removeTab(identity);
-  });
-  leavePage(contents, "closeTab", () => contents.close({ waitForBeforeUnload: true }));
+  dispatch({ type: SERVER_TAB_REMOVED, payload: { serverUrl: tab.serverId, tabId: tab.tabId } });
   return true;
 }
 
-/** The active tab goes last: otherwise each of the others would be shown for a moment on the way. */
-export function requestWorkspaceTabsClose(serverId: string, keepTabId?: string): boolean {
-  if (!findServerById(getState().servers, serverId)) return false;
-  if (keepTabId) {
-    dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId: keepTabId } });
-  }
-  const tabs = getTabs(serverId).filter(({ id }) => id !== keepTabId);
-  for (const { id } of tabs.toSorted((left, right) => Number(left.active) - Number(right.active))) {
-    requestWorkspaceTabClose({ serverId, tabId: id });
+/**
+ * Closes a workspace's tabs one by one, each with its own question. The one that was active goes last: otherwise
+ * each of the others would be shown for a moment on the way. False when there is no such workspace.
+ */
+export async function requestWorkspaceTabsClose(
+  reference: string,
+  keepTabId: string | undefined,
+  parentWindow?: BrowserWindow,
+): Promise<boolean> {
+  const workspace = findTabs(reference);
+  if (!workspace) return false;
+  const { serverId, tabs } = workspace;
+  const kept = tabs.find(({ id }) => id === keepTabId);
+  if (kept) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId: kept.id } });
+  const others = tabs.filter((tab) => tab !== kept);
+  for (const { id } of [
+    ...others.filter(({ active }) => !active),
+    ...others.filter(({ active }) => active),
+  ]) {
+    await requestWorkspaceTabClose(serverId, id, parentWindow);
   }
   return true;
-}
-
-export function requestReload(identity: ViewIdentity, ignoreCache?: boolean): void {
-  const contents = getServerTabContents(identity);
-  if (contents) leavePage(contents, "reload", () => reloadServerWebContentsView(identity, ignoreCache));
-}
-
-export async function copyTabUrl(identity: ViewIdentity): Promise<boolean> {
-  const url = toShareableWorkspaceUrl(getServerTabContents(identity)?.getURL() ?? "");
-  if (!url) return false;
-  await clipboard.writeText(url);
-  return true;
-}
-
-export function popupTabContextMenu(identity: ViewIdentity): void {
-  const window = getHostWindow();
-  if (!window) return;
-  const { serverId, tabId } = identity;
-  const items: MenuItemConstructorOptions[] = [
-    { label: t("sidebar.item.reload"), click: () => requestReload(identity) },
-    { type: "separator" },
-    { label: t("sidebar.item.closeTab"), click: () => requestWorkspaceTabClose(identity) },
-    {
-      label: t("sidebar.item.closeOtherTabs"),
-      enabled: getTabs(serverId).length > 1,
-      click: () => requestWorkspaceTabsClose(serverId, tabId),
-    },
-    { label: t("sidebar.item.closeAllTabs"), click: () => requestWorkspaceTabsClose(serverId) },
-  ];
-  Menu.buildFromTemplate(items).popup({ window });
 }

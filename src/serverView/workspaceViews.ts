@@ -26,7 +26,6 @@ import {
 } from "../ui/overlay/overlayView.ts";
 import { invalidateWorkspaceDocumentPermissions } from "./documentLifetimes.ts";
 import { attachWorkspaceMediaTracking } from "./mediaOwnership.ts";
-import { isLeavingPageFor, leavePage } from "./unsavedWork.ts";
 import { buildViewKey, type ViewIdentity } from "./viewKey.shared.ts";
 import {
   deleteWebContentsForServerUrl,
@@ -128,7 +127,7 @@ function addView(window: BrowserWindow, view: WebContentsView, request: MountReq
   const { serverId, serverUrl, tabId, url, initialBounds } = request;
   const contents = view.webContents;
   const key = buildViewKey(request);
-  const isWanted = () => views.get(key)?.view === view && !isLeavingPageFor(contents, "closeTab");
+  const isWanted = () => views.get(key)?.view === view;
   const repeatOutcome = forwardViewEvents(contents, { key, serverId, tabId, isWanted });
   const { id } = contents;
   const detachListeners = combineUndos(attachWorkspaceMediaTracking(contents), () =>
@@ -240,9 +239,17 @@ export function reloadServerWebContentsView(identity: ViewIdentity, ignoreCache 
   else contents.reload();
 }
 
+export function reloadServerWebContentsViewById(request: {
+  webContentsId: number;
+  ignoreCache?: boolean;
+}): boolean {
+  const entry = [...views.values()].find((one) => getServerTabContents(one)?.id === request.webContentsId);
+  if (entry) reloadServerWebContentsView(entry, request.ignoreCache);
+  return entry !== undefined;
+}
+
 export function navigateServerWebContentsView(identity: ViewIdentity, url: string): void {
   const entry = getLiveEntry(identity);
   if (!entry || !isWorkspaceNavigationUrlAllowed(url, entry.serverUrl)) return;
-  const { contents } = entry;
-  leavePage(contents, "navigate", () => void contents.loadURL(url).catch(() => {}));
+  entry.contents.loadURL(url).catch(() => {});
 }

@@ -1,0 +1,41 @@
+import { systemPreferences } from "electron";
+import { supportsScreenlessSystemAudioCapture } from "../external-meeting/meetingSupport.shared.ts";
+import { openExternal } from "../state/externalProtocols.ts";
+
+/* What the operating system lets the application capture, and where a person changes that. */
+
+export type CaptureSource = "microphone" | "camera" | "system";
+
+const MAC_PRIVACY_SETTINGS_URL = "x-apple.systempreferences:com.apple.settings.PrivacySecurity.extension?";
+
+const WINDOWS_SETTINGS_URLS: Readonly<Record<CaptureSource, string>> = {
+  microphone: "ms-settings:privacy-microphone",
+  camera: "ms-settings:privacy-webcam",
+  system: "ms-settings:sound",
+};
+
+/** Linux has no such setting, and keeps nobody from the microphone. */
+export function getMicrophoneAccessStatus() {
+  const hasSetting = process.platform === "darwin" || process.platform === "win32";
+  return hasSetting ? systemPreferences.getMediaAccessStatus("microphone") : "granted";
+}
+
+function getMacPrivacyPane(source: CaptureSource): string {
+  if (source === "microphone") return "Privacy_Microphone";
+  if (source === "camera") return "Privacy_Camera";
+  const hasOwnPane = supportsScreenlessSystemAudioCapture("darwin", process.getSystemVersion());
+  return hasOwnPane ? "Privacy_AudioCapture" : "Privacy_ScreenCapture";
+}
+
+export function getCapturePermissionSettingsUrl(source: CaptureSource): string | undefined {
+  if (process.platform === "darwin") return MAC_PRIVACY_SETTINGS_URL + getMacPrivacyPane(source);
+  return process.platform === "win32" ? WINDOWS_SETTINGS_URLS[source] : undefined;
+}
+
+/** False where the system has no such page. */
+export async function openCapturePermissionSettings(source: CaptureSource): Promise<boolean> {
+  const url = getCapturePermissionSettingsUrl(source);
+  if (!url) return false;
+  await openExternal(url);
+  return true;
+}

@@ -1,0 +1,14 @@
+import { t } from "../i18n/translate.shared.ts";
+import { PRODUCTION_ROOT } from "../servers/serviceHostNames.shared.ts";
+
+const SUPPORT_ADDRESS = `support@${PRODUCTION_ROOT}`;
+
+/** A mail to the maker with three headings, and room to write under each. */
+export function buildReportAiContentUrl(): string {
+  const subject = t("reportAiContentEmail.subject");
+  const headings = (["content", "location", "reason"] as const).map((key) =>
+    t(`reportAiContentEmail.${key}`),
+  );
+  const body = headings.map((heading) => `${heading}\n`).join("\n\n");
+  return `mailto:${SUPPORT_ADDRESS}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`;
+}

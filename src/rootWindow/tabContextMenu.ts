@@ -1,0 +1,25 @@
+import { type BrowserWindow, Menu } from "electron";
+import { t } from "../i18n/translate.shared.ts";
+import { isModalOverlayBlockingInput } from "../ui/overlay/overlayView.ts";
+
+/** `closeMany` closes the workspace's tabs, but for the one that it is given. */
+export function popupTabContextMenu(
+  window: BrowserWindow,
+  serverId: string,
+  tabId: string,
+  closeMany: (keepTabId?: string) => void,
+): void {
+  if (window.isDestroyed() || isModalOverlayBlockingInput()) return;
+  // The page knows the state of its tab: one that failed to load or was put away has no view to ask.
+  const tellPage = (channel: "reload-tab" | "close-tab") => {
+    if (window.isDestroyed() || window.webContents.isDestroyed()) return;
+    window.webContents.send(channel, serverId, tabId);
+  };
+  Menu.buildFromTemplate([
+    { label: t("sidebar.item.reload"), click: () => tellPage("reload-tab") },
+    { type: "separator" },
+    { label: t("sidebar.item.closeTab"), click: () => tellPage("close-tab") },
+    { label: t("sidebar.item.closeOtherTabs"), click: () => closeMany(tabId) },
+    { label: t("sidebar.item.closeAllTabs"), click: () => closeMany() },
+  ]).popup({ window });
+}

@@ -1,0 +1,87 @@
+import { type BrowserWindow, clipboard, type WebContents } from "electron";
+import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
+import { HOME_TAB_ID } from "../servers/server.shared.ts";
+import { findServerByReference, getServerId } from "../servers/serverIdentity.shared.ts";
+import { toShareableWorkspaceUrl } from "../servers/urlPersistence.shared.ts";
+import { confirmWorkspaceDocumentDisruption } from "../serverView/disruptionGuard.ts";
+import { preconnectWorkspace } from "../serverView/preconnect.ts";
+import type { ViewIdentity } from "../serverView/viewKey.shared.ts";
+import {
+  focusServerWebContentsView,
+  getServerTabContents,
+  hideAllServerWebContentsViews,
+  mountServerWebContentsView,
+  navigateServerWebContentsView,
+  reloadServerWebContentsView,
+  setActiveServerWebContentsView,
+} from "../serverView/workspaceViews.ts";
+import { currentServerAtom } from "../state/currentView.shared.ts";
+import { desktopStore, getState } from "../store/store.shared.ts";
+
+/* What the window's page asks of the workspaces' views, as far as more is to be decided than the views know. */
+
+/** The page may be a step behind: what it asks for must still be the selected workspace. */
+function claimSelection(serverId: string): boolean {
+  const selected = desktopStore.get(currentServerAtom);
+  if (!selected) hideAllServerWebContentsViews();
+  return selected !== undefined && getServerId(selected) === serverId;
+}
+
+export function activateSelectedView(tab: ViewIdentity): boolean {
+  if (!claimSelection(tab.serverId)) return false;
+  setActiveServerWebContentsView(tab);
+  return true;
+}
+
+export function focusSelectedView(tab: ViewIdentity): void {
+  if (claimSelection(tab.serverId)) focusServerWebContentsView(tab);
+}
+
+export function mountView(request: DesktopIpcArgs<"wcv/mount">[0]) {
+  const mounted = mountServerWebContentsView(request);
+  if (mounted && request.activate) activateSelectedView(request);
+  return mounted;
+}
+
+/** An answer holds for the page that it was about: not for one that took its place meanwhile. */
+async function confirmForView(
+  action: "reload" | "navigate",
+  tab: ViewIdentity,
+  contents: WebContents,
+  window: BrowserWindow,
+): Promise<boolean> {
+  const isConfirmed = await confirmWorkspaceDocumentDisruption(action, contents, window);
+  return isConfirmed && getServerTabContents(tab) === contents;
+}
+
+export async function reloadView(
+  request: DesktopIpcArgs<"wcv/reload">[0],
+  window: BrowserWindow,
+): Promise<void> {
+  const contents = getServerTabContents(request);
+  if (contents && !(await confirmForView("reload", request, contents, window))) return;
+  reloadServerWebContentsView(request, request.ignoreCache);
+}
+
+export async function navigateView(
+  request: DesktopIpcArgs<"wcv/navigate">[0],
+  window: BrowserWindow,
+): Promise<void> {
+  const contents = getServerTabContents(request);
+  if (contents && !(await confirmForView("navigate", request, contents, window))) return;
+  navigateServerWebContentsView(request, request.url);
+}
+
+export async function copyViewUrl(tab: ViewIdentity): Promise<boolean> {
+  const url = toShareableWorkspaceUrl(getServerTabContents(tab)?.getURL() ?? "");
+  if (!url) return false;
+  await clipboard.writeText(url);
+  return true;
+}
+
+export function preconnectUnlessMounted(reference: string): void {
+  const server = findServerByReference(getState().servers, reference);
+  if (!server?.partition || getServerTabContents({ serverId: getServerId(server), tabId: HOME_TAB_ID }))
+    return;
+  preconnectWorkspace(server.url, server.partition);
+}
