@@ -5,7 +5,9 @@ import { captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
 const DESKTOP_BEFORE_DISCARD_EVENT = "zorbel:desktop-before-discard";
 const CONSENT_TIMEOUT_MS = 5000;
 
+/** The engine's page for a failed load has no work in it, and nobody to say so. */
 const ASK_FOR_CONSENT = `(() => {
+  if (location.protocol === "chrome-error:") return true;
   const detail = { acknowledged: false };
   const event = new CustomEvent(${JSON.stringify(DESKTOP_BEFORE_DISCARD_EVENT)}, { cancelable: true, detail });
   if (!window.dispatchEvent(event)) return false;
