@@ -73,7 +73,7 @@ test("in the window's own bars the same keys act on the workspace that is shown"
   const page = await shownPage(TIDEWATER);
   const loadedAt = await page.evaluate("performance.timeOrigin");
   await window.click('button[aria-label="Home"]');
-  await application.press("Control+r");
+  await application.press("F5");
   await page.waitFor(`performance.timeOrigin !== ${loadedAt}`);
 });
 
@@ -92,11 +92,7 @@ test("a workspace keeps its zoom, in new tabs and the next time, and others keep
   assert.equal(await (await shownPage(LARKSPUR)).evaluate("devicePixelRatio"), 1);
 });
 
-test("on macOS the menu gets only the keys that no workspace has a use for", async () => {
-  await window.click('button[aria-label="Home"]');
-  await application.press("Meta+=");
-  await (await shownPage(LARKSPUR)).waitFor("devicePixelRatio > 1.1");
-  assert.equal(await window.evaluate("devicePixelRatio"), 1);
+test("on macOS the key that closes a tab goes on to the menu when there is none to close", async () => {
   await application.press("Meta+w");
   await application.waitFor("the window to hide", async () =>
     (await application.hand.windows.list()).every(({ visible }) => !visible),

@@ -10,6 +10,7 @@ import { registerRootWindowIpcHandlers } from "../rootWindow/rootWindowChannels.
 import { showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealWindow } from "../rootWindow/visibility.ts";
 import { returnKeyboardToWorkspace } from "../serverView/keyboardReturn.ts";
+import { preconnectStartupWorkspace } from "../serverView/preconnect.ts";
 import { installTabShortcuts } from "../serverView/shortcuts.ts";
 import { registerWorkspaceActionListeners } from "../serverView/sideBarActions.ts";
 import { mergePersistableValues, watchAndPersistChanges } from "../state/loadState.ts";
@@ -52,6 +53,7 @@ const bootPlatformAndOwnShutdown: readonly StartupStep[] = [
 
 const prepareReadyServices: readonly StartupStep[] = [
   { name: "local pages", run: () => installLocalAppProtocol(session.defaultSession) },
+  { name: "preconnect", run: preconnectStartupWorkspace },
   { name: "action bus", run: installActionBus },
   { name: "open-dialog mirror", run: wireOpenDialogMirror },
 ];
