@@ -9,6 +9,7 @@ import { createRootWindow } from "../rootWindow/createRootWindow.ts";
 import { registerRootWindowIpcHandlers } from "../rootWindow/rootWindowChannels.ts";
 import { showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealWindow } from "../rootWindow/visibility.ts";
+import { setupServers } from "../servers/managed/managedServers.ts";
 import { returnKeyboardToWorkspace } from "../serverView/keyboardReturn.ts";
 import { preconnectStartupWorkspace } from "../serverView/preconnect.ts";
 import { installTabShortcuts } from "../serverView/shortcuts.ts";
@@ -65,6 +66,7 @@ const hydrateStateAndStartServers: readonly StartupStep[] = [
     run: () => watchAndPersistChanges({ allowWrites: bootstrapState.didHydratePersistedState }),
   },
   { name: "error reporting consent", run: setupMainErrorHandling },
+  { name: "workspace list", run: setupServers },
 ];
 
 const showShellAndHandOff: readonly StartupStep[] = [

@@ -1,0 +1,41 @@
+import assert from "node:assert/strict";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import { test } from "node:test";
+import { startService } from "../service/service.ts";
+import { WORKSPACES, workspaceUrl } from "../service/workspaces.ts";
+import { AS_INSTALLED, writeWindowsTools } from "../src/servers/managed/testWindowsTools.ts";
+import { startApplication } from "./application.ts";
+
+const NAMES = `[...document.querySelectorAll(".workspace-button")].map(({ title }) => title).join()`;
+
+test("an administrator's list adds its workspaces, unless everybody may write it", async (t) => {
+  const machine = mkdtempSync(join(tmpdir(), "zorbel-machine-"));
+  t.after(() => rmSync(machine, { recursive: true }));
+  const [studio, research] = WORKSPACES.map(workspaceUrl);
+  mkdirSync(join(machine, "Zorbel"));
+  writeFileSync(
+    join(machine, "Zorbel", "servers.json"),
+    JSON.stringify({ Studio: studio, Research: research }),
+  );
+  writeWindowsTools(machine, { ...AS_INSTALLED, file: { owner: "BA", entries: "(A;;FA;;;BA)(A;;FA;;;WD)" } });
+  const service = await startService();
+  t.after(() => service.stop());
+
+  await using application = await startApplication({
+    platform: "win32",
+    network: service.network,
+    environment: { ProgramData: machine, PATH: machine + delimiter + process.env.PATH },
+  });
+  await application.waitForOutput(/initialization completed/);
+  await application.waitForOutput(/Ignored a managed workspace configuration/);
+  assert.doesNotMatch(application.output, /Could not verify/);
+  assert.equal(await (await application.page("index.html")).evaluate(NAMES), "");
+
+  writeWindowsTools(machine, AS_INSTALLED);
+  await application.quit();
+  await application.restart();
+  await (await application.page("index.html")).waitFor(`/^Studio.*,Research/s.test(${NAMES})`);
+  await application.page(({ url, window }) => url.startsWith(studio!) && window !== undefined);
+});
