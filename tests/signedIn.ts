@@ -7,6 +7,7 @@ import { startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import type { StoredAccount } from "../src/palvix/accounts.shared.ts";
 import { createRefreshToken } from "../src/palvix/tokenFixtures.ts";
+import type { Server } from "../src/servers/server.shared.ts";
 import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
 import { launch } from "../src/state/testLaunch.ts";
 import { type Application, type StartOptions, startApplication } from "./application.ts";
@@ -21,7 +22,10 @@ export const ACCOUNTS: readonly StoredAccount[] = ["mara-lindqvist", "jonah-weis
   }),
 );
 
-async function createProfile(appData: string): Promise<string> {
+/** Where an application finds two people signed in and these workspaces, the first of them selected. */
+export async function createSignedInProfile(servers: readonly Server[] = WORKSPACE_SERVERS) {
+  const appData = mkdtempSync(join(tmpdir(), "zorbel-signed-in-"));
+  process.once("exit", () => rmSync(appData, { recursive: true, force: true }));
   const profile = join(appData, "profile");
   mkdirSync(profile);
   app.setPath("appData", appData);
@@ -29,22 +33,24 @@ async function createProfile(appData: string): Promise<string> {
   const zorbel = await launch();
   const [{ userHash, email, refreshToken }] = ACCOUNTS as [StoredAccount];
   zorbel.writeStateRow(zorbel.openDatabase(), {
-    servers: WORKSPACE_SERVERS,
+    servers,
     palvix: { rootDomain: DEVELOPMENT_ROOT, accounts: ACCOUNTS, userHash, email, refreshToken },
-    currentView: { url: WORKSPACE_SERVERS[0]?.url },
+    currentView: { url: servers[0]?.url },
   });
   zorbel.end();
-  return profile;
+  return { appData, environment: { ZORBEL_DEV_USER_DATA: profile } };
 }
 
 /**
  * The application with two people signed in and the small Palvix's workspaces in its window. It is there for all
  * tests of the file that calls this, and gone after them.
  */
-export async function startSignedIn(options: StartOptions = {}): Promise<Application> {
-  const appData = mkdtempSync(join(tmpdir(), "zorbel-signed-in-"));
-  process.once("exit", () => rmSync(appData, { recursive: true, force: true }));
-  const environment = { ZORBEL_DEV_USER_DATA: await createProfile(appData), ...options.environment };
+export async function startSignedIn(
+  options: StartOptions = {},
+  servers?: readonly Server[],
+): Promise<Application> {
+  const { appData, ...profile } = await createSignedInProfile(servers);
+  const environment = { ...profile.environment, ...options.environment };
   const service = await startService();
   after(() => service.stop());
   const application = await startApplication({ network: service.network, ...options, appData, environment });

@@ -72,9 +72,11 @@ export const MoreIcon = () => (
   </Icon>
 );
 
-export const CloudOffIcon = () => (
+export const ServerIcon = () => (
   <Icon>
-    <path d="M7 6a4.5 4.5 0 0 1 7.5 2.7A3.3 3.3 0 0 1 15.5 15M12.5 15.5h-7A3.3 3.3 0 0 1 5 9M3.5 3.5l13 13" />
+    <rect x="3" y="3.5" width="14" height="5.5" rx="1.75" />
+    <rect x="3" y="11" width="14" height="5.5" rx="1.75" />
+    <path d="M6 6.25h.01M6 13.75h.01" strokeWidth="1.6" />
   </Icon>
 );
 

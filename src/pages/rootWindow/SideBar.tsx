@@ -116,6 +116,10 @@ function ServerButton({ server, isSelected, shortcutNumber, ...handlers }: Serve
   const badge = formatServerBadge(server);
   const name = getDisplayName(server);
   const description = describe(server, name, shortcutNumber);
+  // By the time of the click there is a connection. Without one it only takes longer.
+  const warmUp = () => {
+    if (!isSelected) invokeMain("wcv/preconnect", { serverId: id }).catch(() => {});
+  };
   return (
     <button
       type="button"
@@ -126,6 +130,8 @@ function ServerButton({ server, isSelected, shortcutNumber, ...handlers }: Serve
       aria-label={description}
       title={description}
       onClick={() => selectWorkspace(id)}
+      onPointerEnter={warmUp}
+      onFocus={warmUp}
       onContextMenu={(event) => showMenu(event, id, name)}
       {...handlers}
     >

@@ -1,8 +1,10 @@
 import { useEffect } from "react";
 import { startupFailure } from "../../i18n/en/startupFailure.shared.ts";
+import { hideWorkspaceViews } from "./viewRequests.ts";
 
 /** Reads its texts from the catalogue itself: the translator may be what failed. */
 export function StartupFailure({ onMounted }: { readonly onMounted: () => void }) {
+  useEffect(hideWorkspaceViews, []);
   useEffect(onMounted, [onMounted]);
   return (
     <main className="notice" role="alert">

@@ -25,3 +25,9 @@ export function subscribeWorkspaceViewEvents(serverId: string, tabId: string, ha
     if (handlers.get(key) === handler) handlers.delete(key);
   };
 }
+
+/** Where the page is now, for an event that tells so. */
+export function readNavigatedUrl({ event, data }: WorkspaceViewEvent): string | undefined {
+  const hasNavigated = event === "did-navigate" || event === "did-navigate-in-page";
+  return hasNavigated && data.isMainFrame !== false && typeof data.url === "string" ? data.url : undefined;
+}

@@ -1,15 +1,13 @@
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { t } from "../../i18n/translate.shared.ts";
-import { CloudOffIcon } from "../icons.tsx";
-
-export type LoadFailure = "load" | "crash";
+import { MS_PER_SECOND } from "../../lang/time.shared.ts";
+import { ServerIcon } from "../icons.tsx";
+import type { FailureKind } from "./loadState.ts";
 
 const RELOAD_COUNTDOWN_SECONDS = 60;
 const CRASH_FIRST_RETRY_SECONDS = 2;
 const MAX_AUTO_RELOADS = 3;
 const RELOADING_STATE_MS = 4000;
-const ONLINE_RETRY_MIN_DELAY_MS = 300;
-const ONLINE_RETRY_MAX_DELAY_MS = 1500;
 
 const TEXTS = {
   load: {
@@ -24,22 +22,24 @@ const TEXTS = {
   },
 } as const;
 
-interface LoadErrorProps {
-  readonly failure: LoadFailure;
-  readonly isShown: boolean;
+interface WorkspaceLoadErrorViewProps {
+  readonly failure: FailureKind | undefined;
+  readonly isVisible: boolean;
   onReload(): void;
 }
 
-/** Stays until the page has loaded. While somebody sees it, it tries again by itself, a few times. */
-export function LoadError({ failure, isShown, onReload }: LoadErrorProps) {
-  const [seconds, setSeconds] = useState(
-    failure === "crash" ? CRASH_FIRST_RETRY_SECONDS : RELOAD_COUNTDOWN_SECONDS,
-  );
+/**
+ * Stands in for a page that has failed. While somebody sees it, it tries again by itself, a few times. It lives on
+ * between two failures, so that it can count them.
+ */
+export function WorkspaceLoadErrorView({ failure, isVisible, onReload }: WorkspaceLoadErrorViewProps) {
+  const [seconds, setSeconds] = useState(RELOAD_COUNTDOWN_SECONDS);
   const [attempts, setAttempts] = useState(0);
   const [isReloading, setReloading] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
+  const isShown = isVisible && failure !== undefined;
   const isExhausted = attempts >= MAX_AUTO_RELOADS;
-  const texts = TEXTS[failure];
+  if (isReloading && !failure) setReloading(false);
 
   const reload = () => {
     setReloading(true);
@@ -54,11 +54,14 @@ export function LoadError({ failure, isShown, onReload }: LoadErrorProps) {
     setAttempts(attempts + 1);
     reload();
   });
-  useReloadWhenOnline(isShown, reload);
+
+  useLayoutEffect(() => {
+    if (failure === "crash" && attempts === 0) setSeconds(CRASH_FIRST_RETRY_SECONDS);
+  }, [failure, attempts]);
 
   useEffect(() => {
     if (!isShown || isExhausted) return;
-    const timer = setInterval(countDown, 1000);
+    const timer = setInterval(countDown, MS_PER_SECOND);
     return () => clearInterval(timer);
   }, [isShown, isExhausted]);
 
@@ -73,15 +76,22 @@ export function LoadError({ failure, isShown, onReload }: LoadErrorProps) {
     if (isShown && !isReloading && isFocusFree) button.current?.focus({ preventScroll: true });
   }, [isShown, isReloading]);
 
+  if (!isShown) return null;
+  const texts = TEXTS[failure];
   return (
     <section className="notice">
-      <CloudOffIcon />
+      <div className="notice-tile">
+        <ServerIcon />
+      </div>
       <div role="alert">
         <h1>{t(texts.title)}</h1>
         <p>{t(isExhausted ? texts.exhausted : texts.retrying)}</p>
       </div>
       {isReloading ? (
-        <p role="status">{t("loadingError.reloading")}</p>
+        <p role="status">
+          <span className="spinner" />
+          {t("loadingError.reloading")}
+        </p>
       ) : (
         <button ref={button} type="button" className="button" data-primary onClick={reload}>
           {isExhausted ? t("loadingError.reload") : <ReloadCountdown seconds={seconds} />}
@@ -100,26 +110,4 @@ function ReloadCountdown({ seconds }: { readonly seconds: number }) {
       {after}
     </>
   );
-}
-
-/** The pages that nobody looks at come after the one on screen, and not all at once. */
-function useReloadWhenOnline(isShown: boolean, reload: () => void): void {
-  const reloadNow = useEffectEvent(reload);
-  const getDelay = useEffectEvent(() =>
-    isShown
-      ? 0
-      : ONLINE_RETRY_MIN_DELAY_MS + Math.random() * (ONLINE_RETRY_MAX_DELAY_MS - ONLINE_RETRY_MIN_DELAY_MS),
-  );
-  useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const schedule = () => {
-      clearTimeout(timer);
-      timer = setTimeout(reloadNow, getDelay());
-    };
-    addEventListener("online", schedule);
-    return () => {
-      removeEventListener("online", schedule);
-      clearTimeout(timer);
-    };
-  }, []);
 }

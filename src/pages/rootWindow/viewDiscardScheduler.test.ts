@@ -1,0 +1,61 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { setImmediate as settle } from "node:timers/promises";
+import { createViewDiscardScheduler } from "./viewDiscardScheduler.ts";
+
+function setUp(t: TestContext) {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const scheduler = createViewDiscardScheduler({ maxWarmViews: 2, idleMs: 1000, retryMs: 100 });
+  const log: string[] = [];
+  const register = (key: string, answer: () => Promise<boolean> | boolean = () => true) =>
+    scheduler.register(key, {
+      async requestDiscard() {
+        log.push(`${key}?`);
+        return answer();
+      },
+      onDiscarded: () => log.push(`${key} gone`),
+      onError: () => log.push(`${key} failed`),
+    });
+  /** What has happened since the last look. */
+  const after = async (milliseconds: number) => {
+    t.mock.timers.tick(milliseconds);
+    await settle();
+    return log.splice(0);
+  };
+  return { register, after };
+}
+
+test("an idle view is asked until it goes, one that is shown in time never", async (t) => {
+  const { register, after } = setUp(t);
+  const answers = [() => false, () => Promise.reject(new Error()), () => true];
+  register("idle", () => answers.shift()!());
+  const show = register("shown");
+  assert.deepEqual(await after(999), []);
+  show();
+  assert.deepEqual(await after(1), ["idle?"]);
+  assert.deepEqual(await after(100), ["idle?", "idle failed"]);
+  assert.deepEqual(await after(100), ["idle?", "idle gone"]);
+  assert.deepEqual(await after(10_000), []);
+});
+
+test("of too many, the oldest are asked one by one, and who refuses is passed over", async (t) => {
+  const { register, after } = setUp(t);
+  register("a");
+  register("busy", () => false);
+  register("a");
+  for (const key of ["b", "c"]) register(key);
+  assert.deepEqual(await after(0), ["busy?", "a?", "a gone", "b?", "b gone"]);
+});
+
+test("a view is asked once at a time, and its answer is void when it was shown meanwhile", async (t) => {
+  const { register, after } = setUp(t);
+  const answer = Promise.withResolvers<boolean>();
+  const show = register("slow", () => answer.promise);
+  assert.deepEqual(await after(1000), ["slow?"]);
+  register("a");
+  register("b");
+  show();
+  answer.resolve(true);
+  assert.deepEqual(await after(0), []);
+  assert.deepEqual(await after(999), []);
+});
