@@ -74,6 +74,21 @@ test("a durable write overtakes the pending save, and gives it back when it fail
   zorbel.end();
 });
 
+test("the last change is not lost because its save failed once", async (t) => {
+  useNewProfile(t);
+  const zorbel = await launch();
+  const pass = useClock(t);
+  const db = zorbel.openDatabase();
+  db.exec("PRAGMA query_only = ON");
+  zorbel.persistValuesSoon({ value: "last" }, () => {});
+  pass(400);
+  db.exec("PRAGMA query_only = OFF");
+  assert.equal(readSaved(zorbel), undefined);
+  zorbel.flushPendingStatePersistence();
+  assert.equal(readSaved(zorbel), "last");
+  zorbel.end();
+});
+
 test("signing out never writes a slice that still holds a token", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();

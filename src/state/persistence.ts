@@ -143,7 +143,11 @@ export function persistValuesSoon(values: StateValues, onSettled: (isSaved: bool
 
 function savePending(): void {
   const save = takePendingSave();
-  save?.onSettled(persistValues(save.values));
+  if (!save) return;
+  const isSaved = persistValues(save.values);
+  // Without a timer: the next change replaces it, and when there is none, the end of the run tries once more.
+  if (!isSaved) pendingSave = save;
+  save.onSettled(isSaved);
 }
 
 export function flushPendingStatePersistence(): void {
