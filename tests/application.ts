@@ -26,6 +26,8 @@ export interface StartOptions {
   readonly network?: RuntimeSettings["network"];
   /** Where a packaged application finds what ships beside it. */
   readonly resourcesPath?: string;
+  /** What the machine is like before the application's first module loads. */
+  readonly prepare?: RuntimeSettings["prepare"];
   /** Another application than the built one. */
   readonly appPath?: string;
 }

@@ -8,7 +8,7 @@ import { app } from "electron";
 import { createRefreshToken } from "../src/palvix/tokenFixtures.ts";
 import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
 import { launch, useNewProfile } from "../src/state/testLaunch.ts";
-import { startApplication } from "./application.ts";
+import { type StartOptions, startApplication } from "./application.ts";
 
 const account = {
   accessToken: "",
@@ -41,14 +41,23 @@ async function createProfile(appData: string): Promise<string> {
   return profile;
 }
 
-const startOn = (profile: string) =>
-  startApplication({ appData: join(profile, ".."), environment: { ZORBEL_DEV_USER_DATA: profile } });
+const startOn = (profile: string, options?: StartOptions) =>
+  startApplication({
+    appData: join(profile, ".."),
+    environment: { ZORBEL_DEV_USER_DATA: profile },
+    ...options,
+  });
 
-function readSaved(profile: string): { servers: { tabs?: unknown[] }[]; isSideBarEnabled?: boolean } {
+interface Saved {
+  readonly values: { servers: { tabs?: unknown[] }[]; isSideBarEnabled?: boolean };
+  readonly protectedPalvix: string;
+}
+
+function readSaved(profile: string): Saved {
   const db = new DatabaseSync(join(profile, "state.db"), { readOnly: true });
   const row = db.prepare("SELECT value FROM kv WHERE key = 'state'").get();
   db.close();
-  return JSON.parse(String(row?.value)).values;
+  return JSON.parse(String(row?.value));
 }
 
 const TABS = "document.querySelectorAll('.tab').length";
@@ -68,7 +77,7 @@ test("tabs and settings are back after the process was killed", async (t) => {
   await page.click('button[aria-label="New tab"]');
   await page.click('button[aria-label="Hide sidebar"]');
   await application.waitFor("the changes to be saved", () => {
-    const { servers, isSideBarEnabled } = readSaved(profile);
+    const { servers, isSideBarEnabled } = readSaved(profile).values;
     return servers[0]?.tabs?.length === 2 && isSideBarEnabled === false;
   });
   await application.kill();
@@ -96,6 +105,8 @@ test("whoever signs out of everything is gone from the disk, although the proces
   await using application = await startOn(profile);
   const page = await application.page("index.html");
   await page.waitFor(`${WORKSPACES} > 0`);
+  // Whoever is signed in to this machine could unseal it. Its middle: the beginning is the same in every one.
+  const sealedAccounts = readSaved(profile).protectedPalvix.slice(400, 440);
   await page.evaluate(`desktopIpc.send("action-bus/action-forwarded", { type: "palvix/logout-all" })`);
   await page.waitFor(IS_SIGNED_OUT);
   await application.kill();
@@ -103,7 +114,8 @@ test("whoever signs out of everything is gone from the disk, although the proces
   const disk = ["state.db", "state.db-wal"].map((name) => join(profile, name)).filter(existsSync);
   for (const file of disk) {
     const contents = readFileSync(file);
-    for (const trace of ["ada@", "ada-hash", "eyJhbGci"]) assert.ok(!contents.includes(trace), trace);
+    for (const trace of ["ada@", "ada-hash", "eyJhbGci", sealedAccounts])
+      assert.ok(!contents.includes(trace), trace);
   }
   await application.restart();
   await (await application.page("index.html")).waitFor(IS_EMPTY);
@@ -143,4 +155,18 @@ test("saved data that another program holds is left alone, and Zorbel says so an
   await (await application.page("index.html")).waitFor(IS_EMPTY);
   await application.quit();
   assert.deepEqual(readSaved(profile), before);
+});
+
+test("with a locked credential store Zorbel goes on working, and leaves the sign-ins as they are", async (t) => {
+  const profile = await createProfile(useNewProfile(t));
+  const before = readSaved(profile);
+  await using application = await startOn(profile, { prepare: [["credentialStore", "setLocked", true]] });
+  await application.waitForOutput(/Sign-in protection is unavailable; stored sign-ins are kept/);
+  const page = await application.page("index.html");
+  await page.click('button[aria-label="New tab"]');
+  await application.waitFor(
+    "the tab to be saved",
+    () => readSaved(profile).values.servers[0]?.tabs?.length === 1,
+  );
+  assert.equal(readSaved(profile).protectedPalvix, before.protectedPalvix);
 });

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { MS_PER_DAY } from "../lang/time.shared.ts";
@@ -55,6 +55,42 @@ test("a database that another process holds is left alone, and opens once it is 
   other.close();
   const read = zorbel.readStateRow(zorbel.openDatabase());
   assert.deepEqual(read, { kind: "ok", values: { isMenuBarEnabled: false } });
+  zorbel.end();
+});
+
+/** As on a profile that belongs to somebody else: it may be read, and its modes cannot be changed. */
+function withoutWritePermission(t: TestContext, profile: string, use: () => void): void {
+  fs.chmodSync(join(profile, "state.db"), 0o444);
+  fs.chmodSync(profile, 0o555);
+  // No mode holds root back, so root becomes nobody, who has to get as far as the profile.
+  const isRoot = process.geteuid?.() === 0;
+  if (isRoot) fs.chmodSync(dirname(profile), fs.statSync(dirname(profile)).mode | 0o011);
+  const chmod = t.mock.method(fs, "chmodSync", () => assert.fail("Operation not permitted"));
+  if (isRoot) process.seteuid?.("nobody");
+  try {
+    use();
+  } finally {
+    if (isRoot) process.seteuid?.(0);
+    chmod.mock.restore();
+    fs.chmodSync(profile, 0o700);
+    fs.chmodSync(join(profile, "state.db"), 0o600);
+  }
+}
+
+test("a profile without write permission fails the load, and is not taken for a damaged one", async (t) => {
+  const profile = useNewProfile(t);
+  const first = await launch();
+  first.writeStateRow(first.openDatabase(), { isMenuBarEnabled: false });
+  first.end();
+
+  const zorbel = await launch();
+  withoutWritePermission(t, profile, () => {
+    assert.throws(() => zorbel.getPersistedValues(), /readonly|unable to open/);
+    assert.equal(zorbel.persistValues({ isMenuBarEnabled: true }), false);
+  });
+  assert.deepEqual(fs.readdirSync(profile), ["state.db"]);
+  assert.deepEqual(zorbel.getPersistedValues(), { isMenuBarEnabled: false });
+  assert.equal(zorbel.consumePersistedStateRepairRequired(), false);
   zorbel.end();
 });
 

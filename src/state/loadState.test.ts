@@ -90,9 +90,11 @@ test("saved state that cannot be understood is kept beside the new one", async (
   other.writeRawRow(other.openDatabase(), "state", future, 99);
   other.end();
 
-  const failing = t.mock.method(fs, "openSync", () => assert.fail("No space left"));
-  await assert.rejects(start(), /No space left/);
-  failing.mock.restore();
+  for (const step of ["openSync", "fsyncSync"] as const) {
+    const failing = t.mock.method(fs, step, () => assert.fail("No space left"));
+    await assert.rejects(start(), /No space left/);
+    failing.mock.restore();
+  }
 
   const zorbel = await start();
   assert.equal(zorbel.didRepairCorruptState, true);
