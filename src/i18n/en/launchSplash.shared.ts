@@ -1,4 +1,4 @@
 export const launchSplash = {
-  loading: "Zorbel is loading.",
+  loading: "Zorbel is loading",
   loadingVersion: "Zorbel is loading. Version {{version}}",
 } as const;

@@ -1,0 +1,60 @@
+import { MS_PER_SECOND, sleep } from "../../lang/time.shared.ts";
+import { drawScene } from "./drawScene.ts";
+import { FINAL_SCENE, getScene, INTRO_END, planSettle, type Settle } from "./motion.ts";
+
+/** The slow swell needs no more than thirty frames a second, and the workspace that loads needs the rest. */
+const SWELL_FRAME_INTERVAL_MS = 32.3;
+
+interface SplashAnimation {
+  /** Brings the liquid to rest. Resolves by the clock: a page that nobody sees gets no frames. */
+  settle(): Promise<void>;
+  stop(): void;
+}
+
+export function startAnimation(canvas: HTMLCanvasElement, label: string | undefined): SplashAnimation {
+  const context = canvas.getContext("2d")!;
+  const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  const startedAt = performance.now();
+  const getTime = () => (performance.now() - startedAt) / MS_PER_SECOND;
+  let size = { width: 0, height: 0 };
+  let settle: Settle | undefined;
+  let frame = 0;
+  let drawnAt = 0;
+
+  function draw(): void {
+    context.clearRect(0, 0, size.width, size.height);
+    drawScene(context, size, isStill ? FINAL_SCENE : getScene(getTime(), settle), label);
+  }
+
+  function fit(): void {
+    const ratio = Math.min(3, Math.max(1, devicePixelRatio));
+    size = { width: canvas.clientWidth, height: canvas.clientHeight };
+    canvas.width = Math.round(size.width * ratio);
+    canvas.height = Math.round(size.height * ratio);
+    context.scale(ratio, ratio);
+    draw();
+  }
+
+  function animate(now: number): void {
+    frame = requestAnimationFrame(animate);
+    if (getTime() > INTRO_END && now - drawnAt < SWELL_FRAME_INTERVAL_MS) return;
+    drawnAt = now;
+    draw();
+  }
+
+  fit();
+  addEventListener("resize", fit);
+  if (!isStill) frame = requestAnimationFrame(animate);
+
+  return {
+    async settle() {
+      if (isStill || settle) return;
+      settle = planSettle(getTime());
+      if (settle) await sleep((settle.start + settle.duration - getTime()) * MS_PER_SECOND);
+    },
+    stop() {
+      cancelAnimationFrame(frame);
+      removeEventListener("resize", fit);
+    },
+  };
+}
