@@ -1,4 +1,4 @@
-import { existsSync, watch as watchFolder } from "node:fs";
+import { existsSync, globSync, watch as watchFolder } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
@@ -148,6 +148,19 @@ async function readStaticFiles(pages) {
   return found;
 }
 
+/** The images of the window, the taskbar and the tray. A package has its icon of macOS from the packager. */
+async function readImages({ production }) {
+  const patterns = ["images/icon.ico", "images/{taskbar,tray}/**/*.*"];
+  const places = globSync(patterns, { cwd: root }).map((file) => [file, path.join("app", file)]);
+  if (!production) places.push(["images/icon.icns", "build/icon.icns"]);
+  return Promise.all(
+    places.map(async ([from, to]) => ({
+      path: path.join(BUILT_APPLICATION, to),
+      contents: await readFile(path.join(root, from)),
+    })),
+  );
+}
+
 async function describePackage() {
   const { name, productName, version, description, desktopName } = JSON.parse(
     await readFile(path.join(root, "package.json"), "utf8"),
@@ -175,6 +188,7 @@ async function makeFiles({ production, watching }) {
     bundlePages(options, pages),
     bundleBridgeScripts(options),
     readStaticFiles(pages),
+    readImages({ production }),
     describePackage(),
   ]);
   return made.flat();

@@ -80,16 +80,10 @@ export const ServerIcon = () => (
   </Icon>
 );
 
-/** Three petals that turn into each other: the mark on the application's own pages. */
+/** A bowl above a bar, as on the application's icon. */
 export const ZorbelMark = () => (
   <svg aria-hidden="true" className="brand-mark" viewBox="0 0 64 64">
-    {["#ff006b", "#ff5c9a", "#ff9cc2"].map((color, index) => (
-      <path
-        key={color}
-        d="M32 32C22 25 21 11 32 5c13 0 21 10 20 21-5-4-14-3-20 6Z"
-        fill={color}
-        transform={`rotate(${index * 120} 32 32)`}
-      />
-    ))}
+    <rect width="64" height="64" rx="14.4" fill="#ff006b" />
+    <path d="M12 18h40a20 20 0 0 1-40 0ZM12 42h40v4H12Z" fill="#ffffff" />
   </svg>
 );

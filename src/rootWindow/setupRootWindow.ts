@@ -11,6 +11,7 @@ import {
   revealRootWindowForUserActivation,
 } from "./visibility.ts";
 import { whileInUse } from "./whileInUse.ts";
+import { followUnreadInTaskbar, followUnreadInWindowIcon } from "./windowBadge.ts";
 import { rememberWindowState } from "./windowState.ts";
 import { followWorkspaceTitle } from "./windowTitle.ts";
 
@@ -24,7 +25,9 @@ export function setupRootWindow(window: BrowserWindow): void {
     rememberWindowState(window),
     revealOnFocusRequest(),
   ];
-  if (process.platform === "linux") undos.push(followMenuBarSetting(window));
+  if (process.platform === "linux")
+    undos.push(followMenuBarSetting(window), followUnreadInWindowIcon(window));
+  if (process.platform === "win32") undos.push(followUnreadInTaskbar(window));
 
   app.on("before-quit", function tearDown() {
     if (isRootWindowTeardownDeferred()) return;

@@ -1,0 +1,124 @@
+// Draws images/ from Zorbel's mark, a bowl above a bar: `node scripts/run.mjs drawImages`. What it draws is kept in
+// the repository, so this is only run when the artwork changes.
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { box, disc, encodeIcns, encodeIco, paint, place, stroke } from "./painting.mjs";
+
+const folder = fileURLToPath(new URL("../images", import.meta.url));
+
+const WHITE = [255, 255, 255];
+const BLACK = [0, 0, 0];
+const INK = [19, 19, 24];
+const AMBER = [255, 208, 64];
+const RED = [255, 59, 48];
+const GRAPHITE = [52, 52, 62];
+/** The brand's #ff006b, lit from above. */
+const PINK = (y) => [255 - 16 * y, Math.max(0, 64 - 110 * y), 136 - 44 * y];
+
+/** Each in a square from -1 to 1, in the path language of SVG. */
+const GLYPHS = {
+  1: "M -.36 -.52 L .12 -.9 L .12 .9",
+  2: "M -.52 -.46 C -.46 -1.06 .56 -1.04 .52 -.38 C .5 0 -.1 .4 -.52 .9 L .56 .9",
+  3: "M -.5 -.58 C -.3 -1.06 .52 -.98 .5 -.46 C .48 -.16 .2 -.04 -.08 -.04 C .3 -.04 .56 .12 .56 .42 C .56 1 -.36 1.06 -.56 .56",
+  4: "M .28 .9 L .28 -.9 L -.64 .42 L .62 .42",
+  5: "M .46 -.9 L -.38 -.9 L -.48 -.06 C 0 -.4 .56 -.16 .56 .32 C .56 1 -.34 1.06 -.54 .58",
+  6: "M .42 -.74 C 0 -1.1 -.56 -.84 -.56 .2 C -.56 1.14 .56 1.08 .56 .34 C .56 -.34 -.44 -.36 -.56 .26",
+  7: "M -.54 -.9 L .56 -.9 L -.16 .9",
+  8: "M 0 -.06 C -.66 -.1 -.64 -.9 0 -.9 C .64 -.9 .66 -.1 0 -.06 C -.76 -.02 -.74 .9 0 .9 C .74 .9 .76 -.02 0 -.06",
+  9: "M -.42 .74 C 0 1.1 .56 .84 .56 -.2 C .56 -1.14 -.56 -1.08 -.56 -.34 C -.56 .34 .44 .36 .56 -.26",
+  "+": "M -.5 0 L .5 0 M 0 -.5 L 0 .5",
+};
+
+/** Its straight edges lie on whole pixels of an image of this size, so that a small one stays sharp. */
+function mark(size, width, color) {
+  const snap = (length) => Math.max(1, Math.round(length * size)) / size;
+  const radius = snap(width / 2);
+  const [gap, barHeight] = [snap(0.22 * radius), snap(0.2 * radius)];
+  const rim = snap(0.5 - (radius + gap + barHeight) / 2);
+  const bowl = (x, y) => Math.max(disc(0.5, rim, radius)(x, y), rim - y);
+  const bar = box(0.5, rim + radius + gap + barHeight / 2, radius, barHeight / 2, 0);
+  return [bowl, bar].map((shape) => ({ shape, color }));
+}
+
+function tile(size, { side = 1, color = PINK } = {}) {
+  return [
+    { shape: box(0.5, 0.5, side / 2, side / 2, 0.225 * side), color },
+    ...mark(size, 0.62 * side, WHITE),
+  ];
+}
+
+/** A dot, with a text of one or two signs in it if there is one, and clear space around it. */
+function badge(x, y, radius, color, text = "") {
+  const glyphSize = radius * (text.length === 1 ? 0.56 : 0.46);
+  const glyphs = [...text].map((sign, index) => {
+    const offset = (index - (text.length - 1) / 2) * 1.62 * glyphSize;
+    return { shape: place(stroke(GLYPHS[sign], 0.2), x + offset, y, glyphSize), color: INK };
+  });
+  return [
+    { shape: disc(x, y, radius + 0.06), erases: true },
+    { shape: disc(x, y, radius), color },
+    ...glyphs,
+  ];
+}
+
+const withDot = (layers, color) => [...layers, ...badge(0.8, 0.2, 0.2, color)];
+const unreadTile = (size) => withDot(tile(size), AMBER);
+const recordingTile = (size) => withDot(tile(size, { color: GRAPHITE }), RED);
+const menuBarMark = (size, color) => mark(size, 0.78, color);
+
+function write(name, contents) {
+  const file = path.join(folder, name);
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, contents);
+}
+
+const png = (size, design) => paint(size, design(size));
+const ico = (sizes, design) => encodeIco(sizes.map((size) => png(size, design)));
+
+function drawApplicationIcons() {
+  write("icon.ico", ico([16, 20, 24, 32, 40, 48, 64, 256], tile));
+  write(
+    "icon.png",
+    png(512, (size) => tile(size, { side: 0.92 })),
+  );
+  // macOS expects a margin of a tenth on each side.
+  const inDock = (size) => tile(size, { side: 0.805 });
+  write("icon.icns", encodeIcns([32, 64, 128, 256, 512, 1024].map((size) => png(size, inDock))));
+}
+
+function drawMenuBarIcons() {
+  const designs = {
+    defaultTemplate: (size) => menuBarMark(size, BLACK),
+    notificationTemplate: (size) => withDot(menuBarMark(size, BLACK), BLACK),
+    recordingLight: (size) => withDot(menuBarMark(size, BLACK), RED),
+    recordingDark: (size) => withDot(menuBarMark(size, WHITE), RED),
+  };
+  for (const [name, design] of Object.entries(designs)) {
+    write(`tray/darwin/${name}.png`, png(18, design));
+    write(`tray/darwin/${name}@2x.png`, png(36, design));
+  }
+}
+
+function drawTrayIcons() {
+  const designs = { default: tile, "notification-dot": unreadTile, recording: recordingTile };
+  for (const [name, design] of Object.entries(designs)) {
+    write(`tray/win32/${name}.ico`, ico([16, 20, 24, 32], design));
+    write(`tray/linux/${name}.png`, png(96, design));
+  }
+}
+
+function drawCounts() {
+  for (const text of [..."123456789", "9+"]) {
+    const counted = (size) => [...tile(size), ...badge(0.75, 0.25, 0.25, AMBER, text)];
+    write(`tray/linux/notification-${text === "9+" ? "plus-9" : text}.png`, png(96, counted));
+    write(`taskbar/${text === "9+" ? "9-plus" : text}.png`, paint(32, badge(0.5, 0.5, 0.5, AMBER, text)));
+  }
+  write("taskbar/dot.png", paint(32, badge(0.5, 0.5, 0.34, AMBER)));
+}
+
+rmSync(folder, { recursive: true, force: true });
+drawApplicationIcons();
+drawMenuBarIcons();
+drawTrayIcons();
+drawCounts();
