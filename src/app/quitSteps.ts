@@ -4,7 +4,7 @@ import {
   hideRootWindowForTerminalDrain,
 } from "../rootWindow/visibility.ts";
 import { flushPendingWindowStateChanges } from "../rootWindow/windowState.ts";
-import { closeAllWorkspaceViews } from "../serverView/workspaceViews.ts";
+import { prepareWorkspaceMediaForShutdown } from "../serverView/views/unmount.ts";
 import { flushPendingStatePersistence } from "../state/persistence.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../store/actions.shared.ts";
 import { dispatch } from "../store/store.shared.ts";
@@ -14,7 +14,7 @@ import { type DrainStep, type QuitStep, runDrainSteps, runIsolatedStep } from ".
 
 const logger = createLogger("main");
 
-const WORKSPACE_PAGES_END_WAIT_MS = 1000;
+const WORKSPACE_PAGES_END_WAIT_MS = 1500;
 const FINAL_FLUSH_TIMEOUT_MS = 1000;
 
 /** Nothing new begins, and to the person the application is gone at once. */
@@ -39,7 +39,7 @@ const drainWorkInFlight: readonly DrainStep[] = [
     // Pages save what they keep for last while they are closed.
     name: "workspace-media admission close",
     drainsWithinMs: WORKSPACE_PAGES_END_WAIT_MS,
-    run: closeAllWorkspaceViews,
+    run: prepareWorkspaceMediaForShutdown,
   },
 ];
 

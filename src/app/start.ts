@@ -6,14 +6,12 @@ import { loadErrorReportingClient, setupMainErrorHandling } from "../logging/err
 import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
-import { registerRootWindowIpcHandlers } from "../rootWindow/rootWindowChannels.ts";
 import { showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealWindow } from "../rootWindow/visibility.ts";
 import { setupServers } from "../servers/managed/managedServers.ts";
-import { returnKeyboardToWorkspace } from "../serverView/keyboardReturn.ts";
 import { preconnectStartupWorkspace } from "../serverView/preconnect.ts";
-import { installTabShortcuts } from "../serverView/shortcuts.ts";
-import { registerWorkspaceActionListeners } from "../serverView/sideBarActions.ts";
+import { mountSelectedHomeAhead } from "../serverView/views/earlyHomeMount.ts";
+import { attachGuestWebContentsEvents } from "../serverView/workspaceWiring.ts";
 import { mergePersistableValues, watchAndPersistChanges } from "../state/loadState.ts";
 import {
   ACTION_BUS_FORWARD_CHANNEL,
@@ -71,15 +69,8 @@ const hydrateStateAndStartServers: readonly StartupStep[] = [
 
 const showShellAndHandOff: readonly StartupStep[] = [
   { name: "texts ready", run: mainI18n.wait },
-  {
-    name: "workspaces",
-    run: () => {
-      registerRootWindowIpcHandlers(rootWindow);
-      registerWorkspaceActionListeners(rootWindow);
-      installTabShortcuts(rootWindow);
-      returnKeyboardToWorkspace(rootWindow);
-    },
-  },
+  { name: "workspaces", run: attachGuestWebContentsEvents },
+  { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },
   { name: "overlay", run: showDialogsInOverlay },
   { name: "background tasks", run: scheduleBackgroundTasks },

@@ -5,16 +5,14 @@ import type { IpcHandler } from "../ipc/gate.ts";
 import { handle, rootWindowOnly } from "../ipc/handle.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { buildReportAiContentUrl } from "../palvix/supportMail.ts";
+import { hideAllServerWebContentsViews } from "../serverView/views/activation.ts";
+import { setServerWebContentsViewBounds } from "../serverView/views/bounds.ts";
+import { discardServerWebContentsViewIfSafe } from "../serverView/views/safeDiscard.ts";
+import { unmountServerWebContentsView } from "../serverView/views/unmount.ts";
 import { requestWorkspaceTabClose, requestWorkspaceTabsClose } from "../serverView/workspaceTabs.ts";
-import {
-  hideAllServerWebContentsViews,
-  setServerWebContentsViewBounds,
-  unmountServerWebContentsView,
-} from "../serverView/workspaceViews.ts";
 import { openExternal } from "../state/externalProtocols.ts";
 import { warnAboutChromeBarFailure } from "../ui/messageBoxes.ts";
 import { popupChromeBarMenu } from "./chromeBarMenu.ts";
-import { setWebContentsViewHostWindow } from "./hostWindow.ts";
 import { popupTabContextMenu } from "./tabContextMenu.ts";
 import {
   activateSelectedView,
@@ -35,14 +33,14 @@ function answer<Channel extends DesktopIpcChannel>(
 
 /** What the root window's page, and no other, may ask for. */
 export function registerRootWindowIpcHandlers(window: BrowserWindow): Undo {
-  setWebContentsViewHostWindow(window);
   const closeTabs = (serverId: string, keepTabId?: string) =>
     requestWorkspaceTabsClose(serverId, keepTabId, window);
   return combineUndos(
     answer("wcv/mount", mountView),
     answer("wcv/unmount", unmountServerWebContentsView),
+    answer("wcv/discard-if-safe", discardServerWebContentsViewIfSafe),
     answer("wcv/preconnect", ({ serverId }) => preconnectUnlessMounted(serverId)),
-    answer("wcv/set-bounds", ({ bounds, ...tab }) => setServerWebContentsViewBounds(tab, bounds)),
+    answer("wcv/set-bounds", setServerWebContentsViewBounds),
     answer("wcv/hide-all", hideAllServerWebContentsViews),
     answer("wcv/set-active", activateSelectedView),
     answer("wcv/focus", focusSelectedView),

@@ -5,16 +5,18 @@ import { findServerByReference, getServerId } from "../servers/serverIdentity.sh
 import { toShareableWorkspaceUrl } from "../servers/urlPersistence.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../serverView/disruptionGuard.ts";
 import { preconnectWorkspace } from "../serverView/preconnect.ts";
-import type { ViewIdentity } from "../serverView/viewKey.shared.ts";
+import { buildViewKey, type ViewIdentity } from "../serverView/viewKey.shared.ts";
 import {
-  focusServerWebContentsView,
-  getServerTabContents,
   hideAllServerWebContentsViews,
-  mountServerWebContentsView,
-  navigateServerWebContentsView,
-  reloadServerWebContentsView,
   setActiveServerWebContentsView,
-} from "../serverView/workspaceViews.ts";
+} from "../serverView/views/activation.ts";
+import { setServerWebContentsViewBounds } from "../serverView/views/bounds.ts";
+import { hasHeldEvents, releaseHeldEvents } from "../serverView/views/events.ts";
+import { focusServerWebContentsView } from "../serverView/views/focus.ts";
+import { mountServerWebContentsView } from "../serverView/views/mount.ts";
+import { navigateServerWebContentsView } from "../serverView/views/navigate.ts";
+import { getServerTabContents } from "../serverView/views/registry.ts";
+import { reloadServerWebContentsView } from "../serverView/views/reload.ts";
 import { currentServerAtom } from "../state/currentView.shared.ts";
 import { desktopStore, getState } from "../store/store.shared.ts";
 
@@ -39,7 +41,13 @@ export function focusSelectedView(tab: ViewIdentity): void {
 
 export function mountView(request: DesktopIpcArgs<"wcv/mount">[0]) {
   const mounted = mountServerWebContentsView(request);
-  if (mounted && request.activate) activateSelectedView(request);
+  if (!mounted) return null;
+  // A view that was mounted ahead of the page is adopted: it gets its true place, and the page what it has missed.
+  const key = buildViewKey(request);
+  const bounds = request.initialBounds;
+  if (bounds && hasHeldEvents(key)) setServerWebContentsViewBounds({ ...request, bounds });
+  if (request.activate) activateSelectedView(request);
+  releaseHeldEvents(key);
   return mounted;
 }
 
@@ -60,7 +68,7 @@ export async function reloadView(
 ): Promise<void> {
   const contents = getServerTabContents(request);
   if (contents && !(await confirmForView("reload", request, contents, window))) return;
-  reloadServerWebContentsView(request, request.ignoreCache);
+  reloadServerWebContentsView(request);
 }
 
 export async function navigateView(
@@ -69,7 +77,7 @@ export async function navigateView(
 ): Promise<void> {
   const contents = getServerTabContents(request);
   if (contents && !(await confirmForView("navigate", request, contents, window))) return;
-  navigateServerWebContentsView(request, request.url);
+  navigateServerWebContentsView(request);
 }
 
 export async function copyViewUrl(tab: ViewIdentity): Promise<boolean> {

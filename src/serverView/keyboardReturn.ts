@@ -1,33 +1,28 @@
-import type { BrowserWindow } from "electron";
-import type { ViewIdentity } from "./viewKey.shared.ts";
-import { focusServerWebContentsView, onWorkspaceViewAdded } from "./workspaceViews.ts";
+import type { BrowserWindow, WebContents } from "electron";
+import { isModalOverlayBlockingInput } from "../ui/overlay/overlayView.ts";
+import { warnOnFailure } from "./views/log.ts";
+import { isActiveWorkspaceTabContents } from "./workspaceContents.ts";
 
 /**
  * A window that comes to the front gives the keyboard to its own page. Whoever wrote in a workspace before goes on
- * writing there. Returns the undo.
+ * writing there. Returns what notes that a workspace's page has the keyboard.
  */
-export function returnKeyboardToWorkspace(window: BrowserWindow): () => void {
-  let holder: ViewIdentity | undefined;
-  let holderWhenLeft: ViewIdentity | undefined;
-  const remember = () => {
-    holderWhenLeft = holder;
-  };
-  const giveBack = () => {
-    if (holderWhenLeft) focusServerWebContentsView(holderWhenLeft);
-  };
+export function installWorkspaceFocusRestoreOnActivation(window: BrowserWindow): (page: WebContents) => void {
+  let holder: WebContents | undefined;
+  let holderWhenLeft: WebContents | undefined;
   window.webContents.on("focus", () => {
     holder = undefined;
   });
-  window.on("blur", remember);
-  window.on("focus", giveBack);
-  const stopWatchingViews = onWorkspaceViewAdded((contents, view) => {
-    contents.on("focus", () => {
-      holder = view;
-    });
+  window.on("blur", () => {
+    holderWhenLeft = holder;
   });
-  return () => {
-    stopWatchingViews();
-    window.removeListener("blur", remember);
-    window.removeListener("focus", giveBack);
+  window.on("focus", () => {
+    const page = holderWhenLeft;
+    holderWhenLeft = undefined;
+    if (!page || !isActiveWorkspaceTabContents(page) || isModalOverlayBlockingInput()) return;
+    warnOnFailure("[serverView] could not restore workspace focus", () => page.focus());
+  });
+  return (page) => {
+    holder = page;
   };
 }

@@ -11,28 +11,16 @@ import {
   SERVER_TAB_ADDED,
 } from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
-import { isModalOverlayBlockingInput } from "../ui/overlay/overlayView.ts";
 import { confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
 import { readShortcut, type Shortcut, type TabDirection, type ZoomChange } from "./shortcutKeys.ts";
+import { reloadServerWebContentsViewById } from "./views/reload.ts";
 import {
   getActiveWorkspaceTabContents,
   getServerReferenceByWebContentsId,
   isServerTabContents,
 } from "./workspaceContents.ts";
 import { requestWorkspaceTabClose } from "./workspaceTabs.ts";
-import { onWorkspaceViewAdded, reloadServerWebContentsViewById } from "./workspaceViews.ts";
 import { getWorkspaceZoomLevel, setWorkspaceZoomLevel } from "./zoom.ts";
-
-/** Workspaces and tabs are switched by keys wherever in the window the focus is. Returns the undo. */
-export function installTabShortcuts(window: BrowserWindow): () => void {
-  const listenTo = (contents: WebContents, contentsId?: number) => {
-    contents.on("before-input-event", (event, input) => {
-      if (!isModalOverlayBlockingInput()) handleTabShortcutInput(event, input, contentsId);
-    });
-  };
-  listenTo(window.webContents);
-  return onWorkspaceViewAdded((contents) => listenTo(contents, contents.id));
-}
 
 /** Held down, these keys would go on to the next page. */
 const ACTS_ONCE: readonly Shortcut["action"][] = ["reload", "reloadShown", "closeTab", "newTab"];

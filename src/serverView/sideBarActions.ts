@@ -17,17 +17,15 @@ import {
 import { dispatch, getState, listen } from "../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
 import { captureShownDocument } from "./documentLifetimes.ts";
+import { getServerTabContents } from "./views/registry.ts";
+import { reloadServerWebContentsViewById } from "./views/reload.ts";
+import { unmountAllForServer } from "./views/unmount.ts";
 import {
   getActiveWorkspaceTabContents,
   getAllWebContents,
   getServerReferenceByWebContentsId,
   getWebContentsByServerReference,
 } from "./workspaceContents.ts";
-import {
-  getServerTabContents,
-  reloadServerWebContentsViewById,
-  unmountAllForServer,
-} from "./workspaceViews.ts";
 
 const logger = createLogger("serverView/workspaceActions");
 

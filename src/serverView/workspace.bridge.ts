@@ -1,4 +1,5 @@
 import { contextBridge, ipcRenderer } from "electron";
+import type { DesktopIpcChannel } from "../ipc/contracts.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { ACTION_BUS_FORWARD_CHANNEL } from "../store/actionBusProtocol.shared.ts";
 import { WORKSPACE_VIEW_UNREAD_CHANGED, WORKSPACE_VIEW_USER_LOGGED_IN } from "../store/actions.shared.ts";
@@ -7,6 +8,8 @@ import { PAGE_LEAVING_CHANNEL } from "./pageLeaving.shared.ts";
 const logger = createLogger("serverView/bridge");
 
 const MAX_BADGE = 9999;
+/** Not imported: the schemas would come with it, into every workspace's page. */
+const COLOR_SCHEME_REPORT_CHANNEL: DesktopIpcChannel = "workspace:color-scheme-report";
 
 /** Whatever address is named here, the main process takes the report for the workspace that the page is shown in. */
 function forwardWorkspaceAction(type: string, payload: object): void {
@@ -33,6 +36,9 @@ const workspaceBridge = {
   setUserLoggedIn(userLoggedIn: unknown): void {
     if (typeof userLoggedIn !== "boolean") return;
     forwardWorkspaceAction(WORKSPACE_VIEW_USER_LOGGED_IN, { userLoggedIn });
+  },
+  setColorScheme(scheme: unknown): void {
+    if (scheme === "light" || scheme === "dark") ipcRenderer.send(COLOR_SCHEME_REPORT_CHANNEL, scheme);
   },
   isHomeView: process.argv.includes("--zorbel-home-view"),
 };

@@ -1,5 +1,4 @@
 import type { WebContents } from "electron";
-import { markNavigationSelfGuarded } from "../ipc/pageSecurity.ts";
 import { createRandomId } from "../lang/randomId.shared.ts";
 import { isHttpUrl } from "../lang/urls.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
@@ -9,6 +8,7 @@ import { openExternal } from "../state/externalProtocols.ts";
 import { SERVER_TAB_ACTIVATED, SERVER_TAB_ADDED, SIDE_BAR_SERVER_SELECTED } from "../store/actions.shared.ts";
 import { dispatch, getState } from "../store/store.shared.ts";
 import { askBeforeLosingWork } from "./unsavedWork.ts";
+import { endInitialLoadRecoveryForRefusedRedirect } from "./views/initialLoad.ts";
 
 const logger = createLogger("serverView/navigation");
 
@@ -61,7 +61,6 @@ export function guardWorkspaceNavigation(
     openBeside(url);
     return true;
   };
-  markNavigationSelfGuarded(contents);
   askBeforeLosingWork(contents, leadsElsewhere);
   contents.setWindowOpenHandler(({ url, disposition }) => {
     openBeside(url, disposition === "background-tab");
@@ -71,6 +70,8 @@ export function guardWorkspaceNavigation(
     if (leadsElsewhere(event.url)) event.preventDefault();
   });
   contents.on("will-redirect", (event) => {
-    if (event.isMainFrame && !isWorkspaceNavigationUrlAllowed(event.url, serverUrl)) event.preventDefault();
+    if (!event.isMainFrame || isWorkspaceNavigationUrlAllowed(event.url, serverUrl)) return;
+    event.preventDefault();
+    endInitialLoadRecoveryForRefusedRedirect(contents, { reportFailure: true });
   });
 }

@@ -5,7 +5,7 @@ import { isWorkspaceTab } from "../servers/workspaceTabs.shared.ts";
 import { SERVER_TAB_ACTIVATED, SERVER_TAB_REMOVED } from "../store/actions.shared.ts";
 import { dispatch, getState } from "../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
-import { getServerTabContents } from "./workspaceViews.ts";
+import { getServerTabContents } from "./views/registry.ts";
 
 /** The tabs that can be closed: all but the home tab. */
 function findTabs(reference: string): { serverId: string; tabs: ServerTab[] } | undefined {

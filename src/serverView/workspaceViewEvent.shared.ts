@@ -40,6 +40,3 @@ export function isWorkspaceViewEvent(value: unknown): value is WorkspaceViewEven
 
 /** The engine's number for a load that was given up, by a newer one or by a download. */
 export const LOAD_ABORTED = -3;
-
-/** The reason that "render-process-gone" gives when the whole view is gone, and there is nothing to reload. */
-export const VIEW_DESTROYED = "unexpected-destroyed";

@@ -1,0 +1,78 @@
+import type { WebContents } from "electron";
+import type { Server } from "../servers/server.shared.ts";
+import {
+  findServerById,
+  findServerByUrl,
+  getServerId,
+  resolveSelectedServer,
+  tryNormalizeHttpUrl,
+} from "../servers/serverIdentity.shared.ts";
+import { getMatchingServerUrl } from "../servers/workspaceUrls.shared.ts";
+import { currentViewAtom } from "../state/currentView.shared.ts";
+import { SIDE_BAR_SERVER_SELECTED } from "../store/actions.shared.ts";
+import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
+import { getServerReferenceByWebContentsId, getServerUrlByWebContentsId } from "./workspaceContents.ts";
+
+/* A workspace is referred to by its id or by its URL. Only the id tells two accounts of one workspace apart. */
+
+export function getKnownServers(): readonly Server[] {
+  return getState().servers;
+}
+
+export function getKnownServerUrls(): string[] {
+  return getKnownServers().map(({ url }) => url);
+}
+
+/** For comparing only. */
+export function normalizeUrl(url: string | undefined): string {
+  return url?.toLowerCase().replace(/\/$/, "") ?? "";
+}
+
+function getSelectedReference(): string | undefined {
+  const view = desktopStore.get(currentViewAtom);
+  return view === "add-new-server" ? undefined : view.url;
+}
+
+export function resolveServerReferenceToActualUrl(reference: string | undefined): string | undefined {
+  if (!reference) return undefined;
+  return findServerById(getKnownServers(), reference)?.url ?? tryNormalizeHttpUrl(reference);
+}
+
+/** Of the workspaces at this URL: the preferred one, else the selected one, else the first. */
+export function resolveServerUrlToReference(
+  serverUrl: string | undefined,
+  preferredReference?: string,
+): string | undefined {
+  if (!serverUrl) return undefined;
+  const named = [preferredReference, getSelectedReference()].find(
+    (reference) => normalizeUrl(resolveServerReferenceToActualUrl(reference)) === normalizeUrl(serverUrl),
+  );
+  if (named) return named;
+  const server = findServerByUrl(getKnownServers(), serverUrl);
+  return server && getServerId(server);
+}
+
+/** The workspace to which a window belongs that this page opens. */
+export function resolveServerUrlForWindowOpen(opener: WebContents, targetUrl: string): string | undefined {
+  const own = resolveServerReferenceToActualUrl(getServerReferenceByWebContentsId(opener.id));
+  if (own) return own;
+  const registeredUrl = getServerUrlByWebContentsId(opener.id);
+  if (registeredUrl) return resolveServerReferenceToActualUrl(registeredUrl);
+  const knownUrls = getKnownServerUrls();
+  return (
+    getMatchingServerUrl(opener.getURL(), knownUrls) ??
+    getMatchingServerUrl(targetUrl, knownUrls) ??
+    resolveServerReferenceToActualUrl(getSelectedReference())
+  );
+}
+
+/** Whether this is the selected workspace. One that only stood in for a missing selection is selected hereby. */
+export function claimSelectedServerView(serverId: string): boolean {
+  const reference = getSelectedReference();
+  if (reference === undefined) return false;
+  if (reference === serverId) return true;
+  const selected = resolveSelectedServer(getKnownServers(), reference);
+  if (!selected || getServerId(selected.server) !== serverId) return false;
+  if (selected.isFallback) dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverId });
+  return true;
+}

@@ -1,0 +1,40 @@
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { noteActiveWorkspaceContents } from "../../ui/launchSplash.ts";
+import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
+import { setActiveKey } from "../workspaceContents.ts";
+import { warnOnFailure } from "./log.ts";
+import { applyViewPaintPolicy } from "./paintPolicy.ts";
+import { noteWantedRecovery } from "./recoveryState.ts";
+import { getLiveEntries, getLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
+import { isTopmostWorkspaceView, raiseCoversAboveWorkspaces } from "./stacking.ts";
+
+/** Shows this view alone. One that is lost at the moment is shown when it comes back. */
+export function setActiveServerWebContentsView(identity: ViewIdentity): void {
+  const host = getHostWindow();
+  if (!host) return;
+  noteWantedRecovery(buildViewKey(identity));
+  const entry = getLiveEntry(identity);
+  if (!entry) return;
+
+  entry.discardGeneration += 1;
+  if (!isTopmostWorkspaceView(host, entry.view)) {
+    // A view that is added again moves to the top.
+    warnOnFailure("Failed to bring webContents view to top", () => host.contentView.addChildView(entry.view));
+  }
+  raiseCoversAboveWorkspaces();
+  showOnly(entry);
+}
+
+export function hideAllServerWebContentsViews(): void {
+  noteWantedRecovery(null);
+  showOnly(undefined);
+}
+
+function showOnly(shown: WorkspaceViewEntry | undefined): void {
+  setActiveKey(shown?.key ?? null);
+  noteActiveWorkspaceContents(shown?.webContents ?? null);
+  for (const entry of getLiveEntries()) {
+    entry.view.setVisible(entry === shown);
+    applyViewPaintPolicy(entry, entry === shown);
+  }
+}

@@ -1,0 +1,36 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { app, type WebPreferences } from "electron";
+import { areOsToastsBlocked } from "../../app/nativeHelpers/windowsNotificationState.ts";
+import { HOME_TAB_ID } from "../../servers/server.shared.ts";
+import { getChromeScheme } from "./chromeScheme.ts";
+import { logger } from "./log.ts";
+
+let bridgeScriptPath: string | null = null;
+
+/** Without its bridge a workspace can tell the application nothing, but it can still be used. */
+export function resolveBridgeScriptPath(): string | null {
+  const file = path.join(app.getAppPath(), "app", "workspace.bridge.js");
+  if (existsSync(file)) return file;
+  logger.warn("[wcv] workspace bridge script is missing", file);
+  return null;
+}
+
+export function setWebContentsViewBridgeScriptPath(file: string | null): void {
+  bridgeScriptPath = file;
+}
+
+/** The script, and what it must know before its page's first paint. */
+export function buildBridgePreferences(tabId: string, isRailBeside: boolean): WebPreferences {
+  const ozonePlatform = app.commandLine.getSwitchValue("ozone-platform");
+  return {
+    ...(bridgeScriptPath && { preload: bridgeScriptPath }),
+    additionalArguments: [
+      `--zorbel-chrome-scheme=${getChromeScheme()}`,
+      `--zorbel-workspace-rail=${isRailBeside ? "1" : "0"}`,
+      ...(areOsToastsBlocked() ? ["--zorbel-os-notifications-blocked"] : []),
+      ...(tabId === HOME_TAB_ID ? ["--zorbel-home-view"] : []),
+      ...(ozonePlatform ? [`--zorbel-ozone-platform=${ozonePlatform}`] : []),
+    ],
+  };
+}

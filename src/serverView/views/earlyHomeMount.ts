@@ -1,0 +1,59 @@
+import type { Rectangle } from "electron";
+import { CHROME_BAR_HEIGHT } from "../../rootWindow/chromeBar.shared.ts";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { HOME_TAB_ID, type Server } from "../../servers/server.shared.ts";
+import { getServerId, getServerPartition } from "../../servers/serverIdentity.shared.ts";
+import { normalizeWorkspaceNavigationUrl } from "../../servers/workspaceUrls.shared.ts";
+import { currentServerAtom } from "../../state/currentView.shared.ts";
+import { isSideBarEnabledAtom } from "../../state/settings.shared.ts";
+import { desktopStore } from "../../store/store.shared.ts";
+import { buildViewKey } from "../viewKey.shared.ts";
+import { dropHeldEvents, hasHeldEvents, holdEventsUntilShellMount } from "./events.ts";
+import { SIDEBAR_RAIL_WIDTH } from "./geometry.ts";
+import { warnOnFailure } from "./log.ts";
+import { mountServerWebContentsView } from "./mount.ts";
+import { getServerTabContents } from "./registry.ts";
+import { unmountServerWebContentsView } from "./unmount.ts";
+
+const SHELL_MOUNT_GRACE_MS = 30_000;
+
+/**
+ * The selected workspace's home is what the person waits for longest: it loads while the root window's page is
+ * still starting. That page adopts the view by mounting it, and hears then what it has missed.
+ */
+export function mountSelectedHomeAhead(): void {
+  warnOnFailure("early home mount skipped", () => {
+    const server = desktopStore.get(currentServerAtom);
+    const bounds = readHomeBounds();
+    if (server && bounds) mountHome(server, bounds);
+  });
+}
+
+function mountHome(server: Server, initialBounds: Rectangle): void {
+  const home = { serverId: getServerId(server), tabId: HOME_TAB_ID };
+  if (getServerTabContents(home)) return;
+  const key = buildViewKey(home);
+  const serverUrl = server.url;
+  const url = (server.lastPath && normalizeWorkspaceNavigationUrl(serverUrl, server.lastPath)) || serverUrl;
+  const partition = getServerPartition(server);
+
+  holdEventsUntilShellMount(key);
+  try {
+    mountServerWebContentsView({ ...home, serverUrl, url, partition, initialBounds });
+  } finally {
+    if (!getServerTabContents(home)) dropHeldEvents(key);
+  }
+  const unmountUnlessAdopted = () => {
+    if (hasHeldEvents(key)) unmountServerWebContentsView(home);
+  };
+  setTimeout(unmountUnlessAdopted, SHELL_MOUNT_GRACE_MS).unref();
+}
+
+function readHomeBounds(): Rectangle | undefined {
+  const content = getHostWindow()?.getContentBounds();
+  if (!content) return undefined;
+  const x = desktopStore.get(isSideBarEnabledAtom) ? SIDEBAR_RAIL_WIDTH : 0;
+  const y = CHROME_BAR_HEIGHT;
+  const bounds = { x, y, width: content.width - x, height: content.height - y };
+  return bounds.width > 0 && bounds.height > 0 ? bounds : undefined;
+}

@@ -1,0 +1,130 @@
+import { listenTo } from "../../lang/events.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
+import {
+  LOAD_ABORTED,
+  WORKSPACE_VIEW_EVENT_CHANNEL,
+  type WorkspaceViewEvent,
+  type WorkspaceViewEventName,
+} from "../workspaceViewEvent.shared.ts";
+import { views, type WorkspaceViewEntry } from "./registry.ts";
+
+/* What the root window's page hears of the views: their loads, navigations, titles and crashes. */
+
+const OUTCOMES: readonly WorkspaceViewEventName[] = [
+  "dom-ready",
+  "did-finish-load",
+  "did-stop-loading",
+  "did-fail-load",
+  "render-process-gone",
+  "load-retry-exhausted",
+];
+
+const heldEventsByViewKey = new Map<string, WorkspaceViewEvent[]>();
+
+export function sendToHost(
+  { serverId, tabId }: ViewIdentity,
+  event: WorkspaceViewEventName,
+  data: WorkspaceViewEvent["data"] = {},
+): void {
+  const record = { key: buildViewKey({ serverId, tabId }), serverId, tabId, event, data };
+  rememberOutcome(record);
+  const held = heldEventsByViewKey.get(record.key);
+  if (held) held.push(record);
+  else sendNowToHost(record);
+}
+
+function sendNowToHost(record: WorkspaceViewEvent): void {
+  const page = getHostWindow()?.webContents;
+  if (page && !page.isDestroyed()) page.send(WORKSPACE_VIEW_EVENT_CHANNEL, record);
+}
+
+/** Tells that a load has come to nothing, of which the engine says no word. */
+export function reportAbortedLoad(view: ViewIdentity, url: string): void {
+  sendToHost(view, "did-fail-load", {
+    errorCode: LOAD_ABORTED,
+    errorDescription: "ERR_ABORTED",
+    validatedURL: url,
+    isMainFrame: true,
+    loadRecoveryPending: false,
+  });
+}
+
+function rememberOutcome(record: WorkspaceViewEvent): void {
+  const entry = views.get(record.key);
+  if (!entry || !OUTCOMES.includes(record.event)) return;
+  // A load that was given up leaves the page as it was, failed or not.
+  if (record.data.errorCode !== LOAD_ABORTED || !entry.lastOutcome) entry.lastOutcome = record;
+}
+
+/** For a root page that was reloaded and takes the view over: it would wait for the end of a load long past. */
+export function repeatLastOutcome({ key, lastOutcome }: WorkspaceViewEntry): void {
+  if (lastOutcome && !hasHeldEvents(key)) sendNowToHost(lastOutcome);
+}
+
+/** For a view that is mounted before the root window's page listens. */
+export function holdEventsUntilShellMount(key: string): void {
+  heldEventsByViewKey.set(key, []);
+}
+
+export function hasHeldEvents(key: string): boolean {
+  return heldEventsByViewKey.has(key);
+}
+
+export function releaseHeldEvents(key: string): void {
+  const held = heldEventsByViewKey.get(key) ?? [];
+  dropHeldEvents(key);
+  for (const record of held) sendNowToHost(record);
+}
+
+export function dropHeldEvents(key: string): void {
+  heldEventsByViewKey.delete(key);
+}
+
+/** Comes before the first load listens: a failure is told as it was before the retries made anything of it. */
+export function attachForwarders(entry: WorkspaceViewEntry): Undo {
+  const { webContents } = entry;
+  // An error page loads successfully too, and a crash stops a load: until the next document these are no successes.
+  let mainFrameLoadFailed = false;
+  const isRecovering = () => entry.stopLoadRecovery !== undefined;
+  const sendSuccess = (event: WorkspaceViewEventName) => {
+    if (!mainFrameLoadFailed) sendToHost(entry, event);
+  };
+
+  const page = listenTo(webContents);
+  page.on("dom-ready", () => sendSuccess("dom-ready"));
+  page.on("did-finish-load", () => sendSuccess("did-finish-load"));
+  page.on("did-stop-loading", () => {
+    if (!isRecovering() && !webContents.isLoading()) sendSuccess("did-stop-loading");
+  });
+  page.on("did-fail-load", (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
+    if (!isMainFrame) return;
+    if (errorCode !== LOAD_ABORTED) mainFrameLoadFailed = true;
+    const failure = { errorCode, errorDescription, validatedURL, isMainFrame };
+    sendToHost(entry, "did-fail-load", { ...failure, loadRecoveryPending: isRecovering() });
+  });
+  page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
+    if (!isMainFrame) return;
+    if (!isSameDocument) {
+      mainFrameLoadFailed = false;
+      entry.lastOutcome = undefined;
+    }
+    sendToHost(entry, "did-start-navigation", { url, isMainFrame, isSameDocument });
+  });
+  page.on("did-navigate", (_event, url) => {
+    entry.lastSeenUrl = url;
+    sendToHost(entry, "did-navigate", { url });
+  });
+  page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
+    if (!isMainFrame) return;
+    entry.lastSeenUrl = url;
+    sendToHost(entry, "did-navigate-in-page", { url, isMainFrame });
+  });
+  page.on("page-title-updated", (_event, title) => sendToHost(entry, "page-title-updated", { title }));
+  page.on("render-process-gone", (_event, { reason, exitCode }) => {
+    mainFrameLoadFailed = true;
+    sendToHost(entry, "render-process-gone", { reason, exitCode });
+  });
+  return page.stop;
+}

@@ -1,0 +1,41 @@
+import type { BrowserWindow } from "electron";
+import { listenTo } from "../../lang/events.ts";
+import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { isModalOverlayBlockingInput } from "../../ui/overlay/overlayView.ts";
+import type { ViewIdentity } from "../viewKey.shared.ts";
+import { subscribeActiveWorkspaceChange } from "../workspaceContents.ts";
+import { warnOnFailure } from "./log.ts";
+import { getLiveEntry, isActiveEntry, isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
+
+let dropDeferredFocus: Undo | undefined;
+
+/** A page that gets the focus brings its window with it: whoever turned to another program is left there. */
+export function focusServerWebContentsView(identity: ViewIdentity): void {
+  const entry = getLiveEntry(identity);
+  if (!entry || isModalOverlayBlockingInput()) return;
+  const host = getHostWindow();
+  if (host && !host.isFocused()) deferFocusUntilHostFocus(host, entry);
+  else setImmediate(focusIfShown, entry);
+}
+
+function deferFocusUntilHostFocus(host: BrowserWindow, entry: WorkspaceViewEntry): void {
+  if (!isActiveEntry(entry)) return;
+  dropDeferredFocus?.();
+  const window = listenTo(host);
+  const drop: Undo = combineUndos(
+    window.stop,
+    subscribeActiveWorkspaceChange(() => drop()),
+  );
+  dropDeferredFocus = drop;
+  window.once("closed", drop);
+  window.once("focus", () => {
+    drop();
+    if (getHostWindow()?.isFocused()) focusIfShown(entry);
+  });
+}
+
+function focusIfShown(entry: WorkspaceViewEntry): void {
+  if (!isLiveEntry(entry) || !isActiveEntry(entry) || isModalOverlayBlockingInput()) return;
+  warnOnFailure("[wcv] failed to restore workspace focus", () => entry.webContents.focus());
+}

@@ -1,0 +1,72 @@
+import type { BrowserWindow, Rectangle } from "electron";
+import { listenTo } from "../../lang/events.ts";
+import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { isRailBesideBounds } from "./geometry.ts";
+import { warnOnFailure } from "./log.ts";
+import { setWorkspaceRailBeside } from "./rail.ts";
+import { isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
+import { raiseCoversAboveWorkspaces } from "./stacking.ts";
+
+/* A page that asks for the full screen covers the whole window, bars and all, and gets its place back afterwards. */
+
+interface HtmlFullScreen {
+  restoreBounds: Rectangle;
+  readonly stopFollowingHost: Undo;
+}
+
+const fullScreens = new Map<WorkspaceViewEntry, HtmlFullScreen>();
+
+export function attachHtmlFullScreenTracking(entry: WorkspaceViewEntry): Undo {
+  const page = listenTo(entry.webContents);
+  page.on("enter-html-full-screen", () => enterHtmlFullScreen(entry));
+  page.on("leave-html-full-screen", () => leaveHtmlFullScreen(entry));
+  return combineUndos(page.stop, () => forgetHtmlFullScreen(entry));
+}
+
+export function getHtmlFullScreenRestoreBounds(entry: WorkspaceViewEntry): Rectangle | undefined {
+  return fullScreens.get(entry)?.restoreBounds;
+}
+
+/** False for a page that isn't in full screen. */
+export function deferBoundsUntilHtmlFullScreenEnds(entry: WorkspaceViewEntry, bounds: Rectangle): boolean {
+  const fullScreen = fullScreens.get(entry);
+  if (fullScreen) fullScreen.restoreBounds = bounds;
+  return fullScreen !== undefined;
+}
+
+function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
+  const host = getHostWindow();
+  if (!host) return;
+  if (!fullScreens.has(entry)) {
+    const window = listenTo(host);
+    window.on("resize", () => coverHost(host, entry));
+    fullScreens.set(entry, { restoreBounds: entry.view.getBounds(), stopFollowingHost: window.stop });
+  }
+  coverHost(host, entry);
+  warnOnFailure("[wcv] failed to raise a fullscreen workspace view", () =>
+    host.contentView.addChildView(entry.view),
+  );
+  raiseCoversAboveWorkspaces();
+}
+
+function coverHost(host: BrowserWindow, entry: WorkspaceViewEntry): void {
+  const { width, height } = host.getContentBounds();
+  place(entry, { x: 0, y: 0, width, height });
+}
+
+function leaveHtmlFullScreen(entry: WorkspaceViewEntry): void {
+  const restoreBounds = getHtmlFullScreenRestoreBounds(entry);
+  forgetHtmlFullScreen(entry);
+  if (restoreBounds && isLiveEntry(entry)) place(entry, restoreBounds);
+}
+
+function forgetHtmlFullScreen(entry: WorkspaceViewEntry): void {
+  fullScreens.get(entry)?.stopFollowingHost();
+  fullScreens.delete(entry);
+}
+
+function place({ view, webContents }: WorkspaceViewEntry, bounds: Rectangle): void {
+  view.setBounds(bounds);
+  setWorkspaceRailBeside(webContents, isRailBesideBounds(bounds));
+}

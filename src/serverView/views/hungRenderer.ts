@@ -1,0 +1,127 @@
+import { type BrowserWindow, dialog, type WebContents } from "electron";
+import { t } from "../../i18n/translate.shared.ts";
+import { listenTo } from "../../lang/events.ts";
+import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { findServerById } from "../../servers/serverIdentity.shared.ts";
+import { getKnownServers } from "../serverReferences.ts";
+import { isCarryingLiveMedia } from "./liveMedia.ts";
+import { logger } from "./log.ts";
+import { isActiveEntry, type WorkspaceViewEntry } from "./registry.ts";
+
+/* A page that hangs before the person's eyes is theirs to wait for or reload. One that nobody sees is left alone. */
+
+const BACKGROUND_HUNG_RENDERER_GRACE_MS = 60_000;
+const RENDERER_EXIT_LISTENER_TIMEOUT_MS = 10_000;
+const RELOAD_BUTTON = 1;
+
+/** From the moment a page stops answering until it answers again or its process is gone. */
+interface Hang {
+  readonly ended: AbortController;
+  /** One question for each hang, whatever the answer. */
+  wasPrompted: boolean;
+  /** Stays when it has run out: a hang in the background is judged once. */
+  backgroundTimer?: ReturnType<typeof setTimeout>;
+}
+
+const hangs = new WeakMap<WebContents, Hang>();
+
+export function watchForHungRenderer(entry: WorkspaceViewEntry): Undo {
+  const { webContents } = entry;
+  const endHang = () => {
+    const hang = hangs.get(webContents);
+    hangs.delete(webContents);
+    clearTimeout(hang?.backgroundTimer);
+    hang?.ended.abort();
+  };
+  const page = listenTo(webContents);
+  page.on("unresponsive", () => handleUnresponsive(entry));
+  page.on("responsive", endHang);
+  page.on("render-process-gone", endHang);
+  return combineUndos(page.stop, endHang);
+}
+
+/** The engine may say so several times for one hang. */
+function handleUnresponsive(entry: WorkspaceViewEntry): void {
+  const hang = hangs.get(entry.webContents) ?? { ended: new AbortController(), wasPrompted: false };
+  hangs.set(entry.webContents, hang);
+  if (!needsAttention(entry, hang)) return;
+  const host = getHostShowing(entry);
+  if (host) void prompt(host, entry, hang);
+  else
+    hang.backgroundTimer ??= setTimeout(judgeBackgroundHang, BACKGROUND_HUNG_RENDERER_GRACE_MS, entry, hang);
+}
+
+function judgeBackgroundHang(entry: WorkspaceViewEntry, hang: Hang): void {
+  if (!needsAttention(entry, hang)) return;
+  const host = getHostShowing(entry);
+  if (host) {
+    void prompt(host, entry, hang);
+    return;
+  }
+  const details = { webContentsId: entry.webContentsId };
+  logger.warn("[wcv] a background workspace renderer stopped responding; leaving it for the user", details);
+}
+
+/** A page that stands at a breakpoint doesn't answer either. */
+function needsAttention({ webContents }: WorkspaceViewEntry, hang: Hang): boolean {
+  return !hang.wasPrompted && !webContents.isDestroyed() && !webContents.isDevToolsOpened();
+}
+
+/** The window, when the view can be seen in it. */
+function getHostShowing(entry: WorkspaceViewEntry): BrowserWindow | undefined {
+  const host = getHostWindow();
+  return isActiveEntry(entry) && host?.isVisible() && !host.isMinimized() ? host : undefined;
+}
+
+async function prompt(host: BrowserWindow, entry: WorkspaceViewEntry, hang: Hang): Promise<void> {
+  const { webContents, webContentsId } = entry;
+  const { signal } = hang.ended;
+  hang.wasPrompted = true;
+  logger.warn("[wcv] workspace renderer stopped responding; asking the user", { webContentsId });
+  try {
+    const { response } = await dialog.showMessageBox(host, {
+      type: "warning",
+      message: t("dialog.workspaceUnresponsive.message", { workspace: resolveWorkspaceDisplayName(entry) }),
+      detail: t(`dialog.workspaceUnresponsive.${isCarryingLiveMedia(entry) ? "detailLiveMedia" : "detail"}`),
+      buttons: [t("dialog.workspaceUnresponsive.wait"), t("dialog.workspaceUnresponsive.reload")],
+      defaultId: 0,
+      cancelId: 0,
+      noLink: true,
+      signal,
+    });
+    if (response === RELOAD_BUTTON && !signal.aborted) restartHungRenderer(webContents);
+  } catch (error) {
+    logger.warn("[wcv] could not show the unresponsive-workspace prompt", error);
+  }
+}
+
+function resolveWorkspaceDisplayName({ serverId, serverUrl }: WorkspaceViewEntry): string {
+  return findServerById(getKnownServers(), serverId)?.title || tryParseUrl(serverUrl)?.hostname || serverUrl;
+}
+
+/** A hung process would never get round to a plain reload. False for a page that answers. */
+export function reloadIfRendererHung(contents: WebContents): boolean {
+  if (!hangs.has(contents)) return false;
+  logger.warn("[wcv] reloading a hung workspace renderer in a fresh process");
+  restartHungRenderer(contents);
+  return true;
+}
+
+function restartHungRenderer(contents: WebContents): void {
+  if (contents.isDestroyed()) return;
+  const reloadIfAlive = () => {
+    if (!contents.isDestroyed()) contents.reload();
+  };
+  const page = listenTo(contents);
+  // Not from within the report of the loss: the engine isn't done with the old process then.
+  page.once("render-process-gone", () => setImmediate(reloadIfAlive));
+  setTimeout(page.stop, RENDERER_EXIT_LISTENER_TIMEOUT_MS).unref();
+  try {
+    contents.forcefullyCrashRenderer();
+  } catch (error) {
+    page.stop();
+    logger.warn("[wcv] failed to terminate a hung workspace renderer", error);
+  }
+}

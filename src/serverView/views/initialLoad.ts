@@ -1,0 +1,162 @@
+import type { WebContents } from "electron";
+import { listenTo } from "../../lang/events.ts";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { isRecord } from "../../lang/values.shared.ts";
+import { LOAD_ABORTED } from "../workspaceViewEvent.shared.ts";
+import { reportAbortedLoad, sendToHost } from "./events.ts";
+import { logger } from "./log.ts";
+import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
+
+/* Right after a start or a wake the network may not be there yet: a view's first load is tried several times. */
+
+const MAX_RECOVERY_RELOADS = 4;
+const FIRST_RECOVERY_DELAY_MS = 600;
+
+interface LoadError {
+  readonly code?: string;
+  readonly errno?: number;
+}
+
+const FAILED = { code: "ERR_FAILED", errno: -2 };
+const ABORTED = { code: "ERR_ABORTED", errno: LOAD_ABORTED };
+const REFUSED_REDIRECT = { code: "ERR_BLOCKED_BY_CLIENT", errno: -20 };
+
+interface InitialLoadRecovery {
+  readonly entry: WorkspaceViewEntry;
+  readonly loadTargetUrl: string;
+  latestMainFrameNavigationUrl: string;
+  hasMainFrameLoadFailed: boolean;
+  reloadCount: number;
+  retryTimer?: ReturnType<typeof setTimeout>;
+  stop(): void;
+}
+
+/** Loads the address at which the view is meant to be. */
+export function startInitialLoad(entry: WorkspaceViewEntry): void {
+  entry.stopLoadRecovery?.();
+  const page = listenTo(entry.webContents);
+  const recovery: InitialLoadRecovery = {
+    entry,
+    loadTargetUrl: entry.lastSeenUrl,
+    latestMainFrameNavigationUrl: entry.lastSeenUrl,
+    hasMainFrameLoadFailed: false,
+    reloadCount: 0,
+    stop() {
+      clearTimeout(recovery.retryTimer);
+      page.stop();
+      entry.stopLoadRecovery = undefined;
+    },
+  };
+  entry.stopLoadRecovery = recovery.stop;
+
+  page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
+    if (!isMainFrame || isSameDocument) return;
+    recovery.latestMainFrameNavigationUrl = url;
+    recovery.hasMainFrameLoadFailed = false;
+  });
+  page.on("did-finish-load", () => finishLoadRecovery(recovery));
+  page.on("did-fail-load", (_event, errno, _description, _url, isMainFrame) => {
+    if (!isMainFrame) return;
+    if (errno !== LOAD_ABORTED) recovery.hasMainFrameLoadFailed = true;
+    handleLoadFailure(recovery, findTransientError(errno));
+  });
+  page.on("did-stop-loading", () => {
+    // A reload has no promise, and of one that is given up before its first byte the engine tells nothing else.
+    if (recovery.reloadCount > 0 && !entry.webContents.isLoading()) handleLoadFailure(recovery, FAILED);
+  });
+  loadTarget(recovery);
+}
+
+function isUnderWay({ entry, stop }: InitialLoadRecovery): boolean {
+  return entry.stopLoadRecovery === stop && isLiveEntry(entry);
+}
+
+function findTransientError(errno: unknown): LoadError | undefined {
+  return [FAILED, ABORTED].find((error) => error.errno === errno);
+}
+
+function loadTarget(recovery: InitialLoadRecovery): void {
+  const { entry, loadTargetUrl: url } = recovery;
+  entry.webContents.loadURL(url).then(
+    () => finishLoadRecovery(recovery),
+    (error: unknown) => {
+      if (!isLiveEntry(entry)) return;
+      const transientError = findTransientError(isRecord(error) && error.errno);
+      logger[transientError ? "warn" : "error"]("[wcv] loadURL failed", { key: entry.key, url }, error);
+      // Once there are retries, this is the late word of a load that they have overtaken.
+      if (recovery.reloadCount === 0) handleLoadFailure(recovery, transientError);
+    },
+  );
+}
+
+/** An error page finishes loading, too. */
+function finishLoadRecovery(recovery: InitialLoadRecovery): void {
+  if (isUnderWay(recovery) && !recovery.hasMainFrameLoadFailed) recovery.stop();
+}
+
+/** One failure may be told in several ways; the first counts. */
+function handleLoadFailure(recovery: InitialLoadRecovery, transientError: LoadError | undefined): void {
+  if (!isUnderWay(recovery)) return;
+  if (!transientError) recovery.stop();
+  else if (!recovery.retryTimer) scheduleRecoveryReload(recovery, transientError);
+}
+
+function scheduleRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): void {
+  const { entry, loadTargetUrl: url, reloadCount } = recovery;
+  if (!isOriginalLoadTargetCurrent(recovery)) {
+    abandonLoadRecovery(recovery);
+  } else if (reloadCount >= MAX_RECOVERY_RELOADS) {
+    logger.error("[wcv] initial load recovery exhausted", { key: entry.key, url, ...error });
+    reportLoadRecoveryExhausted(entry, error);
+  } else {
+    const delay = FIRST_RECOVERY_DELAY_MS * 2 ** reloadCount;
+    recovery.retryTimer = setTimeout(runRecoveryReload, delay, recovery, error);
+  }
+}
+
+function isOriginalLoadTargetCurrent(recovery: InitialLoadRecovery): boolean {
+  const normalize = (url: string) => tryParseUrl(url)?.href ?? url;
+  return normalize(recovery.latestMainFrameNavigationUrl) === normalize(recovery.loadTargetUrl);
+}
+
+function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): void {
+  const { entry, loadTargetUrl: url } = recovery;
+  if (!isLiveEntry(entry) || !isOriginalLoadTargetCurrent(recovery)) {
+    recovery.stop();
+    return;
+  }
+  recovery.retryTimer = undefined;
+  recovery.reloadCount += 1;
+  const reloadsLeft = MAX_RECOVERY_RELOADS - recovery.reloadCount;
+  logger.warn("[wcv] retrying initial load with reload", { key: entry.key, url, reloadsLeft, ...error });
+  try {
+    // A load that was given up has left nothing that could be reloaded.
+    if (entry.webContents.getURL()) entry.webContents.reload();
+    else loadTarget(recovery);
+  } catch (failure) {
+    logger.warn("WebContents reload failed", failure);
+    scheduleRecoveryReload(recovery, {});
+  }
+}
+
+/** The page was sent elsewhere, which is none of the first load's business. */
+function abandonLoadRecovery({ entry, latestMainFrameNavigationUrl, stop }: InitialLoadRecovery): void {
+  if (!entry.webContents.isLoading()) reportAbortedLoad(entry, latestMainFrameNavigationUrl);
+  stop();
+}
+
+function reportLoadRecoveryExhausted(entry: WorkspaceViewEntry, error: LoadError): void {
+  entry.stopLoadRecovery?.();
+  sendToHost(entry, "load-retry-exhausted", { ...error });
+}
+
+/** A retry would be redirected just the same. Without `reportFailure`, something else takes the load's place. */
+export function endInitialLoadRecoveryForRefusedRedirect(
+  contents: WebContents,
+  { reportFailure }: { readonly reportFailure: boolean },
+): void {
+  const entry = findLiveEntryByContentsId(contents.id);
+  if (!entry?.stopLoadRecovery) return;
+  if (reportFailure) reportLoadRecoveryExhausted(entry, REFUSED_REDIRECT);
+  else entry.stopLoadRecovery();
+}

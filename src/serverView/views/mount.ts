@@ -1,0 +1,187 @@
+import { type BrowserWindow, type Rectangle, session, type WebContents, WebContentsView } from "electron";
+import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
+import { createHardenedWebPreferences, markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
+import { listenTo } from "../../lang/events.ts";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { getZorbelWorkspaceOriginIdentity, isLoopbackHost } from "../../servers/serviceHosts.shared.ts";
+import { attachWorkspaceMediaTracking } from "../mediaOwnership.ts";
+import { buildViewKey } from "../viewKey.shared.ts";
+import {
+  setServerReferenceForWebContentsId,
+  setTabIdForWebContentsId,
+  setWebContentsForServerUrl,
+} from "../workspaceContents.ts";
+import { isWorkspaceNavigationUrlAllowed } from "../workspaceNavigation.ts";
+import { applyWorkspaceBackgroundColor } from "./backgroundColor.ts";
+import { buildBridgePreferences } from "./bridgeScript.ts";
+import { sendChromeScheme } from "./chromeScheme.ts";
+import { attachForwarders, repeatLastOutcome } from "./events.ts";
+import { isRailBesideBounds, resolveInitialViewBounds } from "./geometry.ts";
+import { attachHtmlFullScreenTracking } from "./htmlFullScreen.ts";
+import { watchForHungRenderer } from "./hungRenderer.ts";
+import { startInitialLoad } from "./initialLoad.ts";
+import { logger, warnOnFailure } from "./log.ts";
+import { takeQueuedNavigation } from "./pendingNavigations.ts";
+import { resendWorkspaceRailBeside, setWorkspaceRailBeside } from "./rail.ts";
+import { clearUnexpectedRecoveryState } from "./recoveryState.ts";
+import { getLiveEntry, isWorkspaceShutdownPending, views, type WorkspaceViewEntry } from "./registry.ts";
+import { applySystemSpellCheckerLanguages } from "./spellChecker.ts";
+import { raiseCoversAboveWorkspaces } from "./stacking.ts";
+import { handleUnexpectedDestroyed } from "./unexpectedDestroy.ts";
+import { unmountServerWebContentsView } from "./unmount.ts";
+
+const PALVIX_WORKSPACE_ID_PREFIX = "palvix:workspace";
+
+export type WorkspaceViewMountRequest = DesktopIpcArgs<"wcv/mount">[0] & {
+  /** The view comes back by itself, and it is remembered how often it has had to. */
+  readonly isUnexpectedRecovery?: boolean;
+};
+
+type ViewHook = (contents: WebContents, serverId: string, serverUrl: string) => void;
+
+let attachHook: ViewHook | null = null;
+let readyHook: ViewHook | null = null;
+
+/** Called once for each view, before it loads anything. When it throws, the mount fails. */
+export function setWebContentsViewAttachHandler(hook: ViewHook | null): void {
+  attachHook = hook;
+}
+
+/** Called for each document of each view. */
+export function setWebContentsViewReadyHandler(hook: ViewHook | null): void {
+  readyHook = hook;
+}
+
+/** Creates the view, hidden, and starts loading it. A view that already lives there is taken as it is. */
+export function mountServerWebContentsView(
+  request: WorkspaceViewMountRequest,
+): { webContentsId: number } | null {
+  const host = getHostWindow();
+  if (isWorkspaceShutdownPending() || !host || !isMountAuthorityValid(request)) return null;
+  const { serverId, tabId, isUnexpectedRecovery = false } = request;
+  const key = buildViewKey(request);
+  if (!isUnexpectedRecovery) clearUnexpectedRecoveryState(key);
+  const live = getLiveEntry(request);
+  if (live) {
+    repeatLastOutcome(live);
+    return { webContentsId: live.webContentsId };
+  }
+
+  const url = resolveMountLoadTarget(request, takeQueuedNavigation(key));
+  const unmount = () =>
+    unmountServerWebContentsView({ serverId, tabId, preserveUnexpectedRecoveryState: isUnexpectedRecovery });
+  if (views.has(key)) unmount();
+  try {
+    return { webContentsId: buildAndLoadWorkspaceView(host, { ...request, url }).webContentsId };
+  } catch (error) {
+    if (views.has(key)) warnOnFailure("[wcv] indexed mount rollback failed", unmount);
+    throw error;
+  }
+}
+
+/** A workspace's partition holds its sign-in: no page from elsewhere may ever run in it. */
+function isMountAuthorityValid({ serverId, serverUrl }: WorkspaceViewMountRequest): boolean {
+  const url = tryParseUrl(serverUrl);
+  const isOfService = url && (isLoopbackHost(url.hostname) || getZorbelWorkspaceOriginIdentity(url.origin));
+  if (serverId.startsWith(PALVIX_WORKSPACE_ID_PREFIX) && !isOfService) {
+    logger.warn("[wcv] refused Palvix mount outside canonical Zorbel authority", { serverId, serverUrl });
+    return false;
+  }
+  if (!isWorkspaceNavigationUrlAllowed(serverUrl, serverUrl)) {
+    logger.warn("[wcv] refused mount with invalid workspace home URL", { serverId, serverUrl });
+    return false;
+  }
+  return true;
+}
+
+function resolveMountLoadTarget({ url, serverUrl }: WorkspaceViewMountRequest, queuedUrl?: string): string {
+  if (queuedUrl && isWorkspaceNavigationUrlAllowed(queuedUrl, serverUrl)) return queuedUrl;
+  if (isWorkspaceNavigationUrlAllowed(url, serverUrl)) return url;
+  logger.warn("[wcv] mount target rejected by origin allow-list; using home", { url, serverUrl });
+  return serverUrl;
+}
+
+function buildAndLoadWorkspaceView(
+  host: BrowserWindow,
+  request: WorkspaceViewMountRequest,
+): WorkspaceViewEntry {
+  const bounds = resolveInitialViewBounds(request.initialBounds);
+  // Most windows have the rail, so a view that has no place yet expects it.
+  const isRailBeside = bounds.width === 0 || isRailBesideBounds(bounds);
+  const entry = constructWorkspaceView(request, isRailBeside);
+  // First of all: whatever fails from here on is taken back by an unmount.
+  register(entry);
+  markNavigationSelfGuarded(entry.webContents);
+  setWorkspaceRailBeside(entry.webContents, isRailBeside);
+  attachViewToHost(host, entry, bounds);
+  installListeners(entry);
+  startInitialLoad(entry);
+  return entry;
+}
+
+function constructWorkspaceView(
+  request: WorkspaceViewMountRequest,
+  isRailBeside: boolean,
+): WorkspaceViewEntry {
+  const { serverId, serverUrl, tabId, partition, url } = request;
+  const workspaceSession = session.fromPartition(partition);
+  applySystemSpellCheckerLanguages(workspaceSession);
+  const view = new WebContentsView({
+    webPreferences: createHardenedWebPreferences({
+      session: workspaceSession,
+      ...buildBridgePreferences(tabId, isRailBeside),
+      autoplayPolicy: "no-user-gesture-required",
+      // Otherwise a tab that loads in the background takes the keyboard from the one that is shown.
+      focusOnNavigation: false,
+    }),
+  });
+  return {
+    key: buildViewKey(request),
+    view,
+    webContents: view.webContents,
+    webContentsId: view.webContents.id,
+    serverId,
+    serverUrl,
+    tabId,
+    partition,
+    session: workspaceSession,
+    listeners: [],
+    lastSeenUrl: url,
+    discardGeneration: 0,
+  };
+}
+
+function register(entry: WorkspaceViewEntry): void {
+  views.set(entry.key, entry);
+  setWebContentsForServerUrl(entry.serverUrl, entry.webContents);
+  setServerReferenceForWebContentsId(entry.webContentsId, entry.serverId);
+  setTabIdForWebContentsId(entry.webContentsId, entry.tabId);
+}
+
+function attachViewToHost(host: BrowserWindow, entry: WorkspaceViewEntry, bounds: Rectangle): void {
+  applyWorkspaceBackgroundColor(entry);
+  entry.view.setVisible(false);
+  entry.view.setBounds(bounds);
+  host.contentView.addChildView(entry.view);
+  raiseCoversAboveWorkspaces();
+}
+
+function installListeners(entry: WorkspaceViewEntry): void {
+  const { webContents, serverId, serverUrl, listeners } = entry;
+  const page = listenTo(webContents);
+  listeners.push(page.stop);
+  listeners.push(attachForwarders(entry));
+  listeners.push(attachWorkspaceMediaTracking(webContents));
+  listeners.push(watchForHungRenderer(entry));
+  listeners.push(attachHtmlFullScreenTracking(entry));
+  page.once("destroyed", () => handleUnexpectedDestroyed(entry));
+  attachHook?.(webContents, serverId, serverUrl);
+  page.on("dom-ready", () => {
+    if (webContents.isDestroyed()) return;
+    // The bridge's arguments are as old as the view, and what was sent since went to earlier documents.
+    resendWorkspaceRailBeside(webContents);
+    sendChromeScheme(entry);
+    readyHook?.(webContents, serverId, serverUrl);
+  });
+}

@@ -1,0 +1,98 @@
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { captureWorkspaceDocumentLifetime } from "../documentLifetimes.ts";
+import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
+import { isWorkspaceNavigationUrlAllowed } from "../workspaceNavigation.ts";
+import { reportAbortedLoad } from "./events.ts";
+import { logger } from "./log.ts";
+import { queueNavigationForPendingMount } from "./pendingNavigations.ts";
+import { unexpectedRecoveries } from "./recoveryState.ts";
+import { getLiveEntry, isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
+
+const CHAT_PATH_PREFIX = "/chats/";
+
+interface Navigation {
+  readonly entry: WorkspaceViewEntry;
+  readonly url: string;
+}
+
+const latestNavigations = new WeakMap<WorkspaceViewEntry, Navigation>();
+
+/** What becomes of a navigation that was overtaken is of no interest. */
+function isStillWanted(navigation: Navigation): boolean {
+  return isLiveEntry(navigation.entry) && latestNavigations.get(navigation.entry) === navigation;
+}
+
+export function navigateServerWebContentsView(request: ViewIdentity & { readonly url: string }): void {
+  const { url } = request;
+  const entry = getLiveEntry(request);
+  if (!entry) {
+    keepForNextView(buildViewKey(request), url);
+    return;
+  }
+  if (!isWorkspaceNavigationUrlAllowed(url, entry.serverUrl)) {
+    logger.warn("[wcv] navigate rejected by origin allow-list", { key: entry.key, url });
+    return;
+  }
+  const navigation = { entry, url };
+  latestNavigations.set(entry, navigation);
+  if (canFastSwitchWithinChat(entry, url)) void switchWithinChat(navigation);
+  else load(navigation);
+}
+
+function keepForNextView(key: string, url: string): void {
+  const recovery = unexpectedRecoveries.get(key);
+  if (!recovery) queueNavigationForPendingMount(key, url);
+  else if (isWorkspaceNavigationUrlAllowed(url, recovery.serverUrl)) recovery.url = url;
+  else logger.warn("[wcv] queued recovery navigation rejected by origin allow-list", { key, url });
+}
+
+function load(navigation: Navigation): void {
+  const { entry, url } = navigation;
+  const { webContents, key } = entry;
+  webContents.loadURL(url).catch((error: unknown) => {
+    if (!isStillWanted(navigation)) return;
+    logger.error("[wcv] navigateServerWebContentsView loadURL failed", { key, url }, error);
+    if (!webContents.isLoading()) reportAbortedLoad(entry, url);
+  });
+}
+
+/** A crashed page still names its last address, and would never answer. */
+function canFastSwitchWithinChat({ webContents }: WorkspaceViewEntry, url: string): boolean {
+  const [from, to] = [tryParseUrl(webContents.getURL()), new URL(url)];
+  return (
+    !webContents.isCrashed() &&
+    from?.origin === to.origin &&
+    [from, to].every(({ pathname }) => pathname.startsWith(CHAT_PATH_PREFIX))
+  );
+}
+
+/** The chat changes rooms without a load. Where it can't, the room is loaded, unless the page has moved on. */
+async function switchWithinChat(navigation: Navigation): Promise<void> {
+  const { entry, url } = navigation;
+  const { webContents, key } = entry;
+  const hasSameDocument = captureWorkspaceDocumentLifetime(webContents);
+  const urlBefore = webContents.getURL();
+  const result: unknown = await webContents.executeJavaScript(buildChatSwitchScript(url)).catch(() => false);
+  if (result === true || !hasSameDocument() || !isStillWanted(navigation)) return;
+  if (webContents.getURL() !== (typeof result === "string" ? result : urlBefore)) return;
+  logger.warn("[wcv] fast chat-route switch failed; falling back to loadURL", { key, url });
+  load(navigation);
+}
+
+/** Answers true, or false when the page isn't the chat any more, or where the page was left when it failed. */
+function buildChatSwitchScript(url: string): string {
+  const { origin, pathname, search, hash } = new URL(url);
+  const literals = JSON.stringify({ origin, chatPath: CHAT_PATH_PREFIX, route: pathname + search + hash });
+  return `(({ origin, chatPath, route }) => {
+    if (location.origin !== origin || !location.pathname.startsWith(chatPath)) return false;
+    try {
+      history.pushState(history.state, "", route);
+      dispatchEvent(new PopStateEvent("popstate", { state: history.state }));
+      dispatchEvent(new Event("zorbel:location-change"));
+      return true;
+    } catch (error) {
+      console.warn("[Zorbel] Failed to switch the chat route", error);
+      return location.href;
+    }
+  })(${literals})`;
+}

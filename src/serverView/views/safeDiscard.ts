@@ -1,0 +1,74 @@
+import type { WebContents } from "electron";
+import { listenTo } from "../../lang/events.ts";
+import { sleep } from "../../lang/time.shared.ts";
+import { HOME_TAB_ID } from "../../servers/server.shared.ts";
+import { captureWorkspaceDocumentLifetime } from "../documentLifetimes.ts";
+import { isWorkspaceReloadAllowed } from "../pageConsent.ts";
+import type { ViewIdentity } from "../viewKey.shared.ts";
+import { sendToHost } from "./events.ts";
+import { isCarryingLiveMedia } from "./liveMedia.ts";
+import { logger } from "./log.ts";
+import { getLiveEntry, isActiveEntry, isLiveEntry, views, type WorkspaceViewEntry } from "./registry.ts";
+import { unmountServerWebContentsView } from "./unmount.ts";
+
+const SAFE_DISCARD_CONFIRM_DELAY_MS = 250;
+const SAFE_DISCARD_CLOSE_TIMEOUT_MS = 5000;
+
+type HomeDiscardPolicy = (serverId: string) => boolean;
+
+let homeDiscardPolicy: HomeDiscardPolicy | null = null;
+
+/** A home page brings its workspace's notifications: it may go only where something else stands in for it. */
+export function setHomeDiscardPolicy(policy: HomeDiscardPolicy | null): void {
+  homeDiscardPolicy = policy;
+}
+
+/** Puts an idle view away, if nobody loses anything by it. Any doubt is a refusal. */
+export async function discardServerWebContentsViewIfSafe(identity: ViewIdentity): Promise<boolean> {
+  const entry = getLiveEntry(identity);
+  if (!entry || entry.discardCloseGeneration !== undefined || !isDispensable(entry)) return false;
+
+  entry.discardGeneration += 1;
+  const generation = entry.discardGeneration;
+  const hasSameDocument = captureWorkspaceDocumentLifetime(entry.webContents);
+  const canStillDiscard = () =>
+    entry.discardGeneration === generation && hasSameDocument() && isDispensable(entry);
+
+  await sleep(SAFE_DISCARD_CONFIRM_DELAY_MS);
+  if (!canStillDiscard()) return false;
+  const hasConsented = await isWorkspaceReloadAllowed(entry.webContents);
+  if (!hasConsented || !canStillDiscard()) return false;
+
+  // While this is set, the page's end is no accident. One that comes later, or after an activation, is.
+  entry.discardCloseGeneration = generation;
+  await closeWebContentsRespectingBeforeUnload(entry.webContents);
+  entry.discardCloseGeneration = undefined;
+  if (!entry.webContents.isDestroyed() || views.get(entry.key) !== entry) return false;
+
+  unmountServerWebContentsView(entry);
+  sendToHost(entry, "discarded");
+  return true;
+}
+
+function isDispensable(entry: WorkspaceViewEntry): boolean {
+  if (entry.tabId === HOME_TAB_ID && !homeDiscardPolicy?.(entry.serverId)) return false;
+  return isLiveEntry(entry) && !isActiveEntry(entry) && !isCarryingLiveMedia(entry);
+}
+
+/** Settles when the page is gone, has refused, or has taken too long. */
+async function closeWebContentsRespectingBeforeUnload(contents: WebContents): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<unknown>();
+  const timer = setTimeout(resolve, SAFE_DISCARD_CLOSE_TIMEOUT_MS);
+  const page = listenTo(contents);
+  page.once("destroyed", () => resolve("closed"));
+  page.once("will-prevent-unload", () => resolve("prevented"));
+  try {
+    contents.close({ waitForBeforeUnload: true });
+    await promise;
+  } catch (error) {
+    logger.warn("[wcv] safe discard close failed", error);
+  } finally {
+    clearTimeout(timer);
+    page.stop();
+  }
+}

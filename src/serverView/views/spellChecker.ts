@@ -1,0 +1,22 @@
+import { app, type Session } from "electron";
+import { warnOnFailure } from "./log.ts";
+
+const spellCheckedSessions = new WeakSet<Session>();
+
+/** Checks spelling in the languages that the person has told the system. macOS does that by itself. */
+export function applySystemSpellCheckerLanguages(session: Session): void {
+  if (process.platform === "darwin" || spellCheckedSessions.has(session)) return;
+  spellCheckedSessions.add(session);
+  warnOnFailure("[wcv] could not set spellchecker languages", () => {
+    const available = session.availableSpellCheckerLanguages;
+    const preferred = pickDictionaries(app.getPreferredSystemLanguages(), available);
+    const languages = preferred.length > 0 ? preferred : pickDictionaries([app.getLocale()], available);
+    if (languages.length > 0) session.setSpellCheckerLanguages(languages);
+  });
+}
+
+function pickDictionaries(languages: readonly string[], available: readonly string[]): string[] {
+  const findDictionary = (language: string) =>
+    [language, language.split("-")[0]!].find((name) => available.includes(name)) ?? [];
+  return [...new Set(languages.flatMap(findDictionary))];
+}

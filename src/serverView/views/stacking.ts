@@ -1,0 +1,15 @@
+import type { BrowserWindow, View } from "electron";
+import { raiseLaunchSplash } from "../../ui/launchSplash.ts";
+import { ensureOverlayOnTop } from "../../ui/overlay/overlayView.ts";
+import { getLiveEntries } from "./registry.ts";
+
+/** Follows whatever puts a view on top: no workspace ever covers the launch splash or a dialog. */
+export function raiseCoversAboveWorkspaces(): void {
+  raiseLaunchSplash();
+  ensureOverlayOnTop();
+}
+
+export function isTopmostWorkspaceView(host: BrowserWindow, view: View): boolean {
+  const workspaceViews = new Set<View>(getLiveEntries().map((entry) => entry.view));
+  return host.contentView.children.findLast((child) => workspaceViews.has(child)) === view;
+}

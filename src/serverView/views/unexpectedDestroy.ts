@@ -1,0 +1,104 @@
+import { buildViewKey } from "../viewKey.shared.ts";
+import { setActiveServerWebContentsView } from "./activation.ts";
+import { setServerWebContentsViewBounds } from "./bounds.ts";
+import { sendToHost } from "./events.ts";
+import { focusServerWebContentsView } from "./focus.ts";
+import { EMPTY_BOUNDS } from "./geometry.ts";
+import { getHtmlFullScreenRestoreBounds } from "./htmlFullScreen.ts";
+import { logger, warnOnFailure } from "./log.ts";
+import { mountServerWebContentsView } from "./mount.ts";
+import {
+  recordUnexpectedDestroy,
+  type UnexpectedDestroyRecovery,
+  unexpectedRecoveries,
+} from "./recoveryState.ts";
+import { isActiveEntry, isWorkspaceShutdownPending, views, type WorkspaceViewEntry } from "./registry.ts";
+import { unmountServerWebContentsView } from "./unmount.ts";
+
+/* A page that ends without being asked to is built again where it was, unless it does so again and again. */
+
+const MAX_AUTOMATIC_UNEXPECTED_DESTROY_RECOVERIES = 3;
+
+export function handleUnexpectedDestroyed(entry: WorkspaceViewEntry): void {
+  const { key, serverId, tabId, webContentsId } = entry;
+  const isBeingDiscarded = entry.discardCloseGeneration === entry.discardGeneration;
+  if (isWorkspaceShutdownPending() || isBeingDiscarded || views.get(key) !== entry) return;
+
+  const recovery = captureRecovery(entry);
+  unmountServerWebContentsView({ serverId, tabId, preserveUnexpectedRecoveryState: true });
+  const attempt = recordUnexpectedDestroy(key);
+  if (attempt > MAX_AUTOMATIC_UNEXPECTED_DESTROY_RECOVERIES) {
+    const details = { attempts: attempt, key, webContentsId };
+    logger.error("[wcv] repeated unexpected destruction opened the recovery circuit", details);
+    blockRecovery(recovery, "repeated-unexpected-destroyed");
+    return;
+  }
+  const details = { attempt, key, webContentsId };
+  logger.warn("[wcv] workspace contents were destroyed unexpectedly; recovering", details);
+  unexpectedRecoveries.set(key, recovery);
+  // Not while the engine is still taking the old page apart.
+  setImmediate(runPendingUnexpectedRecovery, key, recovery);
+}
+
+function captureRecovery(entry: WorkspaceViewEntry): UnexpectedDestroyRecovery {
+  const { serverId, serverUrl, tabId, partition, lastSeenUrl: url } = entry;
+  let bounds = EMPTY_BOUNDS;
+  warnOnFailure("[wcv] failed to retain bounds for renderer recovery", () => {
+    // The new page won't be in full screen, and must not cover the window's bars.
+    bounds = getHtmlFullScreenRestoreBounds(entry) ?? entry.view.getBounds();
+  });
+  const shouldActivate = isActiveEntry(entry);
+  return { serverId, serverUrl, tabId, partition, url, bounds, shouldActivate, isBlocked: false };
+}
+
+function blockRecovery(recovery: UnexpectedDestroyRecovery, reason: string): void {
+  recovery.isBlocked = true;
+  unexpectedRecoveries.set(buildViewKey(recovery), recovery);
+  sendToHost(recovery, "render-process-gone", { reason, exitCode: 0 });
+}
+
+/** Whatever came between, a mount, an unmount or the shutdown, has taken the recovery away. */
+function runPendingUnexpectedRecovery(key: string, recovery: UnexpectedDestroyRecovery): void {
+  if (unexpectedRecoveries.get(key) !== recovery) return;
+  unexpectedRecoveries.delete(key);
+  remountFromRecovery(recovery, { isAutomatic: true });
+}
+
+/** The person asks for it, so the view's past is forgotten. False when none was waiting, or it can't be built. */
+export function recoverBlockedUnexpectedlyDestroyedView(key: string): boolean {
+  const recovery = unexpectedRecoveries.get(key);
+  return recovery?.isBlocked === true && remountFromRecovery(recovery, { isAutomatic: false });
+}
+
+/** True when one at least has come back. */
+export function recoverUnexpectedlyDestroyedServerViews(serverReference: string): boolean {
+  return [...unexpectedRecoveries]
+    .filter(([, { serverId, serverUrl }]) => serverId === serverReference || serverUrl === serverReference)
+    .map(([key]) => recoverBlockedUnexpectedlyDestroyedView(key))
+    .includes(true);
+}
+
+function remountFromRecovery(
+  recovery: UnexpectedDestroyRecovery,
+  { isAutomatic }: { readonly isAutomatic: boolean },
+): boolean {
+  const { serverId, serverUrl, tabId, url, partition, bounds } = recovery;
+  try {
+    const request = { serverId, serverUrl, tabId, url, partition, isUnexpectedRecovery: isAutomatic };
+    if (!mountServerWebContentsView(request)) throw new Error("mount returned no workspace view");
+    setServerWebContentsViewBounds({ serverId, tabId, bounds });
+    if (recovery.shouldActivate) {
+      setActiveServerWebContentsView(recovery);
+      focusServerWebContentsView(recovery);
+    }
+    return true;
+  } catch (error) {
+    warnOnFailure("[wcv] failed to clean up an incomplete recovery", () =>
+      unmountServerWebContentsView({ serverId, tabId, preserveUnexpectedRecoveryState: true }),
+    );
+    const details = { automatic: isAutomatic, key: buildViewKey(recovery) };
+    logger.error("[wcv] failed to recreate an unexpectedly destroyed workspace", details, error);
+    blockRecovery(recovery, "unexpected-destroyed");
+    return false;
+  }
+}

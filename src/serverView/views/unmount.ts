@@ -1,0 +1,88 @@
+import { once } from "node:events";
+import type { WebContents } from "electron";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
+import { deleteWebContentsForServerUrl, setActiveKey } from "../workspaceContents.ts";
+import { dropHeldEvents } from "./events.ts";
+import { logger, warnOnFailure } from "./log.ts";
+import { pendingMountNavigationByViewKey } from "./pendingNavigations.ts";
+import {
+  clearUnexpectedRecoveryState,
+  unexpectedDestroyAttempts,
+  unexpectedRecoveries,
+} from "./recoveryState.ts";
+import { isActiveEntry, markWorkspaceShutdownPending, views } from "./registry.ts";
+
+const WORKSPACE_TEARDOWN_GRACE_MS = 1000;
+
+interface UnmountRequest extends ViewIdentity {
+  /** The view is meant to come back. */
+  readonly preserveUnexpectedRecoveryState?: boolean;
+}
+
+/** Every view ends here. The page isn't asked, but may save what it keeps for last. */
+export function unmountServerWebContentsView(request: UnmountRequest): void {
+  const key = buildViewKey(request);
+  dropHeldEvents(key);
+  if (!request.preserveUnexpectedRecoveryState) forgetWhatAwaitsView(key);
+  const entry = views.get(key);
+  if (!entry) return;
+
+  const { view, webContents, webContentsId, serverUrl, listeners } = entry;
+  views.delete(key);
+  entry.stopLoadRecovery?.();
+  for (const undo of listeners.toReversed())
+    warnOnFailure("[wcv] detachListeners failed during unmount", undo);
+  warnOnFailure("[wcv] removeChildView failed during unmount", () =>
+    getHostWindow()?.contentView.removeChildView(view),
+  );
+  if (isActiveEntry(entry)) setActiveKey(null);
+  deleteWebContentsForServerUrl(serverUrl, webContentsId);
+  if (!webContents.isDestroyed()) {
+    warnOnFailure("[wcv] webContents.close failed during unmount", () => webContents.close());
+  }
+}
+
+function forgetWhatAwaitsView(key: string): void {
+  pendingMountNavigationByViewKey.delete(key);
+  clearUnexpectedRecoveryState(key);
+}
+
+/** Also of the tabs that have no view at the moment. */
+function unmountAll(fits: (key: string) => boolean): void {
+  const awaited = [pendingMountNavigationByViewKey, unexpectedRecoveries, unexpectedDestroyAttempts];
+  for (const key of awaited.flatMap((byKey) => [...byKey.keys()]).filter(fits)) forgetWhatAwaitsView(key);
+  for (const entry of [...views.values()]) {
+    if (fits(entry.key)) unmountServerWebContentsView(entry);
+  }
+}
+
+export function unmountAllForServer(serverId: string): void {
+  const prefix = buildViewKey({ serverId, tabId: "" });
+  unmountAll((key) => key.startsWith(prefix));
+}
+
+/**
+ * Ends all views for good. The platform would end without a word to pages within a window; whoever waits for this
+ * gives them a moment to save. After it, none holds a camera or a microphone any more.
+ */
+export async function prepareWorkspaceMediaForShutdown(): Promise<void> {
+  markWorkspaceShutdownPending();
+  const pages = [...views.values()].map(({ webContents }) => webContents);
+  unmountAll(() => true);
+
+  const getRemaining = () => pages.filter((contents) => !contents.isDestroyed());
+  await new Promise((resolve) => {
+    setTimeout(resolve, WORKSPACE_TEARDOWN_GRACE_MS).unref();
+    Promise.allSettled(getRemaining().map((contents) => once(contents, "destroyed"))).then(resolve);
+  });
+  for (const contents of getRemaining()) terminate(contents);
+}
+
+function terminate(contents: WebContents): void {
+  try {
+    contents.forcefullyCrashRenderer();
+  } catch (error) {
+    logger.error("[wcv] failed to terminate workspace media renderer", error);
+  }
+}
