@@ -11,6 +11,7 @@ import { dispatch } from "../store/store.shared.ts";
 import { prepareOverlayForShutdown } from "../ui/overlay/overlayView.ts";
 import { bootstrapState } from "./bootstrap.ts";
 import { type DrainStep, type QuitStep, runDrainSteps, runIsolatedStep } from "./quitBudget.ts";
+import { flushSessionCookies } from "./sessionCookies.ts";
 
 const logger = createLogger("main");
 
@@ -44,6 +45,11 @@ const drainWorkInFlight: readonly DrainStep[] = [
 ];
 
 const finalFlushes: readonly DrainStep[] = [
+  {
+    name: "Final cookie flush",
+    flushesWithinMs: ({ reserveMs }) => Math.max(1000, reserveMs - 1000),
+    run: flushSessionCookies,
+  },
   {
     name: "Final window-state flush",
     flushesWithinMs: FINAL_FLUSH_TIMEOUT_MS,

@@ -29,6 +29,7 @@ import { guardEveryPage } from "./pageGuards.ts";
 import { installShutdownOwnership } from "./quit.ts";
 import { relaunchApp } from "./relaunch.ts";
 import { handlePersistedStateLoadFailure } from "./savedStateFailure.ts";
+import { trackSessions } from "./sessionCookies.ts";
 import { handleStartupFailure } from "./startupFailure.ts";
 
 const logger = createLogger("main");
@@ -45,6 +46,7 @@ const bootPlatformAndOwnShutdown: readonly StartupStep[] = [
   { name: "error handling", run: setupEarlyMainErrorHandling },
   { name: "page guards", run: guardEveryPage },
   { name: "application version", run: () => setAppVersion(app.getVersion()) },
+  { name: "sessions", run: trackSessions },
   { name: "GPU crash handler", run: setupGpuCrashHandler },
   { name: "platform ready", run: () => app.whenReady() },
   { name: "root window", run: createRootWindowAndOwnShutdown },

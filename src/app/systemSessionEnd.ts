@@ -13,6 +13,7 @@ import {
   startSystemSessionDeadline,
 } from "./quitBudget.ts";
 import { cancelPendingRelaunchForSystemShutdown } from "./relaunch.ts";
+import { flushSessionCookies } from "./sessionCookies.ts";
 import {
   claimTerminalAction,
   isQuitPreparationComplete,
@@ -24,6 +25,7 @@ const logger = createLogger("main");
 
 /** What can be written without ending anything: another program may still call the end of the session off. */
 const reversibleFlushes: readonly QuitStep[] = [
+  { name: "Cookie", run: flushSessionCookies },
   { name: "Window-state", run: flushPendingWindowStateChanges },
 ];
 
