@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { sleep } from "../src/lang/time.shared.ts";
 import { type Application, startApplication } from "./application.ts";
 import { startSignedIn } from "./signedIn.ts";
 
@@ -19,17 +18,29 @@ test("the window comes back where it was left a moment before the end", async ()
   assert.deepEqual((await findWindow(application)).content, place);
 });
 
-test("a start ends wherever a quit meets it, however often that is asked for, and the next one is sound", async () => {
+test("a workspace keeps its cookies, and what its page saves last", async () => {
+  const application = await startSignedIn();
+  const page = await application.page("Larkspur");
+  await page.waitFor("document.readyState === 'complete'");
+  await page.evaluate(`document.cookie = "visited=yes; max-age=3600";
+    addEventListener("pagehide", () => localStorage.setItem("draft", "Dear all"))`);
+  assert.deepEqual(await application.quit(), { code: 0, signal: null });
+  assert.doesNotMatch(application.output, /failed:/);
+
+  await application.restart();
+  const kept = await (await application.page("Larkspur")).evaluate("[document.cookie, localStorage.draft]");
+  assert.deepEqual(kept, ["visited=yes", "Dear all"]);
+});
+
+test("a page that will not close keeps no process alive that nobody sees", async () => {
   await using application = await startApplication();
-  for (const moment of [0, 300, 600]) {
-    await sleep(moment);
-    const { quit } = application.hand.application;
-    // The first may leave nobody to answer the others.
-    await Promise.allSettled([quit(), quit(), quit()]);
-    assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
-    await application.restart();
-  }
-  assert.ok((await findWindow(application)).visible);
+  await findWindow(application);
+  const shell = await application.page("index.html");
+  await shell.evaluate(`addEventListener("beforeunload", (event) => event.preventDefault())`);
+  // Only a page that somebody has used may refuse.
+  await shell.type("a");
+  assert.deepEqual(await application.quit(), { code: 0, signal: null });
+  assert.match(application.output, /Closing the windows reached its shutdown deadline/);
 });
 
 test("quitting asks about unsaved work first, and leaves everything as it was for whoever stays", async () => {

@@ -1,12 +1,12 @@
-import { app, type BrowserWindow, type Details, dialog, type MessageBoxOptions } from "electron";
+import { app, type Details, dialog, type MessageBoxOptions } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { MS_PER_MINUTE } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
 import { isRootWindowInTerminalDrain } from "../rootWindow/visibility.ts";
 import { confirmMeetingDisruption } from "../serverView/disruptionGuard.ts";
 import { isMeetingDisruptionRisk } from "../serverView/disruptionRisk.ts";
 import { getAllWebContents, isServerTabContents } from "../serverView/workspaceContents.ts";
-import { bootstrapState } from "./bootstrap.ts";
 import { relaunchApp } from "./relaunch.ts";
 import { isTerminalActionActive } from "./terminalAction.ts";
 
@@ -78,7 +78,7 @@ async function offerRecovery(): Promise<void> {
 async function confirmRecovery(): Promise<boolean> {
   try {
     if (!(await askToRestartForGpuRecovery(isDeferredByCall))) return false;
-    return await confirmMeetingDisruption("restart", { parentWindow: findRootWindow() });
+    return await confirmMeetingDisruption("restart", { parentWindow: getLiveRootWindow() });
   } catch (error) {
     logger.warn("Could not show the GPU recovery prompt", error);
     return false;
@@ -97,16 +97,11 @@ async function askToRestartForGpuRecovery(wasInCall: boolean): Promise<boolean> 
     cancelId: 1,
     noLink: true,
   };
-  const parent = findRootWindow();
+  const parent = getLiveRootWindow();
   if (!parent) return (await dialog.showMessageBox(options)).response === 0;
   if (parent.isMinimized()) parent.restore();
   if (!parent.isVisible()) parent.show();
   return (await dialog.showMessageBox(parent, options)).response === 0;
-}
-
-function findRootWindow(): BrowserWindow | undefined {
-  const window = bootstrapState.bootstrapRootWindow;
-  return window?.isDestroyed() ? undefined : window;
 }
 
 async function relaunchWithSoftwareRendering(): Promise<void> {

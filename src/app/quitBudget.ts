@@ -53,14 +53,16 @@ export async function runDrainSteps(steps: readonly DrainStep[]): Promise<void> 
   const toMs = (limit: Limit) => (typeof limit === "number" ? limit : limit(budget));
 
   for (const { name, run, drainsWithinMs, flushesWithinMs } of steps) {
+    const startedAt = performance.now();
     if (drainsWithinMs !== undefined) {
-      const timeoutMs = Math.min(toMs(drainsWithinMs), drainDeadline - performance.now());
+      const timeoutMs = Math.min(toMs(drainsWithinMs), drainDeadline - startedAt);
       await waitBounded(Promise.try(run), timeoutMs, name, SYSTEM_SESSION_RESERVE_MS);
     } else if (flushesWithinMs !== undefined) {
       await waitBounded(Promise.try(run), toMs(flushesWithinMs), name);
     } else {
       runIsolatedStep(name, run);
     }
+    logger.debug(`[Main before-quit] "${name}" took ${Math.round(performance.now() - startedAt)} ms`);
   }
 }
 

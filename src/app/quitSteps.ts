@@ -21,13 +21,7 @@ const FINAL_FLUSH_TIMEOUT_MS = 1000;
 /** Nothing new begins, and to the person the application is gone at once. */
 const closeShellAdmission: readonly DrainStep[] = [
   { name: "terminal-drain admission", run: () => dispatch({ type: APP_TERMINAL_DRAIN_STARTED }) },
-  {
-    name: "terminal window hide",
-    run: () => {
-      flushPendingWindowStateChanges();
-      hideRootWindowForTerminalDrain();
-    },
-  },
+  { name: "terminal window hide", run: hideRootWindowForTerminalDrain },
 ];
 
 const drainWorkInFlight: readonly DrainStep[] = [

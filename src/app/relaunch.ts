@@ -1,5 +1,6 @@
 import { app } from "electron";
 import { createLogger } from "../logging/logger.shared.ts";
+import { allowRootWindowTeardownForEarlyTerminalAction } from "../rootWindow/visibility.ts";
 import { findAppImageToRelaunch, startAppImage } from "./appImage.ts";
 import { finishQuit } from "./finishQuit.ts";
 import { clearPendingLaunchIntent, repersistUnroutedPendingLaunchIntent } from "./pendingLaunchIntent.ts";
@@ -125,8 +126,14 @@ async function passQuitBarrier(attempt: Attempt): Promise<boolean> {
 }
 
 function endProcess({ allowsDirectExit }: Attempt): void {
-  if (!isQuitPreparationRegistered() && allowsDirectExit) app.exit(0);
-  else finishQuit();
+  if (isQuitPreparationRegistered()) {
+    finishQuit();
+  } else if (allowsDirectExit) {
+    app.exit(0);
+  } else {
+    allowRootWindowTeardownForEarlyTerminalAction();
+    finishQuit();
+  }
 }
 
 /** Never leaves an application that is half shut: it goes on whole, or it ends. */

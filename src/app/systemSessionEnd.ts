@@ -1,7 +1,7 @@
 import { type BrowserWindow, powerMonitor } from "electron";
 import { withPromiseTimeout } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { flushPendingWindowStateChanges } from "../rootWindow/windowState.ts";
+import { checkpointRootWindowState, flushPendingWindowStateChanges } from "../rootWindow/windowState.ts";
 import { getPersistableSnapshot } from "../state/persistableState.ts";
 import { persistValuesDurably } from "../state/persistence.ts";
 import { bootstrapState } from "./bootstrap.ts";
@@ -73,7 +73,7 @@ function markSystemSessionEnding(): void {
 function checkpointState(): void {
   if (!bootstrapState.didHydratePersistedState) return;
   try {
-    flushPendingWindowStateChanges();
+    checkpointRootWindowState();
     persistValuesDurably(getPersistableSnapshot());
   } catch (error) {
     logger.error("[Main session-end] Synchronous state checkpoint failed:", error);

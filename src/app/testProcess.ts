@@ -12,15 +12,18 @@ import { APP_TERMINAL_DRAIN_STARTED } from "../store/actions.shared.ts";
 import { listen, markStoreReady } from "../store/store.shared.ts";
 
 /*
- * For tests of how a process ends, which it does only once. Each one gets the modules of this folder afresh, a clock
- * of its own, and a platform that writes down what it is asked to do.
+ * For tests of how a process ends, which it does only once. Each one gets these modules afresh, a clock of its own,
+ * and a platform that writes down what it is asked to do.
  */
+const KNOWS_OF_THE_END = /\/src\/(app\/\w+|rootWindow\/visibility)\.ts$/;
+
 registerHooks({
   resolve(specifier, context, nextResolve) {
     const resolved = nextResolve(specifier, context);
     const query = context.parentURL && new URL(context.parentURL).search;
-    const isOwn = query && specifier.startsWith("./") && !specifier.endsWith(".shared.ts");
-    return isOwn ? { ...resolved, url: resolved.url + query } : resolved;
+    return query && KNOWS_OF_THE_END.test(resolved.url)
+      ? { ...resolved, url: resolved.url + query }
+      : resolved;
   },
 });
 

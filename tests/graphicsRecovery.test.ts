@@ -1,0 +1,39 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { type Application, startApplication } from "./application.ts";
+import { startSignedIn } from "./signedIn.ts";
+
+async function crashGpuTwice({ hand }: Application): Promise<void> {
+  const crash = { type: "GPU", reason: "crashed", exitCode: 139 };
+  await hand.application.endChildProcess(crash);
+  await hand.application.endChildProcess(crash);
+}
+
+async function assertRestartsWithoutGpu(application: Application): Promise<void> {
+  await application.waitForReplacement();
+  await application.waitForOutput(/initialization completed.*initialization completed/s, { within: 20_000 });
+  assert.equal(await application.hand.application.readSwitch("disable-gpu"), "");
+  assert.equal(await application.hand.application.readSwitch("ozone-platform"), "x11");
+}
+
+test("without a workspace, two crashes of the GPU process bring software rendering at once", async () => {
+  await using application = await startApplication();
+  await application.waitForOutput(/initialization completed/);
+  await crashGpuTwice(application);
+  await assertRestartsWithoutGpu(application);
+});
+
+test("with a workspace the person is asked first, and finds it open again", async () => {
+  const application = await startSignedIn();
+  await (await application.page("Larkspur")).waitFor("document.readyState === 'complete'");
+  await crashGpuTwice(application);
+  const box = await application.waitFor(
+    "the question",
+    async () => (await application.hand.messageBoxes.list())[0],
+  );
+  assert.equal(box.message, "Restart Zorbel to recover graphics");
+  assert.match(box.detail, /Finish anything you’re typing first/);
+  await application.hand.messageBoxes.answer(box.id, { button: "Restart" });
+  await assertRestartsWithoutGpu(application);
+  await application.page("Larkspur");
+});
