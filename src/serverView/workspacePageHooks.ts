@@ -33,11 +33,7 @@ export function installWorkspaceAttachHandling(window: BrowserWindow): void {
   setWebContentsViewAttachHandler((page, serverId, serverUrl) => {
     const { id } = page;
     registerWorkspaceRendererActionScope(page, serverUrl, serverId);
-    guardWorkspaceNavigation(page, {
-      serverId,
-      serverUrl,
-      isShown: () => isActiveWorkspaceTabContents(page),
-    });
+    guardWorkspaceNavigation(page, { window, serverId, serverUrl });
     page.on("preload-error", (_event, file, error) => {
       logger.error("[serverView] workspace bridge script failed to load", { webContentsId: id, file }, error);
     });

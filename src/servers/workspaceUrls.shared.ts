@@ -149,6 +149,11 @@ export function isInternalWorkspaceUrl(rawUrl: string, options: InternalUrlOptio
   return getMatchingServerUrl(rawUrl, [currentServerUrl, ...serverUrls]) !== undefined;
 }
 
+/** Whether a view of this workspace may show the URL. */
+export function isWorkspaceNavigationUrlAllowed(url: string, serverUrl: string): boolean {
+  return isInternalWorkspaceUrl(url, { currentServerUrl: serverUrl, allowRootDomainMatches: false });
+}
+
 /** The first of the servers, exactly as listed, that is the same workspace as the URL. */
 export function getMatchingServerUrl<ServerUrl extends string | undefined>(
   rawUrl: string,

@@ -1,6 +1,8 @@
 import { useRef, useState } from "react";
 import { t } from "../../i18n/translate.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
+import { LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED } from "../../store/actions.shared.ts";
+import { dispatch } from "../../store/store.shared.ts";
 import { INITIAL_LOAD_STATE, reduceLoadState } from "./loadState.ts";
 import { reloadTab } from "./tabCommands.ts";
 import { useOnlineRetry } from "./useOnlineRetry.ts";
@@ -19,6 +21,7 @@ interface WorkspacePaneProps
 /** The place of one workspace page, and what is drawn there when that page has failed. */
 export function WorkspacePane({ isShown, onEvent, ...view }: WorkspacePaneProps) {
   const { serverId, tabId } = view;
+  const isHome = tabId === HOME_TAB_ID;
   const placeholderRef = useRef<HTMLDivElement>(null);
   const [load, setLoad] = useState(INITIAL_LOAD_STATE);
   const [hasMountFailed, setMountFailed] = useState(false);
@@ -41,6 +44,7 @@ export function WorkspacePane({ isShown, onEvent, ...view }: WorkspacePaneProps)
   // The failure stays until the page's events say otherwise: a reload may be declined, or come to nothing.
   const retry = () => {
     if (hasMountFailed) setMountRetryGeneration((generation) => generation + 1);
+    else if (isHome) dispatch({ type: LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED, payload: { url: serverId } });
     else reloadTab({ serverId, tabId });
     setMountFailed(false);
   };
@@ -48,7 +52,7 @@ export function WorkspacePane({ isShown, onEvent, ...view }: WorkspacePaneProps)
 
   return (
     <div ref={placeholderRef} className="workspace-pane" data-shown={isShown}>
-      {isShown && load.isLoading && !failure && <WorkspaceLoadingOverlay isHome={tabId === HOME_TAB_ID} />}
+      {isShown && load.isLoading && !failure && <WorkspaceLoadingOverlay isHome={isHome} />}
       <WorkspaceLoadErrorView
         key={load.finishedLoads}
         failure={failure}

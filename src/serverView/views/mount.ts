@@ -5,6 +5,7 @@ import { listenTo } from "../../lang/events.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { getZorbelWorkspaceOriginIdentity, isLoopbackHost } from "../../servers/serviceHosts.shared.ts";
+import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
 import { attachWorkspaceMediaTracking } from "../mediaOwnership.ts";
 import { buildViewKey } from "../viewKey.shared.ts";
 import {
@@ -12,7 +13,6 @@ import {
   setTabIdForWebContentsId,
   setWebContentsForServerUrl,
 } from "../workspaceContents.ts";
-import { isWorkspaceNavigationUrlAllowed } from "../workspaceNavigation.ts";
 import { applyWorkspaceBackgroundColor } from "./backgroundColor.ts";
 import { buildBridgePreferences } from "./bridgeScript.ts";
 import { sendChromeScheme } from "./chromeScheme.ts";
