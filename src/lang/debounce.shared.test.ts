@@ -1,0 +1,35 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { setImmediate as settle } from "node:timers/promises";
+import { debounce } from "./debounce.shared.ts";
+
+test("the latest call of a burst runs, and its failure stays unheard", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const calls: number[] = [];
+  const call = debounce((value: number) => {
+    calls.push(value);
+    throw new Error("unheard");
+  }, 100);
+  for (const value of [1, 2, 3]) {
+    call(value);
+    t.mock.timers.tick(99);
+  }
+  assert.deepEqual(calls, []);
+  t.mock.timers.tick(1);
+  await settle();
+  await call.flush();
+  assert.deepEqual(calls, [3]);
+});
+
+test("a flush also waits for what is called meanwhile, and then tells the first failure", async () => {
+  const finished: string[] = [];
+  const call = debounce(async (name: string) => {
+    await settle();
+    if (name === "first") call("second");
+    finished.push(name);
+    throw new Error(name);
+  }, 60_000);
+  call("first");
+  await assert.rejects(call.flush(), { message: "first" });
+  assert.deepEqual(finished, ["first", "second"]);
+});

@@ -1,0 +1,59 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { controls, createTestRootWindow, settle, type TestRootWindow } from "./testRootWindow.ts";
+
+function describeChrome({ looks, page }: TestRootWindow) {
+  const { color, symbolColor } = looks.titleBarOverlay as Electron.TitleBarOverlay;
+  return [looks.backgroundMaterial, looks.backgroundColor, color, symbolColor, page.emulatedMedia];
+}
+
+async function setSystemTheme(theme: Parameters<typeof controls.theme.set>[0]): Promise<void> {
+  controls.theme.set(theme);
+  await settle();
+}
+
+test("Windows has its backdrop only while workspace and system agree and the person lets it shine through", async (t) => {
+  const root = await createTestRootWindow(t, "win32");
+  const materials = t.mock.method(root.window, "setBackgroundMaterial").mock;
+  await setSystemTheme({ dark: true });
+  root.setRootChromeScheme("dark");
+  assert.deepEqual(describeChrome(root), ["tabbed", "#00000000", "#00000000", "#ffffff", undefined]);
+  assert.equal(materials.callCount(), 0);
+
+  root.setRootChromeScheme("light");
+  const emulated = ["prefers-color-scheme: light", "prefers-reduced-transparency: reduce"];
+  assert.deepEqual(describeChrome(root), ["none", "#ebebe8", "#ebebe8", "#1c1d22", emulated]);
+  root.setRootChromeScheme(null);
+  assert.deepEqual(describeChrome(root), ["tabbed", "#00000000", "#00000000", "#ffffff", []]);
+
+  await setSystemTheme({ reducedTransparency: true });
+  assert.deepEqual(describeChrome(root), ["none", "#0b0b0f", "#0b0b0f", "#ffffff", []]);
+  controls.preferences.setColor("window", "#202040FF");
+  controls.preferences.setColor("window-text", "#FFFF00FF");
+  await setSystemTheme({ reducedTransparency: false, highContrast: true });
+  assert.deepEqual(describeChrome(root), ["none", "#202040", "#202040", "#FFFF00", []]);
+});
+
+test("an older Windows has no backdrop, and a page that lost its emulation gets it with the next document", async (t) => {
+  const root = await createTestRootWindow(t, "win32", "10.0.19045");
+  assert.deepEqual(describeChrome(root), ["auto", "#ebebe8", "#ebebe8", "#1c1d22", undefined]);
+  t.mock.method(root.page.debugger, "attach", () => assert.fail("Another debugger is attached"), {
+    times: 1,
+  });
+  root.setRootChromeScheme("dark");
+  assert.equal(root.countLogged("Could not apply the workspace theme"), 1);
+  root.page.emit("dom-ready");
+  const emulated = ["prefers-color-scheme: dark"];
+  assert.deepEqual(describeChrome(root), ["auto", "#0b0b0f", "#0b0b0f", "#ffffff", emulated]);
+});
+
+test("the window keeps the splash's colour until that has left", async (t) => {
+  const root = await createTestRootWindow(t, "win32", "10.0.19045");
+  root.presentRootWindowUnderLaunchSplash();
+  root.setRootChromeScheme("dark");
+  const emulated = ["prefers-color-scheme: dark"];
+  assert.deepEqual(describeChrome(root), ["auto", "#FF006B", "#FF006B", "#ffffff", emulated]);
+  root.releaseLaunchSplashAfterShellFailure();
+  await root.pass(2250);
+  assert.deepEqual(describeChrome(root), ["auto", "#0b0b0f", "#0b0b0f", "#ffffff", emulated]);
+});

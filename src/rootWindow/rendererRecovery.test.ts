@@ -1,0 +1,92 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { controls, createTestRootWindow, settle, type TestRootWindow } from "./testRootWindow.ts";
+
+async function startShell(t: TestContext): Promise<TestRootWindow> {
+  const root = await createTestRootWindow(t);
+  await root.show();
+  root.page.loads.length = 0;
+  return root;
+}
+
+async function crashAndRecover(root: TestRootWindow, times: number): Promise<void> {
+  for (let count = 0; count < times; count += 1) {
+    root.page.lose("crashed");
+    await root.finishLoad();
+  }
+}
+
+async function answer(button: string | number): Promise<void> {
+  await settle();
+  controls.messageBoxes.answer(controls.messageBoxes.list()[0]!.id, { button });
+  await settle();
+}
+
+test("crashes count for a minute, a clean exit not at all, and none while the application ends", async (t) => {
+  const root = await startShell(t);
+  root.page.lose("clean-exit");
+  await crashAndRecover(root, 1);
+  await root.pass(30_000);
+  await crashAndRecover(root, 2);
+  await root.pass(31_000);
+  await crashAndRecover(root, 1);
+  assert.equal(root.page.loads.length, 4);
+
+  root.claimTerminalAction("quit");
+  root.page.lose("crashed");
+  assert.deepEqual([root.page.loads.length, controls.messageBoxes.list()], [4, []]);
+});
+
+test("a page may hang for ten seconds", async (t) => {
+  const root = await startShell(t);
+  root.page.emit("unresponsive");
+  await root.pass(9000);
+  root.page.emit("responsive");
+  root.page.emit("unresponsive");
+  await root.pass(9999);
+  root.page.emit("unresponsive");
+  assert.equal(root.page.loads.length, 0);
+  await root.pass(1);
+  assert.equal(root.countLogged("render-process-gone:killed"), 1);
+  await root.finishLoad();
+
+  t.mock.method(root.page, "forcefullyCrashRenderer", () => assert.fail("It is out of reach"));
+  root.page.emit("unresponsive");
+  await root.pass(10_000);
+  assert.deepEqual([root.countLogged('"unresponsive"'), root.page.loads.length], [1, 2]);
+});
+
+test("a page that dies at every load ends in the question, not in loading for ever", async (t) => {
+  const root = await startShell(t);
+  root.page.lose("crashed");
+  for (let load = 0; load < 9; load += 1) {
+    await root.finishDocument();
+    root.page.lose("crashed");
+    await root.pass(500);
+  }
+  assert.equal(root.page.loads.length, 9);
+  assert.equal(controls.messageBoxes.list()[0]?.title, "Zorbel Needs to Restart");
+});
+
+test("whoever stays for a screen share gets the shell back a minute later", async (t) => {
+  const root = await startShell(t);
+  root.setNativeScreenSharingDisruptionProbe(() => true);
+  await crashAndRecover(root, 4);
+  await answer("Restart Zorbel");
+  await answer(1);
+  await root.pass(59_999);
+  assert.deepEqual([root.relaunch.callCount(), root.quit.callCount(), root.page.loads.length], [0, 0, 3]);
+  await root.pass(1);
+  assert.deepEqual([root.countLogged("crash-loop-declined"), root.page.loads.length], [1, 4]);
+});
+
+const failedRelaunches = { "doesn't go ahead": async () => false, fails: () => Promise.reject(new Error()) };
+for (const [what, relaunch] of Object.entries(failedRelaunches)) {
+  test(`a restart that ${what} quits`, async (t) => {
+    const root = await startShell(t);
+    root.relaunch.mockImplementation(relaunch);
+    await crashAndRecover(root, 4);
+    await answer("Restart Zorbel");
+    assert.equal(root.quit.callCount(), 1);
+  });
+}

@@ -1,0 +1,74 @@
+import { EventEmitter } from "node:events";
+import type { BrowserWindowConstructorOptions } from "electron";
+import { BaseWindow, View } from "../../runtime/electron.ts";
+
+// Electron with whole windows, whose pages do nothing but what a test makes them do, and so keep to its clock.
+export * from "../../runtime/electron.ts";
+
+let lastPageId = 0;
+
+interface Call extends PromiseWithResolvers<unknown> {
+  readonly text: string;
+}
+
+function record(calls: Call[], text: string): Promise<unknown> {
+  const call = { text, ...Promise.withResolvers() };
+  calls.push(call);
+  return call.promise;
+}
+
+export class TestPage extends EventEmitter {
+  readonly id = ++lastPageId;
+  readonly ipc = new EventEmitter();
+  readonly loads: Call[] = [];
+  readonly scripts: Call[] = [];
+  /** Undefined for as long as nothing is attached to the page. */
+  emulatedMedia: string[] | undefined;
+  readonly debugger = {
+    isAttached: () => this.emulatedMedia !== undefined,
+    attach: () => {
+      this.emulatedMedia = [];
+    },
+    sendCommand: async (_name: string, { features }: { features: { name: string; value: string }[] }) => {
+      this.emulatedMedia = features.map(({ name, value }) => `${name}: ${value}`);
+    },
+  };
+  #isDestroyed = false;
+
+  isDestroyed = () => this.#isDestroyed;
+  isCrashed = () => false;
+  isFocused = () => false;
+  setWindowOpenHandler = () => {};
+  loadURL = (url: string) => record(this.loads, url);
+  executeJavaScript = (code: string) => record(this.scripts, code);
+  executeJavaScriptInIsolatedWorld = (world: number) => record(this.scripts, `world ${world}`);
+  forcefullyCrashRenderer = () => this.lose("killed");
+
+  lose(reason: string): void {
+    this.emit("render-process-gone", {}, { reason });
+  }
+
+  close(): void {
+    this.#isDestroyed = true;
+    this.emit("destroyed");
+  }
+}
+
+export class WebContentsView extends View {
+  readonly webContents = new TestPage();
+}
+
+export class BrowserWindow extends BaseWindow {
+  readonly webContents = new TestPage();
+
+  constructor(options: BrowserWindowConstructorOptions) {
+    super(options);
+    this.setContentView(new View());
+    const page = this.webContents;
+    this.once("closed", () => page.close());
+  }
+
+  loadURL(url: string): Promise<unknown> {
+    return this.webContents.loadURL(url);
+  }
+}

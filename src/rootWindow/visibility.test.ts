@@ -1,0 +1,108 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { app, nativeImage, Tray } from "electron";
+import { controls, createTestRootWindow, settle, type TestRootWindow } from "./testRootWindow.ts";
+
+type Outcome = "stays" | "hides" | "is minimized" | "quits";
+
+async function close({ window, quit }: TestRootWindow): Promise<Outcome> {
+  window.close();
+  await settle();
+  if (quit.callCount() > 0) return "quits";
+  if (window.isMinimized()) return "is minimized";
+  return window.isVisible() ? "stays" : "hides";
+}
+
+type Circumstance = "tray setting" | "tray icon" | "destroyed tray icon" | "minimize on close";
+
+const closes: [NodeJS.Platform, Circumstance[], Outcome][] = [
+  ["darwin", ["minimize on close"], "hides"],
+  ["win32", ["minimize on close", "tray setting", "tray icon"], "is minimized"],
+  ["win32", ["tray setting", "tray icon"], "hides"],
+  ["win32", ["tray setting"], "quits"],
+  ["win32", ["tray setting", "destroyed tray icon"], "quits"],
+  ["linux", ["tray setting", "tray icon"], "hides"],
+  ["linux", ["tray icon", "minimize on close"], "quits"],
+];
+for (const [platform, given, outcome] of closes) {
+  test(`${platform} with ${given.join(", ")}: the closed window ${outcome}`, async (t) => {
+    const root = await createTestRootWindow(t, platform);
+    await root.show();
+    root.setIsTrayIconEnabled(given.includes("tray setting"));
+    root.setIsMinimizeOnCloseEnabled(given.includes("minimize on close"));
+    const tray = new Tray(nativeImage.createEmpty());
+    if (given.some((circumstance) => circumstance.endsWith("tray icon"))) root.setActiveTrayIcon(tray);
+    if (given.includes("destroyed tray icon")) tray.destroy();
+    assert.equal(await close(root), outcome);
+  });
+}
+
+test("a close that fails ends nothing that is being shared", async (t) => {
+  const root = await createTestRootWindow(t, "win32");
+  await root.show();
+  t.mock.method(root.window, "blur", () => assert.fail("The window is out of order"));
+  root.setNativeScreenSharingDisruptionProbe(() => true);
+  assert.equal(await close(root), "stays");
+  root.setNativeScreenSharingDisruptionProbe(() => false);
+  assert.equal(await close(root), "quits");
+});
+
+test("leaving full screen holds a hide back for a second at most, and a later wish wins", async (t) => {
+  const root = await createTestRootWindow(t, "darwin");
+  await root.show();
+  root.window.setFullScreen(true);
+  await root.pass(0);
+  controls.windows.setFullScreenDelay(60_000);
+
+  for (const hide of [() => root.window.close(), root.hideRootWindowForUserActivation]) {
+    void hide();
+    await root.pass(500);
+    await root.revealRootWindowForUserActivation();
+    await root.pass(500);
+    assert.equal(root.window.isVisible(), true);
+
+    void hide();
+    await root.pass(999);
+    assert.equal(root.window.isVisible(), true);
+    await root.pass(1);
+    assert.equal(root.window.isVisible(), false);
+    await root.revealRootWindowForUserActivation();
+  }
+});
+
+test("a window that is asked for comes onto a display, unless the application ends", async (t) => {
+  const root = await createTestRootWindow(t);
+  await root.show();
+  const firstPlace = root.window.getBounds();
+  const askForFocus = async () => {
+    root.window.hide();
+    root.dispatch({
+      type: "workspace-view/focus-requested",
+      payload: { url: "https://a.example/", view: "server" },
+    });
+    await settle();
+    return root.window.isFocused();
+  };
+  root.window.setPosition(5000, 100);
+  assert.equal(await askForFocus(), true);
+  assert.deepEqual(root.window.getBounds(), firstPlace);
+  root.claimTerminalAction("relaunch");
+  assert.equal(await askForFocus(), false);
+});
+
+test("the window closes, and stops following the store, only after the quit has saved everything", async (t) => {
+  const root = await createTestRootWindow(t, "darwin");
+  await root.show();
+  assert.throws(root.allowRootWindowCloseForUpdateInstall, /before quit preparation/);
+  assert.throws(root.allowRootWindowTeardownForEarlyTerminalAction, /Cannot bypass/);
+  app.emit("before-quit");
+  assert.deepEqual([await close(root), root.isRootWindowInTerminalDrain()], ["hides", false]);
+
+  root.allowRootWindowTeardownAfterQuitFlush();
+  app.emit("before-quit");
+  assert.deepEqual([root.window.listenerCount("move"), root.isRootWindowInTerminalDrain()], [0, true]);
+  root.allowRootWindowCloseForUpdateInstall();
+  root.window.close();
+  await settle();
+  assert.equal(root.window.isDestroyed(), true);
+});
