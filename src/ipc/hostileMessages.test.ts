@@ -40,6 +40,8 @@ function examplesOf(schema: z.core.$ZodType): unknown[] {
     }
     case "array":
       return [examplesOf(def.element).flatMap((example) => [example, example])];
+    case "pipe":
+      return examplesOf(def.out);
     case "union":
       return def.options.flatMap(examplesOf);
     case "optional":
@@ -82,6 +84,9 @@ const REPLACEMENTS = new Map<string, unknown>([
   ["a big integer", 7n],
   ["a huge text", MARK.repeat(100_000)],
   ["a huge list", Array(50_000).fill(MARK)],
+  ["a list of nothing but its length", Array(2 ** 32 - 1)],
+  ["a huge array of raw numbers", new Uint16Array(5_000_000)],
+  ["a huge boxed text", Object(MARK.repeat(300_000))],
   ["a deep record", JSON.parse(`${'{"a":'.repeat(5000)}"${MARK}"${"}".repeat(5000)}`)],
   ["a record that poses as a text", { length: 1, toString: MARK, valueOf: MARK }],
 ]);

@@ -88,6 +88,22 @@ export const textLike = (pattern: RegExp) => z.string().check(z.regex(pattern));
 export const list = <T extends z.core.$ZodType>(item: T, maxLength: number) =>
   z.array(item).check(z.maxLength(maxLength));
 
+/**
+ * To Zod a byte array or a boxed text is an object with a field for each element, and it lists them all: a few
+ * megabytes from a page would take seconds and gigabytes. (A tagged union refuses them at its tag.)
+ */
+const record = <Fields, Sent>(fields: z.ZodMiniType<Fields, Sent>) =>
+  z.pipe(
+    z.custom<Sent>((value) => Object.prototype.toString.call(value) === "[object Object]"),
+    fields,
+  );
+
+/** With exactly these fields. */
+export const strictRecord = <Shape extends z.core.$ZodShape>(shape: Shape) => record(z.strictObject(shape));
+
+/** Other fields are delivered as sent. */
+export const openRecord = <Shape extends z.core.$ZodShape>(shape: Shape) => record(z.looseObject(shape));
+
 export const positiveInteger = once(() => z.int().check(z.positive()));
 export const nonNegativeInteger = once(() => z.int().check(z.nonnegative()));
 export const positiveNumber = once(() => z.number().check(z.positive()));
@@ -107,8 +123,8 @@ export const email = once(() => z.string().check(z.refine(isSingleRecipientEmail
 /** Raw bytes, as a message carries them. */
 export const bytes = once(() => z.instanceof(Uint8Array));
 
-export const point = once(() => z.strictObject({ x: z.number(), y: z.number() }));
-export const normalizedPoint = once(() => z.strictObject({ x: numberBetween(0, 1), y: numberBetween(0, 1) }));
+export const point = once(() => strictRecord({ x: z.number(), y: z.number() }));
+export const normalizedPoint = once(() => strictRecord({ x: numberBetween(0, 1), y: numberBetween(0, 1) }));
 
 type UrlVerdict = "safe" | "unsafe" | "unparsable";
 
@@ -155,10 +171,10 @@ export const externalUrl = once(() =>
 
 export const noArgs = [] as const;
 export const voidResult = once(() => z.void());
-export const successResult = once(() => z.looseObject({ success: z.boolean() }));
-export const acceptedResult = once(() => z.strictObject({ accepted: z.boolean() }));
+export const successResult = once(() => openRecord({ success: z.boolean() }));
+export const acceptedResult = once(() => strictRecord({ accepted: z.boolean() }));
 export const apiResult = once(() =>
-  z.looseObject({
+  openRecord({
     success: z.optional(z.boolean()),
     error: z.optional(z.unknown()),
     data: z.optional(z.unknown()),

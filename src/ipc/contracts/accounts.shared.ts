@@ -9,8 +9,10 @@ import {
   noArgs,
   nonNegativeInteger,
   once,
+  openRecord,
   palvixAccessToken,
   positiveInteger,
+  strictRecord,
   successResult,
   text,
   textLike,
@@ -30,20 +32,20 @@ const rendererAuth = once(() => ({
 }));
 
 const signInResult = () =>
-  z.looseObject({
+  openRecord({
     ...rendererAuth(),
     email: z.nullable(email()),
     pendingLoginId: z.optional(id()),
   });
 
 const pendingRendererAuth = () =>
-  z.looseObject({ ...rendererAuth(), email: z.nullable(email()), pendingLoginId: id() });
+  openRecord({ ...rendererAuth(), email: z.nullable(email()), pendingLoginId: id() });
 
-const committablePendingRendererAuth = () => z.looseObject({ ...rendererAuth(), pendingLoginId: id() });
+const committablePendingRendererAuth = () => openRecord({ ...rendererAuth(), pendingLoginId: id() });
 
-const authAction = () => z.looseObject({ type: id(), payload: z.optional(z.unknown()) });
+const authAction = () => openRecord({ type: id(), payload: z.optional(z.unknown()) });
 const authActionResult = () =>
-  z.looseObject({
+  openRecord({
     success: z.boolean(),
     committedType: z.optional(id()),
     disconnectedUserHash: z.optional(id()),
@@ -52,24 +54,24 @@ const authActionResult = () =>
 const partitions = once(() => list(workspacePartition(), 1000));
 
 const networkSuspension = () =>
-  z.strictObject({ owner: text(1, 128), partitions: partitions(), suspended: z.boolean() });
+  strictRecord({ owner: text(1, 128), partitions: partitions(), suspended: z.boolean() });
 
 const authSessionRequest = () =>
-  z.strictObject({
+  strictRecord({
     accessToken: z.optional(palvixAccessToken()),
     pendingLoginId: z.optional(id()),
     userHash: id(),
   });
-const accountsRequest = () => z.strictObject({ userHash: id(), pendingLoginId: z.optional(id()) });
-const disconnection = () => z.strictObject({ userHash: id(), partitions: partitions() });
+const accountsRequest = () => strictRecord({ userHash: id(), pendingLoginId: z.optional(id()) });
+const disconnection = () => strictRecord({ userHash: id(), partitions: partitions() });
 
 const revocationOutcome = once(() => z.enum(["complete", "pending", "credential-rejected"]));
 const signOutResult = once(() =>
-  z.strictObject({ success: z.boolean(), remoteRevocation: revocationOutcome() }),
+  strictRecord({ success: z.boolean(), remoteRevocation: revocationOutcome() }),
 );
 const revocationState = () =>
-  z.strictObject({ state: revocationOutcome(), pendingCount: nonNegativeInteger() });
-const incompleteSignOut = () => z.strictObject({ reason: z.enum(["pending", "credential-rejected"]) });
+  strictRecord({ state: revocationOutcome(), pendingCount: nonNegativeInteger() });
+const incompleteSignOut = () => strictRecord({ reason: z.enum(["pending", "credential-rejected"]) });
 
 const signOutQuestion = () =>
   z.discriminatedUnion("scope", [
@@ -78,11 +80,11 @@ const signOutQuestion = () =>
   ]);
 
 const workspaceOnboardingPage = once(() =>
-  z.strictObject({ page: z.enum(["create-workspace", "account-settings"]) }),
+  strictRecord({ page: z.enum(["create-workspace", "account-settings"]) }),
 );
 
 const workspaceSeed = () =>
-  z.strictObject({
+  strictRecord({
     forceBrowserSessionRepair: z.optional(z.boolean()),
     partition: workspacePartition(),
     workspaceChatUrl: httpUrl(),
@@ -93,7 +95,7 @@ const workspaceSeed = () =>
     workspaceId: z.optional(nonNegativeInteger()),
   });
 const workspaceSeeds = () =>
-  z.strictObject({ pendingLoginId: z.optional(id()), workspaces: list(workspaceSeed(), 10_000) });
+  strictRecord({ pendingLoginId: z.optional(id()), workspaces: list(workspaceSeed(), 10_000) });
 
 /** Signing in and out, and the sessions of the accounts. */
 export const accountContracts = {
@@ -108,14 +110,12 @@ export const accountContracts = {
 
   "palvix/api-resolve-auth-session": contract([authSessionRequest], apiResult),
   "palvix/api-get-accounts": contract([accountsRequest], apiResult),
-  "palvix/has-refresh-authority": contract(noArgs, () =>
-    z.strictObject({ hasRefreshAuthority: z.boolean() }),
-  ),
+  "palvix/has-refresh-authority": contract(noArgs, () => strictRecord({ hasRefreshAuthority: z.boolean() })),
   "palvix/set-workspace-auth-network-suspended": contract([networkSuspension], successResult),
   /** The main process adds the refresh tokens. */
   "palvix/seed-workspace-auth": contract([workspaceSeeds], z.unknown),
 
-  "palvix/confirm-sign-out": contract([signOutQuestion], () => z.strictObject({ confirmed: z.boolean() })),
+  "palvix/confirm-sign-out": contract([signOutQuestion], () => strictRecord({ confirmed: z.boolean() })),
   "palvix/disconnect-account": contract([disconnection], signOutResult),
   "palvix/logout-all": contract(noArgs, signOutResult),
   "palvix/retry-session-revocations": contract(noArgs, revocationState),
@@ -123,10 +123,10 @@ export const accountContracts = {
   "palvix/report-remote-sign-out-incomplete": contract([incompleteSignOut]),
 
   "palvix/open-workspace-onboarding": contract([workspaceOnboardingPage], () =>
-    z.strictObject({ success: z.boolean() }),
+    strictRecord({ success: z.boolean() }),
   ),
   "palvix/start-workspace-onboarding": contract([workspaceOnboardingPage], () =>
-    z.looseObject({ ok: z.boolean(), code: z.optional(z.string()) }),
+    openRecord({ ok: z.boolean(), code: z.optional(z.string()) }),
   ),
   "palvix/stop-workspace-onboarding": contract(noArgs, successResult),
   "palvix/prewarm-workspace-onboarding": contract(noArgs, successResult),

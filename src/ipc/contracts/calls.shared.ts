@@ -4,10 +4,12 @@ import {
   acceptedResult,
   noArgs,
   once,
+  openRecord,
   PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL,
   PIP_VISIBILITY_CHANNEL,
   positiveInteger,
   positiveNumber,
+  strictRecord,
   successResult,
   text,
   textLike,
@@ -21,7 +23,7 @@ const callKind = once(() => z.enum(["voice", "video"]));
 
 /** How a workspace page reports that somebody is ringing. */
 const incomingCallState = once(() =>
-  z.strictObject({
+  strictRecord({
     meeting_hash: callReference(),
     call_id: z.optional(callId()),
     call_epoch: z.optional(callReference()),
@@ -35,10 +37,10 @@ const incomingCallState = once(() =>
 export type IncomingCallState = z.output<ReturnType<typeof incomingCallState>>;
 
 const pipLayout = once(() => z.enum(["horizontal", "vertical"]));
-const pipLayoutResult = once(() => z.strictObject({ success: z.boolean(), layout: pipLayout() }));
+const pipLayoutResult = once(() => strictRecord({ success: z.boolean(), layout: pipLayout() }));
 
 export const callContracts = {
-  "outgoing-call/prepare": contract([callKind], () => z.strictObject({ intentId: z.nullable(text(0, 64)) })),
+  "outgoing-call/prepare": contract([callKind], () => strictRecord({ intentId: z.nullable(text(0, 64)) })),
   /** The prepared call, and the meeting that it became. */
   "outgoing-call/bind": contract([callReference, callReference], acceptedResult),
   "outgoing-call/cancel": contract([callReference]),
@@ -49,7 +51,7 @@ export const callContracts = {
     acceptedResult,
   ),
   /** The call island's own code picks the fields that it knows. */
-  "call-island/set-call": contract([() => z.nullable(z.looseObject({}))], acceptedResult),
+  "call-island/set-call": contract([() => z.nullable(openRecord({}))], acceptedResult),
 
   [PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL]: contract(noArgs, z.boolean),
   "pip/get-state": contract(noArgs, pipLayoutResult),

@@ -14,6 +14,7 @@ import {
   numberBetween,
   once,
   positiveNumber,
+  strictRecord,
   textLike,
   trimmedText,
 } from "../schemas.shared.ts";
@@ -31,12 +32,12 @@ const clipSpoolMeta = once(() => ({
   source: textLike(/^[a-z_]{1,32}$/),
 }));
 
-export const clipSpoolMetaSchema = once(() => z.strictObject(clipSpoolMeta()));
+export const clipSpoolMetaSchema = once(() => strictRecord(clipSpoolMeta()));
 
 const chunk = () => bytes().check(z.refine((value) => value.byteLength > 0));
 
 const recoveredClipTake = () =>
-  z.strictObject({
+  strictRecord({
     ...clipSpoolMeta(),
     takeId: clipSpoolTakeId(),
     chunkCount: nonNegativeInteger(),
@@ -44,7 +45,7 @@ const recoveredClipTake = () =>
   });
 
 const clipRecordingState = once(() =>
-  z.strictObject({
+  strictRecord({
     status: z.enum(["countdown", "recording", "paused", "saving"]),
     elapsedMs: nonNegativeNumber(),
     uploadProgress: z.optional(numberBetween(0, 100)),
@@ -56,7 +57,7 @@ const clipRecordingState = once(() =>
 export type ClipRecordingState = z.output<ReturnType<typeof clipRecordingState>>;
 
 const clipCameraRequest = () =>
-  z.strictObject({
+  strictRecord({
     cameraLabel: z.optional(trimmedText(0, 512)),
     allowCapturedPreview: z.optional(z.boolean()),
     position: normalizedPoint(),
@@ -88,7 +89,7 @@ export const captureContracts = {
 
   // One-way.
   "screen-sharing/state-changed": contract([
-    () => z.strictObject({ state: z.enum(["active", "tracked-stop", "capture-failed"]) }),
+    () => strictRecord({ state: z.enum(["active", "tracked-stop", "capture-failed"]) }),
   ]),
   "clip-recorder/open-ack": contract(noArgs),
 };

@@ -6,8 +6,10 @@ import {
   noArgs,
   numberBetween,
   once,
+  openRecord,
   point,
   saneText,
+  strictRecord,
   successResult,
   text,
   textLike,
@@ -15,7 +17,7 @@ import {
 } from "../schemas.shared.ts";
 
 const computerControlStatus = once(() =>
-  z.strictObject({
+  strictRecord({
     platformSupported: z.boolean(),
     enabled: z.boolean(),
     armed: z.boolean(),
@@ -27,7 +29,7 @@ const computerControlStatus = once(() =>
 );
 
 const computerControlAccess = once(() =>
-  z.looseObject({
+  openRecord({
     success: z.boolean(),
     canceled: z.optional(z.boolean()),
     error: z.optional(saneText()),
@@ -108,9 +110,7 @@ export type ComputerControlCommand = z.output<ReturnType<typeof computerControlC
 
 export const computerControlContracts = {
   /** The reply carries what the command found besides. */
-  "computer-control/execute": contract([computerControlCommandSchema], () =>
-    z.looseObject({ ok: z.boolean() }),
-  ),
+  "computer-control/execute": contract([computerControlCommandSchema], () => openRecord({ ok: z.boolean() })),
   "computer-control/get-status": contract(noArgs, computerControlStatus),
   "computer-control/request-access": contract(noArgs, computerControlAccess),
   "computer-control/stop": contract(noArgs, computerControlAccess),

@@ -1,6 +1,15 @@
 import * as z from "zod/mini";
 import { contract } from "../contract.shared.ts";
-import { acceptedResult, id, noArgs, once, text, textLike, trimmedText } from "../schemas.shared.ts";
+import {
+  acceptedResult,
+  id,
+  noArgs,
+  once,
+  strictRecord,
+  text,
+  textLike,
+  trimmedText,
+} from "../schemas.shared.ts";
 
 export const MEETING_TRANSCRIPTION_START_RESULTS = [
   "started",
@@ -10,14 +19,14 @@ export const MEETING_TRANSCRIPTION_START_RESULTS = [
 ] as const;
 
 const meetingTranscriptionTarget = once(() =>
-  z.strictObject({
+  strictRecord({
     meetingHash: textLike(/^[A-Za-z0-9_-]{1,31}$/),
     title: z.nullable(trimmedText(0, 512)),
   }),
 );
 
 const transcriptionState = () =>
-  z.strictObject({
+  strictRecord({
     status: z.enum(["starting", "streaming", "reconnecting", "quiet", "finishing"]),
     meetingHash: z.nullable(id()),
     startedAt: z.nullable(z.number()),
@@ -29,7 +38,7 @@ const transcriptionState = () =>
 /** Transcribing a meeting that is held elsewhere. */
 export const externalMeetingContracts = {
   "external-meeting/start": contract([meetingTranscriptionTarget], () =>
-    z.strictObject({ result: z.enum(MEETING_TRANSCRIPTION_START_RESULTS) }),
+    strictRecord({ result: z.enum(MEETING_TRANSCRIPTION_START_RESULTS) }),
   ),
   "external-meeting/declare-meeting": contract(
     [() => z.nullable(meetingTranscriptionTarget())],

@@ -8,21 +8,23 @@ import {
   notificationId,
   OS_NOTIFICATION_PERMISSION_CHANNEL,
   once,
+  openRecord,
+  strictRecord,
   text,
   title,
 } from "../schemas.shared.ts";
 
 /** The notifications' own code admits or refuses the other fields. */
 const notificationRequest = () =>
-  z.looseObject({
+  openRecord({
     title: title(200),
     body: z.optional(text(0, 2000)),
     subtitle: z.optional(text(0, 200)),
     canReply: z.optional(z.boolean()),
-    actions: z.optional(list(z.strictObject({ title: title(100) }), 4)),
+    actions: z.optional(list(strictRecord({ title: title(100) }), 4)),
   });
 
-const notificationEvent = () => z.looseObject({ type: id(), detail: z.optional(z.unknown()) });
+const notificationEvent = () => openRecord({ type: id(), detail: z.optional(z.unknown()) });
 const osNotificationPermission = once(() => z.enum(["granted", "denied"]));
 
 export const notificationContracts = {
@@ -33,6 +35,6 @@ export const notificationContracts = {
   [OS_NOTIFICATION_PERMISSION_CHANNEL]: contract([osNotificationPermission]),
   /** From the main process to the page that created the notification; the first argument is the request's id. */
   "notifications/direct-event": contract([id, notificationId, notificationEvent], () =>
-    z.optional(z.looseObject({ href: z.optional(httpUrl()) })),
+    z.optional(openRecord({ href: z.optional(httpUrl()) })),
   ),
 };

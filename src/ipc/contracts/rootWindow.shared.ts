@@ -11,18 +11,19 @@ import {
   positiveInteger,
   positiveNumber,
   saneText,
+  strictRecord,
   text,
   title,
   trimmedText,
   workspacePartition,
 } from "../schemas.shared.ts";
 
-const serverIdentity = once(() => z.strictObject({ serverId: id() }));
-const tabIdentity = once(() => z.strictObject({ serverId: id(), tabId: id() }));
+const serverIdentity = once(() => strictRecord({ serverId: id() }));
+const tabIdentity = once(() => strictRecord({ serverId: id(), tabId: id() }));
 
 /** In the window's content coordinates. */
 const viewBounds = once(() =>
-  z.strictObject({
+  strictRecord({
     x: z.number(),
     y: z.number(),
     width: nonNegativeNumber(),
@@ -31,7 +32,7 @@ const viewBounds = once(() =>
 );
 
 const mountRequest = () =>
-  z.strictObject({
+  strictRecord({
     serverId: id(),
     serverUrl: httpUrl(),
     tabId: id(),
@@ -41,11 +42,11 @@ const mountRequest = () =>
     activate: z.optional(z.boolean()),
   });
 
-const boundsRequest = () => z.strictObject({ serverId: id(), tabId: id(), bounds: viewBounds() });
+const boundsRequest = () => strictRecord({ serverId: id(), tabId: id(), bounds: viewBounds() });
 const reloadRequest = () =>
-  z.strictObject({ serverId: id(), tabId: id(), ignoreCache: z.optional(z.boolean()) });
-const navigationRequest = () => z.strictObject({ serverId: id(), tabId: id(), url: httpUrl() });
-const closeTabsRequest = () => z.strictObject({ serverId: id(), keepTabId: z.optional(id()) });
+  strictRecord({ serverId: id(), tabId: id(), ignoreCache: z.optional(z.boolean()) });
+const navigationRequest = () => strictRecord({ serverId: id(), tabId: id(), url: httpUrl() });
+const closeTabsRequest = () => strictRecord({ serverId: id(), keepTabId: z.optional(id()) });
 
 const menuItem = () =>
   z.discriminatedUnion("type", [
@@ -62,17 +63,17 @@ const menuItem = () =>
     }),
   ]);
 
-const popupMenu = () => z.strictObject({ items: list(menuItem(), 1000), anchor: z.optional(point()) });
+const popupMenu = () => strictRecord({ items: list(menuItem(), 1000), anchor: z.optional(point()) });
 
-const errorBox = () => z.strictObject({ title: title(200), message: trimmedText(1, 1000) });
+const errorBox = () => strictRecord({ title: title(200), message: trimmedText(1, 1000) });
 
-const microphone = () => z.strictObject({ deviceId: id(), label: saneText() });
+const microphone = () => strictRecord({ deviceId: id(), label: saneText() });
 const microphoneAccess = () => z.enum(["not-determined", "granted", "denied", "restricted", "unknown"]);
 
 const sourceKind = once(() => z.enum(["screen", "window"]));
 
 const display = () =>
-  z.strictObject({
+  strictRecord({
     label: saneText(),
     width: nonNegativeNumber(),
     height: nonNegativeNumber(),
@@ -82,7 +83,7 @@ const display = () =>
   });
 
 const captureSource = () =>
-  z.strictObject({
+  strictRecord({
     id: id(),
     name: saneText(),
     kind: sourceKind(),
@@ -92,7 +93,7 @@ const captureSource = () =>
   });
 
 const sourceList = () =>
-  z.strictObject({
+  strictRecord({
     sources: list(captureSource(), 1000),
     hasScreenAccess: z.boolean(),
     screenAvailability: z.enum(["available", "session-locked", "unavailable"]),
@@ -106,9 +107,7 @@ export const rootWindowContracts = {
   "root-window/renderer-ready": contract(noArgs),
 
   /** Replies null when nothing was mounted. */
-  "wcv/mount": contract([mountRequest], () =>
-    z.nullable(z.strictObject({ webContentsId: positiveInteger() })),
-  ),
+  "wcv/mount": contract([mountRequest], () => z.nullable(strictRecord({ webContentsId: positiveInteger() }))),
   "wcv/unmount": contract([tabIdentity]),
   "wcv/discard-if-safe": contract([tabIdentity], z.boolean),
   "wcv/preconnect": contract([serverIdentity]),

@@ -6,6 +6,7 @@ import {
   noArgs,
   once,
   pkceChallenge,
+  strictRecord,
   text,
   WORKSPACE_CLIPBOARD_WRITE_CHANNEL,
   WORKSPACE_COLOR_SCHEME_REPORT_CHANNEL,
@@ -15,15 +16,15 @@ import {
 const MAX_WORKSPACE_CLIPBOARD_TEXT_LENGTH = 1_000_000;
 
 const workspaceClipboardText = () => text(0, MAX_WORKSPACE_CLIPBOARD_TEXT_LENGTH);
-const newTabOptions = () => z.optional(z.strictObject({ background: z.optional(z.boolean()) }));
+const newTabOptions = () => z.optional(strictRecord({ background: z.optional(z.boolean()) }));
 const pkceChallengeOrFalse = once(() => z.union([pkceChallenge(), z.literal(false)]));
-const mediaAccess = () => z.strictObject({ camera: z.boolean(), microphone: z.boolean() });
+const mediaAccess = () => strictRecord({ camera: z.boolean(), microphone: z.boolean() });
 
 const mediaReport = () =>
   z.union([
-    z.strictObject({ state: z.literal("observer-ready") }),
-    z.strictObject({ state: z.enum(["meeting-active", "meeting-inactive"]) }),
-    z.strictObject({
+    strictRecord({ state: z.literal("observer-ready") }),
+    strictRecord({ state: z.enum(["meeting-active", "meeting-inactive"]) }),
+    strictRecord({
       mediaType: z.enum(["audio", "video"]),
       state: z.enum(["active", "inactive", "inactive-source-ended"]),
     }),
