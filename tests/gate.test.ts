@@ -72,7 +72,7 @@ test("a call with one field too many is refused", async () => {
 
 test("a document that was left while its call was authorised gets nothing done", async () => {
   await window.evaluate(`void desktopIpc.invoke("wcv/preconnect", { serverId: "s" }); location.reload()`);
-  await application.waitForOutput(/IPC request frame changed during authorization: wcv\/preconnect/);
+  await application.waitForOutput(/\[ipc\] IPC request frame changed during authorization: wcv\/preconnect/);
 });
 
 test("a frame within the window's page is refused", async () => {
@@ -89,13 +89,18 @@ test("a workspace's page may copy something, and neither listen nor read the cli
   for (const name of ["clipboard-read", "microphone"]) assert.equal(await ask(name), "denied", name);
 });
 
-test("the log has one line for the arguments, without them, and keeps the full file beside it", async () => {
+test("the log has one line for each refusal, without what was sent, and keeps the full file beside it", async () => {
   await application.quit();
   const log = readFileSync(logPath, "utf8");
-  const lines = log.split("\n").filter((line) => /IPC|\[ipc\]/.test(line));
+  const lines = log.split("\n").filter((line) => line.includes("wcv/mount"));
   assert.deepEqual(
     lines.map((line) => JSON.parse(line).args),
-    [["[ipc] Rejected invalid arguments for wcv/mount; paths=0"]],
+    [
+      ["[ipc] IPC request not permitted: wcv/mount"],
+      ["[ipc] IPC request not permitted: wcv/mount"],
+      ["[ipc] Rejected invalid arguments for wcv/mount; paths=0"],
+      ["[ipc] IPC request not permitted from subframe: wcv/mount"],
+    ],
   );
   assert.ok(!log.includes("s3cret"));
   assert.equal(readFileSync(`${logPath}.1`, "utf8"), previousLog);

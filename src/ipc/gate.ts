@@ -46,6 +46,11 @@ function createArgsParser<Channel extends DesktopIpcChannel>(
   };
 }
 
+function refuseSender(message: string): never {
+  logger.warn(`[ipc] ${message}`);
+  throw new Error(message);
+}
+
 /** Settles who is asking before it looks at what was sent: a stranger's arguments are neither read nor logged. */
 export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
   channel: Channel,
@@ -55,15 +60,15 @@ export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
   const parseArgs = createArgsParser(channel);
   return async ({ sender, senderFrame }, ...args) => {
     if (mainFrameOnly && !isMainFrame(senderFrame, sender)) {
-      throw new Error(`IPC request not permitted from subframe: ${channel}`);
+      refuseSender(`IPC request not permitted from subframe: ${channel}`);
     }
     if (isAllowedSender) {
       const hasSameDocument = captureDocument(sender);
       const verdict = isAllowedSender(sender);
       const isAllowed = typeof verdict === "boolean" ? verdict : await verdict;
-      if (isAllowed !== true) throw new Error(`IPC request not permitted: ${channel}`);
+      if (isAllowed !== true) refuseSender(`IPC request not permitted: ${channel}`);
       if (mainFrameOnly && !(hasSameDocument() && isMainFrame(senderFrame, sender))) {
-        throw new Error(`IPC request frame changed during authorization: ${channel}`);
+        refuseSender(`IPC request frame changed during authorization: ${channel}`);
       }
     }
     const lookup = parseArgs(args);
