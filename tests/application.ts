@@ -146,6 +146,12 @@ export class Application implements AsyncDisposable {
     return this.waitFor(`the output ${pattern}`, () => pattern.exec(this.output), options);
   }
 
+  /** As a terminal or a launcher does that has gone away. */
+  stopReadingOutput(): void {
+    this.#run.process.stdout?.destroy();
+    this.#run.process.stderr?.destroy();
+  }
+
   waitForExit(options?: WaitOptions): Promise<Exit> {
     return this.waitFor("its end", () => this.#run.exited, options);
   }

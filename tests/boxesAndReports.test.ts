@@ -123,6 +123,17 @@ test("each process reports its own errors, the pages through the main process", 
   );
 });
 
+test("log lines that nobody reads any more are no fatal error", async () => {
+  await using application = await startApplication();
+  const page = await application.page("index.html");
+  await page.waitFor("document.body?.innerText");
+  application.stopReadingOutput();
+  for (let line = 0; line < 3; line += 1) {
+    await assert.rejects(page.evaluate(`desktopIpc.invoke("wcv/hide-all", "too much")`), /Invalid IPC/);
+  }
+  assert.deepEqual(await application.hand.messageBoxes.list(), []);
+});
+
 test("a box over the root window can be answered and left", async () => {
   await using application = await startApplication();
   const page = await application.page("index.html");

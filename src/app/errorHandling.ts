@@ -36,6 +36,8 @@ function setupGlobalErrorHandlers(): void {
   areHandlersBound = true;
   process.on("uncaughtException", (error) => handleGlobalError("uncaughtException", error));
   process.on("unhandledRejection", (reason) => handleGlobalError("unhandledRejection", reason));
+  // Whatever started Zorbel may stop reading its output. The next log line must not be a fatal error.
+  for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 }
 
 function handleGlobalError(source: "uncaughtException" | "unhandledRejection", reason: unknown): void {
