@@ -72,7 +72,9 @@ test("a call with one field too many is refused", async () => {
 
 test("a document that was left while its call was authorised gets nothing done", async () => {
   await window.evaluate(`void desktopIpc.invoke("wcv/preconnect", { serverId: "s" }); location.reload()`);
-  await application.waitForOutput(/\[ipc\] IPC request frame changed during authorization: wcv\/preconnect/);
+  await application.waitForOutput(
+    /\[ipc\] Rejected wcv\/preconnect; IPC request frame changed during authorization/,
+  );
 });
 
 test("a frame within the window's page is refused", async () => {
@@ -96,10 +98,10 @@ test("the log has one line for each refusal, without what was sent, and keeps th
   assert.deepEqual(
     lines.map((line) => JSON.parse(line).args),
     [
-      ["[ipc] IPC request not permitted: wcv/mount"],
-      ["[ipc] IPC request not permitted: wcv/mount"],
+      ["[ipc] Rejected wcv/mount; IPC request not permitted"],
+      ["[ipc] Rejected wcv/mount; IPC request not permitted"],
       ["[ipc] Rejected invalid arguments for wcv/mount; paths=0"],
-      ["[ipc] IPC request not permitted from subframe: wcv/mount"],
+      ["[ipc] Rejected wcv/mount; IPC request not permitted from subframe"],
     ],
   );
   assert.ok(!log.includes("s3cret"));

@@ -73,7 +73,7 @@ test("a foreign page is refused, and its arguments are neither read nor logged",
   await assert.rejects(call(openPage().messageFrom(), "too much"), {
     message: "IPC request not permitted: wcv/hide-all",
   });
-  assert.deepEqual(warnings, ["[ipc] IPC request not permitted: wcv/hide-all"]);
+  assert.deepEqual(warnings, ["[ipc] Rejected wcv/hide-all; IPC request not permitted"]);
 });
 
 for (const way of ["for another frame", "within its frame", "for good"] as const) {

@@ -46,9 +46,10 @@ function createArgsParser<Channel extends DesktopIpcChannel>(
   };
 }
 
-function refuseSender(message: string): never {
-  logger.warn(`[ipc] ${message}`);
-  throw new Error(message);
+function refuseSender(channel: DesktopIpcChannel, reason: string): never {
+  // The channel comes first: the log hides whatever follows "authorization:".
+  logger.warn(`[ipc] Rejected ${channel}; ${reason}`);
+  throw new Error(`${reason}: ${channel}`);
 }
 
 /** Settles who is asking before it looks at what was sent: a stranger's arguments are neither read nor logged. */
@@ -60,15 +61,15 @@ export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
   const parseArgs = createArgsParser(channel);
   return async ({ sender, senderFrame }, ...args) => {
     if (mainFrameOnly && !isMainFrame(senderFrame, sender)) {
-      refuseSender(`IPC request not permitted from subframe: ${channel}`);
+      refuseSender(channel, "IPC request not permitted from subframe");
     }
     if (isAllowedSender) {
       const hasSameDocument = captureDocument(sender);
       const verdict = isAllowedSender(sender);
       const isAllowed = typeof verdict === "boolean" ? verdict : await verdict;
-      if (isAllowed !== true) refuseSender(`IPC request not permitted: ${channel}`);
+      if (isAllowed !== true) refuseSender(channel, "IPC request not permitted");
       if (mainFrameOnly && !(hasSameDocument() && isMainFrame(senderFrame, sender))) {
-        refuseSender(`IPC request frame changed during authorization: ${channel}`);
+        refuseSender(channel, "IPC request frame changed during authorization");
       }
     }
     const lookup = parseArgs(args);
