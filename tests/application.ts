@@ -187,7 +187,7 @@ export class Application implements AsyncDisposable {
 
   /** Starts it once more beside itself, as opening a link does, and waits for the end of that process. */
   startBeside(...given: string[]): Promise<Exit> {
-    return this.#startProcess({ arguments: given, screen: false }).exit;
+    return this.#startProcess({ arguments: given, screen: false, prepare: [] }).exit;
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

@@ -162,7 +162,8 @@ function* commandLine(profile: string): Iterable<string> {
   const disabled = [...DISABLED_FEATURES];
   for (const given of getApplication().browserSwitches()) {
     if (given.startsWith("--disable-features=")) disabled.push(...given.slice(19).split(","));
-    else yield given;
+    // A browser without windows has no display server.
+    else if (!given.startsWith("--ozone-platform=")) yield given;
   }
   yield `--disable-features=${disabled.join(",")}`;
 }

@@ -1,6 +1,6 @@
 import type { BaseWindow, Dialog, MessageBoxOptions } from "electron";
 import type { PageDialog, PageDialogAnswer } from "../engine/application.ts";
-import { openMessageBox } from "./messageBoxes.ts";
+import { answerMessageBoxAtOnce, openMessageBox } from "./messageBoxes.ts";
 import { isReady } from "./readiness.ts";
 import { unbuilt } from "./unbuilt.ts";
 
@@ -15,6 +15,11 @@ export const dialog: Dialog = {
     return openMessageBox(windowOrOptions as MessageBoxOptions);
   },
 
+  showMessageBoxSync(windowOrOptions: BaseWindow | MessageBoxOptions, options?: MessageBoxOptions) {
+    requireReadyDialog();
+    return answerMessageBoxAtOnce(options ?? (windowOrOptions as MessageBoxOptions));
+  },
+
   /** Electron waits until the box is closed. With nobody there to close it, the run would stand still. */
   showErrorBox(title: string, content: string) {
     console.error(`${title}\n${content}`);
@@ -23,7 +28,6 @@ export const dialog: Dialog = {
 
   ...unbuilt("dialog", [
     "showCertificateTrustDialog",
-    "showMessageBoxSync",
     "showOpenDialog",
     "showOpenDialogSync",
     "showSaveDialog",

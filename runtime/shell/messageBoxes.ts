@@ -84,6 +84,13 @@ export function openMessageBox(
   });
 }
 
+/** The hand cannot reach a process that waits: the box is printed, and takes an answer that was given before. */
+export function answerMessageBoxAtOnce(options: MessageBoxOptions): number {
+  const box = describe(options, undefined);
+  console.error(`${box.message}\n${box.detail}`);
+  return findButton(box, waitingAnswers.shift()?.button);
+}
+
 function findButton({ buttons, cancelButton }: MessageBox, button: number | string | undefined): number {
   if (button === undefined) return cancelButton;
   const index = typeof button === "string" ? buttons.indexOf(button) : button;

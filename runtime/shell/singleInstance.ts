@@ -28,7 +28,8 @@ let lock: Lock | undefined;
 export function requestSingleInstanceLock(additionalData: unknown = null): boolean {
   if (lock) return true;
   const userData = createUserDataFolder();
-  const folder = join(userData, "SingletonGreetings");
+  // Named as Electron's own means are, which an application knows to leave alone.
+  const folder = join(userData, "SingletonSocket");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
 
   const file = lockFile(join(userData, "SingletonLock"));

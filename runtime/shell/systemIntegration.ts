@@ -1,5 +1,6 @@
 import type { App, LoginItemSettings, NativeImage } from "electron";
 import { readPackageInformation } from "./paths.ts";
+import { quit } from "./quit.ts";
 import { requireNotReady } from "./readiness.ts";
 import { unbuilt } from "./unbuilt.ts";
 
@@ -29,7 +30,7 @@ let confirmsProtocolClients = false;
 const protocolClients = new Set<string>();
 
 let jumpListResult: ReturnType<App["setJumpList"]> = "ok";
-let inApplicationsFolder = true;
+let applicationsFolder: ApplicationsFolder = { inside: true };
 let translatedFromX64 = false;
 
 const dock = {
@@ -110,12 +111,15 @@ export const systemIntegration = {
     loginItems.status = openAtLogin ? "enabled" : "not-registered";
   },
 
-  isInApplicationsFolder: () => inApplicationsFolder,
+  isInApplicationsFolder: () => applicationsFolder.inside,
   /** The hand says whether the move would work; the handler may still refuse. */
   moveToApplicationsFolder({ conflictHandler }: Parameters<App["moveToApplicationsFolder"]>[0] = {}) {
-    if (applicationsFolderConflict && conflictHandler && !conflictHandler(applicationsFolderConflict))
-      return false;
-    inApplicationsFolder = true;
+    const { conflict, failure } = applicationsFolder;
+    if (conflict && conflictHandler && !conflictHandler(conflict)) return false;
+    if (failure) throw new Error(failure);
+    applicationsFolder = { inside: true };
+    // The copy takes over, and that one is the system's to start.
+    quit();
     return true;
   },
   get runningUnderARM64Translation() {
@@ -123,7 +127,12 @@ export const systemIntegration = {
   },
 };
 
-let applicationsFolderConflict: "exists" | "existsAndRunning" | undefined;
+interface ApplicationsFolder {
+  readonly inside: boolean;
+  readonly conflict?: "exists" | "existsAndRunning";
+  /** Why a move would fail. */
+  readonly failure?: string;
+}
 
 export const systemIntegrationControls = {
   readAsked: () => ({
@@ -142,9 +151,12 @@ export const systemIntegrationControls = {
   setLoginItems(settings: Partial<LoginItemSettings>) {
     Object.assign(loginItems, settings);
   },
-  setApplicationsFolder(state: { inside: boolean; conflict?: "exists" | "existsAndRunning" }) {
-    inApplicationsFolder = state.inside;
-    applicationsFolderConflict = state.conflict;
+  setApplicationsFolder(state: ApplicationsFolder) {
+    applicationsFolder = state;
+  },
+  /** Where the application believes that it was started from. */
+  setExecutablePath(path: string) {
+    process.execPath = path;
   },
   setArm64Translation(translated: boolean) {
     translatedFromX64 = translated;
