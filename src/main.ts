@@ -1,3 +1,5 @@
+// First of all: the system may be about to hand over a link.
+import "./app/earlyLaunchCapture.ts";
 import { app, ipcMain, webContents } from "electron";
 import { installMainRuntime } from "./app/mainRuntime.ts";
 import { prepareEarlyStartup } from "./app/prepareEarlyStartup.ts";

@@ -1,4 +1,3 @@
-import fs from "node:fs";
 import path from "node:path";
 import { app } from "electron";
 import * as z from "zod/mini";
@@ -6,7 +5,7 @@ import { MS_PER_DAY, MS_PER_MINUTE } from "../lang/time.shared.ts";
 import { getErrorCode } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { readBoundedJsonObjectFileSync } from "../state/configurationFile.ts";
-import { fsyncParentDirectorySync, writeAtomically } from "../state/durableFiles.ts";
+import { removeDurably, writeAtomically } from "../state/durableFiles.ts";
 import { appendBoundedArguments, isSignInCallback } from "./launchArguments.ts";
 
 const logger = createLogger("app/pendingLaunchIntents");
@@ -45,6 +44,8 @@ let collected:
 
 /** Read at this start, and gone from the disk, while its links have not been followed yet. */
 let unrouted: LaunchIntent | undefined;
+
+let getWaitingLinks: (() => readonly string[]) | undefined;
 
 function getIntentPath(): string {
   return path.join(app.getPath("userData"), PENDING_LAUNCH_INTENTS_FILENAME);
@@ -98,11 +99,16 @@ export function markPendingLaunchIntentRouted(): void {
   unrouted = undefined;
 }
 
-/** For a relaunch that begins before the links of the previous one were followed. */
+/** For the links that were given to this process and wait for its shell: its arguments are not passed on. */
+export function keepWaitingLinksAcrossRelaunch(getLinks: () => readonly string[]): void {
+  getWaitingLinks = getLinks;
+}
+
+/** For a relaunch that begins before start-up came to follow its links. */
 export function repersistUnroutedPendingLaunchIntent(): void {
-  if (!unrouted) return;
-  const { args, authenticationInterrupted } = unrouted;
-  persistPendingUpdateLaunchIntent(args, { authenticationInterrupted });
+  const { args, authenticationInterrupted, reopen } = unrouted ?? EMPTY_INTENT;
+  const links = [...args, ...(getWaitingLinks?.() ?? [])];
+  if (reopen || links.length > 0) persistPendingUpdateLaunchIntent(links, { authenticationInterrupted });
 }
 
 export function clearPendingLaunchIntent(): void {
@@ -125,11 +131,9 @@ function readIntentFile(): object | undefined {
 
 function removeIntentFile(): boolean {
   try {
-    fs.unlinkSync(getIntentPath());
-    fsyncParentDirectorySync(getIntentPath());
+    removeDurably(getIntentPath());
     return true;
   } catch (error) {
-    if (getErrorCode(error) === "ENOENT") return true;
     logger.warn("Failed to remove pending launch-intent file", error);
     return false;
   }

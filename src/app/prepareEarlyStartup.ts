@@ -6,19 +6,14 @@ import { applyLocalAppSchemeTrust, registerLocalAppScheme } from "../ipc/localPa
 import { createLogger } from "../logging/logger.shared.ts";
 import { getPackagedCommandLineSwitchName, sanitizePackagedRuntimeEnvironment } from "./launchHardening.ts";
 import { packageJsonInformation } from "./packageInformation.ts";
-import { getAppUserModelId } from "./windowsSystem.ts";
 
 const logger = createLogger("app/dev");
 
 /** May this process become the application? False after it has asked the process to exit with code 1. */
 export function prepareEarlyStartup(): boolean {
-  app.setName(
-    packageJsonInformation.productName + (process.platform === "darwin" && !app.isPackaged ? " Dev" : ""),
-  );
+  applyAppBranding();
   // Electron's own menu would take keys for itself though its bar is hidden. Later, it would have been made already.
   if (process.platform !== "darwin") Menu.setApplicationMenu(null);
-  // The store gives its applications a name of their own.
-  if (process.platform === "win32" && !process.windowsStore) app.setAppUserModelId(getAppUserModelId());
   registerLocalAppScheme();
   applyLocalAppSchemeTrust();
   try {
@@ -35,6 +30,11 @@ export function prepareEarlyStartup(): boolean {
     return refuseStartup(startupTexts.failed.title, startupTexts.failed.profile);
   }
   return true;
+}
+
+function applyAppBranding(): void {
+  const suffix = process.platform === "darwin" && !app.isPackaged ? " Dev" : "";
+  app.setName(packageJsonInformation.productName + suffix);
 }
 
 function refuseStartup(title: string, message: string): false {

@@ -7,8 +7,15 @@ import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
 import { showRootWindow } from "../rootWindow/showRootWindow.ts";
-import { revealWindow } from "../rootWindow/visibility.ts";
 import { setupServers } from "../servers/managed/managedServers.ts";
+import {
+  hasPendingDeepLinkLaunch,
+  loadPendingUpdateLaunchIntent,
+  markDeepLinkRoutingReady,
+  processDeepLinksInArgs,
+  restorePendingUpdateLaunchIntent,
+  setupDeepLinks,
+} from "../serverView/deepLinks.ts";
 import { preconnectStartupWorkspace } from "../serverView/preconnect.ts";
 import { mountSelectedHomeAhead } from "../serverView/views/earlyHomeMount.ts";
 import { attachGuestWebContentsEvents } from "../serverView/workspaceWiring.ts";
@@ -19,17 +26,19 @@ import {
 } from "../store/actionBusProtocol.shared.ts";
 import { createMainActionBus } from "../store/mainStore.ts";
 import { watchOverlayVisibility, wireOpenDialogMirror } from "../ui/overlay/openDialogMirror.ts";
-import { setAppVersion } from "./appVersion.shared.ts";
 import { type StartupTask, scheduleBackgroundStartupTasks } from "./backgroundStartupTasks.ts";
-import { bootstrapState, runStartupSteps, type StartupStep } from "./bootstrap.ts";
+import { bootstrapState, runStartupSteps, STOP_STARTUP, type StartupStep } from "./bootstrap.ts";
+import { applyReadyAppBranding } from "./developmentDockIcon.ts";
 import { setupEarlyMainErrorHandling } from "./errorHandling.ts";
 import { setupGpuCrashHandler } from "./gpuRecovery.ts";
 import { completeLaunchGate } from "./launchGate.ts";
-import { guardEveryPage } from "./pageGuards.ts";
+import { offerMacInstallation } from "./macInstallation.ts";
+import { performPlatformStartup } from "./platformStartup.ts";
 import { installShutdownOwnership } from "./quit.ts";
 import { relaunchApp } from "./relaunch.ts";
 import { handlePersistedStateLoadFailure } from "./savedStateFailure.ts";
 import { trackSessions } from "./sessionCookies.ts";
+import { setupApp } from "./setupApp.ts";
 import { handleStartupFailure } from "./startupFailure.ts";
 
 const logger = createLogger("main");
@@ -44,16 +53,19 @@ const bootPlatformAndOwnShutdown: readonly StartupStep[] = [
   { name: "log file", run: setupMainFileLogging },
   { name: "error reporting client", run: loadErrorReportingClient },
   { name: "error handling", run: setupEarlyMainErrorHandling },
-  { name: "page guards", run: guardEveryPage },
-  { name: "application version", run: () => setAppVersion(app.getVersion()) },
+  { name: "application", run: setupApp },
+  { name: "platform and link intake", run: startPlatformAndTakeLinks },
   { name: "sessions", run: trackSessions },
   { name: "GPU crash handler", run: setupGpuCrashHandler },
   { name: "platform ready", run: () => app.whenReady() },
+  { name: "move to Applications", run: offerMoveToApplications },
   { name: "root window", run: createRootWindowAndOwnShutdown },
 ];
 
 const prepareReadyServices: readonly StartupStep[] = [
+  { name: "saved links", run: loadPendingUpdateLaunchIntent },
   { name: "local pages", run: () => installLocalAppProtocol(session.defaultSession) },
+  { name: "dock icon", run: () => void applyReadyAppBranding() },
   { name: "preconnect", run: preconnectStartupWorkspace },
   { name: "action bus", run: installActionBus },
   { name: "open-dialog mirror", run: wireOpenDialogMirror },
@@ -67,6 +79,7 @@ const hydrateStateAndStartServers: readonly StartupStep[] = [
   },
   { name: "error reporting consent", run: setupMainErrorHandling },
   { name: "workspace list", run: setupServers },
+  { name: "saved links queued", run: restorePendingUpdateLaunchIntent },
 ];
 
 const showShellAndHandOff: readonly StartupStep[] = [
@@ -77,14 +90,8 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "overlay", run: showDialogsInOverlay },
   { name: "background tasks", run: scheduleBackgroundTasks },
   { name: "hand-off", run: handOff },
-  {
-    // Not before: macOS activates the application when it starts, too, and would show an empty window.
-    name: "activation",
-    run: () => {
-      app.on("second-instance", () => revealWindow(rootWindow));
-      app.on("activate", () => revealWindow(rootWindow));
-    },
-  },
+  { name: "waiting links", run: markDeepLinkRoutingReady },
+  { name: "links in the arguments", run: processDeepLinksInArgs },
 ];
 
 /** What the shell does not need in order to be shown. */
@@ -105,6 +112,17 @@ export async function start(): Promise<void> {
   } catch (error) {
     await handleStartupFailure(error);
   }
+}
+
+async function startPlatformAndTakeLinks() {
+  const mayContinue = performPlatformStartup();
+  // Without waiting: a link that comes while a reset relaunches has to be saved for the next process.
+  setupDeepLinks();
+  return (await mayContinue) ? undefined : STOP_STARTUP;
+}
+
+async function offerMoveToApplications() {
+  return (await offerMacInstallation(hasPendingDeepLinkLaunch)) ? STOP_STARTUP : undefined;
 }
 
 function createRootWindowAndOwnShutdown(): void {

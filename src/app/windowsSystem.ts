@@ -8,6 +8,11 @@ export function getAppUserModelId(): string {
   return `${packagedBuildInformation.appId}${app.isPackaged ? "" : ".dev"}`;
 }
 
+/** By this class Windows starts the application, or finds it, when one of its notifications is clicked. */
+export function getToastActivatorId(): string {
+  return app.isPackaged ? "{62EEFC69-27DC-440D-9E57-B232520D958F}" : "{A059DA72-E1D3-44D5-8143-8A3C0A35EA0F}";
+}
+
 const WINDOWS_ROOT_PATTERN = /^[a-z]:\\windows\\?$/i;
 
 /** The Windows folder, from the environment only where that can't point to a folder of somebody's making. */

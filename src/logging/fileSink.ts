@@ -10,11 +10,14 @@ const KEPT_CHARACTERS_OF_A_LONG_LINE = 3000;
 export interface FileSink extends LoggerSink {
   onLog(level: LogLevel, scope: string, scrubbedArguments: unknown[]): void;
   flush(): void;
+  /** Makes its directory anew. Throws when it cannot. */
+  reopen(): void;
 }
 
 /** Lines are queued and written together: soon after the first of them, or when they have become many. */
 export function createFileSink(userDataDirectory: string): FileSink {
-  const file = new RotatingFile(userDataDirectory, "logs", "zorbel-main.log");
+  const open = () => new RotatingFile(userDataDirectory, "logs", "zorbel-main.log");
+  let file = open();
   let lines: string[] = [];
   let queuedBytes = 0;
   let timer: NodeJS.Timeout | undefined;
@@ -31,6 +34,9 @@ export function createFileSink(userDataDirectory: string): FileSink {
 
   return {
     flush,
+    reopen() {
+      file = open();
+    },
     onLog(level, scope, scrubbedArguments) {
       const line = `${serializeEntry(level, scope, scrubbedArguments)}\n`;
       lines.push(line);

@@ -1,18 +1,26 @@
 import { app } from "electron";
-import { createFileSink } from "./fileSink.ts";
+import { createFileSink, type FileSink } from "./fileSink.ts";
 import { registerLoggerSink } from "./logger.shared.ts";
 
-let installed = false;
+let sink: FileSink | undefined;
 
 /** Packaged builds write down what the main process logs. Without a safe place for it there is no file. */
 export function setupMainFileLogging(): void {
-  if (installed || !app.isPackaged) return;
+  if (sink || !app.isPackaged) return;
   try {
-    const sink = createFileSink(app.getPath("userData"));
+    sink = createFileSink(app.getPath("userData"));
     process.once("exit", sink.flush);
     registerLoggerSink(sink);
-    installed = true;
   } catch {
     // Nobody could read a complaint about a log file that does not exist.
+  }
+}
+
+/** After the profile was emptied, the log's directory with it. */
+export function reopenMainLogFile(): void {
+  try {
+    sink?.reopen();
+  } catch {
+    // As at the start: no safe place, no file.
   }
 }

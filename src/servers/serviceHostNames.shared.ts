@@ -6,6 +6,8 @@ export const PRODUCTION_ROOT = "palvix.example";
 /** `service/` answers for this root and everything under it. */
 export const DEVELOPMENT_ROOT = "palvix.test";
 export const SIBLING_ROOT = "quorvane.example";
+/** Links under it mean the same host under the production root. */
+export const SECOND_LINK_DOMAIN = "palvix-links.example";
 
 export const REGIONAL_AUTHORITY = `eu.${PRODUCTION_ROOT}`;
 export const RETIRED_REGIONAL_ROOTS = [`us.${PRODUCTION_ROOT}`, `ap.${PRODUCTION_ROOT}`] as const;

@@ -1,5 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
+import { getErrorCode } from "../lang/values.shared.ts";
 import { USER_ONLY_FILE_MODE } from "./databaseFile.ts";
 import { renameSyncWithRetry } from "./renameWithRetry.ts";
 
@@ -16,6 +17,17 @@ export function writeAtomically(filePath: string, text: string): void {
   } finally {
     removeBestEffort(temporaryPath);
   }
+}
+
+/** A file that is not there counts as removed. */
+export function removeDurably(filePath: string): void {
+  try {
+    fs.unlinkSync(filePath);
+  } catch (error) {
+    if (getErrorCode(error) === "ENOENT") return;
+    throw error;
+  }
+  fsyncParentDirectorySync(filePath);
 }
 
 /** A file's name, and its removal, are on the disk only once its directory is. Windows cannot be asked for that. */

@@ -178,6 +178,10 @@ export function warnAboutSignOutFailure(parent?: BrowserWindow): Promise<void> {
   });
 }
 
+export function warnAboutInterruptedSignIn(): Promise<void> {
+  return tell({ type: "warning", message: t("login.error.signInInterrupted") });
+}
+
 export function warnAboutIncompleteRemoteSignOut(
   reason: "pending" | "credential-rejected",
   parent?: BrowserWindow,

@@ -1,0 +1,126 @@
+import assert from "node:assert/strict";
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { Application, startApplication } from "./application.ts";
+
+const STARTED = /initialization completed/;
+const DISABLED_FEATURES = "HardwareMediaKeyHandling,MediaSessionService";
+
+const inProfile = (application: Application, ...names: string[]) =>
+  join(application.appData, "Zorbel", ...names);
+
+function fillProfile(application: Application, ...entries: string[]): void {
+  for (const entry of entries) {
+    mkdirSync(inProfile(application, entry, ".."), { recursive: true });
+    writeFileSync(inProfile(application, entry), "");
+  }
+}
+
+const readSwitches = (application: Application, ...names: string[]) =>
+  Promise.all(names.map((name) => application.hand.application.readSwitch(name)));
+
+test("on Linux it tunes the engine, registers its scheme once, and notices when that is lost", async () => {
+  await using application = await startApplication({
+    packaged: true,
+    prepare: [["system", "confirmProtocolClients", true]],
+    environment: { XDG_SESSION_TYPE: "wayland", WAYLAND_DISPLAY: "wayland-gone" },
+  });
+  await application.waitForOutput(STARTED);
+  assert.deepEqual(
+    await readSwitches(application, "ozone-platform", "enable-zero-copy", "disable-features", "disable-gpu"),
+    ["x11", "", DISABLED_FEATURES, undefined],
+  );
+  const { key } = JSON.parse(readFileSync(inProfile(application, "protocol-registration.json"), "utf8"));
+  assert.match(key, /^ai\.palvix\.desktop\|\/.+\|\d+\.\d+\.\d+$/);
+
+  await application.quit();
+  await application.restart({ prepare: [], arguments: ["--disable-gpu", "--ozone-platform=wayland"] });
+  await application.waitForOutput(/lost its deep-link protocol registration/);
+  assert.doesNotMatch(application.output, /could not confirm|Forcing X11/);
+  assert.equal((await application.hand.system.readAsked()).hardwareAcceleration, false);
+  assert.deepEqual(await readSwitches(application, "ozone-platform", "enable-zero-copy"), [
+    "wayland",
+    undefined,
+  ]);
+});
+
+test("a reset empties the profile but for what the engine holds, and starts afresh", async () => {
+  await using application = new Application({ packaged: true, arguments: ["--reset-app-data"] });
+  fillProfile(application, "Partitions/old/Cookies", "Crashpad/report");
+  mkdirSync(join(application.appData, "elsewhere"));
+  writeFileSync(join(application.appData, "elsewhere", "letter"), "");
+  symlinkSync(join(application.appData, "elsewhere"), inProfile(application, "link"));
+
+  await application.start();
+  await application.waitForOutput(STARTED);
+  const left = ["Partitions/old", "link", "reset-app-data-pending", "Crashpad/report", "../elsewhere/letter"];
+  assert.deepEqual(
+    left.filter((entry) => existsSync(inProfile(application, entry))),
+    ["Crashpad/report", "../elsewhere/letter"],
+  );
+  assert.doesNotMatch(application.output, /interrupted app-data reset/);
+});
+
+test("a start on Windows that finishes a reset which was cut short has its identity, its log and its lock", async () => {
+  await using application = new Application({ packaged: true, platform: "win32" });
+  fillProfile(application, "reset-app-data-pending", "Partitions/old/Cookies");
+  await application.start();
+  await application.waitForOutput(STARTED);
+  for (const entry of ["reset-app-data-pending", "Partitions/old"]) {
+    assert.equal(existsSync(inProfile(application, entry)), false, entry);
+  }
+  const { appUserModelId, toastActivatorCLSID } = await application.hand.system.readAsked();
+  assert.equal(appUserModelId, "ai.palvix.desktop");
+  assert.ok(toastActivatorCLSID);
+
+  const [window] = await application.hand.windows.list();
+  await application.hand.windows.hide(window!.id);
+  assert.equal((await application.startBeside()).code, 0);
+  await application.waitFor("the window", async () => (await application.hand.windows.list())[0]?.visible);
+  await application.quit();
+  const log = readFileSync(inProfile(application, "logs", "zorbel-main.log"), "utf8");
+  assert.match(log, /Finishing an interrupted app-data reset/);
+});
+
+test("the App Store's build refuses a reset", async () => {
+  await using application = new Application({
+    packaged: true,
+    platform: { name: "darwin", macAppStore: true },
+    arguments: ["--reset-app-data"],
+  });
+  fillProfile(application, "state.db");
+  await application.start().catch(() => {});
+  assert.equal((await application.waitForExit()).code, 1);
+  assert.match(application.output, /Ignoring unsupported app-data reset/);
+  assert.ok(existsSync(inProfile(application, "state.db")));
+});
+
+test("started from its disk image, it offers to move to Applications, unless a link comes first", async () => {
+  await using application = await startApplication({
+    packaged: true,
+    platform: "darwin",
+    prepare: [
+      ["system", "setExecutablePath", "/Volumes/Zorbel/Zorbel.app/Contents/MacOS/Zorbel"],
+      ["system", "setApplicationsFolder", { inside: false }],
+    ],
+  });
+  const waitForOffer = () =>
+    application.waitFor("the offer", async () =>
+      (await application.hand.messageBoxes.list()).find(
+        ({ message }) => message === "Move Zorbel to Applications?",
+      ),
+    );
+  const offer = await waitForOffer();
+  assert.deepEqual(await application.hand.windows.list(), []);
+  await application.hand.messageBoxes.answer(offer.id, { button: "Move to Applications" });
+  assert.equal((await application.waitForExit()).code, 0);
+  assert.doesNotMatch(application.output, STARTED);
+
+  await application.restart();
+  const { id } = await waitForOffer();
+  // A link would not survive the move. Nobody is signed in here, so it leads to the sign-in.
+  await application.startBeside("https://larkspur.palvix.example/documents");
+  await application.hand.messageBoxes.answer(id, { button: "Move to Applications" });
+  await application.waitForOutput(/Showing sign-in for a workspace this install does not hold/);
+});
