@@ -24,12 +24,24 @@ export function isValidUntrustedRendererAction(action: unknown): boolean {
   return action.type === WORKSPACE_VIEW_USER_LOGGED_IN && typeof userLoggedIn === "boolean";
 }
 
+/** Gives up on the way: a small message whose parts are shared, or an array of bytes, makes a text of any length. */
 function isShortEnough(action: DesktopAction): boolean {
+  let leastLength = 0;
+  const count = (_key: string, value: unknown) => {
+    leastLength += 1 + getLeastLength(value);
+    if (leastLength > MAX_UNTRUSTED_ACTION_BYTES) throw new RangeError("The action is too long");
+    return value;
+  };
   try {
-    return JSON.stringify(action).length <= MAX_UNTRUSTED_ACTION_BYTES;
+    return JSON.stringify(action, count).length <= MAX_UNTRUSTED_ACTION_BYTES;
   } catch {
     return false;
   }
+}
+
+function getLeastLength(value: unknown): number {
+  if (typeof value === "string" || value instanceof String) return value.length;
+  return ArrayBuffer.isView(value) ? value.byteLength : 0;
 }
 
 function isBadge(badge: unknown): boolean {
