@@ -1,36 +1,59 @@
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { startService } from "../service/service.ts";
-import { type StartOptions, startApplication } from "./application.ts";
+import { startRun } from "../runtime/hand/run.ts";
 
-const ROUNDS = 5;
-const emptyWindow = fileURLToPath(new URL("emptyWindow", import.meta.url));
+const ROUNDS = 7;
 
-async function timeToFirstWindow(options: StartOptions): Promise<number> {
-  const start = performance.now();
-  await using application = await startApplication(options);
-  await new Promise<void>((resolve, reject) => {
-    const showDesktop = ({ windows }: { windows: readonly unknown[] }) => {
-      if (windows.length > 0) resolve();
-    };
-    application.hand.screen.watch({ showDesktop, showPicture: () => {} }).catch(reject);
-  });
-  return performance.now() - start;
+interface Contender {
+  readonly appPath: string;
+  /** What it prints once its window is shown and its page is ready. */
+  readonly readyLine: string;
+  readonly bestMs: { start: number; quit: number };
+}
+
+const enter = (folder: string, readyLine: string): Contender => ({
+  appPath: fileURLToPath(new URL(folder, import.meta.url)),
+  readyLine,
+  bestMs: { start: Number.POSITIVE_INFINITY, quit: Number.POSITIVE_INFINITY },
+});
+
+async function startAndQuit({ appPath, readyLine, bestMs }: Contender, appData: string): Promise<void> {
+  const startedAt = performance.now();
+  const run = startRun({ appPath, appData, screen: false }, { PATH: process.env.PATH ?? "", HOME: appData });
+  while (!run.output.includes(readyLine)) {
+    if (run.exited) throw new Error(`It ended before it was ready:\n${run.output}`);
+    await Promise.race([once(run.process.stdout!, "data"), run.exit]);
+  }
+  const readyAt = performance.now();
+  run.interrupt();
+  await run.exit;
+  bestMs.start = Math.min(bestMs.start, readyAt - startedAt);
+  bestMs.quit = Math.min(bestMs.quit, performance.now() - readyAt);
 }
 
 /** In turns, so that a busy machine slows both or neither; the best of each. */
 export default async function benchmarkStart() {
-  const service = await startService();
-  let [zorbel, empty] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
-  for (let round = 0; round < ROUNDS; round += 1) {
-    empty = Math.min(empty, await timeToFirstWindow({ appPath: emptyWindow }));
-    zorbel = Math.min(zorbel, await timeToFirstWindow({ network: service.network }));
+  const empty = enter("emptyWindow", "The window is shown");
+  const zorbel = enter("../dist", "initialization completed");
+  const appData = mkdtempSync(join(tmpdir(), "zorbel-bench-"));
+  try {
+    for (let round = 0; round < ROUNDS; round += 1) {
+      await startAndQuit(empty, appData);
+      await startAndQuit(zorbel, appData);
+    }
+  } finally {
+    rmSync(appData, { recursive: true, force: true, maxRetries: 5 });
   }
-  await service.stop();
+  const compare = (part: "start" | "quit", name: string) => ({
+    name: `${part}: ${name}, against an empty window`,
+    ratio: zorbel.bestMs[part] / empty.bestMs[part],
+    detail: `${Math.round(zorbel.bestMs[part])} ms, and ${Math.round(empty.bestMs[part])} ms for the empty window`,
+  });
   return [
-    {
-      name: "start: Zorbel's first window against an empty window",
-      ratio: zorbel / empty,
-      detail: `${Math.round(zorbel)} ms from the start of the process, ${Math.round(empty)} ms for the empty window`,
-    },
+    compare("start", "from the start of the process to the root page, shown and ready"),
+    compare("quit", "from the request to the end of the process"),
   ];
 }
