@@ -62,7 +62,10 @@ async function live(t: TestContext, situation: (typeof SITUATIONS)[number], stor
     happen[event]();
     if (gap === "turn") await zorbel.passTime();
     else for (let step = 0; step < gap; step += 1) await undefined;
-    assert.ok(isWorkDone || (!platform.end && platform.successors.length === 0), "It did not wait for its work");
+    assert.ok(
+      isWorkDone || (!platform.end && platform.successors.length === 0),
+      "It did not wait for its work",
+    );
   }
   finishWork();
   await zorbel.passTime();

@@ -1,4 +1,4 @@
-import { app, type BrowserWindow, ipcMain, session } from "electron";
+import { app, ipcMain, session } from "electron";
 import { mainI18n } from "../i18n/mainI18n.ts";
 import { handle, mainFrameOnly } from "../ipc/handle.ts";
 import { installLocalAppProtocol } from "../ipc/localPages.ts";
@@ -7,6 +7,7 @@ import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
 import { showRootWindow } from "../rootWindow/showRootWindow.ts";
+import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
 import { setupServers } from "../servers/managed/managedServers.ts";
 import {
   hasPendingDeepLinkLaunch,
@@ -25,6 +26,7 @@ import {
   ACTION_BUS_INITIAL_STATE_CHANNEL,
 } from "../store/actionBusProtocol.shared.ts";
 import { createMainActionBus } from "../store/mainStore.ts";
+import { isTrayIconAvailable } from "../ui/activeTrayIcon.ts";
 import { watchOverlayVisibility, wireOpenDialogMirror } from "../ui/overlay/openDialogMirror.ts";
 import { type StartupTask, scheduleBackgroundStartupTasks } from "./backgroundStartupTasks.ts";
 import { bootstrapState, runStartupSteps, STOP_STARTUP, type StartupStep } from "./bootstrap.ts";
@@ -44,8 +46,6 @@ import { handleStartupFailure } from "./startupFailure.ts";
 const logger = createLogger("main");
 
 const BACKGROUND_STARTUP_DELAY_MS = 5000;
-
-let rootWindow: BrowserWindow;
 
 /** Whatever needs the platform to be ready stands after the step of that name. */
 const bootPlatformAndOwnShutdown: readonly StartupStep[] = [
@@ -84,7 +84,7 @@ const hydrateStateAndStartServers: readonly StartupStep[] = [
 
 const showShellAndHandOff: readonly StartupStep[] = [
   { name: "texts ready", run: mainI18n.wait },
-  { name: "workspaces", run: attachGuestWebContentsEvents },
+  { name: "workspaces", run: wireWorkspacePages },
   { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },
   { name: "overlay", run: showDialogsInOverlay },
@@ -92,6 +92,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "hand-off", run: handOff },
   { name: "waiting links", run: markDeepLinkRoutingReady },
   { name: "links in the arguments", run: processDeepLinksInArgs },
+  { name: "window without a tray", run: revealWindowWithoutTray },
 ];
 
 /** What the shell does not need in order to be shown. */
@@ -126,7 +127,7 @@ async function offerMoveToApplications() {
 }
 
 function createRootWindowAndOwnShutdown(): void {
-  rootWindow = createRootWindow({ relaunchApp });
+  const rootWindow = createRootWindow({ relaunchApp });
   bootstrapState.bootstrapRootWindow = rootWindow;
   installShutdownOwnership(rootWindow);
 }
@@ -149,6 +150,12 @@ async function loadSavedState(): Promise<void> {
   }
 }
 
+function wireWorkspacePages(): Promise<void> {
+  return attachGuestWebContentsEvents().catch((error) =>
+    logger.error("Failed to attach guest web contents events:", error),
+  );
+}
+
 function showDialogsInOverlay(): void {
   bootstrapState.unwatchOverlay = watchOverlayVisibility();
 }
@@ -162,4 +169,9 @@ function scheduleBackgroundTasks(): void {
 
 function handOff(): void {
   bootstrapState.didHandOff = true;
+}
+
+/** After a hidden start, only macOS has a way to the window that needs no tray icon. */
+async function revealWindowWithoutTray(): Promise<void> {
+  if (process.platform !== "darwin" && !isTrayIconAvailable()) await revealRootWindowForUserActivation();
 }

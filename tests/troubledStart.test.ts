@@ -26,3 +26,9 @@ test("a shell that can't be loaded is reported in a box, and by the exit code", 
   assert.deepEqual(await application.waitForExit({ within: 30_000 }), { code: 1, signal: null });
   assert.match(application.output, /Zorbel Couldn’t Start\nZorbel could not finish starting\./);
 });
+
+test("a hidden start that has no tray icon in the end shows its window after all", async () => {
+  await using application = await startApplication({ platform: "win32", arguments: ["--start-hidden"] });
+  await application.waitForOutput(/initialization completed/);
+  assert.ok((await application.hand.windows.list())[0]?.visible);
+});
