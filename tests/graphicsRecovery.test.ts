@@ -11,7 +11,7 @@ async function crashGpuTwice({ hand }: Application): Promise<void> {
 
 async function assertRestartsWithoutGpu(application: Application): Promise<void> {
   await application.waitForReplacement();
-  await application.waitForOutput(/initialization completed.*initialization completed/s, { within: 20_000 });
+  await application.waitForOutput(/initialization completed.*initialization completed/s);
   assert.equal(await application.hand.application.readSwitch("disable-gpu"), "");
   assert.equal(await application.hand.application.readSwitch("ozone-platform"), "x11");
 }

@@ -20,7 +20,7 @@ async function startToDieAfter(step: string): Promise<void> {
 }
 
 async function assertKilledAndSound(): Promise<void> {
-  assert.equal((await application.waitForExit({ within: 30_000 })).signal, "SIGKILL");
+  assert.equal((await application.waitForExit()).signal, "SIGKILL");
   assert.doesNotMatch(application.output, /Failed to start|could not be loaded|could not be understood/);
 }
 
@@ -39,7 +39,7 @@ for (const step of ["root window", "saved state", "saving", "shell"]) {
 for (const step of ["terminal window hide", "Final cookie flush"]) {
   test(`the process is killed after the quit step "${step}"`, async () => {
     await startToDieAfter(step);
-    await application.waitForOutput(/initialization completed/, { within: 30_000 });
+    await application.waitForOutput(/initialization completed/);
     await application.hand.power.shutDown().catch(() => {});
     await assertKilledAndSound();
   });
@@ -47,6 +47,6 @@ for (const step of ["terminal window hide", "Final cookie flush"]) {
 
 test("after all that, the window and the workspaces are as they were left", async () => {
   await application.restart({ environment: profile });
-  await application.page("Larkspur", { within: 30_000 });
+  await application.page("Larkspur");
   assert.deepEqual((await application.hand.windows.list())[0]?.content, place);
 });

@@ -17,6 +17,6 @@ test("an installation on Windows that is asked both ways says that it came up, a
   assert.ok(!existsSync(marker));
 
   await application.restart({ environment: { ZORBEL_LAUNCH_GATE: "1" } });
-  assert.deepEqual(await application.waitForExit({ within: 30_000 }), { code: 0, signal: null });
+  assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
   assert.equal(readFileSync(marker, "utf8"), `{"version":"${packageJson.version}"}\n`);
 });

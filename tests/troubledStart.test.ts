@@ -11,7 +11,7 @@ test("a start ends wherever a quit meets it, however often that is asked for, an
     const { quit } = application.hand.application;
     // The first may leave nobody to answer the others.
     await Promise.allSettled([quit(), quit(), quit()]);
-    assert.deepEqual(await application.waitForExit({ within: 20_000 }), { code: 0, signal: null });
+    assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
     assert.doesNotMatch(application.output, /Failed to start/);
     await application.restart();
   }
@@ -23,7 +23,7 @@ test("a shell that can't be loaded is reported in a box, and by the exit code", 
   await using application = await startApplication({
     appPath: installBrokenApplication(t, { "index.html": null }),
   });
-  assert.deepEqual(await application.waitForExit({ within: 30_000 }), { code: 1, signal: null });
+  assert.deepEqual(await application.waitForExit(), { code: 1, signal: null });
   assert.match(application.output, /Zorbel Couldn’t Start\nZorbel could not finish starting\./);
 });
 

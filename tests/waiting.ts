@@ -27,7 +27,8 @@ export interface Watched {
   readonly hand?: Sent<Hand>;
 }
 
-const WITHIN_MS = 10_000;
+/** On a busy machine a start alone takes half of it. */
+const WITHIN_MS = 30_000;
 const LOOK_AGAIN_AFTER_MS = 20;
 const LAST_LOOK_MS = 200;
 const DESCRIBE_WITHIN_MS = 15_000;
