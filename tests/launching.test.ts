@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { fileURLToPath } from "node:url";
 import { Application, startApplication } from "./application.ts";
 
 const STARTED = /initialization completed/;
@@ -62,9 +63,15 @@ test("a reset empties the profile but for what the engine holds, and starts afre
   assert.doesNotMatch(application.output, /interrupted app-data reset/);
 });
 
-test("a start on Windows that finishes a reset which was cut short has its identity, its log and its lock", async () => {
-  await using application = new Application({ packaged: true, platform: "win32" });
-  fillProfile(application, "reset-app-data-pending", "Partitions/old/Cookies");
+test("a start on Windows finishes a reset that was cut short, logs what stays, and is the application after it", async () => {
+  await using application = new Application({
+    packaged: true,
+    platform: "win32",
+    environment: {
+      NODE_OPTIONS: `--import=${fileURLToPath(new URL("lockProfileEntry.ts", import.meta.url))}`,
+    },
+  });
+  fillProfile(application, "reset-app-data-pending", "Partitions/old/Cookies", "locked");
   await application.start();
   await application.waitForOutput(STARTED);
   for (const entry of ["reset-app-data-pending", "Partitions/old"]) {
@@ -81,6 +88,7 @@ test("a start on Windows that finishes a reset which was cut short has its ident
   await application.quit();
   const log = readFileSync(inProfile(application, "logs", "zorbel-main.log"), "utf8");
   assert.match(log, /Finishing an interrupted app-data reset/);
+  assert.match(log, /left profile entries behind.*"locked"/);
 });
 
 test("the App Store's build refuses a reset", async () => {
@@ -94,6 +102,21 @@ test("the App Store's build refuses a reset", async () => {
   assert.equal((await application.waitForExit()).code, 1);
   assert.match(application.output, /Ignoring unsupported app-data reset/);
   assert.ok(existsSync(inProfile(application, "state.db")));
+});
+
+test("a development profile that is a link, or not an absolute path, is refused", async () => {
+  await using application = new Application({
+    platform: "win32",
+    environment: { ZORBEL_DEV_USER_DATA: "profile" },
+  });
+  const expectRefusal = async (starting: Promise<void>) => {
+    await starting.catch(() => {});
+    assert.equal((await application.waitForExit()).code, 1);
+    assert.match(application.output, /Zorbel could not open its local profile/);
+  };
+  await expectRefusal(application.start());
+  symlinkSync(application.appData, join(application.appData, "Zorbel (development)"));
+  await expectRefusal(application.restart({ environment: {} }));
 });
 
 test("started from its disk image, it offers to move to Applications, unless a link comes first", async () => {

@@ -107,10 +107,13 @@ test("a link to a workspace that is not here opens as soon as it is", async () =
   await waitUntilShown(link);
 });
 
-test("a link sent while it quits opens after a restart", async () => {
+test("a link sent while it quits opens after a restart, and an integration's secrets never reach the disk", async () => {
   const link = linkTo("tidewater", "/settings");
-  await interruptQuit(() => application.startBeside(link));
+  const integrationLink = "ai.palvix.desktop://integration-bootstrap#code=secret&handoff=secret";
+  await interruptQuit(() => application.startBeside(integrationLink, link));
   await waitUntilShown(link);
+  const [, left] = await application.waitForOutput(/Left for this process: (.*)/);
+  assert.deepEqual(JSON.parse(left!).args, [link]);
   assert.equal(existsSync(intentFile), false);
 });
 

@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import childProcess from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
-import { app, nativeImage } from "electron";
+import { app } from "electron";
 import { systemIntegrationControls as system } from "../../runtime/shell/systemIntegration.ts";
 import { useNewProfile } from "../state/testLaunch.ts";
 import { applyReadyAppBranding } from "./developmentDockIcon.ts";
@@ -16,9 +16,11 @@ test("the icon file, where there is one, is taken apart once and shown in the do
   let toolRuns = 0;
   const iconTool = (_tool: string, args: string[], _options: object, done: () => void) => {
     toolRuns += 1;
-    const image = nativeImage.createFromBitmap(Buffer.alloc(16, 255), { width: 2, height: 2 });
     mkdirSync(args.at(-1)!);
-    writeFileSync(join(args.at(-1)!, "icon_512x512@2x.png"), image.toPNG());
+    copyFileSync(
+      new URL("../../images/taskbar/1.png", import.meta.url),
+      join(args.at(-1)!, "icon_512x512@2x.png"),
+    );
     done();
   };
   Object.assign(childProcess, { execFile: iconTool });
