@@ -49,11 +49,18 @@ export function readKeys(keys: string): { key: string; modifiers: Modifier[] } {
   return { key, modifiers: names.map((name) => name.toLowerCase() as Modifier) };
 }
 
+/** It lies over everything in the window at each start. */
+export async function waitForLaunchSplashToLeave(hand: Sent<Hand>, waitFor: WaitFor): Promise<void> {
+  const isGone = async () => !(await hand.pages.list()).some(({ url }) => url.includes("launch-splash"));
+  await waitFor("the launch splash to leave", isGone);
+}
+
 export function createPage(id: number, hand: Sent<Hand>, waitFor: WaitFor): Page {
   const input = (event: PageInput) => hand.pages.input(id, event);
   const evaluate = <T>(code: string) => hand.pages.evaluate(id, code) as Promise<T>;
 
   async function locate(selector: string, { text, ...options }: TargetOptions = {}): Promise<Point> {
+    await waitForLaunchSplashToLeave(hand, waitFor);
     let problem = "";
     async function look(): Promise<Point | undefined> {
       const found = await evaluate<Found>(findInPage(selector, text));

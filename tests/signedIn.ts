@@ -11,6 +11,7 @@ import type { Server } from "../src/servers/server.shared.ts";
 import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
 import { launch } from "../src/state/testLaunch.ts";
 import { type Application, type StartOptions, startApplication } from "./application.ts";
+import { waitForLaunchSplashToLeave } from "./page.ts";
 
 export const ACCOUNTS: readonly StoredAccount[] = ["mara-lindqvist", "jonah-weiss"].map(
   (userHash, index) => ({
@@ -57,5 +58,6 @@ export async function startSignedIn(
   after(() => application[Symbol.asyncDispose]());
   // Until then the window is still being given its size, and a click may miss.
   await application.waitForOutput(/initialization completed/);
+  await waitForLaunchSplashToLeave(application.hand, application.waitFor);
   return application;
 }

@@ -6,7 +6,7 @@ import { loadErrorReportingClient, setupMainErrorHandling } from "../logging/err
 import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
-import { showRootWindow } from "../rootWindow/showRootWindow.ts";
+import { presentRootWindowUnderLaunchSplash, showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
 import { setupServers } from "../servers/managed/managedServers.ts";
 import {
@@ -73,6 +73,7 @@ const prepareReadyServices: readonly StartupStep[] = [
 
 const hydrateStateAndStartServers: readonly StartupStep[] = [
   { name: "saved state", isIntegrityTask: true, run: loadSavedState },
+  { name: "launch splash", run: presentRootWindowUnderLaunchSplash },
   {
     name: "saving",
     run: () => watchAndPersistChanges({ allowWrites: bootstrapState.didHydratePersistedState }),

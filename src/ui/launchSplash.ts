@@ -6,6 +6,7 @@ import { withPromiseTimeout } from "../lang/time.shared.ts";
 import type { Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { CHROME_BAR_HEIGHT } from "../rootWindow/chromeBar.shared.ts";
+import { getActiveWorkspaceTabContents } from "../serverView/workspaceContents.ts";
 import { type WorkspaceOutcome, watchActiveWorkspace } from "./launchSplashProbe.ts";
 import {
   LAUNCH_SPLASH_MAX_MS,
@@ -164,10 +165,17 @@ function disposeLaunchSplash(): void {
   clearTimeout(maxTimer);
   stopProbe?.();
   stopFollowingWindow();
+  if (!window.isDestroyed()) detachSplashView(window, view, contents);
+  if (!contents.isDestroyed()) contents.close();
+}
+
+function detachSplashView(window: BrowserWindow, view: WebContentsView, contents: WebContents): void {
   try {
-    if (!window.isDestroyed()) window.contentView.removeChildView(view);
+    // A click has given it the keyboard, which nobody would have afterwards.
+    const hasKeyboard = !contents.isDestroyed() && contents.isFocused();
+    window.contentView.removeChildView(view);
+    if (hasKeyboard) (getActiveWorkspaceTabContents() ?? window.webContents).focus();
   } catch (error) {
     logger.warn("Could not detach the launch splash", error);
   }
-  if (!contents.isDestroyed()) contents.close();
 }

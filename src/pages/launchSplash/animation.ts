@@ -1,5 +1,5 @@
 import { MS_PER_SECOND, sleep } from "../../lang/time.shared.ts";
-import { drawScene } from "./drawScene.ts";
+import { drawLabel, drawScene } from "./drawScene.ts";
 import { FINAL_SCENE, getScene, INTRO_END, planSettle, type Settle } from "./motion.ts";
 
 /** The slow swell needs no more than thirty frames a second, and the workspace that loads needs the rest. */
@@ -16,23 +16,21 @@ export function startAnimation(canvas: HTMLCanvasElement, label: string | undefi
   const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
   const startedAt = performance.now();
   const getTime = () => (performance.now() - startedAt) / MS_PER_SECOND;
-  let size = { width: 0, height: 0 };
   let settle: Settle | undefined;
   let frame = 0;
   let drawnAt = 0;
 
   function draw(): void {
-    context.clearRect(0, 0, size.width, size.height);
-    drawScene(context, size, isStill ? FINAL_SCENE : getScene(getTime(), settle), label);
+    drawScene(context, isStill ? FINAL_SCENE : getScene(getTime(), settle));
   }
 
   function fit(): void {
     const ratio = Math.min(3, Math.max(1, devicePixelRatio));
-    size = { width: canvas.clientWidth, height: canvas.clientHeight };
-    canvas.width = Math.round(size.width * ratio);
-    canvas.height = Math.round(size.height * ratio);
+    canvas.width = Math.round(canvas.clientWidth * ratio);
+    canvas.height = Math.round(canvas.clientHeight * ratio);
     context.scale(ratio, ratio);
     draw();
+    if (label) drawLabel(context, label);
   }
 
   function animate(now: number): void {

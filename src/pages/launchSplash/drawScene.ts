@@ -6,6 +6,8 @@ const BAR_TOP = BOWL_RADIUS + 22;
 const BAR_WIDTH = 200;
 const BAR_HEIGHT = 20;
 const MARK_HEIGHT = BAR_TOP + BAR_HEIGHT;
+/** Beyond the widest ring. */
+const SCENE_REACH = 190;
 
 /** The waves are designed on a line of their own, on which the bowl's middle lies here. */
 const WAVE_CENTER = 195;
@@ -15,32 +17,35 @@ const LABEL_MARGIN = 16;
 
 const white = (opacity: number) => `rgb(255 255 255 / ${opacity})`;
 
-/** Onto an empty canvas whose unit is the page's pixel. */
-export function drawScene(
-  context: Context,
-  { width, height }: { readonly width: number; readonly height: number },
-  scene: Scene,
-  label: string | undefined,
-): void {
+function measure({ clientWidth: width, clientHeight: height }: HTMLCanvasElement) {
   const scale = Math.min(1.15, 0.54 * 1.3 * Math.min(width / 380, height / 800));
-  const rim = 0.54 * height - (MARK_HEIGHT / 2) * scale;
+  return { width, height, scale, rim: 0.54 * height - (MARK_HEIGHT / 2) * scale };
+}
+
+/** In place of the one before. It touches only the square around the mark: the rest need not be shown anew. */
+export function drawScene(context: Context, scene: Scene): void {
+  const { width, scale, rim } = measure(context.canvas);
   context.save();
   // From here on, the middle of the bowl's rim is the origin.
   context.translate(width / 2, rim);
   context.scale(scale, scale);
+  context.clearRect(-SCENE_REACH, -SCENE_REACH, 2 * SCENE_REACH, 2 * SCENE_REACH);
   drawRing(context, scene);
   drawBowl(context, scene);
   drawBar(context, scene);
   drawDrop(context, scene);
   context.restore();
+}
 
-  const labelTop = height - LABEL_TOP_ABOVE_BOTTOM;
-  if (!label || labelTop < rim + MARK_HEIGHT * scale + LABEL_MARGIN) return;
+export function drawLabel(context: Context, label: string): void {
+  const { width, height, scale, rim } = measure(context.canvas);
+  const top = height - LABEL_TOP_ABOVE_BOTTOM;
+  if (top < rim + MARK_HEIGHT * scale + LABEL_MARGIN) return;
   context.font = 'bold 15px system-ui, "Segoe UI", "Noto Sans", sans-serif';
   context.fillStyle = "#131318";
   context.textAlign = "center";
   context.textBaseline = "top";
-  context.fillText(label, width / 2, labelTop, width - 2 * LABEL_MARGIN);
+  context.fillText(label, width / 2, top, width - 2 * LABEL_MARGIN);
 }
 
 function drawRing(context: Context, { ring }: Scene): void {

@@ -1,0 +1,54 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { type Application, startApplication } from "./application.ts";
+import { type Page, waitForLaunchSplashToLeave } from "./page.ts";
+
+function count(text: string, { output }: Application): number {
+  return output.split(text).length - 1;
+}
+
+async function findShell(application: Application): Promise<Page> {
+  await application.waitForOutput(/initialization completed/);
+  await waitForLaunchSplashToLeave(application.hand, application.waitFor);
+  return application.page("index.html");
+}
+
+async function crashShellFourTimes(application: Application) {
+  const { hand, waitFor } = application;
+  const shell = await findShell(application);
+  for (const times of [1, 2, 3]) {
+    await hand.pages.crash(shell.id);
+    await waitFor("the shell's return", () => count("renderer recovered", application) === times);
+    assert.notEqual(await shell.text(), "");
+  }
+  await hand.pages.crash(shell.id);
+  return waitFor("the question", async () => (await hand.messageBoxes.list())[0]);
+}
+
+test("a shell that is killed comes back three times, and then with a new process", async () => {
+  await using application = await startApplication();
+  const box = await crashShellFourTimes(application);
+  assert.deepEqual([box.title, box.buttons], ["Zorbel Needs to Restart", ["Restart Zorbel", "Quit"]]);
+  await application.hand.messageBoxes.answer(box.id, { button: "Restart Zorbel" });
+  await application.waitForReplacement();
+  await (await application.page("index.html")).waitFor("document.body.innerText");
+});
+
+test("whoever doesn't want the restart has quit", async () => {
+  await using application = await startApplication({ platform: "win32" });
+  const box = await crashShellFourTimes(application);
+  await application.hand.messageBoxes.answer(box.id, { button: "Exit" });
+  assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
+});
+
+test("a shell that hangs is ended and comes back", async () => {
+  const NODE_OPTIONS = `--import ${new URL("changeDelay.ts", import.meta.url)}`;
+  await using application = await startApplication({
+    environment: { NODE_OPTIONS, CHANGE_DELAY: "10000:2000" },
+  });
+  const shell = await findShell(application);
+  await application.hand.pages.setPatience(2000);
+  await application.hand.pages.hang(shell.id);
+  await application.waitForOutput(/recovering renderer.*renderer recovered/s);
+  assert.notEqual(await shell.text(), "");
+});
