@@ -4,7 +4,7 @@ import type { Site } from "./sites.ts";
 import { type WorkspacePage, workspaceContents } from "./workspaceContents.ts";
 import { WORKSPACES, type Workspace, workspaceUrl } from "./workspaces.ts";
 
-const MODULES = ["", "dashboard", "inbox", "chats", "documents", "settings"];
+const MODULES = ["", "dashboard", "inbox", "chats", "meetings", "documents", "settings"];
 
 let assets: Promise<ReadonlyMap<string, Uint8Array>> | undefined;
 

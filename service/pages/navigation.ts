@@ -11,6 +11,11 @@ function showAddress(): void {
   show();
 }
 
+/** Shows the same page again, for what has changed on it. */
+export function refresh(): void {
+  show();
+}
+
 export function guardLeaving(next: LeavingGuard | undefined): void {
   guard = next;
 }

@@ -1,5 +1,6 @@
 import type { WorkspacePage } from "../workspaceContents.ts";
 import { avatar, element, icon } from "./element.ts";
+import { isLive, showMeetings } from "./meetings.ts";
 import { answerForUnsavedWork, followLinks } from "./navigation.ts";
 import { showSettings } from "./settings.ts";
 import { countUnread, onReadElsewhere } from "./unread.ts";
@@ -11,6 +12,8 @@ declare global {
     readonly Zorbel?: {
       setBadge?(count?: number): void;
       setUserLoggedIn?(isLoggedIn: boolean): void;
+      setMeetingActive?(isActive: boolean): void;
+      setClipUnsavedState?(isUnsaved: boolean): Promise<boolean>;
       setColorScheme?(scheme: "light" | "dark"): void;
     };
   }
@@ -25,6 +28,7 @@ const HOME_PATHS = ["", "dashboard"];
 const MODULES = [
   { path: "inbox", label: "Inbox", show: showInbox },
   { path: "chats", label: "Chats", show: showChats },
+  { path: "meetings", label: "Meetings", show: showMeetings },
   { path: "documents", label: "Documents", show: showDocuments },
   { path: "settings", label: "Your profile", show: showSettings },
 ] as const;
@@ -46,6 +50,7 @@ function sideBar(currentPath: string, unread: Readonly<Record<string, number>>):
         icon(path),
         label,
         Boolean(unread[path]) && element("span", { class: "count" }, String(unread[path])),
+        path === "meetings" && isLive() && element("i", { class: "live", title: "Going on in this tab" }),
       ),
     ),
     element("h2", {}, "Your other workspaces"),

@@ -1,0 +1,126 @@
+import type { WorkspaceContents } from "../workspaceContents.ts";
+import { avatar, element, icon } from "./element.ts";
+import { refresh } from "./navigation.ts";
+import type { View } from "./views.ts";
+
+/*
+ * A meeting and a clip without camera or microphone: all that is real about them is what the desktop application is
+ * told. Both go on while other parts of the workspace are shown, and end with the document.
+ */
+
+const STORAGE_KEY = "clips";
+
+interface Clip {
+  readonly startedAt: number;
+  readonly endedAt?: number;
+}
+
+let isInMeeting = false;
+let unsavedClip: Clip | undefined;
+
+export const isLive = () => isInMeeting || unsavedClip !== undefined;
+
+function setInMeeting(isIn: boolean): void {
+  isInMeeting = isIn;
+  window.Zorbel?.setMeetingActive?.(isIn);
+  refresh();
+}
+
+function setUnsavedClip(clip: Clip | undefined): void {
+  unsavedClip = clip;
+  void window.Zorbel?.setClipUnsavedState?.(clip !== undefined);
+  refresh();
+}
+
+const readSavedClips = (): Clip[] => JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "[]");
+
+function saveClip(clip: Clip): void {
+  localStorage.setItem(STORAGE_KEY, JSON.stringify([clip, ...readSavedClips()]));
+  setUnsavedClip(undefined);
+}
+
+function writeLength({ startedAt, endedAt = Date.now() }: Clip): string {
+  const seconds = Math.floor((endedAt - startedAt) / 1000);
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+}
+
+const button = (label: string, look: string | undefined, onclick: () => void) =>
+  element("button", { class: look, onclick }, label);
+
+const caption = (title: string, ...details: (Node | string)[]) =>
+  element("span", {}, element("b", {}, title), element("small", {}, ...details));
+
+function meetingCard({ rooms, me }: WorkspaceContents): HTMLElement {
+  const { name, messages } = rooms[0]!;
+  const others = [...new Set(messages.map(({ from }) => from))].filter((person) => person !== me.name);
+  const tile = (person: string) =>
+    element("li", { class: person === me.name && "me" }, avatar(person), person === me.name ? "You" : person);
+  return element(
+    "section",
+    { class: "card" },
+    element("ul", { class: "stage" }, ...[...others, ...(isInMeeting ? [me.name] : [])].map(tile)),
+    element(
+      "footer",
+      {},
+      caption(`${name}: weekly round`, isInMeeting ? "You are in this meeting" : "Going on now"),
+      isInMeeting
+        ? button("Leave meeting", "ending", () => setInMeeting(false))
+        : button("Join meeting", "primary", () => setInMeeting(true)),
+    ),
+  );
+}
+
+function runningTime(clip: Clip): HTMLElement {
+  const time = element("time", {}, writeLength(clip));
+  const ticking = setInterval(() => {
+    if (time.isConnected) time.textContent = writeLength(clip);
+    else clearInterval(ticking);
+  }, 250);
+  return time;
+}
+
+function recorder(clip: Clip | undefined): HTMLElement[] {
+  if (!clip) {
+    return [
+      caption("Say it in a clip", "For whoever can’t be there"),
+      button("Record a clip", undefined, () => setUnsavedClip({ startedAt: Date.now() })),
+    ];
+  }
+  if (clip.endedAt === undefined) {
+    return [
+      element("i", { class: "live" }),
+      caption("Recording", runningTime(clip)),
+      button("Stop recording", "ending", () => setUnsavedClip({ ...clip, endedAt: Date.now() })),
+    ];
+  }
+  return [
+    caption("Not saved yet", writeLength(clip)),
+    button("Discard", undefined, () => setUnsavedClip(undefined)),
+    button("Save clip", "primary", () => saveClip(clip)),
+  ];
+}
+
+function savedClip(clip: Clip): HTMLElement {
+  const when = new Date(clip.startedAt).toLocaleString(undefined, {
+    dateStyle: "medium",
+    timeStyle: "short",
+  });
+  return element("footer", {}, icon("meetings"), caption(`Clip of ${when}`, writeLength(clip)));
+}
+
+export function showMeetings(contents: WorkspaceContents): View {
+  const content = element(
+    "div",
+    { class: "meetings" },
+    element("h1", {}, "Meetings"),
+    meetingCard(contents),
+    element("h2", {}, "Clips"),
+    element(
+      "section",
+      { class: "card" },
+      element("footer", {}, ...recorder(unsavedClip)),
+      ...readSavedClips().map(savedClip),
+    ),
+  );
+  return { title: "Meetings", content };
+}
