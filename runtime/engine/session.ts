@@ -91,6 +91,10 @@ const VALUES_NOT_BUILT = ["extensions", "netLog", "serviceWorkers", "spellChecke
 
 const Base = emitterWith(unbuilt("session", NOT_BUILT, VALUES_NOT_BUILT));
 
+const preconnects: { partition: string; url: string; numSockets: number }[] = [];
+
+export const readPreconnects = () => [...preconnects];
+
 export class Session extends Base {
   readonly protocol = new ProtocolHandlers();
   readonly webRequest = new WebRequest();
@@ -162,8 +166,10 @@ export class Session extends Base {
     this.connections.close();
   }
 
-  preconnect({ url }: { url: string; numSockets?: number }): void {
+  /** Only written down: the browser opens its connections when it needs them. */
+  preconnect({ url, numSockets = 1 }: { url: string; numSockets?: number }): void {
     if (!URL.canParse(url)) throw new TypeError("Must pass non-empty valid url to session.preconnect.");
+    preconnects.push({ partition: this.#partition, url, numSockets });
   }
 
   get availableSpellCheckerLanguages(): string[] {

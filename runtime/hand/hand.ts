@@ -1,4 +1,5 @@
 import { setOnline } from "../engine/netState.ts";
+import { readPreconnects } from "../engine/session.ts";
 import type { RuntimeSettings } from "../settings.ts";
 import { controls } from "../shell/controls.ts";
 import { getName } from "../shell/paths.ts";
@@ -9,7 +10,7 @@ import { serveHand } from "./server.ts";
 
 /** Everything that a person or the operating system can do to the application, until that visitor is gone. */
 function offer(gone: AbortSignal) {
-  return { ...controls, pages, network: { setOnline }, screen: createScreen(gone) };
+  return { ...controls, pages, network: { setOnline, readPreconnects }, screen: createScreen(gone) };
 }
 
 export type Hand = ReturnType<typeof offer>;
