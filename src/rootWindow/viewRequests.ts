@@ -2,9 +2,13 @@ import { type BrowserWindow, clipboard, type WebContents } from "electron";
 import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../servers/serverIdentity.shared.ts";
+import { areUrlsEquivalent } from "../servers/tabMatching.shared.ts";
 import { toShareableWorkspaceUrl } from "../servers/urlPersistence.shared.ts";
+import { isWorkspaceNavigationUrlAllowed } from "../servers/workspaceUrls.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../serverView/disruptionGuard.ts";
+import { isServerWebContentsOccupied } from "../serverView/mediaOwnership.ts";
 import { preconnectWorkspace } from "../serverView/preconnect.ts";
+import { claimSelectedServerView } from "../serverView/serverReferences.ts";
 import { buildViewKey, type ViewIdentity } from "../serverView/viewKey.shared.ts";
 import {
   hideAllServerWebContentsViews,
@@ -15,18 +19,19 @@ import { hasHeldEvents, releaseHeldEvents } from "../serverView/views/events.ts"
 import { focusServerWebContentsView } from "../serverView/views/focus.ts";
 import { mountServerWebContentsView } from "../serverView/views/mount.ts";
 import { navigateServerWebContentsView } from "../serverView/views/navigate.ts";
-import { getServerTabContents } from "../serverView/views/registry.ts";
+import { getServerTabContents, getServerWebContentsViewUrl } from "../serverView/views/registry.ts";
 import { reloadServerWebContentsView } from "../serverView/views/reload.ts";
-import { currentServerAtom } from "../state/currentView.shared.ts";
+import { getServerUrlByWebContentsId } from "../serverView/workspaceContents.ts";
+import { routeInternalWorkspaceUrl } from "../serverView/workspaceRouting.ts";
+import { currentViewAtom } from "../state/currentView.shared.ts";
 import { desktopStore, getState } from "../store/store.shared.ts";
 
 /* What the window's page asks of the workspaces' views, as far as more is to be decided than the views know. */
 
 /** The page may be a step behind: what it asks for must still be the selected workspace. */
 function claimSelection(serverId: string): boolean {
-  const selected = desktopStore.get(currentServerAtom);
-  if (!selected) hideAllServerWebContentsViews();
-  return selected !== undefined && getServerId(selected) === serverId;
+  if (desktopStore.get(currentViewAtom) === "add-new-server") hideAllServerWebContentsViews();
+  return claimSelectedServerView(serverId);
 }
 
 export function activateSelectedView(tab: ViewIdentity): boolean {
@@ -75,13 +80,29 @@ export async function navigateView(
   request: DesktopIpcArgs<"wcv/navigate">[0],
   window: BrowserWindow,
 ): Promise<void> {
+  const { serverId, tabId, url } = request;
   const contents = getServerTabContents(request);
-  if (contents && !(await confirmForView("navigate", request, contents, window))) return;
-  navigateServerWebContentsView(request);
+  const serverUrl = contents && getServerUrlByWebContentsId(contents.id);
+  if (!contents || !serverUrl) return navigateServerWebContentsView(request);
+  if (!isWorkspaceNavigationUrlAllowed(url, serverUrl)) return;
+  const isElsewhere = contents.getURL() !== "" && !areUrlsEquivalent(contents.getURL(), url);
+
+  // Every link of the workspace leads to its home: none of them is a reason to end a meeting there.
+  if (tabId === HOME_TAB_ID && isServerWebContentsOccupied(contents)) {
+    if (!isElsewhere) return;
+    routeInternalWorkspaceUrl(window, url, {
+      fallbackServerUrl: serverUrl,
+      preferredServerReference: serverId,
+      reason: "wcv:navigate-occupied-home",
+      openInTab: true,
+    });
+  } else if (!isElsewhere || (await confirmForView("navigate", request, contents, window))) {
+    navigateServerWebContentsView(request);
+  }
 }
 
 export async function copyViewUrl(tab: ViewIdentity): Promise<boolean> {
-  const url = toShareableWorkspaceUrl(getServerTabContents(tab)?.getURL() ?? "");
+  const url = toShareableWorkspaceUrl(getServerWebContentsViewUrl(tab) ?? "");
   if (!url) return false;
   await clipboard.writeText(url);
   return true;
@@ -89,7 +110,7 @@ export async function copyViewUrl(tab: ViewIdentity): Promise<boolean> {
 
 export function preconnectUnlessMounted(reference: string): void {
   const server = findServerByReference(getState().servers, reference);
-  if (!server?.partition || getServerTabContents({ serverId: getServerId(server), tabId: HOME_TAB_ID }))
-    return;
-  preconnectWorkspace(server.url, server.partition);
+  if (!server?.partition) return;
+  const home = getServerTabContents({ serverId: getServerId(server), tabId: HOME_TAB_ID });
+  if (!home) preconnectWorkspace(server.url, server.partition);
 }

@@ -58,6 +58,8 @@ async function askUntilSettled(action: MeetingDisruptionAction, disruption: Disr
     for (let round = 0; round < MAX_DOCUMENT_CONSENT_ROUNDS; round += 1) {
       const outcome = await askForDocumentConsent(action, disruption);
       if (outcome !== "stale") return outcome === "confirmed";
+      // Asked again about a page that is gone, the person would be told what other pages have to lose.
+      if (disruption.contents?.isDestroyed()) break;
     }
   } catch (error) {
     logger.warn("[meeting-guard] document confirmation failed", error);

@@ -1,5 +1,5 @@
 import { contextBridge, ipcRenderer } from "electron";
-import type { DesktopIpcChannel } from "../ipc/contracts.shared.ts";
+import type { DesktopIpcArgs, DesktopIpcChannel } from "../ipc/contracts.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { ACTION_BUS_FORWARD_CHANNEL } from "../store/actionBusProtocol.shared.ts";
 import { WORKSPACE_VIEW_UNREAD_CHANGED, WORKSPACE_VIEW_USER_LOGGED_IN } from "../store/actions.shared.ts";
@@ -8,8 +8,11 @@ import { PAGE_LEAVING_CHANNEL } from "./pageLeaving.shared.ts";
 const logger = createLogger("serverView/bridge");
 
 const MAX_BADGE = 9999;
-/** Not imported: the schemas would come with it, into every workspace's page. */
-const COLOR_SCHEME_REPORT_CHANNEL: DesktopIpcChannel = "workspace:color-scheme-report";
+
+/** Checked as types only: the schemas would come with the contracts, into every workspace's page. */
+function report<Channel extends DesktopIpcChannel>(channel: Channel, ...args: DesktopIpcArgs<Channel>): void {
+  ipcRenderer.send(channel, ...args);
+}
 
 /** Whatever address is named here, the main process takes the report for the workspace that the page is shown in. */
 function forwardWorkspaceAction(type: string, payload: object): void {
@@ -37,10 +40,16 @@ const workspaceBridge = {
     if (typeof userLoggedIn !== "boolean") return;
     forwardWorkspaceAction(WORKSPACE_VIEW_USER_LOGGED_IN, { userLoggedIn });
   },
+  setMeetingActive(isActive: unknown): void {
+    report("workspace-media/state-changed", { state: isActive ? "meeting-active" : "meeting-inactive" });
+  },
   setColorScheme(scheme: unknown): void {
-    if (scheme === "light" || scheme === "dark") ipcRenderer.send(COLOR_SCHEME_REPORT_CHANNEL, scheme);
+    if (scheme === "light" || scheme === "dark") report("workspace:color-scheme-report", scheme);
   },
   isHomeView: process.argv.includes("--zorbel-home-view"),
+  setClipUnsavedState(isUnsaved: unknown): Promise<boolean> {
+    return ipcRenderer.invoke("clip/set-unsaved-state" satisfies DesktopIpcChannel, isUnsaved);
+  },
 };
 
 if (process.isMainFrame) contextBridge.exposeInMainWorld("Zorbel", workspaceBridge);
