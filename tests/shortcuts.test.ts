@@ -1,30 +1,20 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
+import { sitDownAt } from "./person.ts";
 import { startSignedIn } from "./signedIn.ts";
 
 const [LARKSPUR, TIDEWATER] = WORKSPACES.map(({ name }) => name) as [string, string];
 
-/** The tabs of the workspace that is shown, the active one marked. */
-const TABS = `[...document.querySelectorAll(".workspace:not([hidden]) .tab")]
-  .map((tab) => tab.innerText.trim() + (tab.dataset.active === "true" ? " *" : "")).join(", ")`;
-
 // One session: each test goes on where the one before it ended.
 const application = await startSignedIn();
-let window = await application.page("index.html");
+const { rootPage, shownPage, waitForTabs, answer } = sitDownAt(application);
+const window = await rootPage();
 
-const shownPage = (title: string) =>
-  application.page((page) => page.window !== undefined && page.title.includes(title));
-const waitForTabs = (tabs: string) => window.waitFor(`${TABS} === ${JSON.stringify(tabs)}`);
 const waitForWindow = (title: string) =>
   application.waitFor(`a window called ${title}`, async () =>
     (await application.hand.windows.list()).find(({ looks }) => looks.title === title),
   );
-const answer = async (button: string) => {
-  const { messageBoxes } = application.hand;
-  const box = await application.waitFor("a question", async () => (await messageBoxes.list())[0]);
-  await messageBoxes.answer(box.id, { button });
-};
 
 test("tabs are opened, shown and closed by keys, and a key that is held down acts once", async () => {
   await waitForWindow(`Inbox | ${LARKSPUR}`);
@@ -86,13 +76,23 @@ test("a workspace keeps its zoom, in new tabs and the next time, and others keep
   await waitForZoom();
   await application.quit();
   await application.restart({ platform: "darwin" });
-  window = await application.page("index.html");
   await waitForZoom();
   await application.press("Meta+Alt+1");
   assert.equal(await (await shownPage(LARKSPUR)).evaluate("devicePixelRatio"), 1);
 });
 
-test("on macOS the key that closes a tab goes on to the menu when there is none to close", async () => {
+test("macOS has keys of its own, and the one that closes a tab closes the window when there is none", async () => {
+  for (const [keys, tabs] of [
+    ["Meta+t", "Inbox *"],
+    ["Meta+Shift+]", "Inbox"],
+    ["Meta+Alt+ArrowLeft", "Inbox *"],
+    ["Meta+1", "Inbox"],
+    ["Meta+9", "Inbox *"],
+    ["Meta+w", ""],
+  ] as const) {
+    await application.press(keys);
+    await waitForTabs(tabs);
+  }
   await application.press("Meta+w");
   await application.waitFor("the window to hide", async () =>
     (await application.hand.windows.list()).every(({ visible }) => !visible),

@@ -1,0 +1,26 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { session } from "electron";
+import { preconnectWorkspace } from "./preconnect.ts";
+
+test("one socket goes to a workspace's origin, at most every thirty seconds for each partition", (t) => {
+  t.mock.timers.enable({ apis: ["Date"] });
+  const opened: unknown[] = [];
+  t.mock.method(session, "fromPartition", () => ({ preconnect: (request: unknown) => opened.push(request) }));
+  for (const [after, url, partition, origin] of [
+    [0, "http://here.example/", "persist:a"],
+    [0, "no address", "persist:a"],
+    [0, "https://here.example/", "persist:../a"],
+    [0, "https://here.example/inbox?a=b", "persist:a", "https://here.example"],
+    [29_999, "https://here.example/", "persist:a"],
+    [0, "http://127.0.0.1:8080/", "persist:b", "http://127.0.0.1:8080"],
+    [1, "https://here.example/", "persist:a", "https://here.example"],
+  ] as const) {
+    t.mock.timers.tick(after);
+    preconnectWorkspace(url, partition);
+    assert.deepEqual(opened.splice(0), origin ? [{ url: origin, numSockets: 1 }] : [], `${url} ${partition}`);
+  }
+
+  t.mock.method(session, "fromPartition", () => assert.fail());
+  assert.doesNotThrow(() => preconnectWorkspace("https://here.example/", "persist:c"));
+});

@@ -1,0 +1,190 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
+import { HOME_TAB_ID, type Server } from "../src/servers/server.shared.ts";
+import { getServerId } from "../src/servers/serverIdentity.shared.ts";
+import type { Page } from "./page.ts";
+import { sitDownAt } from "./person.ts";
+import { startSignedIn } from "./signedIn.ts";
+
+const [LARKSPUR, TIDEWATER] = WORKSPACES.map(({ name }) => name) as [string, string];
+const [server] = WORKSPACE_SERVERS as [Server];
+const serverId = getServerId(server);
+
+/** A report has no answer. It has arrived when a later question has. */
+const UNTIL_HEARD = "Zorbel.setClipUnsavedState(false)";
+
+// One session: each test goes on where the one before it ended, with no tab open.
+const application = await startSignedIn();
+const { rootPage, shownPage, waitForTabs, readQuestion, answer, pickFromMenuOf } = sitDownAt(application);
+const window = await rootPage();
+const home = await shownPage(LARKSPUR);
+
+const invoke = (channel: string, request: object) =>
+  window.evaluate(`desktopIpc.invoke("${channel}", ${JSON.stringify({ serverId, ...request })})`);
+
+const readTabIds = () =>
+  window.evaluate<string[]>(
+    `desktopIpc.invoke("action-bus/get-initial-state").then(({ servers }) => servers[0].tabs.map(({ id }) => id))`,
+  );
+
+async function openTab(module: string): Promise<Page> {
+  const known = (await application.hand.pages.list()).map(({ id }) => id);
+  await window.click('button[aria-label="New tab"]');
+  const page = await application.page(({ id, window }) => window !== undefined && !known.includes(id));
+  await page.click("a", { text: new RegExp(`^${module}`) });
+  return page;
+}
+
+async function joinMeeting(page: Page): Promise<void> {
+  await page.click("button", { text: "Join meeting" });
+  await page.evaluate(UNTIL_HEARD);
+}
+
+async function loadsAnew(page: Page, act: () => Promise<unknown>): Promise<void> {
+  const loadedAt = await page.evaluate("performance.timeOrigin");
+  await act();
+  await page.waitFor(`performance.timeOrigin !== ${loadedAt} && document.querySelector(".side")`);
+}
+
+test("a meeting is asked about before its tab is closed, led away or reloaded, and ends with its document", async () => {
+  const page = await openTab("Meetings");
+  await joinMeeting(page);
+
+  await window.click(".tab-close");
+  assert.equal(await answer(), "Close this tab and leave the meeting?");
+  const [tabId] = await readTabIds();
+  const navigation = invoke("wcv/navigate", { tabId, url: `${server.url}documents` });
+  assert.equal(await answer("Stay in the meeting"), "Leave this page and the meeting?");
+  await navigation;
+  await pickFromMenuOf(".workspace-button", "Reload");
+  assert.equal(await answer("Stay in the meeting"), "Reload this tab and rejoin the meeting?");
+  assert.match(await page.text(), /You are in this meeting/);
+
+  await loadsAnew(page, async () => {
+    await pickFromMenuOf(".tab", "Reload");
+    await answer("Reload");
+  });
+  await pickFromMenuOf(".tab", "Close Tab");
+  await waitForTabs("");
+});
+
+test("a clip is asked about until it is saved", async () => {
+  const page = await openTab("Meetings");
+  await page.click("button", { text: "Record a clip" });
+  await page.click("button", { text: "Stop recording" });
+  await application.press("Control+w");
+  assert.equal(await answer("Keep the clip"), "Leave and lose the unsaved clip?");
+  await page.click("button", { text: "Save clip" });
+  await page.waitFor(`document.body.innerText.includes("Clip of")`);
+  await application.press("Control+w");
+  await waitForTabs("");
+});
+
+test("unsaved work is asked about once, whatever its page has to say on being left, and is never put away", async () => {
+  const page = await openTab("Your profile");
+  const [tabId] = await readTabIds();
+  const write = async () => {
+    await page.click("input[name=role]");
+    await page.type("!");
+  };
+  await write();
+  await loadsAnew(page, async () => {
+    await window.click('button[aria-label="Reload"]');
+    assert.equal(await answer("Reload and discard"), "Leave and lose unsaved work?");
+  });
+  await write();
+  await loadsAnew(page, () =>
+    Promise.all([
+      invoke("wcv/navigate", { tabId, url: `${server.url}chats/studio` }),
+      answer("Leave page and discard"),
+    ]),
+  );
+
+  // Another room is shown without a load: that the page might have been left for it is no licence for later.
+  await page.click("input[name=message]");
+  await page.evaluate(`addEventListener("beforeunload", (event) => event.preventDefault())`);
+  await invoke("wcv/navigate", { tabId, url: `${server.url}chats/type-club` });
+  await waitForTabs("Type club *");
+  await window.click('button[aria-label="Home"]');
+  await application.page(({ id, window }) => id === home.id && window !== undefined);
+  assert.equal(await invoke("wcv/discard-if-safe", { tabId }), false);
+  assert.deepEqual(await application.hand.messageBoxes.list(), []);
+  await window.click(".tab", { button: "middle" });
+  await waitForTabs("");
+});
+
+test("a page that keeps changing while the question is open is asked about three times, and then left alone", async () => {
+  const page = await openTab("Meetings");
+  const [tabId] = await readTabIds();
+  const rejoin = async () => {
+    await loadsAnew(page, () => page.evaluate("location.reload()"));
+    await page.evaluate(`Zorbel.setMeetingActive(true), ${UNTIL_HEARD}`);
+  };
+  await joinMeeting(page);
+  for (const [changes, tabs] of [
+    [3, "Meetings *"],
+    [1, ""],
+  ] as const) {
+    const closing = invoke("wcv/close-tab", { tabId });
+    for (let round = 1; round <= Math.min(changes + 1, 3); round += 1) {
+      await readQuestion();
+      if (round <= changes) await rejoin();
+      await answer("Close and leave");
+    }
+    await closing;
+    await waitForTabs(tabs);
+  }
+});
+
+test("a page that gives no answer is not taken to have saved its work", async () => {
+  const page = await openTab("Documents");
+  await page.evaluate(`addEventListener("zorbel:desktop-before-discard", (event) => {
+    event.detail.acknowledged = false;
+  })`);
+  await window.click(".tab-close");
+  assert.equal(await answer("Close and discard"), "Leave without checking for unsaved work?");
+  await waitForTabs("");
+});
+
+test("of several tabs the active one is closed last, and only those that are kept stay", async () => {
+  await joinMeeting(await openTab("Meetings"));
+  await openTab("Chats");
+  await openTab("Documents");
+  await window.click(".tab-title", { text: "Meetings" });
+  await waitForTabs("Meetings *, Chats, Documents");
+
+  await pickFromMenuOf(".tab", "Close Other Tabs", "Documents");
+  await readQuestion();
+  await waitForTabs("Meetings, Documents *");
+  await answer("Stay in the meeting");
+
+  await window.click(".tab-title", { text: "Meetings" });
+  await pickFromMenuOf(".tab", "Close All Tabs", "Documents");
+  await readQuestion();
+  await waitForTabs("Meetings *");
+  await answer("Close and leave");
+  await waitForTabs("");
+});
+
+test("a home tab that is in a meeting stays in it, and what it was to show opens in a tab", async () => {
+  await home.click("a", { text: "Meetings" });
+  await joinMeeting(home);
+  for (const url of [`${server.url}meetings/`, WORKSPACE_SERVERS[1]!.url, `${server.url}documents`]) {
+    await invoke("wcv/navigate", { tabId: HOME_TAB_ID, url });
+  }
+  await waitForTabs("Documents *");
+  assert.match(await home.text(), /You are in this meeting/);
+});
+
+test("a workspace is removed only with the meeting that goes on in it, and leaves no page behind", async () => {
+  await pickFromMenuOf(".workspace-button", "Hide from Sidebar");
+  await answer("Stay in the meeting");
+  await waitForTabs("Documents *");
+  await pickFromMenuOf(".workspace-button", "Hide from Sidebar");
+  assert.equal(await answer("Close and leave"), "Close this tab and leave the meeting?");
+  await shownPage(TIDEWATER);
+  await application.waitFor("its pages to be gone", async () =>
+    (await application.hand.pages.list()).every(({ url }) => !url.startsWith(server.url)),
+  );
+});

@@ -1,0 +1,87 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
+import { HOME_TAB_ID, type Server } from "../src/servers/server.shared.ts";
+import { getServerId } from "../src/servers/serverIdentity.shared.ts";
+import { sitDownAt } from "./person.ts";
+import { startSignedIn } from "./signedIn.ts";
+
+const [shown, other] = WORKSPACE_SERVERS as [Server, Server];
+const homeOf = (server: Server) => ({ serverId: getServerId(server), tabId: HOME_TAB_ID });
+
+const application = await startSignedIn({ platform: "win32" });
+const { hand } = application;
+const { rootPage, shownPage } = sitDownAt(application);
+const window = await rootPage();
+const home = await shownPage(WORKSPACES[0]!.name);
+
+const invoke = (channel: string, ...args: unknown[]) =>
+  window.evaluate(`desktopIpc.invoke("${channel}", ...${JSON.stringify(args)})`);
+
+test("the way to a workspace is opened before its page needs it: at the start, and under the pointer", async () => {
+  const readOrigins = async () => (await hand.network.readPreconnects()).map(({ url }) => `${url}/`);
+  assert.deepEqual(await readOrigins(), [shown.url]);
+  await window.hover(`.workspace-button[title^="${other.title}"]`);
+  await application.waitFor("a second connection", async () => (await readOrigins()).length > 1);
+  await invoke("wcv/preconnect", { serverId: getServerId(other) });
+  assert.deepEqual(await readOrigins(), [shown.url, other.url]);
+  const { partition } = (await hand.network.readPreconnects())[0]!;
+  assert.match(partition, new RegExp(`^persist:.*-${shown.workspaceUserId}\\b`));
+});
+
+test("the address that is copied is the shown page's, without the account that it names", async () => {
+  await home.evaluate(`history.pushState(null, "", "/documents/colour-notes?userhash=mara-lindqvist")`);
+  await application.page("colour-notes");
+  await window.click('button[aria-label="Copy link"]');
+  const copied = await application.waitFor("the address", () => hand.clipboard.readText());
+  assert.equal(copied, `${shown.url}documents/colour-notes`);
+  assert.equal(await invoke("wcv/copy-url", homeOf(other)), false);
+});
+
+test("a workspace that isn't selected can't come to the front", async () => {
+  assert.equal(await invoke("wcv/set-active", homeOf(other)), false);
+  assert.equal(await invoke("wcv/set-active", homeOf(shown)), true);
+});
+
+test("a menu of the page is shown as a native one, and tells what was chosen", async () => {
+  const items = [
+    { type: "header", label: "Ember & Oak" },
+    { type: "item", id: "one", label: "One", checked: true, radio: true },
+    { type: "separator" },
+    { type: "item", id: "two", label: "Two", checked: false },
+    { type: "item", id: "three", label: "Three", enabled: false, danger: true },
+  ];
+  for (const [leave, chosen] of [
+    [() => hand.menus.pick("open", "Two"), "two"],
+    [() => hand.menus.close(), null],
+  ] as const) {
+    const choice = invoke("chrome-bar/show-popup-menu", { items, anchor: { x: 10.4, y: 20.6 } });
+    const menu = await application.waitFor("the menu", () => hand.menus.readOpen());
+    assert.deepEqual(
+      menu.items.map(({ type, label, enabled, checked }) => [type, label, enabled, checked]),
+      [
+        ["normal", "Ember && Oak", false, false],
+        ["radio", "One", true, true],
+        ["separator", "", true, false],
+        ["checkbox", "Two", true, false],
+        ["normal", "Three", false, false],
+      ],
+    );
+    await leave();
+    assert.equal(await choice, chosen);
+  }
+});
+
+test("the report mail and the microphone's settings are the system's to open", async () => {
+  await hand.preferences.setMediaAccess("microphone", "denied");
+  assert.equal(await invoke("external-meeting/microphone-access-status"), "denied");
+  await invoke("external-meeting/open-microphone-settings");
+  await invoke("chrome-bar/report-ai-content");
+  assert.deepEqual(await hand.systemShell.readOpenedUrls(), [
+    "ms-settings:privacy-microphone",
+    "mailto:support@palvix.example?subject=Report%20inappropriate%20AI%20content&body=" +
+      "Content%20being%20reported%3A%0A%0A%0AWhere%20it%20appeared%20in%20Zorbel%3A%0A%0A%0AReason%20for%20reporting%3A%0A",
+  ]);
+  await hand.systemShell.setFailure("No mail program");
+  await assert.rejects(invoke("chrome-bar/report-ai-content"), /No mail program/);
+});
