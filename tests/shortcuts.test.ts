@@ -69,6 +69,7 @@ test("in the window's own bars the same keys act on the workspace that is shown"
 
 test("a workspace keeps its zoom, in new tabs and the next time, and others keep theirs", async () => {
   const waitForZoom = async () => (await shownPage(TIDEWATER)).waitFor("devicePixelRatio > 1.4");
+  await (await shownPage(TIDEWATER)).click("h2", { text: "Inbox" });
   await application.press("Control+=", { repeats: 1 });
   await waitForZoom();
   await application.press("Control+t");

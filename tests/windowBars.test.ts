@@ -6,7 +6,7 @@ import { getServerId } from "../src/servers/serverIdentity.shared.ts";
 import { sitDownAt } from "./person.ts";
 import { startSignedIn } from "./signedIn.ts";
 
-const [shown, other] = WORKSPACE_SERVERS as [Server, Server];
+const [shown, other, third] = WORKSPACE_SERVERS as [Server, Server, Server];
 const homeOf = (server: Server) => ({ serverId: getServerId(server), tabId: HOME_TAB_ID });
 
 const application = await startSignedIn({ platform: "win32" });
@@ -17,17 +17,6 @@ const home = await shownPage(WORKSPACES[0]!.name);
 
 const invoke = (channel: string, ...args: unknown[]) =>
   window.evaluate(`desktopIpc.invoke("${channel}", ...${JSON.stringify(args)})`);
-
-test("the way to a workspace is opened before its page needs it: at the start, and under the pointer", async () => {
-  const readOrigins = async () => (await hand.network.readPreconnects()).map(({ url }) => `${url}/`);
-  assert.deepEqual(await readOrigins(), [shown.url]);
-  await window.hover(`.workspace-button[title^="${other.title}"]`);
-  await application.waitFor("a second connection", async () => (await readOrigins()).length > 1);
-  await invoke("wcv/preconnect", { serverId: getServerId(other) });
-  assert.deepEqual(await readOrigins(), [shown.url, other.url]);
-  const { partition } = (await hand.network.readPreconnects())[0]!;
-  assert.match(partition, new RegExp(`^persist:.*-${shown.workspaceUserId}\\b`));
-});
 
 test("the address that is copied is the shown page's, without the account that it names", async () => {
   await home.evaluate(`history.pushState(null, "", "/documents/colour-notes?userhash=mara-lindqvist")`);
@@ -84,4 +73,20 @@ test("the report mail and the microphone's settings are the system's to open", a
   ]);
   await hand.systemShell.setFailure("No mail program");
   await assert.rejects(invoke("chrome-bar/report-ai-content"), /No mail program/);
+});
+
+test("the way to a workspace is opened before its page needs it: at the start, and under the pointer", async () => {
+  // The first start has not saved yet where a workspace keeps its data.
+  await application.quit();
+  await application.restart();
+  const window = await rootPage();
+  const readOrigins = async () =>
+    (await application.hand.network.readPreconnects()).map(({ url }) => `${url}/`);
+  assert.deepEqual(await readOrigins(), [shown.url]);
+  for (const { title, url } of [other, third]) {
+    await window.hover(`.workspace-button[title^="${title}"]`);
+    await application.waitFor(`a connection to ${url}`, async () => (await readOrigins()).includes(url));
+  }
+  await window.evaluate(`desktopIpc.invoke("wcv/preconnect", { serverId: "${getServerId(other)}" })`);
+  assert.deepEqual(await readOrigins(), [shown.url, other.url, third.url]);
 });

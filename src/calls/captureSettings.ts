@@ -1,6 +1,5 @@
-import { systemPreferences } from "electron";
+import { shell, systemPreferences } from "electron";
 import { supportsScreenlessSystemAudioCapture } from "../external-meeting/meetingSupport.shared.ts";
-import { openExternal } from "../state/externalProtocols.ts";
 
 /* What the operating system lets the application capture, and where a person changes that. */
 
@@ -36,6 +35,7 @@ export function getCapturePermissionSettingsUrl(source: CaptureSource): string |
 export async function openCapturePermissionSettings(source: CaptureSource): Promise<boolean> {
   const url = getCapturePermissionSettingsUrl(source);
   if (!url) return false;
-  await openExternal(url);
+  // Not the way of links: that refuses these schemes, so that no page can open the system's settings.
+  await shell.openExternal(url);
   return true;
 }
