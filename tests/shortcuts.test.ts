@@ -77,7 +77,9 @@ test("a workspace keeps its zoom, in new tabs and the next time, and others keep
   await waitForZoom();
   await application.quit();
   await application.restart({ platform: "darwin" });
+  await application.waitForOutput(/initialization completed/);
   await waitForZoom();
+  await (await shownPage(TIDEWATER)).click("h2", { text: "Inbox" });
   await application.press("Meta+Alt+1");
   assert.equal(await (await shownPage(LARKSPUR)).evaluate("devicePixelRatio"), 1);
 });

@@ -79,6 +79,7 @@ test("the way to a workspace is opened before its page needs it: at the start, a
   // The first start has not saved yet where a workspace keeps its data.
   await application.quit();
   await application.restart();
+  await application.waitForOutput(/initialization completed/);
   const window = await rootPage();
   const readOrigins = async () =>
     (await application.hand.network.readPreconnects()).map(({ url }) => `${url}/`);
