@@ -94,6 +94,16 @@ test("unsaved work is asked about once, whatever its page has to say on being le
     assert.equal(await answer("Reload and discard"), "Leave and lose unsaved work?");
   });
   await write();
+  await loadsAnew(page, async () => {
+    await page.evaluate(`history.replaceState(null, "", "#role"), void setTimeout(() => location.reload())`);
+    await answer("Reload and discard");
+  });
+  await write();
+  await page.evaluate(`void setTimeout(() => location.assign("https://www.example.org/"))`);
+  await application.waitFor(
+    "the browser",
+    async () => (await application.hand.systemShell.readOpenedUrls())[0],
+  );
   await loadsAnew(page, () =>
     Promise.all([
       invoke("wcv/navigate", { tabId, url: `${server.url}chats/studio` }),

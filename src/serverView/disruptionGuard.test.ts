@@ -7,7 +7,7 @@ import { desktopStore } from "../store/store.shared.ts";
 import { confirmMeetingDisruption, confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
 import { setNativeScreenSharingDisruptionProbe } from "./disruptionRisk.ts";
 import { setServerWebContentsUnsavedClip } from "./mediaOwnership.ts";
-import { answerQuestions, GO_AHEAD, STAY, setPlatform, TestPage } from "./testPages.ts";
+import { answerQuestions, GO_AHEAD, STAY, TestPage } from "./testPages.ts";
 
 const CAMERA_ON = { mediaType: "video", state: "active" } as const;
 
@@ -99,7 +99,7 @@ test("a meeting with unsaved work beside it is one question, whose default is to
 });
 
 test("on Windows one exits", async (t) => {
-  setPlatform(t, "win32");
+  t.mock.property(process, "platform", "win32");
   const asked = answerQuestions(t, () => STAY);
   new TestPage(t).joinMeeting();
   await confirmMeetingDisruption("quit");

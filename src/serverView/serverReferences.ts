@@ -28,7 +28,7 @@ export function normalizeUrl(url: string | undefined): string {
   return url?.toLowerCase().replace(/\/$/, "") ?? "";
 }
 
-function getSelectedReference(): string | undefined {
+export function getSelectedReference(): string | undefined {
   const view = desktopStore.get(currentViewAtom);
   return view === "add-new-server" ? undefined : view.url;
 }

@@ -3,16 +3,7 @@ import { test } from "node:test";
 import { type Input, webContents } from "electron";
 import { setCurrentViewState } from "../state/currentView.shared.ts";
 import { handleTabShortcutInput } from "./shortcuts.ts";
-import {
-  answerQuestions,
-  GO_AHEAD,
-  HERE,
-  loadTabs,
-  readTabs,
-  STAY,
-  setPlatform,
-  TestPage,
-} from "./testPages.ts";
+import { answerQuestions, GO_AHEAD, HERE, loadTabs, readTabs, STAY, TestPage } from "./testPages.ts";
 
 /** Whether the key was kept from the page. */
 async function press(input: Partial<Input>, page?: TestPage): Promise<boolean> {
@@ -26,7 +17,7 @@ async function press(input: Partial<Input>, page?: TestPage): Promise<boolean> {
 setCurrentViewState({ url: HERE });
 
 test("a key that finds nothing to do is left to the page", async (t) => {
-  setPlatform(t, "linux");
+  t.mock.property(process, "platform", "linux");
   for (const [before, key, isTaken, after] of [
     [[], "Tab", false, []],
     [["a"], "Tab", true, ["a*"]],
@@ -51,7 +42,7 @@ test("a key that finds nothing to do is left to the page", async (t) => {
 });
 
 test("on macOS the key that closes a tab is left to the menu when only the home tab is shown", async (t) => {
-  setPlatform(t, "darwin");
+  t.mock.property(process, "platform", "darwin");
   loadTabs("a");
   assert.equal(await press({ key: "w", meta: true }), false);
   assert.equal(
@@ -62,7 +53,7 @@ test("on macOS the key that closes a tab is left to the menu when only the home 
 });
 
 test("a key reloads once, and only after a yes", async (t) => {
-  setPlatform(t, "linux");
+  t.mock.property(process, "platform", "linux");
   loadTabs();
   assert.equal(await press({ key: "F5" }), true, "with no page to reload it is swallowed");
   const page = new TestPage(t).joinMeeting().show();

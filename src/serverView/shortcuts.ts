@@ -3,15 +3,15 @@ import { createRandomId } from "../lang/randomId.shared.ts";
 import { HOME_TAB_ID, type Server, type ServerTab } from "../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../servers/serverIdentity.shared.ts";
 import { getActiveTabId, hasActiveWorkspaceTab, isWorkspaceTab } from "../servers/workspaceTabs.shared.ts";
-import { currentViewAtom } from "../state/currentView.shared.ts";
 import {
   MENU_BAR_SELECT_SERVER_CLICKED,
   SERVER_TAB_ACTIVATED,
   SERVER_TAB_ACTIVATED_BY_INDEX,
   SERVER_TAB_ADDED,
 } from "../store/actions.shared.ts";
-import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
+import { dispatch, getState } from "../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
+import { getSelectedReference } from "./serverReferences.ts";
 import { readShortcut, type Shortcut, type TabDirection, type ZoomChange } from "./shortcutKeys.ts";
 import { reloadServerWebContentsViewById } from "./views/reload.ts";
 import {
@@ -64,8 +64,7 @@ function carryOut(shortcut: Shortcut, contentsId: number | undefined): boolean {
 /** The page's own workspace, else the one that the window shows. */
 function findWorkspaceReference(contentsId: number | undefined): string | undefined {
   const own = contentsId === undefined ? undefined : getServerReferenceByWebContentsId(contentsId);
-  const view = desktopStore.get(currentViewAtom);
-  return own ?? (view === "add-new-server" ? undefined : view.url);
+  return own ?? getSelectedReference();
 }
 
 const getParentWindow = () => BrowserWindow.getFocusedWindow() ?? undefined;

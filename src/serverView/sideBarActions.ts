@@ -3,6 +3,7 @@ import { isTerminalActionActive } from "../app/terminalAction.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { revealWindow } from "../rootWindow/visibility.ts";
 import type { Server } from "../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../servers/serverIdentity.shared.ts";
 import { toShareableWorkspaceUrl } from "../servers/urlPersistence.shared.ts";
@@ -76,9 +77,7 @@ async function reloadWorkspace(server: Server, window: BrowserWindow): Promise<v
 }
 
 function selectWorkspaceInRail(serverId: string, window: BrowserWindow): void {
-  if (window.isMinimized()) window.restore();
-  if (!window.isVisible()) window.showInactive();
-  window.focus();
+  revealWindow(window);
   dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverId });
 }
 

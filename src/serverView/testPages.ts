@@ -148,7 +148,3 @@ export function answerQuestions(
   });
   return asked;
 }
-
-export function setPlatform(test: TestContext, platform: NodeJS.Platform): void {
-  test.mock.property(process, "platform", platform);
-}

@@ -28,15 +28,18 @@ export function askBeforeLosingWork(contents: WebContents, leadsElsewhere: (url:
   contents.on("will-prevent-unload", (event) => {
     const url = destination;
     destination = undefined;
-    if (isLeavingAgreed(contents)) event.preventDefault();
-    else if (url && isActiveWorkspaceTabContents(contents) && !leadsElsewhere(url))
-      void askToLeave(contents, url);
+    if (isLeavingAgreed(contents)) return event.preventDefault();
+    if (!url || !isActiveWorkspaceTabContents(contents) || leadsElsewhere(url)) return;
+    void askToLeave(contents, url);
   });
 }
 
 async function askToLeave(contents: WebContents, url: string): Promise<void> {
+  // Loading the address that a page is at would only scroll to its fragment.
+  const action = url === contents.getURL() ? "reload" : "navigate";
   const known = { hasUnsavedWork: true };
-  if (!(await confirmWorkspaceDocumentDisruption("navigate", contents, getHostWindow(), known))) return;
+  if (!(await confirmWorkspaceDocumentDisruption(action, contents, getHostWindow(), known))) return;
+  if (action === "reload") contents.reload();
   // What goes wrong is told by the view's events, to the page that shows the tab.
-  await contents.loadURL(url).catch(() => {});
+  else await contents.loadURL(url).catch(() => {});
 }

@@ -89,8 +89,7 @@ export function getActiveKey(): string | null {
 export function setActiveKey(key: string | null): void {
   if (key === activeKey) return;
   activeKey = key;
-  const contents = getActiveWorkspaceTabContents();
-  if (contents) retargetFocusRestoreAfterOverlay(contents);
+  retargetFocusRestoreAfterOverlay(getActiveWorkspaceTabContents());
   activeKeyListeners.notify();
 }
 

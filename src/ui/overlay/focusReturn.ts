@@ -28,7 +28,7 @@ export function restoreFocusAfterOverlay(host: BrowserWindow): void {
   (previous && isPageOf(host, previous) ? previous : host.webContents).focus();
 }
 
-/** Another workspace was activated under the dialog. */
-export function retargetFocusRestoreAfterOverlay(contents: WebContents): void {
-  if (previouslyFocusedContents) previouslyFocusedContents = contents;
+/** Another workspace, or none, was activated under the dialog. */
+export function retargetFocusRestoreAfterOverlay(contents: WebContents | null): void {
+  if (previouslyFocusedContents) previouslyFocusedContents = contents ?? undefined;
 }
