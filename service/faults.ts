@@ -6,6 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 export type Fault =
   | { readonly does: "answer late"; readonly milliseconds: number }
   | { readonly does: "answer wrongly"; readonly status: number; readonly body?: string }
+  | { readonly does: "redirect"; readonly to: string }
   /** Promises a body and closes the connection in the middle of it. */
   | { readonly does: "break off" }
   | { readonly does: "reset the connection" }
@@ -49,6 +50,9 @@ export function createFaults(): Faults {
           response
             .writeHead(fault.status, { "content-type": "text/html; charset=utf-8" })
             .end(fault.body ?? "");
+          return true;
+        case "redirect":
+          response.writeHead(302, { location: fault.to }).end();
           return true;
         case "break off":
           response.writeHead(200, { "content-type": "text/html; charset=utf-8", "content-length": "4096" });

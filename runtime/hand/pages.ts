@@ -11,6 +11,8 @@ export interface PageDescription {
   readonly title: string;
   readonly loading: boolean;
   readonly crashed: boolean;
+  /** May be slowed down while it is hidden. */
+  readonly throttled: boolean;
   /** The window in which it can be seen. */
   readonly window: number | undefined;
 }
@@ -34,6 +36,7 @@ function describePage(contents: WebContents): PageDescription {
     title: contents.getTitle(),
     loading: contents.isLoading(),
     crashed: contents.isCrashed(),
+    throttled: contents.getBackgroundThrottling(),
     window: controls.windows
       .list()
       .find((window) => window.visible && window.pages.some((page) => page.id === id))?.id,
@@ -88,6 +91,8 @@ export const pages = {
   picture: (id: number) => findPage(id).picture(),
   /** Ends its process, which other pages may share. */
   crash: (id: number) => findPage(id).contents.forcefullyCrashRenderer(),
+  /** Closes it from outside, without a word to the page or to the application. */
+  close: (id: number) => findPage(id).destroy(),
   /** Keeps the page busy until it is freed. */
   hang: (id: number) => findPage(id).devtools.tell("Runtime.evaluate", { expression: "for (;;);" }),
   /** How long a page may be silent until it counts as hanging. */

@@ -1,0 +1,106 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { endInitialLoadRecoveryForRefusedRedirect } from "./initialLoad.ts";
+import { reloadServerWebContentsView } from "./reload.ts";
+import {
+  mount,
+  mountLoaded,
+  pass,
+  SERVER_URL,
+  settle, type TestPage,
+  tab,
+  takeEventNames,
+  takeEvents,
+} from "./testViews.ts";
+import { unmountServerWebContentsView } from "./unmount.ts";
+
+const LOAD = `load ${SERVER_URL}`;
+const MINUTE = 60_000;
+
+test("a first load that keeps failing is tried four times more, ever later, and then reported", async () => {
+  const failed = { code: "ERR_FAILED", errno: -2 };
+  const cases: Record<string, [fail: (page: TestPage) => void, retry: string, error: object]> = {
+    "error page": [(page) => page.fail(-2), "reload", failed],
+    "nothing to reload": [(page) => page.giveUp(-2), LOAD, failed],
+    "broken off": [(page) => page.breakOff(), "reload", { code: "ERR_ABORTED", errno: -3 }],
+  };
+  for (const [tabId, [fail, retry, error]] of Object.entries(cases)) {
+    const page = mount({ tabId });
+    for (const delay of [600, 1200, 2400, 4800]) {
+      page.calls.length = 0;
+      fail(page);
+      await pass(delay - 1);
+      assert.deepEqual(page.calls, [], tabId);
+      await pass(1);
+      assert.deepEqual(page.calls, [retry], tabId);
+    }
+    assert.doesNotMatch(takeEventNames().join(), /ready|finish|stop|exhausted/, tabId);
+    fail(page);
+    await pass(MINUTE);
+    const { event, data } = takeEvents().at(-1)!;
+    assert.deepEqual([event, data, page.calls], ["load-retry-exhausted", error, [retry]], tabId);
+  }
+});
+
+test("other failures, and those of later loads, are only told; the error page's success is not", async () => {
+  for (const [page, errno, loadRecoveryPending] of [
+    [await mountLoaded({ tabId: "later" }), -2, false],
+    [mount(), -105, true],
+  ] as const) {
+    page.calls.length = 0;
+    takeEvents();
+    page.fail(errno);
+    await pass(MINUTE);
+    const told = takeEvents().map(({ event, data }) => [event, data.errorCode, data.loadRecoveryPending]);
+    assert.deepEqual([told, page.calls], [[["did-fail-load", errno, loadRecoveryPending]], []]);
+  }
+});
+
+test("what happens in a frame is neither told nor retried", async () => {
+  const page = mount();
+  takeEvents();
+  page.contents.emit("did-start-navigation", { url: "https://example.com/", isMainFrame: false });
+  page.emit("did-fail-load", -2, "ERR_FAILED", "https://example.com/", false);
+  page.emit("did-navigate-in-page", "https://example.com/#top", false);
+  await pass(MINUTE);
+  assert.deepEqual([takeEvents(), page.calls], [[], [LOAD]]);
+});
+
+test("retries end with a success, with the view, and with a page that has been sent elsewhere", async () => {
+  const [succeeding, unmounted, moving] = [mount(), mount({ tabId: "b" }), mount({ tabId: "c" })];
+  for (const page of [succeeding, unmounted, moving]) page.fail(-2);
+  await settle();
+  succeeding.startNavigation(SERVER_URL);
+  succeeding.arrive(SERVER_URL);
+  unmountServerWebContentsView(tab("b"));
+  moving.startNavigation(`${SERVER_URL}chats`);
+  await pass(MINUTE);
+  for (const page of [succeeding, unmounted, moving]) assert.deepEqual(page.calls, [LOAD]);
+});
+
+test("a first load that went elsewhere and came to nothing is over", async () => {
+  const page = mount();
+  page.startNavigation(`${SERVER_URL}export`);
+  page.giveUp(-3);
+  await pass(MINUTE);
+  const { event, data } = takeEvents().at(-1)!;
+  assert.deepEqual(
+    [event, data.errorCode, data.validatedURL, data.loadRecoveryPending, page.calls],
+    ["did-fail-load", -3, `${SERVER_URL}export`, false, [LOAD]],
+  );
+});
+
+test("a refused redirect isn't retried, and a reload of the page that never loaded starts over", async () => {
+  const url = `${SERVER_URL}documents`;
+  const page = mount({ url });
+  for (const reportFailure of [true, true, false]) {
+    takeEvents();
+    endInitialLoadRecoveryForRefusedRedirect(page.contents, { reportFailure });
+    const reports = takeEvents().map(({ data }) => data);
+    assert.deepEqual(reports, reportFailure ? [{ code: "ERR_BLOCKED_BY_CLIENT", errno: -20 }] : []);
+    page.giveUp(-2);
+    await pass(MINUTE);
+    assert.deepEqual(page.calls.splice(0), [`load ${url}`]);
+    reloadServerWebContentsView(tab());
+  }
+});

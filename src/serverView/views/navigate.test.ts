@@ -1,0 +1,48 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { invalidateWorkspaceDocumentPermissions } from "../documentLifetimes.ts";
+import { navigateServerWebContentsView } from "./navigate.ts";
+import { mountLoaded, SERVER_URL, settle, type TestPage, tab, takeEvents } from "./testViews.ts";
+
+const [STUDIO, CLUB, DOCUMENTS] = ["chats/studio", "chats/club", "documents"].map(
+  (path) => SERVER_URL + path,
+) as [string, string, string];
+
+const navigate = (url: string, tabId?: string) => navigateServerWebContentsView({ ...tab(tabId), url });
+
+test("only the latest navigation is reported when it comes to nothing, and none leaves the workspace", async () => {
+  const page = await mountLoaded();
+  for (const url of [STUDIO, DOCUMENTS, "https://example.com/"]) navigate(url);
+  page.isLoading = false;
+  for (const load of page.loads) load.reject(new Error("aborted"));
+  await settle();
+  assert.deepEqual(page.calls, [`load ${STUDIO}`, `load ${DOCUMENTS}`]);
+  assert.deepEqual(
+    takeEvents().flatMap(({ data }) => data.validatedURL ?? []),
+    [DOCUMENTS],
+  );
+});
+
+test("a room is loaded when the chat can't switch to it, unless the page has moved on", async () => {
+  const moveTo = (page: TestPage, url: string) => Object.assign(page, { url }).url;
+  const cases: Record<string, [script: (page: TestPage) => unknown, loaded: string[]]> = {
+    switched: [() => true, []],
+    declined: [() => false, [CLUB]],
+    failed: [() => Promise.reject(new Error("no script")), [CLUB]],
+    "failed halfway": [(page) => moveTo(page, CLUB), [CLUB]],
+    "moved within": [(page) => !moveTo(page, DOCUMENTS), []],
+    reloaded: [({ contents }) => invalidateWorkspaceDocumentPermissions(contents), []],
+    overtaken: [() => navigate(DOCUMENTS, "overtaken"), [DOCUMENTS]],
+  };
+  for (const [tabId, [script, loaded]] of Object.entries(cases)) {
+    const page = await mountLoaded({ tabId, url: STUDIO });
+    page.runScript = () => script(page);
+    navigate(CLUB, tabId);
+    await settle();
+    assert.deepEqual(
+      page.calls,
+      loaded.map((url) => `load ${url}`),
+      tabId,
+    );
+  }
+});

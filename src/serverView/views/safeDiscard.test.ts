@@ -1,0 +1,105 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { HOME_TAB_ID } from "../../servers/server.shared.ts";
+import { invalidateWorkspaceDocumentPermissions } from "../documentLifetimes.ts";
+import { markServerWebContentsUserMediaGrant } from "../mediaOwnership.ts";
+import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "./activation.ts";
+import { discardServerWebContentsViewIfSafe, setHomeDiscardPolicy } from "./safeDiscard.ts";
+import {
+  mountLoaded,
+  pageOf,
+  pass,
+  settle,
+  type TestPage,
+  tab,
+  takeEventNames,
+  viewOf,
+} from "./testViews.ts";
+import { unmountServerWebContentsView } from "./unmount.ts";
+
+async function discard(identity = tab(), meanwhile = () => {}): Promise<boolean> {
+  const answer = discardServerWebContentsViewIfSafe(identity);
+  meanwhile();
+  await pass(250);
+  await pass(5000);
+  return answer;
+}
+
+const OBJECTIONS: Record<string, (page: TestPage) => void> = {
+  "is shown": () => setActiveServerWebContentsView(tab()),
+  "can be heard": ({ contents }) => Object.assign(contents, { isCurrentlyAudible: () => true }),
+  "plays something": (page) => page.emit("media-started-playing"),
+  "was granted the microphone": ({ contents }) => markServerWebContentsUserMediaGrant(contents, ["audio"]),
+};
+
+const CHANGES: typeof OBJECTIONS = {
+  ...OBJECTIONS,
+  "was shown for a moment": () => {
+    setActiveServerWebContentsView(tab());
+    hideAllServerWebContentsViews();
+  },
+  "has another document": ({ contents }) => invalidateWorkspaceDocumentPermissions(contents),
+};
+
+const REFUSALS: typeof OBJECTIONS = {
+  ...OBJECTIONS,
+  refuses: (page) => Object.assign(page, { runScript: () => false }),
+  "doesn't know the question": (page) => Object.assign(page, { runScript: () => null }),
+  "doesn't answer": (page) => Object.assign(page, { runScript: () => new Promise(() => {}) }),
+};
+
+test("a page stays that objects at the start, during the pause or while it is asked", async () => {
+  const expectRefusal = async (reason: string, attempt: (page: TestPage) => Promise<boolean>) => {
+    const page = await mountLoaded();
+    assert.deepEqual([await attempt(page), pageOf() === page, takeEventNames()], [false, true, []], reason);
+    unmountServerWebContentsView(tab());
+  };
+  for (const [reason, object] of Object.entries(REFUSALS)) {
+    await expectRefusal(reason, (page) => {
+      object(page);
+      return discard();
+    });
+  }
+  for (const [reason, change] of Object.entries(CHANGES)) {
+    await expectRefusal(`${reason} in the pause`, (page) => discard(tab(), () => change(page)));
+    await expectRefusal(`${reason} while asked`, (page) => {
+      page.runScript = () => {
+        change(page);
+        return true;
+      };
+      return discard();
+    });
+  }
+});
+
+test("an idle page goes and stays away; a home only while something stands in for it", async (t) => {
+  const home = tab(HOME_TAB_ID);
+  await mountLoaded(home);
+  t.after(() => setHomeDiscardPolicy(null));
+  assert.equal(await discard(home), false);
+  setHomeDiscardPolicy(() => true);
+  assert.equal(await discard(home, () => setHomeDiscardPolicy(() => false)), false);
+  setHomeDiscardPolicy(() => true);
+  assert.deepEqual([await discard(home), pageOf(home), takeEventNames()], [true, undefined, ["discarded"]]);
+});
+
+test("a page that won't close or takes too long stays, and its later end is an accident", async () => {
+  for (const refusal of ["will-prevent-unload", "nothing"]) {
+    const page = await mountLoaded({ tabId: refusal });
+    page.onClose = () => page.emit(refusal);
+    assert.equal(await discard(tab(refusal)), false);
+    page.destroy();
+    await settle();
+    assert.deepEqual([takeEventNames(), pageOf(tab(refusal))?.url], [["did-start-navigation"], ""]);
+  }
+});
+
+test("a tab that is shown while its page is closing gets a new one", async () => {
+  const page = await mountLoaded();
+  page.onClose = () => {
+    setActiveServerWebContentsView(tab());
+    page.destroy();
+  };
+  assert.equal(await discard(), false);
+  assert.deepEqual([takeEventNames(), viewOf().getVisible()], [["did-start-navigation"], true]);
+});
