@@ -7,18 +7,33 @@ import type { Page } from "./page.ts";
 import { startSignedIn } from "./signedIn.ts";
 
 function withTabs(server: Server, paths: readonly string[]): Server {
-  const tabs = paths.map((path) => ({ id: randomUUID(), title: path, url: server.url + path, active: false }));
+  const tabs = paths.map((path) => ({
+    id: randomUUID(),
+    title: path,
+    url: server.url + path,
+    active: false,
+  }));
   return { ...server, tabs };
 }
 
-export const LARKSPUR = withTabs(WORKSPACE_SERVERS[0]!, ["chats/studio", "documents/colour-notes", "settings"]);
-export const TIDEWATER = withTabs(WORKSPACE_SERVERS[1]!, ["chats/models", "documents/tide-gauge", "settings"]);
+export const LARKSPUR = withTabs(WORKSPACE_SERVERS[0]!, [
+  "chats/studio",
+  "documents/colour-notes",
+  "settings",
+]);
+export const TIDEWATER = withTabs(WORKSPACE_SERVERS[1]!, [
+  "chats/models",
+  "documents/tide-gauge",
+  "settings",
+]);
 
 /** Two workspaces with three tabs each, of which none has been looked at yet, and what a person does with them. */
 export async function startWithTabs(options: StartOptions = {}, others: readonly Server[] = []) {
   const servers = [LARKSPUR, TIDEWATER, ...others];
   const application = await startSignedIn(options, servers);
   const { hand, waitFor } = application;
+  // A busy machine is no hanging page.
+  await hand.pages.setPatience(60_000);
   const window = await application.page("index.html");
   const readWindow = async () => (await hand.windows.list())[0]!;
 
@@ -34,13 +49,11 @@ export async function startWithTabs(options: StartOptions = {}, others: readonly
     return page;
   }
 
-  /** A tab by its place, or the home. */
-  async function turnTo(server: Server, index?: number): Promise<void> {
-    await window.click(`.workspace-list > :nth-child(${servers.indexOf(server) + 1}) .workspace-button`);
-    const shown = ".workspace:not([hidden])";
-    await window.waitFor(`document.querySelectorAll(".workspace")[${servers.indexOf(server)}].hidden === false`);
+  async function turnTo(server: Server, tabIndex: number): Promise<void> {
+    const place = servers.indexOf(server) + 1;
+    await window.click(`.side-bar li:nth-child(${place}) .workspace-button`);
     await window.click(
-      index === undefined ? `${shown} button[aria-label="Home"]` : `${shown} .tab:nth-child(${index + 1} of .tab)`,
+      `.workspace:nth-child(${place} of .workspace) .tab:nth-child(${tabIndex + 1} of .tab)`,
     );
   }
 
@@ -50,13 +63,13 @@ export async function startWithTabs(options: StartOptions = {}, others: readonly
     readWindow,
     shownPage,
     turnTo,
-    async show(server: Server, index: number): Promise<Page> {
-      await turnTo(server, index);
-      return shownPage(new URL(".", server.tabs![index]!.url).href.replace(/\/$/, ""));
+    async show(server: Server, tabIndex: number): Promise<Page> {
+      await turnTo(server, tabIndex);
+      return shownPage(server.tabs![tabIndex]!.url);
     },
     /** As the window's page asks it of a tab's view. */
-    ask<Answer>(channel: string, server: Server, tabId: string, more: object = {}): Promise<Answer> {
-      const request = { serverId: getServerId(server), tabId, ...more };
+    ask<Answer>(channel: string, server: Server, tabIndex: number, more: object = {}): Promise<Answer> {
+      const request = { serverId: getServerId(server), tabId: server.tabs![tabIndex]!.id, ...more };
       return window.evaluate(`desktopIpc.invoke(${JSON.stringify(channel)}, ${JSON.stringify(request)})`);
     },
   };

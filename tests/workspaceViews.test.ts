@@ -1,0 +1,183 @@
+import assert from "node:assert/strict";
+import { after, test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { startService } from "../service/service.ts";
+import type { Page } from "./page.ts";
+import { ACCOUNTS } from "./signedIn.ts";
+import { LARKSPUR, startWithTabs, TIDEWATER } from "./tabbedWorkspaces.ts";
+
+const LARKSPUR_OF_ANOTHER = {
+  ...LARKSPUR,
+  workspaceUserId: 61001,
+  accountEmail: ACCOUNTS[1]!.email,
+  accountUserHash: ACCOUNTS[1]!.userHash,
+  tabs: [{ ...LARKSPUR.tabs![0]!, id: crypto.randomUUID(), url: `${LARKSPUR.url}inbox` }],
+};
+
+// One session: each test goes on where the one before it ended.
+const service = await startService();
+after(() => service.stop());
+const recorder = fileURLToPath(new URL("tellWhatPagesReceive.ts", import.meta.url));
+const { application, window, readWindow, show, shownPage, ask } = await startWithTabs(
+  { network: service.network, environment: { NODE_OPTIONS: `--import=${recorder}` } },
+  [LARKSPUR_OF_ANOTHER],
+);
+const { hand, waitFor } = application;
+
+const findPage = async ({ id }: Page) => (await hand.pages.list()).find((page) => page.id === id);
+const lastToldOn = (channel: string) =>
+  [...application.output.matchAll(new RegExp(`received ${channel}: \\[(.*)\\]`, "g"))].at(-1)?.[1];
+
+/** The page reaches from there to the window's lower right corner. */
+const waitForPlace = (page: Page, x: number, y: number) =>
+  waitFor(`the page at ${x}, ${y}`, async () => {
+    const { content, pages } = await readWindow();
+    const area = { x, y, width: content.width - x, height: content.height - y };
+    assert.deepEqual(
+      pages.slice(1).map(({ id, area }) => ({ id, area })),
+      [{ id: page.id, area }],
+    );
+    return page.evaluate(`innerWidth === ${area.width} && innerHeight === ${area.height}`);
+  });
+
+const reportMedia = (page: Page, state: string) => page.evaluate(`Zorbel.setMeetingActive(${state})`);
+
+test("the selected workspace's home is loaded once, ahead of the window's page, which adopts it", async () => {
+  const home = await shownPage(LARKSPUR.url);
+  await waitForPlace(home, 48, 38);
+  assert.equal(service.requests.filter(({ headers }) => headers["sec-fetch-dest"] === "document").length, 1);
+  assert.ok(
+    application.output.indexOf("workspace:rail-beside") < application.output.indexOf("get-initial-state"),
+  );
+  await window.waitFor(`!document.querySelector(".loading-bar")`);
+});
+
+test("each tab is shown alone and takes the keyboard, and one that is turned back to is as it was left", async () => {
+  for (const server of [TIDEWATER, LARKSPUR]) {
+    const first = await show(server, 0);
+    await first.evaluate("window.wasHere = true");
+    for (const tabIndex of [1, 2, 0]) {
+      const page = await show(server, tabIndex);
+      await waitForPlace(page, 48, 38);
+      await waitFor("the keyboard in the page", async () => (await readWindow()).focusedPage === page.id);
+    }
+    assert.equal(await first.evaluate("wasHere && document.visibilityState"), "visible");
+  }
+});
+
+test("the page follows the window's size, and covers all of it while it has the full screen", async () => {
+  const page = await show(LARKSPUR, 0);
+  const { id } = await readWindow();
+  await hand.windows.place(id, { width: 801, height: 555 });
+  await waitForPlace(page, 48, 38);
+  await hand.windows.setFullScreen(id, true);
+  await waitFor("the full screen", async () => (await readWindow()).state === "fullscreen");
+  await waitForPlace(page, 48, 38);
+
+  await page.evaluate(`addEventListener("click", () => document.body.requestFullscreen(), { once: true })`);
+  await page.click("h1");
+  await waitForPlace(page, 0, 0);
+  await waitFor("word that the rail is gone", () => lastToldOn("workspace:rail-beside") === "false");
+  await hand.windows.setFullScreen(id, false);
+  await waitFor("the window as it was", async () => (await readWindow()).content.width === 801);
+  await waitForPlace(page, 0, 0);
+  await page.evaluate("document.exitFullscreen()");
+  await waitForPlace(page, 48, 38);
+  await waitFor("word that the rail is back", () => lastToldOn("workspace:rail-beside") === "true");
+  await hand.windows.place(id, { width: 1000, height: 600 });
+});
+
+test("the chat changes rooms without a load, whatever the address holds; anything else is loaded", async () => {
+  const page = await show(LARKSPUR, 0);
+  await page.evaluate(`window.heard = [];
+    for (const type of ["popstate", "zorbel:location-change"]) addEventListener(type, () => heard.push(type))`);
+  const url = new URL("chats/type-club?q=\\');heard.push(1);//#\\\"'", LARKSPUR.url).href;
+  await ask("wcv/navigate", LARKSPUR, 0, { url });
+  await page.waitFor(`location.href === ${JSON.stringify(url)}`);
+  assert.deepEqual(await page.evaluate("heard"), ["popstate", "zorbel:location-change"]);
+
+  await hand.windows.sendAppCommand((await readWindow()).id, "browser-backward");
+  await page.waitFor(`location.pathname === "/chats/studio"`);
+
+  await ask("wcv/navigate", LARKSPUR, 0, { url: `${LARKSPUR.url}documents` });
+  await page.waitFor(`location.pathname === "/documents" && !window.heard`);
+  await ask("wcv/navigate", LARKSPUR, 0, { url: LARKSPUR.tabs![0]!.url });
+  await shownPage(LARKSPUR.tabs![0]!.url);
+});
+
+test("a tab is put away only when nothing would be lost with it, and comes back where it was", async () => {
+  const page = await show(LARKSPUR, 2);
+  const discard = () => ask<boolean>("wcv/discard-if-safe", LARKSPUR, 2);
+  assert.equal(await discard(), false, "it is shown");
+  await page.click("h1");
+  await page.evaluate(`history.replaceState(null, "", "/settings?left=here")`);
+  await reportMedia(page, "true");
+  await show(LARKSPUR, 0);
+  assert.deepEqual(
+    [await discard(), (await findPage(page))?.throttled],
+    [false, false],
+    "it is in a meeting",
+  );
+  await reportMedia(page, "false");
+  await waitFor("the page to be throttled", async () => (await findPage(page))?.throttled);
+
+  for (const [type, objection] of [
+    ["zorbel:desktop-before-discard", "event.preventDefault()"],
+    ["zorbel:desktop-before-discard", "event.detail.acknowledged = false"],
+    ["beforeunload", "event.preventDefault()"],
+  ]) {
+    await page.evaluate(`addEventListener("${type}", (event) => { ${objection} }, { once: true })`);
+    assert.equal(await discard(), false, `${type}: ${objection}`);
+  }
+  assert.deepEqual(await hand.messageBoxes.list(), []);
+  assert.equal(await ask("wcv/discard-if-safe", LARKSPUR, 0, { tabId: "__home__" }), false, "it is a home");
+
+  assert.deepEqual([await discard(), await findPage(page)], [true, undefined]);
+  assert.equal(await (await show(LARKSPUR, 2)).evaluate("location.search"), "?left=here");
+});
+
+test("two accounts of one workspace never see each other's cookies or data", async () => {
+  const accounts = [LARKSPUR, LARKSPUR_OF_ANOTHER];
+  for (const server of accounts) {
+    const name = server.accountUserHash;
+    const page = await show(server, 0);
+    assert.deepEqual(await page.evaluate(`[document.cookie, localStorage.getItem("who")]`), ["", null]);
+    await page.evaluate(`document.cookie = "${name}=in; path=/"; localStorage.setItem("who", "${name}")`);
+  }
+  for (const server of accounts) {
+    await (await show(server, 0)).evaluate(`fetch("/inbox?whose").then(() => {})`);
+    const { headers } = service.requests.findLast(({ url }) => url.endsWith("?whose"))!;
+    assert.equal(headers.cookie, `${server.accountUserHash}=in`);
+  }
+});
+
+test("the window is as dark as the workspace that it shows, and a new tab is from its first moment", async () => {
+  const waitForScheme = async (scheme: string) => {
+    await window.waitFor(`matchMedia("(prefers-color-scheme: ${scheme})").matches`);
+    await waitFor(
+      `pages to hear of ${scheme}`,
+      () => lastToldOn("workspace:chrome-scheme") === `"${scheme}"`,
+    );
+  };
+  const waitForBackground = (color: string) =>
+    waitFor(`a view in ${color}`, async () => (await readWindow()).pages[1]?.backgroundColor === color);
+
+  const page = await show(LARKSPUR, 0);
+  await page.evaluate(`Zorbel.setColorScheme("dark"); document.cookie = "theme=dark; path=/"`);
+  await waitForScheme("dark");
+  await show(TIDEWATER, 0);
+  await waitForScheme("light");
+  await waitForBackground("#f3f3f1");
+  await show(LARKSPUR, 0);
+  await waitForScheme("dark");
+
+  service.misbehave({ host: new URL(LARKSPUR.url).host }, { does: "never answer" });
+  await window.click('button[aria-label="New tab"]');
+  await waitForBackground("#131318");
+  await waitForScheme("dark");
+
+  await show(TIDEWATER, 0);
+  await hand.theme.set({ dark: true });
+  await waitForScheme("dark");
+  await waitForBackground("#131318");
+});
