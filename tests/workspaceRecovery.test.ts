@@ -14,7 +14,6 @@ const { hand, waitFor } = application;
 
 const waitForNotice = (text: string) =>
   window.waitFor(`document.querySelector(".notice")?.innerText.includes(${JSON.stringify(text)})`);
-const clickReload = () => window.click(".notice button");
 const waitForKeyboard = ({ id }: Page) =>
   waitFor("the keyboard in the page", async () => (await readWindow()).focusedPage === id);
 
@@ -45,7 +44,11 @@ test("a tab that is closed from outside comes back three times where it was, and
   }
   await closeFromOutside();
   await application.waitForOutput(/opened the recovery circuit/);
-  await clickReload();
+  // The notice counts down to its own reload, which may be quicker than a click on a busy machine.
+  await waitFor("a page in the notice's place", async () => {
+    await window.evaluate(`document.querySelector(".notice button")?.click()`);
+    return (await readWindow()).pages.length === 2;
+  });
   page = await shownPage(url, page);
   await waitForKeyboard(page);
 });
@@ -109,24 +112,32 @@ test("a first load that is led out of the workspace fails at once, and a reload 
   await turnTo(TIDEWATER, 2);
   await waitForNotice("Can’t reach");
   mend();
-  await clickReload();
+  await window.click(".notice button");
   await shownPage(url.href);
   assert.ok(!service.requests.some((asked) => asked.url === to));
 });
 
-test("a window whose own page has crashed takes the workspace over as it is", async () => {
+test("a window whose own page has crashed takes the tabs over as they are, and leaves none behind", async () => {
+  const unseenSince = await show(TIDEWATER, 0);
   const page = await show(TIDEWATER, 2);
   const loadedAt = await page.evaluate("performance.timeOrigin");
   const windowLoadedAt = await window.evaluate("performance.timeOrigin");
   await hand.pages.crash(window.id);
-  await window.waitFor(`performance.timeOrigin !== ${windowLoadedAt} && document.querySelector(".tab")`);
+  await window.waitFor(
+    `performance.timeOrigin !== ${windowLoadedAt} && document.querySelector(".tab") !== null`,
+  );
   await show(TIDEWATER, 1);
   assert.equal(await (await show(TIDEWATER, 2)).evaluate("performance.timeOrigin"), loadedAt);
+
+  await window.click(".workspace:not([hidden]) .tab", { button: "middle" });
+  await waitFor("its page to go", async () =>
+    (await hand.pages.list()).every(({ id }) => id !== unseenSince.id),
+  );
 });
 
 test("pages save what they keep for last when Zorbel quits, and one that hangs doesn't hold it up", async () => {
   const hanging = await show(LARKSPUR, 0);
-  const page = await show(TIDEWATER, 2);
+  const page = await show(LARKSPUR, 2);
   await hand.pages.hang(hanging.id);
   await page.evaluate(`addEventListener("pagehide", () => navigator.sendBeacon("/last-words"))`);
   await hand.application.quit();

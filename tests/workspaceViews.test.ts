@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { after, test } from "node:test";
 import { fileURLToPath } from "node:url";
+import type { Rectangle } from "electron";
 import { startService } from "../service/service.ts";
 import type { Page } from "./page.ts";
 import { ACCOUNTS } from "./signedIn.ts";
@@ -28,9 +29,15 @@ const findPage = async ({ id }: Page) => (await hand.pages.list()).find((page) =
 const lastToldOn = (channel: string) =>
   [...application.output.matchAll(new RegExp(`received ${channel}: \\[(.*)\\]`, "g"))].at(-1)?.[1];
 
-/** The page reaches from there to the window's lower right corner. */
-const waitForPlace = (page: Page, x: number, y: number) =>
-  waitFor(`the page at ${x}, ${y}`, async () => {
+const PANE = ".workspace:not([hidden]) .panes .workspace-pane[data-shown=true]";
+const WHOLE_WINDOW = "body";
+
+/** The page reaches from where that begins to the window's lower right corner. */
+const waitForPlace = (page: Page, selector = PANE) =>
+  waitFor(`the page over ${selector}`, async () => {
+    const { x, y } = await window.evaluate<Rectangle>(
+      `document.querySelector("${selector}").getBoundingClientRect().toJSON()`,
+    );
     const { content, pages } = await readWindow();
     const area = { x, y, width: content.width - x, height: content.height - y };
     assert.deepEqual(
@@ -44,7 +51,7 @@ const reportMedia = (page: Page, state: string) => page.evaluate(`Zorbel.setMeet
 
 test("the selected workspace's home is loaded once, ahead of the window's page, which adopts it", async () => {
   const home = await shownPage(LARKSPUR.url);
-  await waitForPlace(home, 48, 38);
+  await waitForPlace(home);
   assert.equal(service.requests.filter(({ headers }) => headers["sec-fetch-dest"] === "document").length, 1);
   assert.ok(
     application.output.indexOf("workspace:rail-beside") < application.output.indexOf("get-initial-state"),
@@ -58,7 +65,7 @@ test("each tab is shown alone and takes the keyboard, and one that is turned bac
     await first.evaluate("window.wasHere = true");
     for (const tabIndex of [1, 2, 0]) {
       const page = await show(server, tabIndex);
-      await waitForPlace(page, 48, 38);
+      await waitForPlace(page);
       await waitFor("the keyboard in the page", async () => (await readWindow()).focusedPage === page.id);
     }
     assert.equal(await first.evaluate("wasHere && document.visibilityState"), "visible");
@@ -69,20 +76,20 @@ test("the page follows the window's size, and covers all of it while it has the 
   const page = await show(LARKSPUR, 0);
   const { id } = await readWindow();
   await hand.windows.place(id, { width: 801, height: 555 });
-  await waitForPlace(page, 48, 38);
+  await waitForPlace(page);
   await hand.windows.setFullScreen(id, true);
   await waitFor("the full screen", async () => (await readWindow()).state === "fullscreen");
-  await waitForPlace(page, 48, 38);
+  await waitForPlace(page);
 
   await page.evaluate(`addEventListener("click", () => document.body.requestFullscreen(), { once: true })`);
   await page.click("h1");
-  await waitForPlace(page, 0, 0);
+  await waitForPlace(page, WHOLE_WINDOW);
   await waitFor("word that the rail is gone", () => lastToldOn("workspace:rail-beside") === "false");
   await hand.windows.setFullScreen(id, false);
   await waitFor("the window as it was", async () => (await readWindow()).content.width === 801);
-  await waitForPlace(page, 0, 0);
+  await waitForPlace(page, WHOLE_WINDOW);
   await page.evaluate("document.exitFullscreen()");
-  await waitForPlace(page, 48, 38);
+  await waitForPlace(page);
   await waitFor("word that the rail is back", () => lastToldOn("workspace:rail-beside") === "true");
   await hand.windows.place(id, { width: 1000, height: 600 });
 });
@@ -126,8 +133,9 @@ test("a tab is put away only when nothing would be lost with it, and comes back 
     ["zorbel:desktop-before-discard", "event.detail.acknowledged = false"],
     ["beforeunload", "event.preventDefault()"],
   ]) {
-    await page.evaluate(`addEventListener("${type}", (event) => { ${objection} }, { once: true })`);
+    await page.evaluate(`addEventListener("${type}", window.object = (event) => { ${objection} })`);
     assert.equal(await discard(), false, `${type}: ${objection}`);
+    await page.evaluate(`removeEventListener("${type}", object)`);
   }
   assert.deepEqual(await hand.messageBoxes.list(), []);
   assert.equal(await ask("wcv/discard-if-safe", LARKSPUR, 0, { tabId: "__home__" }), false, "it is a home");
@@ -162,8 +170,9 @@ test("the window is as dark as the workspace that it shows, and a new tab is fro
   const waitForBackground = (color: string) =>
     waitFor(`a view in ${color}`, async () => (await readWindow()).pages[1]?.backgroundColor === color);
 
-  const page = await show(LARKSPUR, 0);
-  await page.evaluate(`Zorbel.setColorScheme("dark"); document.cookie = "theme=dark; path=/"`);
+  for (const page of [await application.page(LARKSPUR.url), await show(LARKSPUR, 0)]) {
+    await page.evaluate(`Zorbel.setColorScheme("dark"); document.cookie = "theme=dark; path=/"`);
+  }
   await waitForScheme("dark");
   await show(TIDEWATER, 0);
   await waitForScheme("light");

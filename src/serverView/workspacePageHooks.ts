@@ -28,6 +28,8 @@ import { initializeWorkspaceZoom } from "./zoom.ts";
 
 const logger = createLogger("serverView");
 
+const readyPages = new WeakSet<WebContents>();
+
 export function installWorkspaceAttachHandling(window: BrowserWindow): void {
   const noteKeyboardHolder = installWorkspaceFocusRestoreOnActivation(window);
   setWebContentsViewAttachHandler((page, serverId, serverUrl) => {
@@ -67,7 +69,6 @@ export function takeShortcutsFrom(page: WebContents, workspacePageId?: number): 
 }
 
 export function installWorkspaceReadyHandling(): void {
-  const readyPages = new WeakSet<WebContents>();
   setWebContentsViewReadyHandler((page, serverId) => {
     // A workspace's record forgets its page whenever the list of workspaces is loaded anew.
     if (isHomePage(page) && findServerById(getKnownServers(), serverId)?.webContentsId !== page.id) {
@@ -92,9 +93,11 @@ export function reportShownTitle(): void {
   const page = getActiveWorkspaceTabContents();
   const serverId = page && getServerReferenceByWebContentsId(page.id);
   if (!serverId) return;
+  // Until its document names it, the engine calls a page by its address.
+  const pageTitle = readyPages.has(page) ? page.getTitle() : "";
   dispatch({
     type: WORKSPACE_VIEW_PAGE_TITLE_CHANGED,
-    payload: { url: serverId, pageTitle: page.getTitle() },
+    payload: { url: serverId, pageTitle },
   });
 }
 

@@ -12,6 +12,7 @@ import { registerWorkspaceActionListeners } from "./sideBarActions.ts";
 import { hideAllServerWebContentsViews } from "./views/activation.ts";
 import { resolveBridgeScriptPath, setWebContentsViewBridgeScriptPath } from "./views/bridgeScript.ts";
 import { followChromeScheme, subscribeChromeScheme } from "./views/chromeScheme.ts";
+import { unmountViewsOfClosedTabs } from "./views/orphanedViews.ts";
 import { syncWorkspaceViewPaintPolicyFor } from "./views/paintPolicy.ts";
 import { reloadFailedWorkspace } from "./views/reload.ts";
 import { registerWorkspaceIpcHandlers } from "./workspaceChannels.ts";
@@ -42,9 +43,11 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
     registerWorkspaceIpcHandlers(),
     registerWorkspaceActionListeners(window),
     listen(LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED, ({ payload }) => reloadFailedWorkspace(payload.url)),
+    unmountViewsOfClosedTabs(),
     desktopStore.sub(currentViewAtom, makeRoomForSignIn),
   );
   window.once("closed", unsubscribe);
+  makeRoomForSignIn();
 }
 
 /** The root window's page draws that view itself, beneath the workspaces. */

@@ -54,8 +54,9 @@ export function reportAbortedLoad(view: ViewIdentity, url: string): void {
 function rememberOutcome(record: WorkspaceViewEvent): void {
   const entry = views.get(record.key);
   if (!entry || !OUTCOMES.includes(record.event)) return;
-  // A load that was given up leaves the page as it was, failed or not.
-  if (record.data.errorCode !== LOAD_ABORTED || !entry.lastOutcome) entry.lastOutcome = record;
+  // That a load has stopped or was given up makes no failure undone.
+  const isMereEnd = record.event === "did-stop-loading" || record.data.errorCode === LOAD_ABORTED;
+  if (!isMereEnd || !entry.lastOutcome) entry.lastOutcome = record;
 }
 
 /** For a root page that was reloaded and takes the view over: it would wait for the end of a load long past. */

@@ -38,8 +38,8 @@ test("a first load that keeps failing is tried four times more, ever later, and 
     assert.doesNotMatch(takeEventNames().join(), /ready|finish|stop|exhausted/, tabId);
     fail(page);
     await pass(MINUTE);
-    const { event, data } = takeEvents().at(-1)!;
-    assert.deepEqual([event, data, page.calls], ["load-retry-exhausted", error, [retry]], tabId);
+    const reports = takeEvents().flatMap(({ event, data }) => (event === "load-retry-exhausted" ? data : []));
+    assert.deepEqual([reports, page.calls], [[error], [retry]], tabId);
   }
 });
 
