@@ -23,7 +23,7 @@ function show(tabId: string, happenings: readonly Happening[]): string {
 test("a pane shows what its view's events add up to", () => {
   const cases: [string, Happening[], string, string?][] = [
     ["a load", [starts, ["dom-ready"]], "page"],
-    ["a step within the page", [["did-start-navigation", { isSameDocument: true }]], "page"],
+    ["a step within the page", [["dom-ready"], ["did-start-navigation", { isSameDocument: true }]], "page"],
     ["no such host", [starts, fails(-105, { loadRecoveryPending: true }), ["did-stop-loading"]], "load"],
     ["a frame that fails", [starts, fails(-105, { isMainFrame: false })], "loading"],
     ["a load that was given up", [starts, fails(-3)], "page"],
@@ -32,7 +32,7 @@ test("a pane shows what its view's events add up to", () => {
     ["a crash", [starts, ["dom-ready"], crashes], "crash"],
     ["a reload after it", [crashes, starts], "loading", "crash"],
     ["a reload that succeeds", [crashes, starts, ["dom-ready"]], "page"],
-    ["a failed page that is put away", [fails(-105), ["discarded"]], "page"],
+    ["a failed page that is put away", [fails(-105), ["discarded"]], "loading"],
   ];
   for (const [name, happenings, inTab, inHome = inTab] of cases) {
     assert.deepEqual([show("tab", happenings), show(HOME_TAB_ID, happenings)], [inTab, inHome], name);

@@ -11,8 +11,7 @@ export interface LoadState {
   readonly finishedLoads: number;
 }
 
-/** Not loading until a load is reported: a view that has outlived a crash of this page won't report another. */
-export const INITIAL_LOAD_STATE: LoadState = { isLoading: false, finishedLoads: 0 };
+export const INITIAL_LOAD_STATE: LoadState = { isLoading: true, finishedLoads: 0 };
 
 /** A load that was given up is over, not failed; unless the main process is about to try it again. */
 export function classifyLoadFailure(data: WorkspaceViewEvent["data"]): "ignore" | "failed" | "loaded" {
@@ -29,7 +28,6 @@ export function reduceLoadState(state: LoadState, { tabId, event, data }: Worksp
       // A home keeps saying what went wrong until there is something else to show.
       return { ...state, isLoading: true, failure: tabId === HOME_TAB_ID ? state.failure : undefined };
     case "dom-ready":
-    case "discarded":
       return settle(undefined);
     case "did-finish-load":
       return { ...settle(undefined), finishedLoads: state.finishedLoads + 1 };
@@ -44,6 +42,8 @@ export function reduceLoadState(state: LoadState, { tabId, event, data }: Worksp
     // Also when the whole view is gone and stays so: a reload builds it anew.
     case "render-process-gone":
       return settle("crash");
+    case "discarded":
+      return { ...state, isLoading: true, failure: undefined };
     default:
       return state;
   }
