@@ -1,0 +1,74 @@
+import { execFileSync } from "node:child_process";
+import { type Service, startService } from "../service/service.ts";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { MS_PER_MINUTE, sleep } from "../src/lang/time.shared.ts";
+import type { Server } from "../src/servers/server.shared.ts";
+import { startApplication } from "./application.ts";
+import { takeOverClock } from "./pageClock.ts";
+import { createSignedInProfile } from "./signedIn.ts";
+
+const TABS = ["inbox", "chats", "documents"];
+/** The processes of closed pages take a moment to end. */
+const SETTLE_MS = 3000;
+
+function createWorkspaces(count: number): Server[] {
+  return Array.from({ length: count }, (_, index) => {
+    const server = WORKSPACE_SERVERS[index % WORKSPACE_SERVERS.length]!;
+    const tabs = TABS.map((path) => ({ id: path, url: server.url + path }));
+    return { ...server, workspaceUserId: 60_000 + index, tabs };
+  });
+}
+
+/** Of every process that comes of this one, in kilobytes by process id. */
+function readResidentMemory(): Map<number, number> {
+  const table = execFileSync("ps", ["-A", "-o", "pid=,ppid=,rss=,comm="], { encoding: "utf8" });
+  const rows = table.split("\n").map((line) => line.trim().split(/\s+/));
+  const memory = new Map([[process.pid, 0]]);
+  for (const parent of memory.keys()) {
+    for (const [id, parentId, size, command] of rows) {
+      if (Number(parentId) === parent && command !== "ps") memory.set(Number(id), Number(size));
+    }
+  }
+  return memory;
+}
+
+/** After every workspace was pointed at, and the first one's tabs were looked at and left alone. */
+async function measure(count: number, { network }: Service) {
+  const profile = await createSignedInProfile(createWorkspaces(count));
+  const before = readResidentMemory();
+  await using application = await startApplication({ network, ...profile });
+  await application.waitForOutput(/initialization completed/);
+  const window = await application.page("index.html");
+  const letTimePass = await takeOverClock(window);
+  for (let place = 1; place <= count; place += 1)
+    await window.hover(`.side-bar li:nth-child(${place}) button`);
+  for (const [index, path] of TABS.entries()) {
+    await window.click(`.tab:nth-child(${index + 1}) .tab-title`);
+    await application.page(({ url, loading }) => url.endsWith(path) && !loading);
+  }
+  await letTimePass(5 * MS_PER_MINUTE);
+  const countPages = async () => (await application.hand.pages.list()).length;
+  await application.waitFor("the window, a home and a tab", async () => (await countPages()) === 3);
+  await sleep(SETTLE_MS);
+
+  const sizes = [...readResidentMemory()].filter(([id]) => !before.has(id)).map(([, size]) => size);
+  const megabytes = Math.round(sizes.reduce((sum, size) => sum + size) / 1024);
+  return { megabytes, text: `${megabytes} MB in ${sizes.length} processes with ${count}` };
+}
+
+export default async function benchmarkMemory() {
+  const service = await startService();
+  try {
+    const few = await measure(3, service);
+    const many = await measure(20, service);
+    return [
+      {
+        name: "memory: 20 workspaces against 3, all but the shown one idle",
+        ratio: many.megabytes / few.megabytes,
+        detail: `${many.text}, ${few.text}`,
+      },
+    ];
+  } finally {
+    await service.stop();
+  }
+}

@@ -1,0 +1,30 @@
+import type { Page } from "./page.ts";
+
+const TAKE_OVER_TIMEOUTS = /* js */ `(() => {
+  const [start, stop] = [setTimeout.bind(window), clearTimeout.bind(window)];
+  const waiting = new Map();
+  const arm = (timeout) => start(timeout.fire, timeout.due - performance.now());
+  globalThis.setTimeout = (callback, delay = 0, ...values) => {
+    const timeout = { due: performance.now() + delay, fire: () => (waiting.delete(id), callback(...values)) };
+    const id = (timeout.timer = arm(timeout));
+    waiting.set(id, timeout);
+    return id;
+  };
+  globalThis.clearTimeout = (id) => {
+    stop(waiting.get(id)?.timer ?? id);
+    waiting.delete(id);
+  };
+  globalThis.letTimePass = (milliseconds) => {
+    for (const timeout of waiting.values()) {
+      stop(timeout.timer);
+      timeout.due -= milliseconds;
+      timeout.timer = arm(timeout);
+    }
+  };
+})()`;
+
+/** Gives what lets time pass at once for the time-outs that the page sets from now on. Its clock still runs, too. */
+export async function takeOverClock(page: Page): Promise<(milliseconds: number) => Promise<void>> {
+  await page.evaluate(TAKE_OVER_TIMEOUTS);
+  return (milliseconds) => page.evaluate(`letTimePass(${milliseconds})`);
+}
