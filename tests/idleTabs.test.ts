@@ -1,0 +1,70 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { MS_PER_MINUTE } from "../src/lang/time.shared.ts";
+import type { Server } from "../src/servers/server.shared.ts";
+import { takeOverClock } from "./pageClock.ts";
+import { startSignedIn } from "./signedIn.ts";
+
+const [larkspur, ...others] = WORKSPACE_SERVERS as [Server, ...Server[]];
+const tabs = ["a", "b", "c", "d", "e", "f"].map((id) => ({ id, url: `${larkspur.url}documents?${id}` }));
+
+// One session: the second test goes on where the first one ended.
+const application = await startSignedIn({}, [{ ...larkspur, tabs }, ...others]);
+const window = await application.page("index.html");
+const letTimePass = await takeOverClock(window);
+
+async function visit(tab: number, place: string) {
+  await window.click(`.tab:nth-child(${tab}) .tab-title`);
+  const page = await application.page(({ url, window }) => window !== undefined && url.endsWith(place));
+  await page.waitFor(`document.readyState === "complete" && document.querySelector(".side") !== null`);
+  return page;
+}
+
+/** Where the workspaces' pages are, all but the home, in the order in which they were made. */
+async function waitForPages(...places: string[]): Promise<void> {
+  let found: string[] = [];
+  await application.waitFor(
+    () => `pages at ${places}, not at ${found}`,
+    async () => {
+      const pages = (await application.hand.pages.list()).toSorted((left, right) => left.id - right.id);
+      const urls = pages
+        .map(({ url }) => url)
+        .filter((url) => !url.startsWith("zorbel") && !url.includes("/dashboard"));
+      found = urls.map((url) => url.replace(/.*[/?]/, ""));
+      return String(found) === String(places);
+    },
+  );
+}
+
+test("an idle tab is put away and comes back where it was; one with unsaved work stays", async () => {
+  await waitForPages();
+  const reading = await visit(1, "?a");
+  await reading.click(".sheet", { text: /Notes on violet/ });
+  const writing = await visit(2, "?b");
+  await writing.click("a", { text: "Your profile" });
+  await writing.click("input[name=role]");
+  await writing.type("!");
+  await letTimePass(4 * MS_PER_MINUTE);
+  await visit(3, "?c");
+  await visit(4, "?d");
+  await waitForPages("colour-notes", "settings", "c", "d");
+
+  await letTimePass(MS_PER_MINUTE);
+  await waitForPages("settings", "c", "d");
+  await letTimePass(4 * MS_PER_MINUTE);
+  await waitForPages("settings", "d");
+  assert.equal(await window.evaluate(`document.querySelector(".tab").innerText.trim()`), "Notes on violet");
+
+  const back = await visit(1, "/documents/colour-notes");
+  assert.notEqual(back.id, reading.id);
+  assert.deepEqual(await application.hand.messageBoxes.list(), []);
+});
+
+test("of more than four idle tabs, the oldest that can go goes at once", async () => {
+  await visit(5, "?e");
+  await visit(6, "?f");
+  await waitForPages("settings", "d", "colour-notes", "e", "f");
+  await visit(3, "?c");
+  await waitForPages("settings", "colour-notes", "e", "f", "c");
+});
