@@ -25,6 +25,7 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
     listed: !looks.skipTaskbar,
     frame: !looks.frame ? "none" : looks.titleBarStyle === "default" ? "full" : "buttons",
     buttonsAt: readButtonPlace(looks),
+    buttonColors: typeof looks.titleBarOverlay === "object" ? looks.titleBarOverlay : {},
     transparent: looks.transparent,
     ignoresMouse: looks.ignoresMouseEvents,
     backgroundColor: looks.transparent ? "transparent" : toCssColor(looks.backgroundColor),

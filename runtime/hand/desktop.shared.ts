@@ -43,6 +43,8 @@ export interface ShownWindow {
   /** "buttons": the page draws the title bar itself, only the buttons lie over it. */
   readonly frame: "full" | "buttons" | "none";
   readonly buttonsAt: { readonly x: number; readonly y: number; readonly height?: number } | undefined;
+  /** Where the application has chosen them, as on Windows it can. */
+  readonly buttonColors: { readonly color?: string; readonly symbolColor?: string };
   readonly transparent: boolean;
   /** Clicks go to what lies below. */
   readonly ignoresMouse: boolean;

@@ -20,6 +20,8 @@ export function createWindowButtons({ id }: ShownWindow, screen: Screen): Entry<
     element: row,
     update(window) {
       for (const [index, { needs }] of BUTTONS.entries()) buttons[index]!.disabled = !window[needs];
+      row.style.backgroundColor = window.buttonColors.color ?? "";
+      row.style.color = window.buttonColors.symbolColor ?? "";
       const { x = 0, y = 0, height = TRAFFIC_LIGHT_HEIGHT } = window.buttonsAt ?? {};
       for (const [name, value] of Object.entries({ x, y, height })) {
         row.style.setProperty(`--${name}`, `${value}px`);
