@@ -31,7 +31,8 @@ function changeSetting(shell: Page, name: string, value: boolean): Promise<void>
 test("the window comes back on the display where it was left, as long as that is there", async () => {
   const beside = ["displays", "add", { bounds: { x: 1920, y: 0, width: 1600, height: 900 } }] as const;
   await using application = await startApplication({ prepare: [beside] });
-  const { id, bounds: firstPlace } = await findWindow(application);
+  const { id, bounds: firstPlace, looks } = await findWindow(application);
+  assert.equal(looks.hasMenu, false);
   await application.hand.windows.place(id, { x: 2100, y: 150, width: 900, height: 600 });
   const { bounds } = await findWindow(application);
   await application.hand.windows.maximize(id);

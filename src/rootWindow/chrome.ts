@@ -63,7 +63,7 @@ function getSystemColor(name: "window" | "window-text"): string {
   return systemPreferences.getColor(name).slice(0, "#rrggbb".length);
 }
 
-export function getRootWindowBackgroundColor(): string {
+function getRootWindowBackgroundColor(): string {
   if (isWindowsBackdropActive()) return NO_COLOR;
   if (supportsWindowsBackdropMaterial && nativeTheme.shouldUseHighContrastColors) {
     return getSystemColor("window");

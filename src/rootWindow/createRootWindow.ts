@@ -1,5 +1,5 @@
 import path from "node:path";
-import { app, BrowserWindow, type BrowserWindowConstructorOptions, Menu, type WebContents } from "electron";
+import { app, BrowserWindow, type BrowserWindowConstructorOptions, type WebContents } from "electron";
 import { createHardenedWebPreferences, restrictWindowNavigation } from "../ipc/pageSecurity.ts";
 import { combineUndos } from "../lang/undo.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
@@ -45,10 +45,7 @@ export function createRootWindow({ relaunchApp }: { readonly relaunchApp: Relaun
       autoplayPolicy: "user-gesture-required",
     }),
   });
-  if (process.platform !== "darwin") {
-    Menu.setApplicationMenu(null);
-    window.setMenuBarVisibility(false);
-  }
+  if (process.platform !== "darwin") window.setMenuBarVisibility(false);
   window.on("page-title-updated", (event) => event.preventDefault());
   window.on("close", (event) => void handleRootWindowClose(window, event));
   window.once("closed", combineUndos(followChromeTheme(window), watchRootRenderer(window, relaunchApp)));

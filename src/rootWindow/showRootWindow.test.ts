@@ -128,3 +128,25 @@ test("a quit before the window had its place leaves the stored one alone", async
   await root.show();
   assert.deepEqual([root.window.isVisible(), root.readStoredState()], [false, stored]);
 });
+
+test("a window keeps its size on a display of another scale, although Windows converts it on the way", async (t) => {
+  const root = await createTestRootWindow(t, "win32");
+  const display = controls.displays.add({
+    bounds: { x: 1920, y: 0, width: 1600, height: 900 },
+    scaleFactor: 2,
+  });
+  t.after(() => controls.displays.remove(display.id));
+  const bounds = { ...PLACE, x: 2000 };
+  root.setRootWindowState({ ...root.readStoredState(), bounds });
+  root.window.once("move", () => root.window.setSize(1800, 1400));
+  root.presentRootWindowUnderLaunchSplash();
+  assert.deepEqual(root.window.getBounds(), bounds);
+});
+
+test("the menu bar of Linux follows its setting", async (t) => {
+  const root = await createTestRootWindow(t);
+  await root.show();
+  assert.deepEqual([root.looks.menuBarVisible, root.looks.autoHideMenuBar], [true, false]);
+  root.setIsMenuBarEnabled(false);
+  assert.deepEqual([root.looks.menuBarVisible, root.looks.autoHideMenuBar], [false, true]);
+});
