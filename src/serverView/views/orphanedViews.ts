@@ -3,7 +3,9 @@ import { HOME_TAB_ID, type Server } from "../../servers/server.shared.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { watch } from "../../store/store.shared.ts";
 import type { ViewIdentity } from "../viewKey.shared.ts";
-import { isActiveEntry, views } from "./registry.ts";
+import { getActiveKey } from "../workspaceContents.ts";
+import { unexpectedRecoveries } from "./recoveryState.ts";
+import { views } from "./registry.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 
 /**
@@ -14,10 +16,10 @@ export function unmountViewsOfClosedTabs(): Undo {
   return watch(
     ({ servers }) => servers,
     (servers, serversBefore = []) => {
-      for (const entry of [...views.values()]) {
-        const isClosed = !hasTab(servers, entry) && hasTab(serversBefore, entry);
+      for (const [key, view] of [...views, ...unexpectedRecoveries]) {
+        const isClosed = !hasTab(servers, view) && hasTab(serversBefore, view);
         // The shown one is left to the page, which has the next one to put in its place.
-        if (isClosed && !isActiveEntry(entry)) unmountServerWebContentsView(entry);
+        if (isClosed && key !== getActiveKey()) unmountServerWebContentsView(view);
       }
     },
   );
