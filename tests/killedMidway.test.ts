@@ -47,6 +47,7 @@ for (const step of ["terminal window hide", "Final cookie flush"]) {
 
 test("after all that, the window and the workspaces are as they were left", async () => {
   await application.restart({ environment: profile });
+  await application.waitForOutput(/initialization completed/);
   await application.page("Larkspur");
   assert.deepEqual((await application.hand.windows.list())[0]?.content, place);
 });
