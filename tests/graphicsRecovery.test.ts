@@ -9,6 +9,10 @@ async function crashGpuTwice({ hand }: Application): Promise<void> {
   await hand.application.endChildProcess(crash);
 }
 
+function waitForQuestion({ hand, waitFor }: Application) {
+  return waitFor("the question", async () => (await hand.messageBoxes.list())[0]);
+}
+
 async function assertRestartsWithoutGpu(application: Application): Promise<void> {
   await application.waitForReplacement();
   await application.waitForOutput(/initialization completed.*initialization completed/s);
@@ -27,13 +31,23 @@ test("with a workspace the person is asked first, and finds it open again", asyn
   const application = await startSignedIn();
   await (await application.page("Larkspur")).waitFor("document.readyState === 'complete'");
   await crashGpuTwice(application);
-  const box = await application.waitFor(
-    "the question",
-    async () => (await application.hand.messageBoxes.list())[0],
-  );
+  const box = await waitForQuestion(application);
   assert.equal(box.message, "Restart Zorbel to recover graphics");
   assert.match(box.detail, /Finish anything you’re typing first/);
   await application.hand.messageBoxes.answer(box.id, { button: "Restart" });
   await assertRestartsWithoutGpu(application);
   await application.page("Larkspur");
+});
+
+test("in a meeting the question waits until that is over", async () => {
+  const application = await startSignedIn();
+  const page = await application.page("Larkspur");
+  await page.click("a", { text: /^Meetings/ });
+  await page.click("button", { text: "Join meeting" });
+  await application.waitFor("the deferral", async () => {
+    await crashGpuTwice(application);
+    return application.output.includes("deferring the recovery restart until the call ends");
+  });
+  await page.click("button", { text: "Leave meeting" });
+  assert.match((await waitForQuestion(application)).detail, /during your call/);
 });
