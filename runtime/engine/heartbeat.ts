@@ -8,12 +8,17 @@ export const heartbeat = { interval: 1000, patience: 5000 };
 export function watchHeartbeat(page: Page): () => void {
   let isHanging = false;
   let waiting: NodeJS.Timeout | undefined;
+  // A crashed page answers when it has been reloaded; an open box of the page holds it up rightly; and the browser
+  // passes no question on while it waits for the next document.
+  const isExcused = () => page.isCrashed || page.dialogs.isOpen || page.navigation.isAwaitingDocument;
 
   const beat = setInterval(() => {
-    // A crashed page answers when it has been reloaded; an open box of the page holds it up rightly.
-    if (waiting || page.isCrashed || page.dialogs.isOpen) return;
+    if (waiting || isExcused()) return;
     waiting = setTimeout(() => {
-      if (page.isCrashed || page.dialogs.isOpen) return;
+      if (isExcused()) {
+        waiting?.refresh();
+        return;
+      }
       isHanging = true;
       emitSafely(page.contents, "unresponsive");
     }, heartbeat.patience);

@@ -40,6 +40,10 @@ export class Navigation {
     this.loading = new LoadingState(page);
   }
 
+  get isAwaitingDocument(): boolean {
+    return this.#attempts.has(this.#page.frames.mainFrameId);
+  }
+
   /** The load has begun when this returns, as `loadURL` has it. */
   load(address: string, { httpReferrer }: LoadURLOptions): void {
     const browserUrl = URL.parse(toBrowserUrl(address))?.href ?? address;
