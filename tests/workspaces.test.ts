@@ -140,9 +140,22 @@ test("a workspace that cannot be reached says so until it can", async () => {
   const comeBack = await service.leave();
   await select(window, NAMES[2]!);
   await window.waitFor(`document.body.innerText.includes("Can’t reach the workspace")`);
+  await application.waitFor(
+    "the keyboard",
+    async () => (await application.hand.windows.list())[0]?.focusedPage === window.id,
+  );
   await comeBack();
   await window.click(".notice button");
   await shownPage(application, NAMES[2]!);
+});
+
+test("when the network is back, what failed without it is loaded at once", async () => {
+  const page = await shownPage(application, NAMES[2]!);
+  await application.hand.network.setOnline(false);
+  await page.evaluate("location.reload()");
+  await window.waitFor(`document.body.innerText.includes("Can’t reach the workspace")`);
+  await application.hand.network.setOnline(true);
+  await (await shownPage(application, NAMES[2]!)).waitFor("document.querySelector('.side') !== null");
 });
 
 test("workspaces are sorted by dragging, and stay so", async () => {

@@ -2,6 +2,7 @@ import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { noteActiveWorkspaceContents } from "../../ui/launchSplash.ts";
 import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
 import { setActiveKey } from "../workspaceContents.ts";
+import { focusHostPage } from "./focus.ts";
 import { warnOnFailure } from "./log.ts";
 import { applyViewPaintPolicy } from "./paintPolicy.ts";
 import { noteWantedRecovery } from "./recoveryState.ts";
@@ -28,6 +29,7 @@ export function setActiveServerWebContentsView(identity: ViewIdentity): void {
 export function hideAllServerWebContentsViews(): void {
   noteWantedRecovery(null);
   showOnly(undefined);
+  focusHostPage();
 }
 
 function showOnly(shown: WorkspaceViewEntry | undefined): void {

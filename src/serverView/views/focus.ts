@@ -19,6 +19,13 @@ export function focusServerWebContentsView(identity: ViewIdentity): void {
   else setImmediate(focusIfShown, entry);
 }
 
+/** When no view is shown: the keys would otherwise go on reaching a hidden one, or nothing. */
+export function focusHostPage(): void {
+  const host = getHostWindow();
+  if (!host?.isFocused() || isModalOverlayBlockingInput()) return;
+  warnOnFailure("[wcv] failed to focus the root window's page", () => host.webContents.focus());
+}
+
 function deferFocusUntilHostFocus(host: BrowserWindow, entry: WorkspaceViewEntry): void {
   if (!isActiveEntry(entry)) return;
   dropDeferredFocus?.();
