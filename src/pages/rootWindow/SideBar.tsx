@@ -1,4 +1,4 @@
-import { type DragEvent, type KeyboardEvent, type MouseEvent, useState } from "react";
+import { type DragEvent, type KeyboardEvent, type MouseEvent, useEffect, useState } from "react";
 import { t } from "../../i18n/translate.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
@@ -161,11 +161,22 @@ function describe(server: Server, name: string, shortcutNumber: number | undefin
 function ServerLogo({ server, name }: { readonly server: Server; readonly name: string }) {
   const source = server.logoUrl || server.favicon;
   const [loaded, setLoaded] = useState<string>();
+  const [attempt, setAttempt] = useState(0);
   const isLoaded = loaded === source;
+
+  // Zorbel often starts before the network is there.
+  useEffect(() => {
+    if (isLoaded) return;
+    const tryAgain = () => setAttempt((count) => count + 1);
+    addEventListener("online", tryAgain);
+    return () => removeEventListener("online", tryAgain);
+  }, [isLoaded]);
+
   return (
     <>
       {source && (
         <img
+          key={attempt}
           src={source}
           alt=""
           draggable={false}
