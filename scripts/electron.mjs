@@ -22,13 +22,15 @@ function findProgram() {
   }
 }
 
-/** Tried once for each version. Behind a closed network it gives up by itself, within seconds. */
+const FETCH_WITHIN_MS = 30_000;
+
+/** Tried once for each version: a network that swallows the request must not hold up every start. */
 function fetchProgram() {
   if (existsSync(failedFetch) && readFileSync(failedFetch, "utf8") === version) return undefined;
   console.log(`Fetching Electron ${version}, more than 100 MB ...`);
   // Its progress, and why it failed.
   const stdio = ["ignore", "ignore", "inherit"];
-  spawnSync(process.execPath, [path.join(packageFolder, "install.js")], { stdio });
+  spawnSync(process.execPath, [path.join(packageFolder, "install.js")], { stdio, timeout: FETCH_WITHIN_MS });
   const program = findProgram();
   if (!program) {
     mkdirSync(path.dirname(failedFetch), { recursive: true });
@@ -46,7 +48,7 @@ export function findElectron() {
   const program = findProgram() ?? (process.env.CI ? undefined : fetchProgram());
   if (program) return { program, version };
   return {
-    reason: `Electron ${version} could not be fetched (delete .zorbel/electron-not-fetched to try again)`,
+    reason: `Electron ${version} could not be fetched within half a minute (node node_modules/electron/install.js takes its time)`,
   };
 }
 
@@ -79,7 +81,8 @@ function interrupt(child) {
 
 export function startOnElectron(program, { network, environment, arguments: applicationArguments }) {
   const sandbox = isSandboxRefused(program) ? ["--no-sandbox"] : [];
-  const child = spawn(program, [...sandbox, ...describeNetwork(network), ...applicationArguments], {
+  // The application comes first: it takes whatever follows its own path for its arguments.
+  const child = spawn(program, [...applicationArguments, ...sandbox, ...describeNetwork(network)], {
     env: environment,
     stdio: ["ignore", "inherit", "inherit"],
     // Outside the terminal's group: Ctrl+C reaches it once, from here.
