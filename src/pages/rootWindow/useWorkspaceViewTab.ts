@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useState } from "react";
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { combineUndos } from "../../lang/undo.shared.ts";
 import type { WorkspaceViewEvent } from "../../serverView/workspaceViewEvent.shared.ts";
 import {
@@ -65,7 +65,8 @@ export function useWorkspaceViewTab(options: WorkspaceViewTabOptions): void {
     return combineUndos(unmount, () => setMounted(false));
   }, [serverId, tabId, discardCount, mountRetryGeneration]);
 
-  useEffect(() => {
+  // The view is what the person waits for: it is asked for before anything makes this page lay itself out.
+  useLayoutEffect(() => {
     if (!isMounted || !isActive || !placeholderRef.current) return;
     const view = { serverId, tabId };
     return combineUndos(activateView(view), trackPlaceholder(view, placeholderRef.current));
