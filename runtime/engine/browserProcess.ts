@@ -17,6 +17,9 @@ const PERMISSIONS = [
   "speakerSelection",
 ] as const;
 
+/** Longer than the browser waits for a page that hangs. */
+const CLOSE_AGAIN_AFTER_MS = 750;
+
 /** A page in the browser, held before its first script until "Runtime.runIfWaitingForDebugger". */
 export interface Target {
   readonly id: string;
@@ -97,6 +100,14 @@ export class Browser {
       ...place,
     });
     return this.#await(targetId).promise.finally(() => this.#created.delete(targetId));
+  }
+
+  /** The browser forgets the wish when the page enters a new document just then. It refuses once the page is gone. */
+  closeTarget(targetId: string): void {
+    this.devtools.send("Target.closeTarget", { targetId }).then(
+      () => setTimeout(() => this.closeTarget(targetId), CLOSE_AGAIN_AFTER_MS).unref(),
+      () => {},
+    );
   }
 
   claimFrame(frameId: string, page: Page): void {

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import { stopBrowsers } from "./browser.ts";
 import { openPage, recordEvents, redirectTo, serve, type TestServer, waitFor } from "./fixture.ts";
 
@@ -157,4 +158,18 @@ test("the history is up to date when 'did-navigate' is raised", async () => {
   ]);
   assert.equal(page.navigationHistory.getEntryAtIndex(1).url, `${server.origin}/next`);
   page.close();
+});
+
+test("a page that is closed while its document arrives is gone all the same", async () => {
+  const ends: Promise<unknown>[] = [];
+  for (let delay = 0; delay < 20; delay += 4) {
+    const contents = openPage();
+    const asked = server.requests.length;
+    contents.loadURL(`${server.origin}/next`).catch(() => {});
+    while (server.requests.length === asked) await sleep(1);
+    await sleep(delay);
+    ends.push(waitFor(contents, "destroyed"));
+    contents.close();
+  }
+  await Promise.all(ends);
 });

@@ -161,9 +161,10 @@ export class Page implements PageControl {
       setImmediate(() => this.closed());
       return;
     }
-    const closeTarget = ({ id, browser }: Target) =>
-      browser.devtools.tell("Target.closeTarget", { targetId: id });
-    this.#target.promise.then(closeTarget, () => {});
+    this.#target.promise.then(
+      ({ id, browser }) => browser.closeTarget(id),
+      () => {},
+    );
   }
 
   destroy(): void {
