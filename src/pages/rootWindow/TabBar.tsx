@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { type MouseEvent, memo, type ReactNode, useEffect, useRef, useState } from "react";
 import { t } from "../../i18n/translate.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { HOME_TAB_ID, type Server, type ServerTab } from "../../servers/server.shared.ts";
@@ -63,7 +63,6 @@ export function TabBar({ serverId, server }: TabBarProps) {
               tab={tab}
               isActive={tab.id === activeTabId}
               hint={number && `${shortcutPrefix}${number}`}
-              onShow={() => show(tab.id)}
             />
           );
         })}
@@ -136,10 +135,9 @@ interface TabProps {
   readonly tab: ServerTab;
   readonly isActive: boolean;
   readonly hint?: string | 0;
-  onShow(): void;
 }
 
-function Tab({ serverId, tab, isActive, hint, onShow }: TabProps) {
+const Tab = memo(function Tab({ serverId, tab, isActive, hint }: TabProps) {
   const title = getTabDisplayTitle(tab, t("workspace.loading.tabTitle"));
   const close = (event: MouseEvent) => {
     event.stopPropagation();
@@ -164,7 +162,7 @@ function Tab({ serverId, tab, isActive, hint, onShow }: TabProps) {
         className="tab-title"
         aria-current={isActive ? "page" : undefined}
         title={hint ? `${title}\n${hint}` : title}
-        onClick={onShow}
+        onClick={() => showTab({ serverId, tabId: tab.id })}
       >
         {title}
       </button>
@@ -179,7 +177,7 @@ function Tab({ serverId, tab, isActive, hint, onShow }: TabProps) {
       </button>
     </div>
   );
-}
+});
 
 const COPY_ICON = { idle: <LinkIcon />, success: <CheckIcon />, danger: <CloseIcon /> };
 const COPY_RESULT_SHOWN_MS = { success: 1500, danger: 2500 };

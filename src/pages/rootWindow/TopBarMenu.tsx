@@ -1,4 +1,4 @@
-import { type MouseEvent, useRef } from "react";
+import { type MouseEvent, memo, useRef } from "react";
 import { supportsExternalMeetingTranscription } from "../../external-meeting/meetingSupport.shared.ts";
 import { t } from "../../i18n/translate.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
@@ -32,7 +32,7 @@ function getItems() {
   ];
 }
 
-export function TopBarMenu() {
+export const TopBarMenu = memo(function TopBarMenu() {
   const isOpen = useRef(false);
   const open = async ({ currentTarget }: MouseEvent<HTMLButtonElement>) => {
     if (isOpen.current) return;
@@ -56,4 +56,4 @@ export function TopBarMenu() {
       <MoreIcon />
     </ChromeButton>
   );
-}
+});
