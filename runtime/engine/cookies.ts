@@ -87,9 +87,9 @@ export class Cookies extends emitterWith(unbuilt("cookies", [])) {
     await this.compare();
   }
 
-  /** The browser writes its cookies when it ends, and it outlives this process by that. */
+  /** The browser writes its cookies when it ends, and it outlives this process by that. None is started for this. */
   async flushStore(): Promise<void> {
-    await this.#session.openContext();
+    await this.#session.startedContext;
   }
 
   /** For the engine: the header with every cookie that goes along to this address. */

@@ -193,6 +193,10 @@ export class Session extends Base {
     return this.#context;
   }
 
+  get startedContext(): Promise<BrowserContext> | undefined {
+    return this.#context;
+  }
+
   async #open(): Promise<BrowserContext> {
     const { storagePath } = this;
     if (storagePath === null) {
