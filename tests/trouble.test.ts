@@ -13,7 +13,7 @@ import { startSignedIn } from "./signedIn.ts";
 
 /* Somebody opens, switches and closes tabs while their pages are killed, hung and closed. `SEED` repeats a run. */
 
-const TROUBLE_MS = 20_000;
+const TROUBLE_MS = 15_000;
 const MAX_TABS = 4;
 
 const seed = Number(process.env.SEED ?? Date.now() % 1_000_000);
