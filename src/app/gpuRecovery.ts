@@ -1,4 +1,4 @@
-import { app, type Details, dialog, type MessageBoxOptions } from "electron";
+import { app, type Details, type MessageBoxOptions } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { MS_PER_MINUTE } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
@@ -7,6 +7,7 @@ import { isRootWindowInTerminalDrain } from "../rootWindow/visibility.ts";
 import { confirmMeetingDisruption } from "../serverView/disruptionGuard.ts";
 import { isMeetingDisruptionRisk } from "../serverView/disruptionRisk.ts";
 import { getAllWebContents, isServerTabContents } from "../serverView/workspaceContents.ts";
+import { showBoxInFront } from "../ui/boxInFront.ts";
 import { relaunchApp } from "./relaunch.ts";
 import { isTerminalActionActive } from "./terminalAction.ts";
 
@@ -97,11 +98,7 @@ async function askToRestartForGpuRecovery(wasInCall: boolean): Promise<boolean> 
     cancelId: 1,
     noLink: true,
   };
-  const parent = getLiveRootWindow();
-  if (!parent) return (await dialog.showMessageBox(options)).response === 0;
-  if (parent.isMinimized()) parent.restore();
-  if (!parent.isVisible()) parent.show();
-  return (await dialog.showMessageBox(parent, options)).response === 0;
+  return (await showBoxInFront(options, getLiveRootWindow())) === 0;
 }
 
 async function relaunchWithSoftwareRendering(): Promise<void> {

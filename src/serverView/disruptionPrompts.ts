@@ -1,6 +1,7 @@
-import { type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
+import type { BrowserWindow, MessageBoxOptions } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { showBoxInFront } from "../ui/boxInFront.ts";
 import type { MeetingDisruptionRisk } from "./disruptionRisk.ts";
 
 const logger = createLogger("meeting-disruption-guard");
@@ -80,10 +81,7 @@ export async function confirmDisruptionPrompt(
     noLink: true,
   };
   try {
-    if (!parent || parent.isDestroyed()) return (await dialog.showMessageBox(options)).response === 0;
-    if (parent.isMinimized()) parent.restore();
-    if (!parent.isVisible()) parent.show();
-    return (await dialog.showMessageBox(parent, options)).response === 0;
+    return (await showBoxInFront(options, parent)) === 0;
   } catch (error) {
     logger.warn("[meeting-guard] confirmation dialog failed", error);
     return false;

@@ -1,5 +1,6 @@
 import { atom } from "jotai/vanilla";
 import { memoizeByObject } from "../lang/memoize.shared.ts";
+import { combineUndos } from "../lang/undo.shared.ts";
 import { isBoundedString, isRecord } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
@@ -143,7 +144,7 @@ function followServers(servers: Servers, previousServers: Servers | undefined): 
 
 /** From here on the view follows the user's choices and the list of workspaces. Returns the undo. */
 export function installCurrentViewWiring(): () => void {
-  const undos = [
+  return combineUndos(
     listen(actions.SIDE_BAR_SERVER_SELECTED, ({ payload }) => selectByUser(payload)),
     listen(actions.MENU_BAR_SELECT_SERVER_CLICKED, ({ payload }) => selectByUser(payload)),
     listen(actions.WORKSPACE_VIEW_FOCUS_REQUESTED, ({ payload }) => selectByUser(payload.url)),
@@ -162,8 +163,5 @@ export function installCurrentViewWiring(): () => void {
         }
       },
     ),
-  ];
-  return () => {
-    for (const undo of undos) undo();
-  };
+  );
 }

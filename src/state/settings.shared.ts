@@ -1,4 +1,5 @@
 import { getProcessInformation } from "../lang/processInformation.shared.ts";
+import { combineUndos } from "../lang/undo.shared.ts";
 import { areJsonValuesEqual, isRecord } from "../lang/values.shared.ts";
 import { createPersistedAtom, persistedAtoms } from "./persistedAtom.shared.ts";
 import { isFiniteNumber } from "./storedValues.shared.ts";
@@ -148,8 +149,5 @@ export function seedPersistedAtoms(values: Values): boolean {
 }
 
 export function subscribePersistedAtoms(callback: () => void): () => void {
-  const undos = Array.from(persistedAtoms.values(), (entry) => entry.subscribe(callback));
-  return () => {
-    for (const undo of undos) undo();
-  };
+  return combineUndos(...Array.from(persistedAtoms.values(), (entry) => entry.subscribe(callback)));
 }
