@@ -1,6 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { emitVetoable } from "../shell/events.ts";
 import { getApplication, type PageDialog } from "./application.ts";
+import type { Target } from "./browserProcess.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { heartbeat } from "./heartbeat.ts";
 import type { Page } from "./page.ts";
@@ -27,10 +28,14 @@ export class Dialogs {
     return this.#refusal;
   }
 
-  follow(devtools: DevtoolsSession): void {
+  follow({ devtools, browser }: Target): void {
     devtools.watch("Page.javascriptDialogOpening", ({ type, ...opening }) => {
-      if (type === "beforeunload") this.#hearRefusal(devtools);
-      else void this.#show({ type, ...opening }, devtools);
+      if (type !== "beforeunload") return void this.#show({ type, ...opening }, devtools);
+      // What the page sent just before comes another way, and may lie in the browser still. Electron keeps the order.
+      browser.devtools.send("Browser.getVersion").then(
+        () => this.#hearRefusal(devtools),
+        () => {},
+      );
     });
   }
 
