@@ -64,7 +64,7 @@ suite("Launching an application", { concurrency: true }, () => {
       await sleep(50);
       console.log("loaded", app.isReady());
       Promise.resolve().then(() => console.log("early work"));
-      sleep(5000).then(() => console.log("late work"));`,
+      sleep(600_000).then(() => console.log("late work"));`,
     );
     assert.deepEqual(await readLines(application.start()), ["loaded false", "early work", "ready"]);
   });

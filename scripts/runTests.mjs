@@ -1,7 +1,11 @@
+import { availableParallelism } from "node:os";
 import { run } from "node:test";
 import { spec } from "node:test/reporters";
 
-const LONGEST_TEST_MS = 60_000;
+/** Some start the whole application several times, on a machine that is busy with the others. */
+const LONGEST_TEST_MS = 120_000;
+/** A browser that starts keeps two cores busy. */
+const FILES_AT_ONCE = Math.ceil(availableParallelism() / 2);
 
 /** Tests of what goes wrong fill the log with it. What a file has printed helps only whoever sees it fail. */
 async function* keepQuietOfSuccess(events) {
@@ -23,7 +27,7 @@ async function* keepQuietOfSuccess(events) {
 
 run({
   files: process.argv.slice(2),
-  concurrency: true,
+  concurrency: FILES_AT_ONCE,
   timeout: LONGEST_TEST_MS,
   execArgv: ["--import", "./runtime/register.ts"],
 })

@@ -41,6 +41,11 @@ const SWITCHES = [
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
+  // A fifth of each start's work goes into two helper processes, and into a graphics card played by the processor.
+  "--disable-gpu",
+  "--disable-software-rasterizer",
+  "--in-process-gpu",
+  "--enable-features=NetworkServiceInProcess2",
   // A page and all its frames are one DevTools target only if they share a process.
   "--disable-site-isolation-trials",
 ];
