@@ -106,13 +106,16 @@ export async function launchChromium(profile: string): Promise<Chromium> {
   });
   void ended.then((reason) => {
     connection.close("The browser has ended");
-    if (state === "running") endApplication(reason);
+    if (state === "running")
+      endApplication(`The browser engine ended unexpectedly (${reason}), and the application with it.`);
   });
 
   try {
     await connection.browser.send("Browser.getVersion");
   } catch {
-    throw new Error(`Chromium did not start (${await ended}).\n${lastWords()}`);
+    const complaint = `Chromium did not start (${await ended}).\n${lastWords()}`;
+    if (isApplicationRun()) endApplication(complaint);
+    throw new Error(complaint);
   }
   state = "running";
   // A test that ends without having closed it takes its folder along.
@@ -137,8 +140,8 @@ function endGroup(processId: number): void {
 }
 
 /** Electron's browser process and the application are one: neither goes on without the other. */
-function endApplication(reason: string): void {
-  console.error(`The browser engine ended unexpectedly (${reason}), and the application with it.`);
+function endApplication(complaint: string): void {
+  console.error(complaint);
   process.exit(1);
 }
 

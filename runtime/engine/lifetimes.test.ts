@@ -18,10 +18,13 @@ const PREPARATION = `
 `;
 
 /** Runs code against the engine in a process of its own; \`say\` lines arrive one by one. */
-function run(code: string): { child: ChildProcess; say: Promise<string>; complaint: Promise<string> } {
+function run(
+  code: string,
+  environment = {},
+): { child: ChildProcess; say: Promise<string>; complaint: Promise<string> } {
   const settings = JSON.stringify({ appData, appPath: appData, screen: false });
   const child = spawn(process.execPath, ["--input-type=module", "-e", PREPARATION + code], {
-    env: { ...process.env, [SETTINGS_VARIABLE]: settings, NODE_TEST_CONTEXT: undefined },
+    env: { ...process.env, ...environment, [SETTINGS_VARIABLE]: settings, NODE_TEST_CONTEXT: undefined },
     stdio: ["ignore", "pipe", "pipe"],
   });
   const read = async (name: "stdout" | "stderr") => {
@@ -88,4 +91,12 @@ test("a killed browser ends the application with a clear line", async () => {
   assert.match(await complaint, /browser engine ended unexpectedly \(SIGKILL\)/);
   assert.equal(String(await lastWords), "last words 1\n");
   await untilGone();
+});
+
+test("so does one that dies while it starts, whatever the application makes of errors", async () => {
+  const { child, complaint } = run(`await kept.openContext().catch(() => {});`, {
+    ZORBEL_CHROMIUM: "/bin/false",
+  });
+  assert.deepEqual(await once(child, "exit"), [1, null]);
+  assert.match(await complaint, /Chromium did not start \(code 1\)/);
 });
