@@ -8,26 +8,19 @@ import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
 import type { Server } from "../src/servers/server.shared.ts";
 import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
 import { launch, useNewProfile } from "../src/state/testLaunch.ts";
-import { type Application, startApplication } from "./application.ts";
+import { startApplication } from "./application.ts";
 import type { Page } from "./page.ts";
+import { sitDownAt } from "./person.ts";
 import { startSignedIn } from "./signedIn.ts";
 
 const NAMES = WORKSPACES.map(({ name }) => name);
 const [LARKSPUR, TIDEWATER] = NAMES as [string, string];
-
-/** The workspace's page that can be seen, once it shows this title. */
-const shownPage = (application: Application, title: string) =>
-  application.page((page) => page.window !== undefined && page.title.includes(title));
 
 /** The workspaces as the main process keeps them. */
 const readServers = (window: Page) =>
   window.evaluate<Server[]>(
     `desktopIpc.invoke("action-bus/get-initial-state").then(({ servers }) => servers)`,
   );
-
-/** Each tab of the first workspace by its name; the active one is marked. */
-const TABS = `[...document.querySelectorAll(".workspace:not([hidden]) .tab")].map((tab) =>
-  tab.innerText.trim() + (tab.dataset.active === "true" ? " *" : ""))`;
 
 const select = (window: Page, name: string) => window.click(`.workspace-button[title^="${name}"]`);
 
@@ -36,37 +29,35 @@ const service = await startService();
 after(() => service.stop());
 const application = await startSignedIn({ network: service.network, platform: "darwin" });
 let window = await application.page("index.html");
-
-const waitForTabs = (tabs: readonly string[]) =>
-  window.waitFor(`JSON.stringify(${TABS}) === ${JSON.stringify(JSON.stringify(tabs))}`);
+const { shownPage, waitForTabs, answer } = sitDownAt(application);
 
 test("tabs open, follow their pages and close", async () => {
-  const home = await shownPage(application, LARKSPUR);
+  const home = await shownPage(LARKSPUR);
   await home.click("a", { text: "Documents" });
   await home.click(".sheet", { text: /Notes on violet/, button: "middle" });
-  await waitForTabs(["Notes on violet"]);
-  assert.equal((await shownPage(application, LARKSPUR)).id, home.id, "it stays in the background");
+  await waitForTabs("Notes on violet");
+  assert.equal((await shownPage(LARKSPUR)).id, home.id, "it stays in the background");
 
   await window.click('button[aria-label="New tab"]');
-  await waitForTabs(["Notes on violet", "Inbox *"]);
+  await waitForTabs("Notes on violet, Inbox *");
   const tab = await application.page((page) => page.window !== undefined && page.id > home.id);
   await tab.click("a", { text: /^Chats/ });
-  await waitForTabs(["Notes on violet", "Chats *"]);
+  await waitForTabs("Notes on violet, Chats *");
   const saved = (await readServers(window))[0]?.tabs?.map(({ currentUrl }) => new URL(currentUrl!).pathname);
   assert.deepEqual(saved, ["/documents/colour-notes", "/chats"]);
 
   await window.click(".tab", { text: "Notes on violet", button: "middle" });
-  await waitForTabs(["Chats *"]);
+  await waitForTabs("Chats *");
   await window.click(".tab-close");
-  await waitForTabs([]);
-  assert.equal((await shownPage(application, "Documents")).id, home.id);
+  await waitForTabs("");
+  assert.equal((await shownPage("Documents")).id, home.id);
 });
 
 test("a link to another workspace opens there, and once only", async () => {
   for (let time = 1; time <= 2; time += 1) {
-    await (await shownPage(application, LARKSPUR)).click("a", { text: TIDEWATER });
-    await shownPage(application, TIDEWATER);
-    await waitForTabs(["Inbox *"]);
+    await (await shownPage(LARKSPUR)).click("a", { text: TIDEWATER });
+    await shownPage(TIDEWATER);
+    await waitForTabs("Inbox *");
     await select(window, LARKSPUR);
   }
 });
@@ -76,7 +67,7 @@ test("a workspace that comes up behind another program waits there for the keybo
   const { id } = await describe();
   await application.hand.windows.blur(id);
   await window.evaluate(`void document.querySelector('.workspace-button[title^="${TIDEWATER}"]').click()`);
-  const workspace = await shownPage(application, TIDEWATER);
+  const workspace = await shownPage(TIDEWATER);
   assert.equal((await describe()).focused, false);
   await application.hand.windows.focus(id);
   await application.waitFor("the keyboard", async () => (await describe()).focusedPage === workspace.id);
@@ -89,40 +80,29 @@ test("a workspace that comes up behind another program waits there for the keybo
 
 test("a tab with unsaved work closes only when the person lets it go", async () => {
   await window.click('button[aria-label="New tab"]');
-  const page = await shownPage(application, `Inbox | ${LARKSPUR}`);
+  const page = await shownPage(`Inbox | ${LARKSPUR}`);
   await page.click("a", { text: "Your profile" });
   await page.click("input[name=role]");
   await page.type("!");
 
   for (const [button, tabs] of [
-    ["Cancel", ["Your profile *"]],
-    ["Close and discard", []],
+    ["Cancel", "Your profile *"],
+    ["Close and discard", ""],
   ] as const) {
     await window.click(".tab-close");
-    const box = await application.waitFor(
-      "the question",
-      async () => (await application.hand.messageBoxes.list())[0],
-    );
-    assert.equal(box.message, "Leave and lose unsaved work?");
-    // A person reads for longer than it takes the page to learn that it stays.
-    await page.evaluate("0");
-    await application.hand.messageBoxes.answer(box.id, { button });
+    assert.equal(await answer(button), "Leave and lose unsaved work?");
     await waitForTabs(tabs);
   }
 });
 
 test("each link out of unsaved work is asked about, and leads where it says", async () => {
-  const page = await shownPage(application, LARKSPUR);
+  const page = await shownPage(LARKSPUR);
   const home = await page.evaluate<string>("location.href");
   for (const path of ["/documents", "/chats"]) {
     await page.evaluate(`void (addEventListener("beforeunload", (event) => event.preventDefault()),
       document.body.innerHTML = '<form action="${path}"><button>${path}</button></form>')`);
     await page.click("button", { text: path });
-    const box = await application.waitFor(
-      "the question",
-      async () => (await application.hand.messageBoxes.list())[0],
-    );
-    await application.hand.messageBoxes.answer(box.id, { button: "Leave page and discard" });
+    await answer("Leave page and discard");
     await page.waitFor(`location.pathname === "${path}" && document.querySelector(".side")`);
   }
   await page.evaluate(`location.href = ${JSON.stringify(home)}`);
@@ -130,10 +110,10 @@ test("each link out of unsaved work is asked about, and leads where it says", as
 });
 
 test("a page that crashed comes back by itself", async () => {
-  const page = await shownPage(application, LARKSPUR);
+  const page = await shownPage(LARKSPUR);
   await application.hand.pages.crash(page.id);
   await window.waitFor(`document.body.innerText.includes("This workspace stopped working")`);
-  await (await shownPage(application, LARKSPUR)).waitFor("document.querySelector('.side')");
+  await (await shownPage(LARKSPUR)).waitFor("document.querySelector('.side')");
 });
 
 test("a workspace that cannot be reached says so until it can", async () => {
@@ -146,16 +126,16 @@ test("a workspace that cannot be reached says so until it can", async () => {
   );
   await comeBack();
   await window.click(".notice button");
-  await shownPage(application, NAMES[2]!);
+  await shownPage(NAMES[2]!);
 });
 
 test("when the network is back, what failed without it is loaded at once", async () => {
-  const page = await shownPage(application, NAMES[2]!);
+  const page = await shownPage(NAMES[2]!);
   await application.hand.network.setOnline(false);
   await page.evaluate("location.reload()");
   await window.waitFor(`document.body.innerText.includes("Can’t reach the workspace")`);
   await application.hand.network.setOnline(true);
-  await (await shownPage(application, NAMES[2]!)).waitFor("document.querySelector('.side') !== null");
+  await (await shownPage(NAMES[2]!)).waitFor("document.querySelector('.side') !== null");
 });
 
 test("workspaces are sorted by dragging, and stay so", async () => {
@@ -205,7 +185,7 @@ test("workspaces that were saved on a former address come up on today's, and kee
     environment: { ZORBEL_DEV_USER_DATA: profile },
   });
   const describe = async () => {
-    const page = await shownPage(moved, "Harbour Museum: project plan");
+    const page = await sitDownAt(moved).shownPage("Harbour Museum: project plan");
     const root = await moved.page("index.html");
     const { partition, lastPath, tabs } = (await readServers(root))[1]!;
     return { page, partition, addresses: [lastPath, ...tabs!.map(({ url }) => url)] };
