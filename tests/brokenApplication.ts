@@ -1,11 +1,13 @@
 import { cpSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { TestContext } from "node:test";
 import { fileURLToPath } from "node:url";
 
 /** The path of an installation in which some files have other contents or, for null, are missing. */
-export function installBrokenApplication(test: TestContext, damage: Record<string, string | null>): string {
+export function installBrokenApplication(
+  test: { after(cleanUp: () => void): void },
+  damage: Record<string, string | null>,
+): string {
   const appPath = mkdtempSync(join(tmpdir(), "zorbel-broken-"));
   test.after(() => rmSync(appPath, { recursive: true, force: true }));
   const built = fileURLToPath(new URL("../dist", import.meta.url));

@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { readFileSync } from "node:fs";
+import { after, test } from "node:test";
 import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
 import { HOME_TAB_ID, type Server } from "../src/servers/server.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
+import { installBrokenApplication } from "./brokenApplication.ts";
 import type { Page } from "./page.ts";
 import { sitDownAt } from "./person.ts";
 import { startSignedIn } from "./signedIn.ts";
@@ -14,8 +16,14 @@ const serverId = getServerId(server);
 /** A report has no answer. It has arrived when a later question has. */
 const UNTIL_HEARD = "Zorbel.setClipUnsavedState(false)";
 
+/** No page may have the microphone yet, so the bridge script is made to report what a page tells it to. */
+const bridgeScript = `${readFileSync(new URL("../dist/app/workspace.bridge.js", import.meta.url))}
+  require("electron").contextBridge.exposeInMainWorld("reportMicrophone", (state) =>
+    require("electron").ipcRenderer.send("workspace-media/state-changed", { mediaType: "audio", state }));`;
+const appPath = installBrokenApplication({ after }, { "workspace.bridge.js": bridgeScript });
+
 // One session: each test goes on where the one before it ended, with no tab open.
-const application = await startSignedIn();
+const application = await startSignedIn({ appPath });
 const { rootPage, shownPage, waitForTabs, readQuestion, answer, pickFromMenuOf } = sitDownAt(application);
 const window = await rootPage();
 const home = await shownPage(LARKSPUR);
@@ -66,6 +74,16 @@ test("a meeting is asked about before its tab is closed, led away or reloaded, a
     await answer("Reload");
   });
   await pickFromMenuOf(".tab", "Close Tab");
+  await waitForTabs("");
+});
+
+test("a recording is asked about for as long as the microphone is on", async () => {
+  const page = await openTab("Meetings");
+  await page.evaluate(`reportMicrophone("active"), ${UNTIL_HEARD}`);
+  await window.click(".tab-close");
+  assert.equal(await answer("Keep recording"), "Stop recording and leave?");
+  await page.evaluate(`reportMicrophone("inactive"), ${UNTIL_HEARD}`);
+  await window.click(".tab-close");
   await waitForTabs("");
 });
 
@@ -188,6 +206,8 @@ test("a home tab that is in a meeting stays in it, and what it was to show opens
 });
 
 test("a workspace is removed only with the meeting that goes on in it, and leaves no page behind", async () => {
+  // A page that arrives during the question would call the removal off.
+  await shownPage("Documents");
   await pickFromMenuOf(".workspace-button", "Hide from Sidebar");
   await answer("Stay in the meeting");
   await waitForTabs("Documents *");
