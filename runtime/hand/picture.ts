@@ -9,7 +9,7 @@ import { findRunningApplications } from "./address.ts";
 
 const USAGE = `Writes a picture of the running application to a PNG file.
 
-  node runtime/hand/picture.ts [--window TITLE_OR_ID] [--out FILE] [--address ADDRESS | --start]
+  npm run picture -- [--window TITLE_OR_ID] [--out FILE] [--address ADDRESS | --start]
 
 Without a window it shows the whole screen. Without an address it takes the application that was started last;
 with --start, the built one is started on empty data for this picture alone.`;

@@ -1,0 +1,1 @@
+import "../runtime/hand/picture.ts";
