@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { IpcMainEvent } from "electron";
 import { stopBrowsers } from "./browser.ts";
 import { openPage, serve, type TestServer, waitFor, writeBridge } from "./fixture.ts";
@@ -156,5 +157,22 @@ test("a page's own listeners hear it first, and its frames have no bridge script
   assert.equal(child!.parent, page.mainFrame);
   assert.equal(await child!.executeJavaScript("typeof api + document.title"), "undefinedPage");
   ipcMain.removeAllListeners("started");
+  page.close();
+});
+
+test("a refusal to be left does not overtake what the page sent before it", async () => {
+  const page = await openBridged();
+  const order: string[] = [];
+  page.ipc.on("leaving", () => order.push("message"));
+  page.on("will-prevent-unload", () => order.push("refusal"));
+  await page.executeJavaScript(`addEventListener("beforeunload", (event) => event.preventDefault())`, true);
+  for (let round = 0; round < 20; round += 1) {
+    await page.executeJavaScript(
+      `history.replaceState(null, "", "#${round}"); api.send("leaving"); location.reload()`,
+      true,
+    );
+    while (order.length < 2) await sleep(5);
+    assert.deepEqual(order.splice(0), ["message", "refusal"]);
+  }
   page.close();
 });

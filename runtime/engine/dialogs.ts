@@ -1,7 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import { emitVetoable } from "../shell/events.ts";
 import { getApplication, type PageDialog } from "./application.ts";
-import type { Target } from "./browserProcess.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { heartbeat } from "./heartbeat.ts";
 import type { Page } from "./page.ts";
@@ -28,14 +27,13 @@ export class Dialogs {
     return this.#refusal;
   }
 
-  follow({ devtools, browser }: Target): void {
+  follow(devtools: DevtoolsSession): void {
     devtools.watch("Page.javascriptDialogOpening", ({ type, ...opening }) => {
-      if (type !== "beforeunload") return void this.#show({ type, ...opening }, devtools);
-      // What the page sent just before comes another way, and may lie in the browser still. Electron keeps the order.
-      browser.devtools.send("Browser.getVersion").then(
-        () => this.#hearRefusal(devtools),
-        () => {},
-      );
+      if (type !== "beforeunload") void this.#show({ type, ...opening }, devtools);
+    });
+    // In its turn: what the page sent before may still be held.
+    devtools.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type === "beforeunload") this.#hearRefusal(devtools);
     });
   }
 

@@ -240,7 +240,7 @@ export class Page implements PageControl {
       this.isCrashed = false;
     });
     this.navigation.follow(devtools);
-    this.dialogs.follow(target);
+    this.dialogs.follow(devtools);
     followConsole(this, devtools);
 
     devtools.tell("Page.enable");
