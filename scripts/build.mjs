@@ -56,7 +56,7 @@ const optionsFor = ({ production }) => ({
 });
 
 /** Large and seldom needed: a file of its own, so that no start has to read it that doesn't import it. */
-const SEPARATE_MODULE = "src/logging/errorReportingClient.ts";
+const SEPARATE_MODULE = "src/errorReporting/errorReportingClient.ts";
 
 const loadsSeparately = {
   name: "loads separately",

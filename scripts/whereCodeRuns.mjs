@@ -17,8 +17,8 @@ const PLACES = {
 const PURE_PACKAGES = ["zod", "i18next", "jotai/vanilla"];
 const PAGE_PACKAGES = ["react", "react-dom", "react-aria-components", "jotai"];
 
-/** "name.test.ts", "name.bench.ts", and what tests share: "testName.ts". */
-const isTest = (file) => /\.(test|bench)\.tsx?$|\/test[A-Z][^/]*\.ts$/.test(file);
+/** True for tests, benchmarks and their support code. */
+const isTest = (file) => /\.(test|bench)\.tsx?$|^src\/testing\//.test(file);
 
 function placeOf(file) {
   if (!file.startsWith("src/") || isTest(file)) return "outside";

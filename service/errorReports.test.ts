@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { request } from "node:https";
 import { test } from "node:test";
 import { gzipSync } from "node:zlib";
-import { ERROR_REPORT_ENDPOINT } from "../src/logging/errorReportSettings.shared.ts";
+import { ERROR_REPORT_ENDPOINT } from "../src/errorReporting/errorReportSettings.shared.ts";
 import { readErrorReports } from "./errorReports.ts";
 import { startService } from "./service.ts";
 

@@ -1,4 +1,4 @@
-import { ERROR_REPORT_ENDPOINT } from "../src/logging/errorReportSettings.shared.ts";
+import { ERROR_REPORT_ENDPOINT } from "../src/errorReporting/errorReportSettings.shared.ts";
 import type { ReceivedRequest } from "./service.ts";
 import type { Site } from "./sites.ts";
 

@@ -1,9 +1,13 @@
 import { mkdirSync } from "node:fs";
 import { app } from "electron";
-import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
-import { openDatabase } from "../src/state/database.ts";
-import { writeRawRow } from "../src/state/rows.ts";
-import { MAX_PERSISTED_STATE_BYTES, STATE_KEY, serializeStateEnvelope } from "../src/state/stateEnvelope.ts";
+import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import { openDatabase } from "../src/state/database/database.ts";
+import { writeRawRow } from "../src/state/database/rows.ts";
+import {
+  MAX_PERSISTED_STATE_BYTES,
+  STATE_KEY,
+  serializeStateEnvelope,
+} from "../src/state/database/stateEnvelope.ts";
 import { WORKSPACE_SERVERS } from "./workspaces.ts";
 
 /*

@@ -3,7 +3,7 @@ import { createServer } from "node:https";
 import type { AddressInfo, Socket } from "node:net";
 import { createGunzip } from "node:zlib";
 import type { RuntimeSettings } from "../runtime/settings.ts";
-import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
+import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { createCertificate } from "./certificate.ts";
 import { createFaults, type Fault, type FaultyPlace } from "./faults.ts";
 import { findSite } from "./sites.ts";

@@ -1,4 +1,4 @@
-import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
+import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { ERROR_REPORT_HOST, errorReportSite } from "./errorReports.ts";
 import { createWorkspaceSite } from "./workspaceSite.ts";
 import { WORKSPACES } from "./workspaces.ts";

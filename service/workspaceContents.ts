@@ -1,4 +1,4 @@
-import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
+import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 
 export interface Mail {
   readonly id: string;

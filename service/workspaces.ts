@@ -1,5 +1,5 @@
+import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import type { Server } from "../src/servers/server.shared.ts";
-import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
 
 export interface Workspace {
   readonly label: string;

@@ -1,8 +1,8 @@
 // First of all: the system may be about to hand over a link.
-import "./app/earlyLaunchCapture.ts";
+import "./app/launch/earlyLaunchCapture.ts";
 import { app, ipcMain, webContents } from "electron";
-import { installMainRuntime } from "./app/mainRuntime.ts";
-import { prepareEarlyStartup } from "./app/prepareEarlyStartup.ts";
+import { prepareEarlyStartup } from "./app/launch/prepareEarlyStartup.ts";
+import { installMainRuntime } from "./platform/mainRuntime.ts";
 
 installMainRuntime({ channels: ipcMain, listPages: () => webContents.getAllWebContents() });
 

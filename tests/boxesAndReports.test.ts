@@ -7,7 +7,7 @@ import { fileURLToPath } from "node:url";
 import { startRun } from "../runtime/hand/run.ts";
 import { ERROR_REPORT_HOST, readErrorReports } from "../service/errorReports.ts";
 import { type Service, startService } from "../service/service.ts";
-import { type Application, type StartOptions, startApplication } from "./application.ts";
+import { type Application, type StartOptions, startApplication } from "./support/application.ts";
 
 const builtApplication = fileURLToPath(new URL("../dist", import.meta.url));
 const folder = mkdtempSync(join(tmpdir(), "zorbel-boxes-"));

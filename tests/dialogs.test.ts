@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
-import type { Page } from "./page.ts";
-import { startSignedIn } from "./signedIn.ts";
+import type { Page } from "./support/page.ts";
+import { startSignedIn } from "./support/signedIn.ts";
 
 const application = await startSignedIn();
 const window = await application.page("index.html");

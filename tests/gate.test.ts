@@ -7,8 +7,8 @@ import { fileURLToPath } from "node:url";
 import { type Service, startService } from "../service/service.ts";
 import { WORKSPACES, workspaceUrl } from "../service/workspaces.ts";
 import { MAX_LOG_BYTES } from "../src/logging/rotatingFile.ts";
-import { type Application, startApplication } from "./application.ts";
-import type { Page } from "./page.ts";
+import { type Application, startApplication } from "./support/application.ts";
+import type { Page } from "./support/page.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "zorbel-gate-"));
 const appPath = join(folder, "application");
@@ -34,7 +34,7 @@ before(async () => {
   mkdirSync(join(logPath, ".."), { recursive: true });
   writeFileSync(logPath, previousLog);
   service = await startService();
-  const frames = fileURLToPath(new URL("callFromOtherFrames.ts", import.meta.url));
+  const frames = fileURLToPath(new URL("fixtures/callFromOtherFrames.ts", import.meta.url));
   application = await startApplication({
     appPath,
     appData: join(folder, "data"),

@@ -3,8 +3,8 @@ import { test } from "node:test";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { MS_PER_MINUTE } from "../src/lang/time.shared.ts";
 import type { Server } from "../src/servers/server.shared.ts";
-import { takeOverClock } from "./pageClock.ts";
-import { startSignedIn } from "./signedIn.ts";
+import { takeOverClock } from "./support/pageClock.ts";
+import { startSignedIn } from "./support/signedIn.ts";
 
 const [larkspur, ...others] = WORKSPACE_SERVERS as [Server, ...Server[]];
 const tabs = ["a", "b", "c", "d", "e", "f"].map((id) => ({ id, url: `${larkspur.url}documents?${id}` }));

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
-import { startSignedIn } from "./signedIn.ts";
+import { startSignedIn } from "./support/signedIn.ts";
 
 const application = await startSignedIn();
 const profile = { ZORBEL_DEV_USER_DATA: join(application.appData, "profile") };
@@ -12,7 +12,7 @@ async function startToDieAfter(step: string): Promise<void> {
   const environment = {
     ...profile,
     ZORBEL_DEBUG_MAIN: "1",
-    NODE_OPTIONS: `--import ${new URL("dieAfterStep.ts", import.meta.url)}`,
+    NODE_OPTIONS: `--import ${new URL("fixtures/dieAfterStep.ts", import.meta.url)}`,
     DIE_AFTER_STEP: step,
   };
   // It may be dead before anybody has reached it.

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import packageJson from "../package.json" with { type: "json" };
-import { startApplication } from "./application.ts";
+import { startApplication } from "./support/application.ts";
 
 test("an installation on Windows that is asked both ways says that it came up, and quits", async () => {
   await using application = await startApplication({

@@ -3,10 +3,10 @@ import { after, test } from "node:test";
 import description from "../package.json" with { type: "json" };
 import { startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
-import { LAUNCH_SPLASH_MAX_MS } from "../src/ui/launchSplashTimes.shared.ts";
-import { type Application, startApplication } from "./application.ts";
-import { waitForLaunchSplashToLeave } from "./page.ts";
-import { createSignedInProfile } from "./signedIn.ts";
+import { LAUNCH_SPLASH_MAX_MS } from "../src/rootWindow/launchSplash/launchSplashTimes.shared.ts";
+import { type Application, startApplication } from "./support/application.ts";
+import { waitForLaunchSplashToLeave } from "./support/page.ts";
+import { createSignedInProfile } from "./support/signedIn.ts";
 
 const service = await startService();
 after(() => service.stop());
@@ -17,7 +17,7 @@ async function startWith(servers: typeof WORKSPACE_SERVERS): Promise<Application
   const { appData, ...profile } = await createSignedInProfile(servers);
   const environment = {
     ...profile.environment,
-    NODE_OPTIONS: `--import ${new URL("changeDelay.ts", import.meta.url)}`,
+    NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
     CHANGE_DELAY: `${LAUNCH_SPLASH_MAX_MS}:600000`,
   };
   return startApplication({ appData, environment, network: service.network });

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 
 import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
-import { Application, startApplication } from "./application.ts";
+import { Application, startApplication } from "./support/application.ts";
 
 const STARTED = /initialization completed/;
 const DISABLED_FEATURES = "HardwareMediaKeyHandling,MediaSessionService";
@@ -68,7 +68,7 @@ test("a start on Windows finishes a reset that was cut short, logs what stays, a
     packaged: true,
     platform: "win32",
     environment: {
-      NODE_OPTIONS: `--import=${fileURLToPath(new URL("lockProfileEntry.ts", import.meta.url))}`,
+      NODE_OPTIONS: `--import=${fileURLToPath(new URL("fixtures/lockProfileEntry.ts", import.meta.url))}`,
     },
   });
   fillProfile(application, "reset-app-data-pending", "Partitions/old/Cookies", "locked");

@@ -4,10 +4,10 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
-import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
 import { PALVIX_ADD_WORKSPACE, SIDE_BAR_REMOVE_SERVER_CLICKED } from "../src/store/actions.shared.ts";
-import { startSignedIn } from "./signedIn.ts";
+import { startSignedIn } from "./support/signedIn.ts";
 
 const linkTo = (workspace: string, path: string) => `https://${workspace}.${DEVELOPMENT_ROOT}${path}`;
 const wrapped = (link: string) => `ai.palvix.desktop://open?${new URLSearchParams({ url: link })}`;
@@ -22,7 +22,7 @@ const application = await startSignedIn({
   arguments: [FIRST_LINK],
   prepare: [["application", "openUrl", wrapped(EARLY_LINK)]],
   environment: {
-    NODE_OPTIONS: `--import=${fileURLToPath(new URL("pauseWhileQuitting.ts", import.meta.url))}`,
+    NODE_OPTIONS: `--import=${fileURLToPath(new URL("fixtures/pauseWhileQuitting.ts", import.meta.url))}`,
   },
 });
 const intentFile = join(application.appData, "profile", "pending-update-launch-intents.json");

@@ -4,10 +4,10 @@ import { after, test } from "node:test";
 import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
 import { HOME_TAB_ID, type Server } from "../src/servers/server.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
-import { installBrokenApplication } from "./brokenApplication.ts";
-import type { Page } from "./page.ts";
-import { sitDownAt } from "./person.ts";
-import { startSignedIn } from "./signedIn.ts";
+import { installBrokenApplication } from "./support/brokenApplication.ts";
+import type { Page } from "./support/page.ts";
+import { sitDownAt } from "./support/person.ts";
+import { startSignedIn } from "./support/signedIn.ts";
 
 const [LARKSPUR, TIDEWATER] = WORKSPACES.map(({ name }) => name) as [string, string];
 const [server] = WORKSPACE_SERVERS as [Server];

@@ -5,8 +5,8 @@ import { delimiter, join } from "node:path";
 import { test } from "node:test";
 import { startService } from "../service/service.ts";
 import { WORKSPACES, workspaceUrl } from "../service/workspaces.ts";
-import { AS_INSTALLED, writeWindowsTools } from "../src/servers/managed/testWindowsTools.ts";
-import { startApplication } from "./application.ts";
+import { AS_INSTALLED, writeWindowsTools } from "../src/testing/testWindowsTools.ts";
+import { startApplication } from "./support/application.ts";
 
 const NAMES = `[...document.querySelectorAll(".workspace-button")].map(({ title }) => title).join()`;
 

@@ -3,9 +3,9 @@ import { type Service, startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { MS_PER_MINUTE, sleep } from "../src/lang/time.shared.ts";
 import type { Server } from "../src/servers/server.shared.ts";
-import { startApplication } from "./application.ts";
-import { takeOverClock } from "./pageClock.ts";
-import { createSignedInProfile } from "./signedIn.ts";
+import { startApplication } from "./support/application.ts";
+import { takeOverClock } from "./support/pageClock.ts";
+import { createSignedInProfile } from "./support/signedIn.ts";
 
 const TABS = ["inbox", "chats", "documents"];
 /** The processes of closed pages take a moment to end. */

@@ -4,8 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
-import { writeWindowsHelper } from "../src/app/nativeHelpers/testWindowsHelper.ts";
-import { startApplication } from "./application.ts";
+import { writeWindowsHelper } from "../src/testing/testWindowsHelper.ts";
+import { startApplication } from "./support/application.ts";
 
 test("on Windows the helper beside the application is found, answers, and is ended when it doesn't", async (context) => {
   const resourcesPath = mkdtempSync(join(tmpdir(), "zorbel-resources-"));
@@ -16,7 +16,7 @@ test("on Windows the helper beside the application is found, answers, and is end
     packaged: true,
     resourcesPath,
     environment: {
-      NODE_OPTIONS: `--import=${fileURLToPath(new URL("askWindowsHelper.ts", import.meta.url))}`,
+      NODE_OPTIONS: `--import=${fileURLToPath(new URL("fixtures/askWindowsHelper.ts", import.meta.url))}`,
     },
   });
 

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { type Application, startApplication } from "./application.ts";
-import { startSignedIn } from "./signedIn.ts";
+import { type Application, startApplication } from "./support/application.ts";
+import { startSignedIn } from "./support/signedIn.ts";
 
 async function findWindow(application: Application) {
   await application.waitForOutput(/initialization completed/);

@@ -5,10 +5,10 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { app } from "electron";
-import { createRefreshToken } from "../src/palvix/tokenFixtures.ts";
-import { DEVELOPMENT_ROOT } from "../src/servers/serviceHostNames.shared.ts";
-import { launch, useNewProfile } from "../src/state/testLaunch.ts";
-import { type StartOptions, startApplication } from "./application.ts";
+import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import { launch, useNewProfile } from "../src/testing/testLaunch.ts";
+import { createRefreshToken } from "../src/testing/tokenFixtures.ts";
+import { type StartOptions, startApplication } from "./support/application.ts";
 
 const account = {
   accessToken: "",

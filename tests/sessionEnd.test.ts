@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { type Application, startApplication } from "./application.ts";
-import { installBrokenApplication } from "./brokenApplication.ts";
-import { startSignedIn } from "./signedIn.ts";
+import { type Application, startApplication } from "./support/application.ts";
+import { installBrokenApplication } from "./support/brokenApplication.ts";
+import { startSignedIn } from "./support/signedIn.ts";
 
 async function findWindow(application: Application) {
   await application.waitForOutput(/initialization completed/);

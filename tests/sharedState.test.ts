@@ -2,11 +2,11 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { WORKSPACES } from "../service/workspaces.ts";
-import type { Page } from "./page.ts";
-import { ACCOUNTS, startSignedIn } from "./signedIn.ts";
+import type { Page } from "./support/page.ts";
+import { ACCOUNTS, startSignedIn } from "./support/signedIn.ts";
 
 // One session: the tests follow each other in it, and the last one looks back on all that its pages received.
-const recorder = fileURLToPath(new URL("tellWhatPagesReceive.ts", import.meta.url));
+const recorder = fileURLToPath(new URL("fixtures/tellWhatPagesReceive.ts", import.meta.url));
 const application = await startSignedIn({
   platform: "darwin",
   environment: { NODE_OPTIONS: `--import=${recorder}` },

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { type Application, startApplication } from "./application.ts";
-import { type Page, waitForLaunchSplashToLeave } from "./page.ts";
+import { type Application, startApplication } from "./support/application.ts";
+import { type Page, waitForLaunchSplashToLeave } from "./support/page.ts";
 
 function count(text: string, { output }: Application): number {
   return output.split(text).length - 1;
@@ -42,7 +42,7 @@ test("whoever doesn't want the restart has quit", async () => {
 });
 
 test("a shell that hangs is ended and comes back", async () => {
-  const NODE_OPTIONS = `--import ${new URL("changeDelay.ts", import.meta.url)}`;
+  const NODE_OPTIONS = `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`;
   await using application = await startApplication({
     environment: { NODE_OPTIONS, CHANGE_DELAY: "10000:2000" },
   });

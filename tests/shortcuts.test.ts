@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
-import { sitDownAt } from "./person.ts";
-import { startSignedIn } from "./signedIn.ts";
+import { sitDownAt } from "./support/person.ts";
+import { startSignedIn } from "./support/signedIn.ts";
 
 const [LARKSPUR, TIDEWATER] = WORKSPACES.map(({ name }) => name) as [string, string];
 

@@ -36,7 +36,7 @@ async function startAndQuit({ appPath, readyLine, bestMs }: Contender, appData: 
 
 /** In turns, so that a busy machine slows both or neither; the best of each. */
 export default async function benchmarkStart() {
-  const empty = enter("emptyWindow", "The window is shown");
+  const empty = enter("fixtures/emptyWindow", "The window is shown");
   const zorbel = enter("../dist", "initialization completed");
   const appData = mkdtempSync(join(tmpdir(), "zorbel-bench-"));
   try {

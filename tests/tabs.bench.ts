@@ -1,9 +1,9 @@
 import { fileURLToPath } from "node:url";
 import { startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
-import { type Application, startApplication } from "./application.ts";
-import type { Page } from "./page.ts";
-import { createSignedInProfile } from "./signedIn.ts";
+import { type Application, startApplication } from "./support/application.ts";
+import type { Page } from "./support/page.ts";
+import { createSignedInProfile } from "./support/signedIn.ts";
 
 const SWITCHES = 40;
 const MOUNTS = 10;
@@ -11,7 +11,7 @@ const MOUNTS = 10;
 const NOW = "performance.timeOrigin + performance.now()";
 
 const workspace = WORKSPACE_SERVERS[0]!;
-const bareViews = fileURLToPath(new URL("bareViews", import.meta.url));
+const bareViews = fileURLToPath(new URL("fixtures/bareViews", import.meta.url));
 
 /** What is done in the window's own page, as code. */
 interface Actions {

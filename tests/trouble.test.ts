@@ -2,14 +2,14 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import type { WorkspaceViewEvent } from "../src/ipc/workspaceViewEvent.shared.ts";
 import { MS_PER_MINUTE, sleep } from "../src/lang/time.shared.ts";
 import { HOME_TAB_ID, type Server } from "../src/servers/server.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
 import { getActiveTabId } from "../src/servers/workspaceTabs.shared.ts";
-import type { WorkspaceViewEvent } from "../src/serverView/workspaceViewEvent.shared.ts";
-import { takeOverClock } from "./pageClock.ts";
-import { createRandom, type Random } from "./random.ts";
-import { startSignedIn } from "./signedIn.ts";
+import { takeOverClock } from "./support/pageClock.ts";
+import { createRandom, type Random } from "./support/random.ts";
+import { startSignedIn } from "./support/signedIn.ts";
 
 /* Somebody opens, switches and closes tabs while their pages are killed, hung and closed. `SEED` repeats a run. */
 
@@ -18,7 +18,7 @@ const MAX_TABS = 4;
 
 const seed = Number(process.env.SEED ?? Date.now() % 1_000_000);
 const servers = WORKSPACE_SERVERS.slice(0, 2);
-const recorder = fileURLToPath(new URL("tellWhatPagesReceive.ts", import.meta.url));
+const recorder = fileURLToPath(new URL("fixtures/tellWhatPagesReceive.ts", import.meta.url));
 const application = await startSignedIn({ environment: { NODE_OPTIONS: `--import=${recorder}` } }, servers);
 const { hand } = application;
 const window = await application.page("index.html");

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { sleep } from "../src/lang/time.shared.ts";
-import { startApplication } from "./application.ts";
-import { installBrokenApplication } from "./brokenApplication.ts";
+import { startApplication } from "./support/application.ts";
+import { installBrokenApplication } from "./support/brokenApplication.ts";
 
 test("a start ends wherever a quit meets it, however often that is asked for, and the next one is sound", async () => {
   await using application = await startApplication();

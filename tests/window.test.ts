@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { isDeepStrictEqual } from "node:util";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
-import { type Application, startApplication } from "./application.ts";
-import type { Page } from "./page.ts";
-import { createSignedInProfile, startSignedIn } from "./signedIn.ts";
+import { type Application, startApplication } from "./support/application.ts";
+import type { Page } from "./support/page.ts";
+import { createSignedInProfile, startSignedIn } from "./support/signedIn.ts";
 
 type Window = Awaited<ReturnType<Application["hand"]["windows"]["list"]>>[number];
 

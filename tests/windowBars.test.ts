@@ -3,8 +3,8 @@ import { test } from "node:test";
 import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
 import { HOME_TAB_ID, type Server } from "../src/servers/server.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
-import { sitDownAt } from "./person.ts";
-import { startSignedIn } from "./signedIn.ts";
+import { sitDownAt } from "./support/person.ts";
+import { startSignedIn } from "./support/signedIn.ts";
 
 const [shown, other, third] = WORKSPACE_SERVERS as [Server, Server, Server];
 const homeOf = (server: Server) => ({ serverId: getServerId(server), tabId: HOME_TAB_ID });

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { after, test } from "node:test";
 import { startService } from "../service/service.ts";
-import type { Page } from "./page.ts";
-import { LARKSPUR, startWithTabs, TIDEWATER } from "./tabbedWorkspaces.ts";
+import type { Page } from "./support/page.ts";
+import { LARKSPUR, startWithTabs, TIDEWATER } from "./support/tabbedWorkspaces.ts";
 
 // One session: each test goes on where the one before it ended.
 const service = await startService();

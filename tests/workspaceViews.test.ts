@@ -3,9 +3,9 @@ import { after, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import type { Rectangle } from "electron";
 import { startService } from "../service/service.ts";
-import type { Page } from "./page.ts";
-import { ACCOUNTS } from "./signedIn.ts";
-import { LARKSPUR, startWithTabs, TIDEWATER } from "./tabbedWorkspaces.ts";
+import type { Page } from "./support/page.ts";
+import { ACCOUNTS } from "./support/signedIn.ts";
+import { LARKSPUR, startWithTabs, TIDEWATER } from "./support/tabbedWorkspaces.ts";
 
 const LARKSPUR_OF_ANOTHER = {
   ...LARKSPUR,
@@ -18,7 +18,7 @@ const LARKSPUR_OF_ANOTHER = {
 // One session: each test goes on where the one before it ended.
 const service = await startService();
 after(() => service.stop());
-const recorder = fileURLToPath(new URL("tellWhatPagesReceive.ts", import.meta.url));
+const recorder = fileURLToPath(new URL("fixtures/tellWhatPagesReceive.ts", import.meta.url));
 const { application, window, readWindow, show, shownPage, ask } = await startWithTabs(
   { network: service.network, environment: { NODE_OPTIONS: `--import=${recorder}` } },
   [LARKSPUR_OF_ANOTHER],

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
-import { startApplication } from "../../tests/application.ts";
+import { startApplication } from "../../tests/support/application.ts";
 import { decodePng } from "../shell/png.ts";
 
 const appPath = fileURLToPath(new URL("fixture", import.meta.url));

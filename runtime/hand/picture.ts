@@ -57,7 +57,7 @@ async function pictureScreen(url: string): Promise<Buffer> {
 }
 
 async function pictureNewApplication(file: string, window: string): Promise<void> {
-  const { startApplication } = await import("../../tests/application.ts");
+  const { startApplication } = await import("../../tests/support/application.ts");
   const { startService } = await import("../../service/service.ts");
   const { network, stop } = await startService();
   try {

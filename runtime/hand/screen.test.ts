@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
-import { startApplication } from "../../tests/application.ts";
+import { startApplication } from "../../tests/support/application.ts";
 import { findAddress } from "./address.ts";
 
 const appPath = fileURLToPath(new URL("fixture", import.meta.url));

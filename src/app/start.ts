@@ -1,14 +1,24 @@
 import { app, ipcMain, session } from "electron";
+import { loadErrorReportingClient, setupMainErrorHandling } from "../errorReporting/errorReporting.ts";
 import { mainI18n } from "../i18n/mainI18n.ts";
 import { handle, mainFrameOnly } from "../ipc/handle.ts";
 import { installLocalAppProtocol } from "../ipc/localPages.ts";
-import { loadErrorReportingClient, setupMainErrorHandling } from "../logging/errorReporting.ts";
+import { relaunchApp } from "../lifecycle/relaunch.ts";
 import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { isTrayIconAvailable } from "../rootWindow/activeTrayIcon.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
+import { watchOverlayVisibility, wireOpenDialogMirror } from "../rootWindow/overlay/openDialogMirror.ts";
 import { presentRootWindowUnderLaunchSplash, showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
-import { setupServers } from "../servers/managed/managedServers.ts";
+import { preconnectStartupWorkspace } from "../serverView/preconnect.ts";
+import { mountSelectedHomeAhead } from "../serverView/views/earlyHomeMount.ts";
+import { mergePersistableValues, watchAndPersistChanges } from "../state/loadState.ts";
+import {
+  ACTION_BUS_FORWARD_CHANNEL,
+  ACTION_BUS_INITIAL_STATE_CHANNEL,
+} from "../store/actionBusProtocol.shared.ts";
+import { createMainActionBus } from "../store/mainStore.ts";
 import {
   hasPendingDeepLinkLaunch,
   loadPendingUpdateLaunchIntent,
@@ -16,32 +26,22 @@ import {
   processDeepLinksInArgs,
   restorePendingUpdateLaunchIntent,
   setupDeepLinks,
-} from "../serverView/deepLinks.ts";
-import { preconnectStartupWorkspace } from "../serverView/preconnect.ts";
-import { mountSelectedHomeAhead } from "../serverView/views/earlyHomeMount.ts";
-import { attachGuestWebContentsEvents } from "../serverView/workspaceWiring.ts";
-import { mergePersistableValues, watchAndPersistChanges } from "../state/loadState.ts";
-import {
-  ACTION_BUS_FORWARD_CHANNEL,
-  ACTION_BUS_INITIAL_STATE_CHANNEL,
-} from "../store/actionBusProtocol.shared.ts";
-import { createMainActionBus } from "../store/mainStore.ts";
-import { isTrayIconAvailable } from "../ui/activeTrayIcon.ts";
-import { watchOverlayVisibility, wireOpenDialogMirror } from "../ui/overlay/openDialogMirror.ts";
-import { type StartupTask, scheduleBackgroundStartupTasks } from "./backgroundStartupTasks.ts";
-import { bootstrapState, runStartupSteps, STOP_STARTUP, type StartupStep } from "./bootstrap.ts";
-import { applyReadyAppBranding } from "./developmentDockIcon.ts";
-import { setupEarlyMainErrorHandling } from "./errorHandling.ts";
-import { setupGpuCrashHandler } from "./gpuRecovery.ts";
-import { completeLaunchGate } from "./launchGate.ts";
-import { offerMacInstallation } from "./macInstallation.ts";
-import { performPlatformStartup } from "./platformStartup.ts";
-import { installShutdownOwnership } from "./quit.ts";
-import { relaunchApp } from "./relaunch.ts";
-import { handlePersistedStateLoadFailure } from "./savedStateFailure.ts";
-import { trackSessions } from "./sessionCookies.ts";
-import { setupApp } from "./setupApp.ts";
-import { handleStartupFailure } from "./startupFailure.ts";
+} from "./deepLinks/deepLinks.ts";
+import { offerMacInstallation } from "./launch/macInstallation.ts";
+import { performPlatformStartup } from "./launch/platformStartup.ts";
+import { applyReadyAppBranding } from "./os/developmentDockIcon.ts";
+import { installShutdownOwnership } from "./quit/quit.ts";
+import { trackSessions } from "./quit/sessionCookies.ts";
+import { setupEarlyMainErrorHandling } from "./recovery/errorHandling.ts";
+import { setupGpuCrashHandler } from "./recovery/gpuRecovery.ts";
+import { type StartupTask, scheduleBackgroundStartupTasks } from "./startup/backgroundStartupTasks.ts";
+import { bootstrapState, runStartupSteps, STOP_STARTUP, type StartupStep } from "./startup/bootstrap.ts";
+import { completeLaunchGate } from "./startup/launchGate.ts";
+import { setupServers } from "./startup/managedServers.ts";
+import { handlePersistedStateLoadFailure } from "./startup/savedStateFailure.ts";
+import { setupApp } from "./startup/setupApp.ts";
+import { handleStartupFailure } from "./startup/startupFailure.ts";
+import { attachGuestWebContentsEvents } from "./startup/workspaceWiring.ts";
 
 const logger = createLogger("main");
 

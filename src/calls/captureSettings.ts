@@ -1,5 +1,5 @@
 import { shell, systemPreferences } from "electron";
-import { supportsScreenlessSystemAudioCapture } from "../external-meeting/meetingSupport.shared.ts";
+import { supportsScreenlessSystemAudioCapture } from "../platform/meetingSupport.shared.ts";
 
 /* What the operating system lets the application capture, and where a person changes that. */
 

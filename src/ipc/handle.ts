@@ -1,6 +1,4 @@
-import type { WebContents } from "electron";
-import { getMainRuntime } from "../app/mainRuntime.ts";
-import { getRootWindow } from "../rootWindow/rootWindow.ts";
+import { getMainRuntime } from "../platform/mainRuntime.ts";
 import type { DesktopIpcChannel } from "./contracts.shared.ts";
 import { createValidatedIpcHandler, type IpcHandleOptions, type IpcHandler } from "./gate.ts";
 
@@ -15,14 +13,4 @@ export function handle<Channel extends DesktopIpcChannel>(
   return () => channels.removeHandler(channel);
 }
 
-export async function isRootWindowSender(sender: WebContents): Promise<boolean> {
-  try {
-    const window = await getRootWindow();
-    return !window.isDestroyed() && window.webContents.id === sender.id;
-  } catch {
-    return false;
-  }
-}
-
 export const mainFrameOnly: IpcHandleOptions = { mainFrameOnly: true };
-export const rootWindowOnly: IpcHandleOptions = { isAllowedSender: isRootWindowSender, mainFrameOnly: true };

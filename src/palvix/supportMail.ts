@@ -1,5 +1,5 @@
 import { t } from "../i18n/translate.shared.ts";
-import { PRODUCTION_ROOT } from "../servers/serviceHostNames.shared.ts";
+import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
 
 const SUPPORT_ADDRESS = `support@${PRODUCTION_ROOT}`;
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { controls, createTestRootWindow, settle, type TestRootWindow } from "./testRootWindow.ts";
+import { controls, createTestRootWindow, settle, type TestRootWindow } from "../testing/testRootWindow.ts";
 
 function describeChrome({ looks, page }: TestRootWindow) {
   const { color, symbolColor } = looks.titleBarOverlay as Electron.TitleBarOverlay;

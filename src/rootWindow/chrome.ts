@@ -8,8 +8,8 @@ import {
 import { listenTo } from "../lang/events.ts";
 import type { Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { isLaunchSplashVisible, ZORBEL_NATIVE_SPLASH_COLOR } from "../ui/launchSplash.ts";
 import { CHROME_BAR_HEIGHT } from "./chromeBar.shared.ts";
+import { isLaunchSplashVisible, ZORBEL_NATIVE_SPLASH_COLOR } from "./launchSplash/launchSplash.ts";
 import { getLiveRootWindow, hasTransparentRootWindow } from "./rootWindow.ts";
 
 const logger = createLogger("rootWindow");

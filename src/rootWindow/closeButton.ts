@@ -1,15 +1,11 @@
 import { app, type BrowserWindow } from "electron";
+import { isRootWindowCloseAllowed, isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { isMeetingDisruptionRisk } from "../serverView/disruptionRisk.ts";
-import { isMinimizeOnCloseEnabledAtom, isTrayIconEnabledAtom } from "../state/settings.shared.ts";
+import { isMinimizeOnCloseEnabledAtom, isTrayIconEnabledAtom } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
-import { isTrayIconAvailable } from "../ui/activeTrayIcon.ts";
-import {
-  isRootWindowCloseAllowed,
-  isRootWindowInTerminalDrain,
-  leaveFullScreenBeforeHide,
-  recordVisibilityIntent,
-} from "./visibility.ts";
+import { isMeetingDisruptionRisk } from "../workspaceContents/disruptionRisk.ts";
+import { isTrayIconAvailable } from "./activeTrayIcon.ts";
+import { leaveFullScreenBeforeHide, recordVisibilityIntent } from "./visibility.ts";
 
 const logger = createLogger("rootWindow");
 

@@ -1,8 +1,8 @@
 import { app, type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
 import { t } from "../i18n/translate.shared.ts";
+import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { confirmMeetingDisruption } from "../serverView/disruptionGuard.ts";
-import { isRootWindowInTerminalDrain } from "./visibility.ts";
+import { confirmMeetingDisruption } from "../workspaceContents/disruptionGuard.ts";
 
 const logger = createLogger("rootWindow");
 

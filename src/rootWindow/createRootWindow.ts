@@ -4,18 +4,18 @@ import { createHardenedWebPreferences, restrictWindowNavigation } from "../ipc/p
 import { combineUndos } from "../lang/undo.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { openExternal } from "../state/externalProtocols.ts";
-import { readEffectiveStartupSetting } from "../state/startupSettings.ts";
+import { openExternal } from "../state/settings/externalProtocols.ts";
+import { readEffectiveStartupSetting } from "../state/settings/startupSettings.ts";
 import {
   markRendererAsTrustedDispatcher,
   projectInitialStateForRootRenderer,
   sanitizeActionForRootRenderer,
 } from "../store/actionBus.ts";
-import { getAppIconPath, getTrayIconPath } from "../ui/iconImages.ts";
-import { yieldInputToOverlay } from "../ui/overlay/overlayView.ts";
 import { followChromeTheme, getBackgroundOptions, getPlatformTitleBarOptions } from "./chrome.ts";
 import { handleRootWindowClose } from "./closeButton.ts";
 import type { Relaunch } from "./crashLoop.ts";
+import { getAppIconPath, getTrayIconPath } from "./iconImages.ts";
+import { yieldInputToOverlay } from "./overlay/overlayView.ts";
 import { watchRootRenderer } from "./rendererRecovery.ts";
 import { ROOT_WINDOW_URL } from "./rootPage.ts";
 import { getLiveRootWindow, registerRootWindow } from "./rootWindow.ts";

@@ -4,7 +4,7 @@ import { getLocalAppUrl } from "../ipc/localPages.ts";
 import { listenTo } from "../lang/events.ts";
 import { sleep } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { releaseLaunchSplashAfterShellFailure } from "../ui/launchSplash.ts";
+import { releaseLaunchSplashAfterShellFailure } from "./launchSplash/launchSplash.ts";
 
 const logger = createLogger("rootWindow");
 

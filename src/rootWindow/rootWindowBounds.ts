@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { type BrowserWindow, type Display, type Rectangle, screen } from "electron";
-import type { RootWindowState } from "../state/settings.shared.ts";
+import type { RootWindowState } from "../state/settings/settings.shared.ts";
 
 const MIN_VISIBLE_WINDOW_EXTENT = 80;
 /** A title bar may stand this far above the work area and still be caught with the mouse. */

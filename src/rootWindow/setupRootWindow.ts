@@ -1,15 +1,12 @@
 import { app, type BrowserWindow } from "electron";
 import type { Undo } from "../lang/undo.shared.ts";
+import { isRootWindowTeardownDeferred, markRootWindowQuitting } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { isMenuBarEnabledAtom } from "../state/settings.shared.ts";
+import { isMenuBarEnabledAtom } from "../state/settings/settings.shared.ts";
 import { WORKSPACE_VIEW_FOCUS_REQUESTED } from "../store/actions.shared.ts";
 import { desktopStore, listen } from "../store/store.shared.ts";
 import { drawAttentionToUnread } from "./unreadAttention.ts";
-import {
-  isRootWindowTeardownDeferred,
-  markRootWindowQuitting,
-  revealRootWindowForUserActivation,
-} from "./visibility.ts";
+import { revealRootWindowForUserActivation } from "./visibility.ts";
 import { whileInUse } from "./whileInUse.ts";
 import { followUnreadInTaskbar, followUnreadInWindowIcon } from "./windowBadge.ts";
 import { rememberWindowState } from "./windowState.ts";

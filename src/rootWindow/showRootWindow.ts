@@ -1,15 +1,16 @@
 import { app, type BrowserWindow, type Rectangle } from "electron";
+import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { wasOpenedAtLogin } from "../state/loginItemLaunch.ts";
-import { isTrayIconEnabledAtom, rootWindowStateAtom } from "../state/settings.shared.ts";
+import { wasOpenedAtLogin } from "../platform/loginItemLaunch.ts";
+import { isTrayIconEnabledAtom, rootWindowStateAtom } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
-import { markLaunchSplashShellReady, showLaunchSplash } from "../ui/launchSplash.ts";
 import { applyLaunchSplashChrome, restoreChromeBackgroundAfterSplash } from "./chrome.ts";
+import { markLaunchSplashShellReady, showLaunchSplash } from "./launchSplash/launchSplash.ts";
 import { loadRootWindowOwned } from "./rootPage.ts";
 import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
 import { correctBoundsAfterMacShow, resolveRootWindowBounds } from "./rootWindowBounds.ts";
 import { setupRootWindow } from "./setupRootWindow.ts";
-import { getLatestVisibilityIntent, isRootWindowInTerminalDrain, revealWindow } from "./visibility.ts";
+import { getLatestVisibilityIntent, revealWindow } from "./visibility.ts";
 import { applyRootWindowState, isInitialRootWindowStateApplied } from "./windowState.ts";
 
 const logger = createLogger("rootWindow");

@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app, nativeImage } from "electron";
 import type { Server } from "../servers/server.shared.ts";
-import { getTrayIconPath, getWindowsTaskbarBadgePath } from "../ui/iconImages.ts";
-import { createTestRootWindow, type TestRootWindow } from "./testRootWindow.ts";
+import { createTestRootWindow, type TestRootWindow } from "../testing/testRootWindow.ts";
+import { getTrayIconPath, getWindowsTaskbarBadgePath } from "./iconImages.ts";
 
 function setBadge(root: TestRootWindow, badge: Server["badge"]): void {
   root.setServers({ url: "https://a.example/", badge });

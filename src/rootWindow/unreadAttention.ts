@@ -1,9 +1,12 @@
 import type { BrowserWindow } from "electron";
 import { listenTo } from "../lang/events.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
-import { selectGlobalBadge } from "../servers/globalBadge.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
-import { isFlashFrameEnabledAtom, isShowWindowOnUnreadChangedEnabledAtom } from "../state/settings.shared.ts";
+import {
+  isFlashFrameEnabledAtom,
+  isShowWindowOnUnreadChangedEnabledAtom,
+} from "../state/settings/settings.shared.ts";
+import { selectGlobalBadge } from "../store/servers/globalBadge.shared.ts";
 import { desktopStore, select, watch } from "../store/store.shared.ts";
 import { bringOnScreen } from "./rootWindowBounds.ts";
 import { whileInUse } from "./whileInUse.ts";

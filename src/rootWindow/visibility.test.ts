@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app, nativeImage, Tray } from "electron";
-import { controls, createTestRootWindow, settle, type TestRootWindow } from "./testRootWindow.ts";
+import { controls, createTestRootWindow, settle, type TestRootWindow } from "../testing/testRootWindow.ts";
 
 type Outcome = "stays" | "hides" | "is minimized" | "quits";
 

@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron";
-import { isTerminalActionActive } from "../app/terminalAction.ts";
+import { isRootWindowInTerminalDrain, markRootWindowQuitting } from "../lifecycle/closeGate.ts";
 import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
 import { bringOnScreen } from "./rootWindowBounds.ts";
 import { isInitialRootWindowStateApplied, storeLastRootWindowState } from "./windowState.ts";
@@ -10,18 +10,6 @@ type VisibilityIntent = "show" | "hide";
 
 let latestIntent: VisibilityIntent | undefined;
 let intentGeneration = 0;
-
-/** Whether the window may really close: not while a quit still has to save what is pending. */
-let closeGate: "open" | "deferred" | "allowed after the quit flush" | "allowed early" = "open";
-const quitting = new AbortController();
-
-/** Raised once the window has no future, whichever way the process then ends. */
-export const rootWindowQuitSignal = quitting.signal;
-
-/** True from the moment the application begins to end: nothing is shown over its window any more. */
-export function isRootWindowInTerminalDrain(): boolean {
-  return quitting.signal.aborted || isTerminalActionActive();
-}
 
 /**
  * What the person asked for last wins, however long an earlier request takes to be carried out. The check tells
@@ -85,41 +73,4 @@ export function hideRootWindowForTerminalDrain(): void {
   if (!window) return;
   storeLastRootWindowState(window);
   if (window.isVisible()) window.hide();
-}
-
-export function markRootWindowQuitting(): void {
-  quitting.abort();
-}
-
-export function isRootWindowCloseAllowed(): boolean {
-  return closeGate === "allowed after the quit flush" || closeGate === "allowed early";
-}
-
-export function isRootWindowTeardownDeferred(): boolean {
-  return closeGate === "deferred";
-}
-
-export function deferRootWindowTeardownUntilQuitFlush(): void {
-  if (closeGate !== "allowed early") closeGate = "deferred";
-}
-
-export function allowRootWindowTeardownAfterQuitFlush(): void {
-  closeGate = "allowed after the quit flush";
-}
-
-/** For a relaunch so early that there is nothing to save yet. */
-export function allowRootWindowTeardownForEarlyTerminalAction(): void {
-  if (closeGate !== "open" && closeGate !== "allowed early") {
-    throw new Error("Cannot bypass deferred root-window teardown for an early terminal action");
-  }
-  closeGate = "allowed early";
-  markRootWindowQuitting();
-}
-
-/** An installer closes the windows itself, before any quit is announced. */
-export function allowRootWindowCloseForUpdateInstall(): void {
-  if (closeGate !== "allowed after the quit flush") {
-    throw new Error("Cannot close the root window for an update before quit preparation");
-  }
-  markRootWindowQuitting();
 }

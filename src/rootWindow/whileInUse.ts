@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron";
+import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { isRootWindowInTerminalDrain } from "./visibility.ts";
 
 const logger = createLogger("rootWindow");
 

@@ -3,10 +3,10 @@ import { t } from "../i18n/translate.shared.ts";
 import { listenTo } from "../lang/events.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { selectGlobalBadge } from "../servers/globalBadge.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
+import { selectGlobalBadge } from "../store/servers/globalBadge.shared.ts";
 import { select, watch } from "../store/store.shared.ts";
-import { getTrayIconPath, getWindowsTaskbarBadgePath, loadIconImage } from "../ui/iconImages.ts";
+import { getTrayIconPath, getWindowsTaskbarBadgePath, loadIconImage } from "./iconImages.ts";
 import { whileInUse } from "./whileInUse.ts";
 
 const logger = createLogger("rootWindow");

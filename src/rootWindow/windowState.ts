@@ -2,7 +2,11 @@ import type { BrowserWindow, Rectangle } from "electron";
 import { debounce } from "../lang/debounce.shared.ts";
 import { listenTo } from "../lang/events.ts";
 import type { Undo } from "../lang/undo.shared.ts";
-import { type RootWindowState, rootWindowStateAtom, setRootWindowState } from "../state/settings.shared.ts";
+import {
+  type RootWindowState,
+  rootWindowStateAtom,
+  setRootWindowState,
+} from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { getLiveRootWindow } from "./rootWindow.ts";
 import { placeWindow } from "./rootWindowBounds.ts";

@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { BrowserWindow } from "electron";
 import type { Server } from "../servers/server.shared.ts";
-import { currentViewActions } from "../state/currentView.shared.ts";
-import { setIsTrayIconEnabled } from "../state/settings.shared.ts";
+import { currentViewActions } from "../state/settings/currentView.shared.ts";
+import { setIsTrayIconEnabled } from "../state/settings/settings.shared.ts";
 import { desktopStore, INITIAL_STATE, rootStateAtom } from "../store/store.shared.ts";
 import { followWorkspaceTitle } from "./windowTitle.ts";
 

@@ -1,10 +1,10 @@
 import { app, type BrowserWindow } from "electron";
 import { atom } from "jotai/vanilla";
 import type { Undo } from "../lang/undo.shared.ts";
-import { selectGlobalBadge } from "../servers/globalBadge.shared.ts";
 import { toTabTitle } from "../servers/workspaceTabs.shared.ts";
-import { currentServerAtom } from "../state/currentView.shared.ts";
-import { isTrayIconEnabledAtom } from "../state/settings.shared.ts";
+import { currentServerAtom } from "../state/settings/currentView.shared.ts";
+import { isTrayIconEnabledAtom } from "../state/settings/settings.shared.ts";
+import { selectGlobalBadge } from "../store/servers/globalBadge.shared.ts";
 import { desktopStore, rootStateAtom } from "../store/store.shared.ts";
 import { whileInUse } from "./whileInUse.ts";
 

@@ -6,7 +6,7 @@ import { createLogger } from "../logging/logger.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
 import { findServerByReference } from "../servers/serverIdentity.shared.ts";
 import { isHttpsOrLoopbackUrl } from "../servers/serviceHosts.shared.ts";
-import { readStartupSetting } from "../state/startupSettings.ts";
+import { readStartupSetting } from "../state/settings/startupSettings.ts";
 
 const logger = createLogger("serverView/preconnect");
 

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { WORKSPACE_SERVERS } from "../../service/workspaces.ts";
 import type { Server } from "../servers/server.shared.ts";
 import { getServerId } from "../servers/serverIdentity.shared.ts";
-import { setCurrentViewState } from "../state/currentView.shared.ts";
+import { setCurrentViewState } from "../state/settings/currentView.shared.ts";
 import { SERVERS_LOADED, SIDE_BAR_SERVER_SELECTED } from "../store/actions.shared.ts";
 import { dispatch, listen, markStoreReady } from "../store/store.shared.ts";
 import { claimSelectedServerView, resolveServerUrlToReference } from "./serverReferences.ts";

@@ -8,10 +8,13 @@ import {
   tryNormalizeHttpUrl,
 } from "../servers/serverIdentity.shared.ts";
 import { getMatchingServerUrl } from "../servers/workspaceUrls.shared.ts";
-import { currentViewAtom } from "../state/currentView.shared.ts";
+import { currentViewAtom } from "../state/settings/currentView.shared.ts";
 import { SIDE_BAR_SERVER_SELECTED } from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
-import { getServerReferenceByWebContentsId, getServerUrlByWebContentsId } from "./workspaceContents.ts";
+import {
+  getServerReferenceByWebContentsId,
+  getServerUrlByWebContentsId,
+} from "../workspaceContents/workspaceContents.ts";
 
 /* A workspace is referred to by its id or by its URL. Only the id tells two accounts of one workspace apart. */
 

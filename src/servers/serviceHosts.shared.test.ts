@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import * as names from "./serviceHostNames.shared.ts";
+import * as names from "../palvixProtocol/serviceHostNames.shared.ts";
 import {
   getRootDomain,
   getZorbelAuthAuthorityForWorkspaceHostname,

@@ -11,7 +11,7 @@ import {
   RESERVED_LABELS,
   RETIRED_REGIONAL_ROOTS,
   SIBLING_ROOT,
-} from "./serviceHostNames.shared.ts";
+} from "../palvixProtocol/serviceHostNames.shared.ts";
 
 // The lists are searched in order, and the first match wins.
 

@@ -6,7 +6,7 @@ import {
   PRODUCTION_ROOT,
   REGIONAL_AUTHORITY,
   SIBLING_ROOT,
-} from "./serviceHostNames.shared.ts";
+} from "../palvixProtocol/serviceHostNames.shared.ts";
 import {
   buildCanonicalWorkspaceUrlForRoot,
   canonicalizeWorkspaceUrl,

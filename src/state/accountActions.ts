@@ -1,11 +1,11 @@
-import { palvix } from "../palvix/accountsReducer.shared.ts";
-import { servers } from "../servers/serversReducer.shared.ts";
+import { palvix } from "../store/accounts/accountsReducer.shared.ts";
 import {
   type DesktopAction,
   PALVIX_ACCOUNT_DISCONNECTED,
   PALVIX_LOGOUT,
   PALVIX_LOGOUT_ALL,
 } from "../store/actions.shared.ts";
+import { servers } from "../store/servers/serversReducer.shared.ts";
 import { getState, subscribeBeforeDispatch } from "../store/store.shared.ts";
 import { getPersistableSnapshot } from "./persistableState.ts";
 import { invalidatePersistedPalvixCredentials, persistValuesDurably } from "./persistence.ts";

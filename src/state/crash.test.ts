@@ -9,8 +9,8 @@ import { fileURLToPath } from "node:url";
 import { isDeepStrictEqual } from "node:util";
 import { app } from "electron";
 import { build, type Plugin } from "esbuild";
-import type { Found, State, Step } from "./testCrash.ts";
-import { useNewProfile } from "./testLaunch.ts";
+import type { Found, State, Step } from "../testing/testCrash.ts";
+import { useNewProfile } from "../testing/testLaunch.ts";
 
 const CRASHES = 25;
 
@@ -34,7 +34,7 @@ const smallElectron: Plugin = {
 async function bundleWriter(folder: string): Promise<string> {
   const outfile = join(folder, "writer.mjs");
   await build({
-    entryPoints: [join(import.meta.dirname, "testCrash.ts")],
+    entryPoints: [join(import.meta.dirname, "../testing/testCrash.ts")],
     outfile,
     bundle: true,
     platform: "node",

@@ -4,10 +4,10 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { app } from "electron";
-import { createRefreshToken } from "../palvix/tokenFixtures.ts";
 import type { Server } from "../servers/server.shared.ts";
 import * as actions from "../store/actions.shared.ts";
-import { launch, start, useNewProfile } from "./testLaunch.ts";
+import { launch, start, useNewProfile } from "../testing/testLaunch.ts";
+import { createRefreshToken } from "../testing/tokenFixtures.ts";
 
 type Zorbel = Awaited<ReturnType<typeof start>>;
 

@@ -2,15 +2,8 @@ import { coercePersistableServers } from "../servers/persistableServers.shared.t
 import { APP_SETTINGS_LOADED } from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
 import { installCredentialPersistenceGuard } from "./accountActions.ts";
-import {
-  currentViewActions,
-  currentViewAtom,
-  installCurrentViewWiring,
-  lastSelectedServerUrlAtom,
-  setLastSelectedServerUrl,
-} from "./currentView.shared.ts";
-import { consumePersistedStateRepairRequired } from "./database.ts";
-import { getPackagedSettings, loadUserDataOverriddenSettings } from "./overriddenSettings.ts";
+import { getPalvixPreferences } from "./credentials/signInSealing.ts";
+import { consumePersistedStateRepairRequired } from "./database/database.ts";
 import {
   getPersistableSnapshot,
   type PersistableSlices,
@@ -18,14 +11,21 @@ import {
 } from "./persistableState.ts";
 import { getPersistedValues, persistValuesAndSanitizeStorage } from "./persistence.ts";
 import { saveEveryChange } from "./saveChanges.ts";
-import { rootWindowStateAtom, seedPersistedAtoms, setRootWindowState } from "./settings.shared.ts";
-import { keepOneBarVisible, lockOverriddenSettings } from "./settingsPolicy.ts";
+import {
+  currentViewActions,
+  currentViewAtom,
+  installCurrentViewWiring,
+  lastSelectedServerUrlAtom,
+  setLastSelectedServerUrl,
+} from "./settings/currentView.shared.ts";
+import { getPackagedSettings, loadUserDataOverriddenSettings } from "./settings/overriddenSettings.ts";
+import { rootWindowStateAtom, seedPersistedAtoms, setRootWindowState } from "./settings/settings.shared.ts";
+import { keepOneBarVisible, lockOverriddenSettings } from "./settings/settingsPolicy.ts";
 import {
   normalizeSettingsSource,
   type SettingsSource,
   settingsContainMalformedState,
-} from "./settingsSources.ts";
-import { getPalvixPreferences } from "./signInSealing.ts";
+} from "./settings/settingsSources.ts";
 import {
   containsUrlCredentials,
   normalizePersistedSelectionReference,

@@ -1,12 +1,12 @@
 import { memoizeByObject } from "../lang/memoize.shared.ts";
 import { haveSameFields } from "../lang/records.shared.ts";
-import type { PalvixState, PendingLogin, StoredAccount } from "../palvix/accounts.shared.ts";
 import { selectPersistableServers } from "../servers/persistableServers.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
+import type { PalvixState, PendingLogin, StoredAccount } from "../store/accounts/accounts.shared.ts";
 import type { RootState } from "../store/rootState.shared.ts";
 import { getState } from "../store/store.shared.ts";
-import { getPersistedAtomValues } from "./settings.shared.ts";
-import type { StateValues } from "./stateJson.ts";
+import type { StateValues } from "./database/stateJson.ts";
+import { getPersistedAtomValues } from "./settings/settings.shared.ts";
 
 export interface PersistableSlices {
   readonly servers: readonly Server[];

@@ -7,7 +7,7 @@ import { createRandomId } from "../lang/randomId.shared.ts";
 import type { Server, ServerTab } from "../servers/server.shared.ts";
 import { SERVER_TAB_TITLE_UPDATED, SERVERS_LOADED } from "../store/actions.shared.ts";
 import { dispatch, getState, markStoreReady } from "../store/store.shared.ts";
-import { openDatabase } from "./database.ts";
+import { openDatabase } from "./database/database.ts";
 import { mergePersistableValues } from "./loadState.ts";
 import { getPersistableSnapshot } from "./persistableState.ts";
 import { flushPendingStatePersistence, persistValues, persistValuesSoon } from "./persistence.ts";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { dialog } from "electron";
-import { launch, start, useNewProfile } from "./testLaunch.ts";
+import { launch, start, useNewProfile } from "../testing/testLaunch.ts";
 
 type Zorbel = Awaited<ReturnType<typeof launch>>;
 

@@ -1,15 +1,15 @@
 import { haveSameItems } from "../lang/records.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { retireOAuthCheckpointsForLogout } from "./credentials/signInRows.ts";
+import { hasPlaintextCredentials } from "./credentials/signInSealing.ts";
 import {
   isSqliteCorruptionError,
   openDatabase,
   recreateDatabaseCorruptedOnRead,
   requirePersistedStateRepair,
-} from "./database.ts";
-import { copyDatabaseToQuarantine } from "./quarantine.ts";
-import { retireOAuthCheckpointsForLogout } from "./signInRows.ts";
-import { hasPlaintextCredentials } from "./signInSealing.ts";
-import { type StateValues, toJsonPieces } from "./stateJson.ts";
+} from "./database/database.ts";
+import { copyDatabaseToQuarantine } from "./database/quarantine.ts";
+import { type StateValues, toJsonPieces } from "./database/stateJson.ts";
 import {
   type DurableStateWrite,
   isStateRowUpToDate,
@@ -17,7 +17,7 @@ import {
   resumeStorageSanitization,
   writeStateRow,
   writeStateRowDurably,
-} from "./stateRow.ts";
+} from "./database/stateRow.ts";
 
 const logger = createLogger("app/persistence");
 

@@ -8,7 +8,7 @@ import {
   selectPersistableValues,
 } from "./persistableState.ts";
 import { persistValues, persistValuesSoon } from "./persistence.ts";
-import { subscribePersistedAtoms } from "./settings.shared.ts";
+import { subscribePersistedAtoms } from "./settings/settings.shared.ts";
 
 const logger = createLogger("app/data");
 

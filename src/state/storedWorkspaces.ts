@@ -14,7 +14,7 @@ import {
   buildCanonicalWorkspaceUrlForRoot,
   canonicalizeWorkspaceUrl,
 } from "../servers/workspaceUrls.shared.ts";
-import type { SettingsSource } from "./settingsSources.ts";
+import type { SettingsSource } from "./settings/settingsSources.ts";
 
 const MAX_REFERENCE_LENGTH = 8192;
 

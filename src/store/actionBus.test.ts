@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { before, beforeEach, mock, test } from "node:test";
 import type { WebContents } from "electron";
+import { openPage, runtime, settle, type TestPage } from "../testing/testProcesses.ts";
 import * as actionBus from "./actionBus.ts";
 import {
   ACTION_BUS_FORWARD_CHANNEL,
@@ -16,7 +17,6 @@ import {
 } from "./overlayProjection.shared.ts";
 import type { RootState } from "./rootState.shared.ts";
 import { dispatch, getState, listen } from "./store.shared.ts";
-import { openPage, runtime, settle, type TestPage } from "./testProcesses.ts";
 
 type PageStore = typeof import("./pageStore.shared.ts") & typeof import("./store.shared.ts");
 
@@ -57,8 +57,8 @@ async function openTrustedPage(): Promise<TestPage & { store: PageStore }> {
     actionBus.sanitizeActionForRootRenderer,
   );
   const store = {
-    ...(await page.load<PageStore>("./store.shared.ts")),
-    ...(await page.load<PageStore>("./pageStore.shared.ts")),
+    ...(await page.load<PageStore>(import.meta.resolve("./store.shared.ts"))),
+    ...(await page.load<PageStore>(import.meta.resolve("./pageStore.shared.ts"))),
   };
   return { ...page, store };
 }

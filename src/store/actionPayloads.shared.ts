@@ -1,5 +1,5 @@
-import type { PalvixState, PendingLogin, StoredAccount, WorkspaceEntry } from "../palvix/accounts.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
+import type { PalvixState, PendingLogin, StoredAccount, WorkspaceEntry } from "./accounts/accounts.shared.ts";
 import type * as actions from "./actions.shared.ts";
 
 /** A server's id or URL. */

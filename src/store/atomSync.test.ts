@@ -1,13 +1,13 @@
 import assert from "node:assert/strict";
 import { afterEach, before, mock, test } from "node:test";
 import { atom } from "jotai/vanilla";
-import * as settings from "../state/settings.shared.ts";
+import * as settings from "../state/settings/settings.shared.ts";
+import { openPage, runtime, settle, type TestPage } from "../testing/testProcesses.ts";
 import { markRendererAsTrustedDispatcher } from "./actionBus.ts";
 import { OVERLAY_WRITABLE_ATOM_KEYS } from "./atomKeys.shared.ts";
 import { lockRendererAtomWritesToPolicy, syncAtomFromMain } from "./atomSync.shared.ts";
 import { mirrorAtoms, restrictRendererAtomWrites } from "./atomSync.ts";
 import { desktopStore } from "./store.shared.ts";
-import { openPage, runtime, settle, type TestPage } from "./testProcesses.ts";
 
 const CHANNEL = "atom-state/isSideBarEnabled";
 const isShown = () => desktopStore.get(settings.isSideBarEnabledAtom);
@@ -28,8 +28,10 @@ function openTrustedPage(): TestPage {
 
 /** The settings as the page has them. */
 async function loadSettings(page: TestPage) {
-  const copy = await page.load<typeof settings>("../state/settings.shared.ts");
-  const { desktopStore: store } = await page.load<typeof import("./store.shared.ts")>("./store.shared.ts");
+  const copy = await page.load<typeof settings>(import.meta.resolve("../state/settings/settings.shared.ts"));
+  const { desktopStore: store } = await page.load<typeof import("./store.shared.ts")>(
+    import.meta.resolve("./store.shared.ts"),
+  );
   return { ...copy, isShown: () => store.get(copy.isSideBarEnabledAtom) };
 }
 
@@ -127,8 +129,12 @@ test("a value of the main process alone is sent whenever it is set anew, and no 
   const opened = atom<unknown>(null);
   const setOpened = syncAtomFromMain(opened, "openDialog");
   const page = openTrustedPage();
-  const sync = await page.load<typeof import("./atomSync.shared.ts")>("./atomSync.shared.ts");
-  const { desktopStore: store } = await page.load<typeof import("./store.shared.ts")>("./store.shared.ts");
+  const sync = await page.load<typeof import("./atomSync.shared.ts")>(
+    import.meta.resolve("./atomSync.shared.ts"),
+  );
+  const { desktopStore: store } = await page.load<typeof import("./store.shared.ts")>(
+    import.meta.resolve("./store.shared.ts"),
+  );
   globalThis.desktopIpc = page.bridge;
   const copy = atom<unknown>("unknown");
   const set = sync.syncAtomFromMain(copy, "openDialog");

@@ -1,6 +1,6 @@
 import type { WebContents } from "electron";
-import type { MainRuntime } from "../app/mainRuntime.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import type { MainRuntime } from "../platform/mainRuntime.ts";
 import { isRendererTrustedDispatcher } from "./actionBus.ts";
 import { atomChannel, installAtomMirror, isAtomPolicyLocked } from "./atomSync.shared.ts";
 

@@ -1,4 +1,4 @@
-import { getMainRuntime } from "../app/mainRuntime.ts";
+import { getMainRuntime } from "../platform/mainRuntime.ts";
 import { type ActionBusTransport, installActionBus } from "./actionBus.ts";
 import { mirrorAtoms } from "./atomSync.ts";
 import { markStoreReady } from "./store.shared.ts";

@@ -1,4 +1,4 @@
-import { PRODUCTION_ROOT } from "../servers/serviceHostNames.shared.ts";
+import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
 import * as actions from "./actions.shared.ts";
 import type { RootState } from "./rootState.shared.ts";
 

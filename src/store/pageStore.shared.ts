@@ -1,6 +1,6 @@
+import type { DesktopIpc } from "../ipc/desktopBridge.shared.ts";
 import { isRecord } from "../lang/values.shared.ts";
 import { reportUnhandledError } from "../logging/logger.shared.ts";
-import type { DesktopIpc } from "../pages/desktopBridge.shared.ts";
 import { setRootDomain } from "../servers/serviceHosts.shared.ts";
 import {
   ACTION_BUS_FORWARD_CHANNEL,

@@ -1,5 +1,5 @@
-import type { PalvixState } from "../palvix/accounts.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
+import type { PalvixState } from "./accounts/accounts.shared.ts";
 
 export interface RootState {
   readonly palvix: PalvixState;

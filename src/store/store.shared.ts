@@ -2,12 +2,12 @@ import { atom, createStore } from "jotai/vanilla";
 import { createRandomId } from "../lang/randomId.shared.ts";
 import { MS_PER_MINUTE } from "../lang/time.shared.ts";
 import { reportUnhandledError } from "../logging/logger.shared.ts";
-import { palvix } from "../palvix/accountsReducer.shared.ts";
-import { servers } from "../servers/serversReducer.shared.ts";
+import { palvix } from "./accounts/accountsReducer.shared.ts";
 import type { ActionOf } from "./actionPayloads.shared.ts";
 import { hasPayload, isErrored, isResponseTo } from "./actionRecords.shared.ts";
 import type { DesktopAction } from "./actions.shared.ts";
 import type { RootState } from "./rootState.shared.ts";
+import { servers } from "./servers/serversReducer.shared.ts";
 
 /**
  * The state of this process. The main process's copy is the one that counts; a trusted page mirrors what it

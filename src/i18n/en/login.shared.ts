@@ -1,4 +1,4 @@
-import { DEVELOPMENT_ROOT, PRODUCTION_ROOT } from "../../servers/serviceHostNames.shared.ts";
+import { DEVELOPMENT_ROOT, PRODUCTION_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
 
 export const login = {
   backToWorkspace: "Back to workspace",

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { ZORBEL_SPLASH_SETTLE_BUDGET_MS } from "../../ui/launchSplashTimes.shared.ts";
+import { ZORBEL_SPLASH_SETTLE_BUDGET_MS } from "../../rootWindow/launchSplash/launchSplashTimes.shared.ts";
 import { readSplashFragment } from "./fragment.ts";
 import { getScene, planSettle } from "./motion.ts";
 

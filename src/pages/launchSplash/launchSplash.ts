@@ -1,6 +1,6 @@
 import { launchSplash } from "../../i18n/en/launchSplash.shared.ts";
 import { sleep } from "../../lang/time.shared.ts";
-import { ZORBEL_SPLASH_FADE_MS } from "../../ui/launchSplashTimes.shared.ts";
+import { ZORBEL_SPLASH_FADE_MS } from "../../rootWindow/launchSplash/launchSplashTimes.shared.ts";
 import { startAnimation } from "./animation.ts";
 import { readSplashFragment } from "./fragment.ts";
 import "./launchSplash.css";

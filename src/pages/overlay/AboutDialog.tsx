@@ -1,7 +1,7 @@
-import { appVersionAtom } from "../../app/appVersion.shared.ts";
 import { getUiLanguage, t } from "../../i18n/translate.shared.ts";
-import { ZorbelMark } from "../icons.tsx";
-import { useAtomValue } from "../useAtomValue.ts";
+import { appVersionAtom } from "../../state/live/appVersion.shared.ts";
+import { ZorbelMark } from "../kit/icons.tsx";
+import { useAtomValue } from "../kit/useAtomValue.ts";
 import { OverlayDialog } from "./OverlayDialog.tsx";
 import { formatReleaseDate } from "./releaseDate.ts";
 

@@ -1,8 +1,8 @@
 import { useId } from "react";
 import { Button, Heading } from "react-aria-components";
 import { getMeetingAppsOfPlatform } from "../../external-meeting/meetingApps.shared.ts";
-import { supportsExternalMeetingAppDetection } from "../../external-meeting/meetingSupport.shared.ts";
 import { t } from "../../i18n/translate.shared.ts";
+import { supportsExternalMeetingAppDetection } from "../../platform/meetingSupport.shared.ts";
 import {
   addExternalMeetingMutedApp,
   externalMeetingMutedAppsAtom,
@@ -14,8 +14,8 @@ import {
   setIsCalendarReminderLinkOnly,
   setIsExternalMeetingDetectionEnabled,
   setIsExternalMeetingUnknownAppDetectionEnabled,
-} from "../../state/externalMeetingSettings.shared.ts";
-import { useAtomValue } from "../useAtomValue.ts";
+} from "../../state/settings/externalMeetingSettings.shared.ts";
+import { useAtomValue } from "../kit/useAtomValue.ts";
 import { OverlayDialog } from "./OverlayDialog.tsx";
 import { SettingsToggleRow } from "./SettingsToggleRow.tsx";
 

@@ -1,9 +1,9 @@
 import type { ReactNode } from "react";
 import { Button, Dialog, type DialogProps, Modal, ModalOverlay } from "react-aria-components";
 import { t } from "../../i18n/translate.shared.ts";
+import { type OpenDialogKey, OVERLAY_DIALOGS } from "../../rootWindow/overlay/openDialog.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
-import { type OpenDialogKey, OVERLAY_DIALOGS } from "../../ui/overlay/openDialog.shared.ts";
-import { CloseIcon } from "../icons.tsx";
+import { CloseIcon } from "../kit/icons.tsx";
 
 interface OverlayDialogProps extends Omit<DialogProps, "children"> {
   readonly dialog: OpenDialogKey;

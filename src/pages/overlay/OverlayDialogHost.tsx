@@ -1,10 +1,10 @@
 import { Component, type ComponentType, type ErrorInfo, type ReactNode, useEffect } from "react";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { type OpenDialogKey, openDialogAtom } from "../../rootWindow/overlay/openDialog.shared.ts";
+import { OVERLAY_READY_ATTRIBUTE } from "../../rootWindow/overlay/overlayReadiness.shared.ts";
 import { OVERLAY_DIALOG_UNAVAILABLE } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
-import { type OpenDialogKey, openDialogAtom } from "../../ui/overlay/openDialog.shared.ts";
-import { OVERLAY_READY_ATTRIBUTE } from "../../ui/overlay/overlayReadiness.shared.ts";
-import { useAtomValue } from "../useAtomValue.ts";
+import { useAtomValue } from "../kit/useAtomValue.ts";
 import { AboutDialog } from "./AboutDialog.tsx";
 import { ExternalMeetingSettingsDialog } from "./ExternalMeetingSettingsDialog.tsx";
 

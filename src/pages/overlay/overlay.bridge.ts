@@ -1,7 +1,10 @@
 import { ipcRenderer } from "electron";
-import { OVERLAY_READY_ATTRIBUTE, OVERLAY_READY_CHANNEL } from "../../ui/overlay/overlayReadiness.shared.ts";
-import { isExposedToOverlay } from "../exposedChannels.shared.ts";
-import { exposeSandboxedIpcBridge } from "../sandboxedIpc.bridge.ts";
+import {
+  OVERLAY_READY_ATTRIBUTE,
+  OVERLAY_READY_CHANNEL,
+} from "../../rootWindow/overlay/overlayReadiness.shared.ts";
+import { isExposedToOverlay } from "../kit/exposedChannels.shared.ts";
+import { exposeSandboxedIpcBridge } from "../kit/sandboxedIpc.bridge.ts";
 
 exposeSandboxedIpcBridge({
   isExposedChannel: isExposedToOverlay,

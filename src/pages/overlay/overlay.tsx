@@ -2,9 +2,9 @@ import { createRoot } from "react-dom/client";
 import { setUpTranslator, toUiLanguage } from "../../i18n/translate.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { connectRendererStore } from "../../store/pageStore.shared.ts";
-import { setUpRendererErrorReporting } from "../errorReporting.ts";
+import { setUpRendererErrorReporting } from "../kit/errorReporting.ts";
 import { OverlayDialogHost } from "./OverlayDialogHost.tsx";
-import "../theme.css";
+import "../kit/theme.css";
 import "./overlay.css";
 
 document.documentElement.dataset.platform = desktopProcess.platform;

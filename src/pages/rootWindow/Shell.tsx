@@ -2,14 +2,14 @@ import { useEffect } from "react";
 import { t } from "../../i18n/translate.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
-import { isSideBarEnabledAtom } from "../../state/settings.shared.ts";
-import { ZorbelMark } from "../icons.tsx";
-import { useAtomValue } from "../useAtomValue.ts";
-import { ServerPane } from "./ServerPane.tsx";
-import { SideBar } from "./SideBar.tsx";
+import { isSideBarEnabledAtom } from "../../state/settings/settings.shared.ts";
+import { ZorbelMark } from "../kit/icons.tsx";
+import { useAtomValue } from "../kit/useAtomValue.ts";
+import { ServerPane } from "./panes/ServerPane.tsx";
+import { hideWorkspaceViews } from "./panes/viewRequests.ts";
 import { selectWorkspace } from "./selectWorkspace.ts";
+import { SideBar } from "./sideBar/SideBar.tsx";
 import { useSelectedServerId, useServers } from "./useStore.ts";
-import { hideWorkspaceViews } from "./viewRequests.ts";
 
 export function Shell({ onMounted }: { readonly onMounted: () => void }) {
   const servers = useServers();

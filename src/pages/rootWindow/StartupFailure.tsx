@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { startupFailure } from "../../i18n/en/startupFailure.shared.ts";
-import { hideWorkspaceViews } from "./viewRequests.ts";
+import { hideWorkspaceViews } from "./panes/viewRequests.ts";
 
 /** Reads its texts from the catalogue itself: the translator may be what failed. */
 export function StartupFailure({ onMounted }: { readonly onMounted: () => void }) {

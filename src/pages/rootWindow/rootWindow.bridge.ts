@@ -1,5 +1,5 @@
-import { isExposedToRootWindow } from "../exposedChannels.shared.ts";
-import { exposeSandboxedIpcBridge } from "../sandboxedIpc.bridge.ts";
+import { isExposedToRootWindow } from "../kit/exposedChannels.shared.ts";
+import { exposeSandboxedIpcBridge } from "../kit/sandboxedIpc.bridge.ts";
 
 exposeSandboxedIpcBridge({
   isExposedChannel: isExposedToRootWindow,

@@ -1,11 +1,11 @@
 import { createRoot } from "react-dom/client";
 import { setUpTranslator, toUiLanguage } from "../../i18n/translate.shared.ts";
 import { connectRendererStore } from "../../store/pageStore.shared.ts";
-import { setUpRendererErrorReporting } from "../errorReporting.ts";
-import { installPaneDispatcher } from "./paneDispatcher.ts";
+import { setUpRendererErrorReporting } from "../kit/errorReporting.ts";
+import { installPaneDispatcher } from "./panes/paneDispatcher.ts";
 import { Shell } from "./Shell.tsx";
 import { StartupFailure } from "./StartupFailure.tsx";
-import "../theme.css";
+import "../kit/theme.css";
 import "./rootWindow.css";
 
 document.documentElement.dataset.platform = desktopProcess.platform;

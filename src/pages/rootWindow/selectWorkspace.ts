@@ -1,4 +1,4 @@
-import { currentViewActions } from "../../state/currentView.shared.ts";
+import { currentViewActions } from "../../state/settings/currentView.shared.ts";
 import { SIDE_BAR_SERVER_SELECTED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 

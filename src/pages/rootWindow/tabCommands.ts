@@ -1,7 +1,7 @@
 import { createRandomId } from "../../lang/randomId.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeWorkspaceUrlForPersistence } from "../../servers/urlPersistence.shared.ts";
-import type { ViewIdentity } from "../../serverView/viewKey.shared.ts";
+import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { SERVER_TAB_ACTIVATED, SERVER_TAB_ADDED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 import { invokeMain } from "./invokeMain.ts";

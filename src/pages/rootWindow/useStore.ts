@@ -1,10 +1,10 @@
 import { useCallback, useSyncExternalStore } from "react";
 import type { Server } from "../../servers/server.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
-import { currentServerAtom } from "../../state/currentView.shared.ts";
+import { currentServerAtom } from "../../state/settings/currentView.shared.ts";
 import type { RootState } from "../../store/rootState.shared.ts";
 import { desktopStore, rootStateAtom } from "../../store/store.shared.ts";
-import { useAtomValue } from "../useAtomValue.ts";
+import { useAtomValue } from "../kit/useAtomValue.ts";
 
 /** The selector must return the same object as long as nothing that it reads has changed. */
 export function useSelector<Selected>(selector: (state: RootState) => Selected): Selected {

@@ -2,12 +2,6 @@ import assert from "node:assert/strict";
 import { mock, test } from "node:test";
 import { themeControls } from "../../../runtime/shell/nativeTheme.ts";
 import { windowControls } from "../../../runtime/shell/windowControls.ts";
-import { recordObservedWorkspaceMediaState } from "../mediaOwnership.ts";
-import { setActiveServerWebContentsView as activate } from "./activation.ts";
-import { setServerWebContentsViewBounds } from "./bounds.ts";
-import { followChromeScheme, reportWorkspaceColorScheme, subscribeChromeScheme } from "./chromeScheme.ts";
-import { focusServerWebContentsView } from "./focus.ts";
-import { syncWorkspaceViewPaintPolicyFor } from "./paintPolicy.ts";
 import {
   cookies,
   host,
@@ -18,7 +12,13 @@ import {
   settle,
   tab,
   viewOf,
-} from "./testViews.ts";
+} from "../../testing/testViews.ts";
+import { recordObservedWorkspaceMediaState } from "../../workspaceContents/mediaOwnership.ts";
+import { setActiveServerWebContentsView as activate } from "./activation.ts";
+import { setServerWebContentsViewBounds } from "./bounds.ts";
+import { followChromeScheme, reportWorkspaceColorScheme, subscribeChromeScheme } from "./chromeScheme.ts";
+import { focusServerWebContentsView } from "./focus.ts";
+import { syncWorkspaceViewPaintPolicyFor } from "./paintPolicy.ts";
 import { holdBackgroundThrottlingOff } from "./throttling.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 

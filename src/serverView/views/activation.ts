@@ -1,7 +1,7 @@
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
-import { noteActiveWorkspaceContents } from "../../ui/launchSplash.ts";
-import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
-import { setActiveKey } from "../workspaceContents.ts";
+import { noteActiveWorkspaceContents } from "../../rootWindow/launchSplash/launchSplash.ts";
+import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { setActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { focusHostPage } from "./focus.ts";
 import { warnOnFailure } from "./log.ts";
 import { applyViewPaintPolicy } from "./paintPolicy.ts";

@@ -1,5 +1,5 @@
 import type { Rectangle } from "electron";
-import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
+import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { isRailBesideBounds, isRailToggle, toCoveringBounds } from "./geometry.ts";
 import { deferBoundsUntilHtmlFullScreenEnds } from "./htmlFullScreen.ts";
 import { setWorkspaceRailBeside } from "./rail.ts";

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { app, type WebPreferences } from "electron";
-import { areOsToastsBlocked } from "../../app/nativeHelpers/windowsNotificationState.ts";
+import { areOsToastsBlocked } from "../../platform/nativeHelpers/windowsNotificationState.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { getChromeScheme } from "./chromeScheme.ts";
 import { logger } from "./log.ts";

@@ -3,7 +3,7 @@ import { listenTo } from "../../lang/events.ts";
 import { createListeners } from "../../lang/listeners.shared.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { type ChromeScheme, getOsChromeScheme } from "../../rootWindow/chrome.ts";
-import { subscribeActiveWorkspaceChange } from "../workspaceContents.ts";
+import { subscribeActiveWorkspaceChange } from "../../workspaceContents/workspaceContents.ts";
 import { applyWorkspaceBackgroundColor } from "./backgroundColor.ts";
 import { logger, warnOnFailure } from "./log.ts";
 import { getLiveEntries, isActiveEntry, type WorkspaceViewEntry } from "./registry.ts";

@@ -3,14 +3,14 @@ import { test } from "node:test";
 import { session } from "electron";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { getServerId, getServerPartition } from "../../servers/serverIdentity.shared.ts";
-import { setCurrentViewState } from "../../state/currentView.shared.ts";
+import { buildViewKey } from "../../servers/viewKey.shared.ts";
+import { setCurrentViewState } from "../../state/settings/currentView.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
-import { buildViewKey } from "../viewKey.shared.ts";
+import { pageOf, pass, SERVER_URL, tab, takeEvents } from "../../testing/testViews.ts";
 import { mountSelectedHomeAhead } from "./earlyHomeMount.ts";
 import { hasHeldEvents, releaseHeldEvents } from "./events.ts";
 import { setWebContentsViewAttachHandler } from "./mount.ts";
-import { pageOf, pass, SERVER_URL, tab, takeEvents } from "./testViews.ts";
 
 const server = { url: SERVER_URL, workspaceUserId: 1, lastPath: `${SERVER_URL}documents` };
 const home = tab(HOME_TAB_ID, getServerId(server));

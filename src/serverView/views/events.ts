@@ -1,13 +1,13 @@
-import { listenTo } from "../../lang/events.ts";
-import type { Undo } from "../../lang/undo.shared.ts";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
-import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
 import {
   LOAD_ABORTED,
   WORKSPACE_VIEW_EVENT_CHANNEL,
   type WorkspaceViewEvent,
   type WorkspaceViewEventName,
-} from "../workspaceViewEvent.shared.ts";
+} from "../../ipc/workspaceViewEvent.shared.ts";
+import { listenTo } from "../../lang/events.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { views, type WorkspaceViewEntry } from "./registry.ts";
 
 /* What the root window's page hears of the views: their loads, navigations, titles and crashes. */

@@ -2,9 +2,9 @@ import type { BrowserWindow } from "electron";
 import { listenTo } from "../../lang/events.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
-import { isModalOverlayBlockingInput } from "../../ui/overlay/overlayView.ts";
-import type { ViewIdentity } from "../viewKey.shared.ts";
-import { subscribeActiveWorkspaceChange } from "../workspaceContents.ts";
+import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
+import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { subscribeActiveWorkspaceChange } from "../../workspaceContents/workspaceContents.ts";
 import { warnOnFailure } from "./log.ts";
 import { getLiveEntry, isActiveEntry, isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 

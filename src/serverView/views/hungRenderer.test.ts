@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { messageBoxControls as boxes } from "../../../runtime/shell/messageBoxes.ts";
-import { recordObservedWorkspaceMediaState } from "../mediaOwnership.ts";
+import { host, mountLoaded, pass, settle, tab, takeEventNames } from "../../testing/testViews.ts";
+import { recordObservedWorkspaceMediaState } from "../../workspaceContents/mediaOwnership.ts";
 import { setActiveServerWebContentsView } from "./activation.ts";
 import { reloadServerWebContentsView } from "./reload.ts";
-import { host, mountLoaded, pass, settle, tab, takeEventNames } from "./testViews.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 
 async function mountShown() {

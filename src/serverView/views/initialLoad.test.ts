@@ -1,7 +1,5 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { endInitialLoadRecoveryForRefusedRedirect } from "./initialLoad.ts";
-import { reloadServerWebContentsView } from "./reload.ts";
 import {
   mount,
   mountLoaded,
@@ -12,7 +10,9 @@ import {
   tab,
   takeEventNames,
   takeEvents,
-} from "./testViews.ts";
+} from "../../testing/testViews.ts";
+import { endInitialLoadRecoveryForRefusedRedirect } from "./initialLoad.ts";
+import { reloadServerWebContentsView } from "./reload.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 
 const LOAD = `load ${SERVER_URL}`;

@@ -1,8 +1,8 @@
 import type { WebContents } from "electron";
+import { LOAD_ABORTED } from "../../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../../lang/events.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { isRecord } from "../../lang/values.shared.ts";
-import { LOAD_ABORTED } from "../workspaceViewEvent.shared.ts";
 import { reportAbortedLoad, sendToHost } from "./events.ts";
 import { logger } from "./log.ts";
 import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";

@@ -1,4 +1,7 @@
-import { hasLiveOrUnverifiedMediaOwnership, isWorkspaceMediaPlaying } from "../mediaOwnership.ts";
+import {
+  hasLiveOrUnverifiedMediaOwnership,
+  isWorkspaceMediaPlaying,
+} from "../../workspaceContents/mediaOwnership.ts";
 import type { WorkspaceViewEntry } from "./registry.ts";
 
 /** Whether somebody listens to, watches or records something in this live page. */

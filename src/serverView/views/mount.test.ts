@@ -1,11 +1,6 @@
 import assert from "node:assert/strict";
 import { mock, test } from "node:test";
 import { app, session } from "electron";
-import { getAllWebContents } from "../workspaceContents.ts";
-import { holdEventsUntilShellMount, releaseHeldEvents } from "./events.ts";
-import { mountServerWebContentsView, setWebContentsViewAttachHandler } from "./mount.ts";
-import { navigateServerWebContentsView } from "./navigate.ts";
-import { applySystemSpellCheckerLanguages } from "./spellChecker.ts";
 import {
   host,
   mount,
@@ -21,7 +16,12 @@ import {
   takeEventNames,
   takeEvents,
   viewOf,
-} from "./testViews.ts";
+} from "../../testing/testViews.ts";
+import { getAllWebContents } from "../../workspaceContents/workspaceContents.ts";
+import { holdEventsUntilShellMount, releaseHeldEvents } from "./events.ts";
+import { mountServerWebContentsView, setWebContentsViewAttachHandler } from "./mount.ts";
+import { navigateServerWebContentsView } from "./navigate.ts";
+import { applySystemSpellCheckerLanguages } from "./spellChecker.ts";
 import { prepareWorkspaceMediaForShutdown, unmountServerWebContentsView } from "./unmount.ts";
 
 const ELSEWHERE = "https://example.com/";

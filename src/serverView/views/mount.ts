@@ -5,14 +5,14 @@ import { listenTo } from "../../lang/events.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { getZorbelWorkspaceOriginIdentity, isLoopbackHost } from "../../servers/serviceHosts.shared.ts";
+import { buildViewKey } from "../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
-import { attachWorkspaceMediaTracking } from "../mediaOwnership.ts";
-import { buildViewKey } from "../viewKey.shared.ts";
+import { attachWorkspaceMediaTracking } from "../../workspaceContents/mediaOwnership.ts";
 import {
   setServerReferenceForWebContentsId,
   setTabIdForWebContentsId,
   setWebContentsForServerUrl,
-} from "../workspaceContents.ts";
+} from "../../workspaceContents/workspaceContents.ts";
 import { applyWorkspaceBackgroundColor } from "./backgroundColor.ts";
 import { buildBridgePreferences } from "./bridgeScript.ts";
 import { sendChromeScheme } from "./chromeScheme.ts";

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { invalidateWorkspaceDocumentPermissions } from "../documentLifetimes.ts";
+import { mountLoaded, SERVER_URL, settle, type TestPage, tab, takeEvents } from "../../testing/testViews.ts";
+import { invalidateWorkspaceDocumentPermissions } from "../../workspaceContents/documentLifetimes.ts";
 import { navigateServerWebContentsView } from "./navigate.ts";
-import { mountLoaded, SERVER_URL, settle, type TestPage, tab, takeEvents } from "./testViews.ts";
 
 const [STUDIO, CLUB, DOCUMENTS] = ["chats/studio", "chats/club", "documents"].map(
   (path) => SERVER_URL + path,

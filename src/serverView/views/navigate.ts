@@ -1,7 +1,7 @@
 import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
-import { captureWorkspaceDocumentLifetime } from "../documentLifetimes.ts";
-import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
+import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
 import { reportAbortedLoad } from "./events.ts";
 import { logger } from "./log.ts";
 import { queueNavigationForPendingMount } from "./pendingNavigations.ts";

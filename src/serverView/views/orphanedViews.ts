@@ -1,9 +1,9 @@
 import type { Undo } from "../../lang/undo.shared.ts";
 import { HOME_TAB_ID, type Server } from "../../servers/server.shared.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
+import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { watch } from "../../store/store.shared.ts";
-import type { ViewIdentity } from "../viewKey.shared.ts";
-import { getActiveKey } from "../workspaceContents.ts";
+import { getActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { unexpectedRecoveries } from "./recoveryState.ts";
 import { views } from "./registry.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";

@@ -1,4 +1,4 @@
-import { hasLiveOrUnverifiedMediaOwnership } from "../mediaOwnership.ts";
+import { hasLiveOrUnverifiedMediaOwnership } from "../../workspaceContents/mediaOwnership.ts";
 import { warnOnFailure } from "./log.ts";
 import { findLiveEntryByContentsId, type WorkspaceViewEntry } from "./registry.ts";
 import { setPolicyBackgroundThrottling } from "./throttling.ts";

@@ -1,5 +1,5 @@
 import type { Rectangle } from "electron";
-import type { ViewIdentity } from "../viewKey.shared.ts";
+import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 
 /** What it takes to build a lost view again. Until then, what is asked of the view is noted here. */
 export interface UnexpectedDestroyRecovery extends ViewIdentity {

@@ -1,9 +1,9 @@
 import type { Session, WebContents, WebContentsView } from "electron";
+import type { WorkspaceViewEvent } from "../../ipc/workspaceViewEvent.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
-import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
-import { getActiveKey } from "../workspaceContents.ts";
-import type { WorkspaceViewEvent } from "../workspaceViewEvent.shared.ts";
+import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { getActiveKey } from "../../workspaceContents/workspaceContents.ts";
 
 /** One view, from its mount to its unmount. A tab that is mounted again gets another entry. */
 export interface WorkspaceViewEntry extends ViewIdentity {

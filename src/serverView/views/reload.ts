@@ -1,6 +1,6 @@
+import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { getWebContentsByServerUrl } from "../../workspaceContents/workspaceContents.ts";
 import { resolveServerReferenceToActualUrl } from "../serverReferences.ts";
-import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
-import { getWebContentsByServerUrl } from "../workspaceContents.ts";
 import { reloadIfRendererHung } from "./hungRenderer.ts";
 import { startInitialLoad } from "./initialLoad.ts";
 import {

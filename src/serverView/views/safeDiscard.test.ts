@@ -1,10 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
-import { invalidateWorkspaceDocumentPermissions } from "../documentLifetimes.ts";
-import { markServerWebContentsUserMediaGrant } from "../mediaOwnership.ts";
-import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "./activation.ts";
-import { discardServerWebContentsViewIfSafe, setHomeDiscardPolicy } from "./safeDiscard.ts";
 import {
   mountLoaded,
   pageOf,
@@ -14,7 +10,11 @@ import {
   tab,
   takeEventNames,
   viewOf,
-} from "./testViews.ts";
+} from "../../testing/testViews.ts";
+import { invalidateWorkspaceDocumentPermissions } from "../../workspaceContents/documentLifetimes.ts";
+import { markServerWebContentsUserMediaGrant } from "../../workspaceContents/mediaOwnership.ts";
+import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "./activation.ts";
+import { discardServerWebContentsViewIfSafe, setHomeDiscardPolicy } from "./safeDiscard.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 
 async function discard(identity = tab(), meanwhile = () => {}): Promise<boolean> {

@@ -1,6 +1,6 @@
 import type { BrowserWindow, View } from "electron";
-import { raiseLaunchSplash } from "../../ui/launchSplash.ts";
-import { ensureOverlayOnTop } from "../../ui/overlay/overlayView.ts";
+import { raiseLaunchSplash } from "../../rootWindow/launchSplash/launchSplash.ts";
+import { ensureOverlayOnTop } from "../../rootWindow/overlay/overlayView.ts";
 import { getLiveEntries } from "./registry.ts";
 
 /** Follows whatever puts a view on top: no workspace ever covers the launch splash or a dialog. */

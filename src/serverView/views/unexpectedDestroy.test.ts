@@ -1,11 +1,5 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { getActiveKey } from "../workspaceContents.ts";
-import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "./activation.ts";
-import { setServerWebContentsViewBounds } from "./bounds.ts";
-import { setWebContentsViewAttachHandler } from "./mount.ts";
-import { navigateServerWebContentsView } from "./navigate.ts";
-import { reloadServerWebContentsView } from "./reload.ts";
 import {
   host,
   mountLoaded,
@@ -19,7 +13,13 @@ import {
   tab,
   takeEvents,
   viewOf,
-} from "./testViews.ts";
+} from "../../testing/testViews.ts";
+import { getActiveKey } from "../../workspaceContents/workspaceContents.ts";
+import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "./activation.ts";
+import { setServerWebContentsViewBounds } from "./bounds.ts";
+import { setWebContentsViewAttachHandler } from "./mount.ts";
+import { navigateServerWebContentsView } from "./navigate.ts";
+import { reloadServerWebContentsView } from "./reload.ts";
 import { recoverUnexpectedlyDestroyedServerViews } from "./unexpectedDestroy.ts";
 import { unmountAllForServer, unmountServerWebContentsView } from "./unmount.ts";
 

@@ -1,4 +1,4 @@
-import { buildViewKey } from "../viewKey.shared.ts";
+import { buildViewKey } from "../../servers/viewKey.shared.ts";
 import { setActiveServerWebContentsView } from "./activation.ts";
 import { setServerWebContentsViewBounds } from "./bounds.ts";
 import { sendToHost } from "./events.ts";

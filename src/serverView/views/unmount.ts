@@ -1,8 +1,8 @@
 import { once } from "node:events";
 import type { WebContents } from "electron";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
-import { buildViewKey, type ViewIdentity } from "../viewKey.shared.ts";
-import { deleteWebContentsForServerUrl, setActiveKey } from "../workspaceContents.ts";
+import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { deleteWebContentsForServerUrl, setActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { dropHeldEvents } from "./events.ts";
 import { logger, warnOnFailure } from "./log.ts";
 import { pendingMountNavigationByViewKey } from "./pendingNavigations.ts";

@@ -3,9 +3,9 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
+import { AS_INSTALLED, type PlayedMachine, writeWindowsTools } from "../../testing/testWindowsTools.ts";
 import { isWindowsManagedFileTrusted } from "./managedFileTrust.ts";
 import { parseSddl } from "./securityDescriptors.ts";
-import { AS_INSTALLED, type PlayedMachine, writeWindowsTools } from "./testWindowsTools.ts";
 import { isListedWithOwner } from "./windowsToolOutput.ts";
 
 const tools = mkdtempSync(join(tmpdir(), "zorbel-tools-"));

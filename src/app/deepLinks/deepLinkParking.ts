@@ -1,0 +1,69 @@
+import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
+import {
+  PALVIX_WORKSPACE_SYNC_REQUESTED,
+  SIDE_BAR_ADD_NEW_SERVER_CLICKED,
+} from "../../store/actions.shared.ts";
+import { dispatch, getState, watch } from "../../store/store.shared.ts";
+import { getDeepLinkServerUrls } from "./deepLinkForms.ts";
+
+const logger = createLogger("deepLinks");
+
+const WORKSPACE_SIGN_IN_LINK_TTL_MS = 10 * MS_PER_MINUTE;
+const WORKSPACE_SIGN_IN_LINK_SYNC_GRACE_MS = 8000;
+
+let forgetParkedLink: Undo | undefined;
+
+/**
+ * Holds a link to a workspace that is not here, and opens it as soon as it is: the person may have been invited a
+ * moment ago, or have to sign in first. Only the latest such link waits.
+ */
+export function parkWorkspaceSignInLink(
+  url: string,
+  open: (url: string, serverUrl: string) => Promise<unknown>,
+): void {
+  forgetParkedLink?.();
+  const { isAuthenticated, accounts } = getState().palvix;
+  const isSignedIn = isAuthenticated && accounts.length > 0;
+  const expiresAt = Date.now() + WORKSPACE_SIGN_IN_LINK_TTL_MS;
+  const expiry = setTimeout(forget, WORKSPACE_SIGN_IN_LINK_TTL_MS).unref();
+  const grace = isSignedIn ? setTimeout(showSignIn, WORKSPACE_SIGN_IN_LINK_SYNC_GRACE_MS).unref() : undefined;
+  const unwatch = watch(
+    ({ servers }) => servers,
+    (_servers, previous) => previous && resume(),
+  );
+  forgetParkedLink = forget;
+  if (isSignedIn) requestWorkspaceRefresh();
+  else showSignIn();
+
+  function resume(): void {
+    // Timers stand still while the machine sleeps.
+    if (Date.now() >= expiresAt) {
+      forget();
+      return;
+    }
+    const serverUrl = getMatchingServerUrl(url, getDeepLinkServerUrls());
+    if (!serverUrl) return;
+    forget();
+    logger.info("[Desktop deep link] Opening the parked link for its workspace");
+    open(url, serverUrl).catch((error) => logger.warn("Failed to open a parked workspace link", error));
+  }
+
+  function forget(): void {
+    clearTimeout(expiry);
+    clearTimeout(grace);
+    unwatch();
+  }
+}
+
+function requestWorkspaceRefresh(): void {
+  logger.info("[Desktop deep link] Refreshing workspaces before offering sign-in");
+  dispatch({ type: PALVIX_WORKSPACE_SYNC_REQUESTED, payload: { reason: "deep-link-unknown-workspace" } });
+}
+
+function showSignIn(): void {
+  dispatch({ type: SIDE_BAR_ADD_NEW_SERVER_CLICKED });
+  logger.info("[Desktop deep link] Showing sign-in for a workspace this install does not hold");
+}

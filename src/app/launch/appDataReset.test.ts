@@ -1,0 +1,49 @@
+import assert from "node:assert/strict";
+import fs from "node:fs";
+import path from "node:path";
+import { beforeEach, mock, type TestContext, test } from "node:test";
+import { app } from "electron";
+import { registerLoggerSink } from "../../logging/logger.shared.ts";
+import { useNewProfile } from "../../testing/testLaunch.ts";
+import { finishInterruptedAppDataReset, resetAppDataAndRelaunch } from "./appDataReset.ts";
+
+const MARKER = "reset-app-data-pending";
+
+const relaunch = mock.method(app, "relaunch", () => {});
+mock.method(app, "exit", () => {});
+const errors: unknown[] = [];
+registerLoggerSink({ onError: (_scope, values) => errors.push(values[1]) });
+
+let profile: string;
+const create = (entry: string) => fs.writeFileSync(path.join(profile, entry), "");
+const listProfile = () => fs.readdirSync(profile).sort();
+
+beforeEach((hook) => {
+  profile = useNewProfile(hook as TestContext);
+  for (const entry of ["lockfile", "locked", "state.db"]) create(entry);
+  const remove = fs.rmSync;
+  (hook as TestContext).mock.method(fs, "rmSync", (entry: string, options: fs.RmOptions) => {
+    if (path.basename(entry) === "locked") throw new Error("Another program holds it");
+    remove(entry, options);
+  });
+});
+
+test("a process that cannot relaunch goes on, and what it saves is not wiped by the next", async () => {
+  relaunch.mock.mockImplementationOnce(() => assert.fail("The executable is gone"));
+  assert.equal(await resetAppDataAndRelaunch(), false);
+  assert.deepEqual(listProfile(), ["locked", "lockfile"]);
+});
+
+test("an entry that cannot be removed gets one more attempt, and is named", async () => {
+  assert.equal(await resetAppDataAndRelaunch(), true);
+  assert.deepEqual(listProfile(), ["locked", "lockfile", MARKER]);
+
+  create("written meanwhile");
+  finishInterruptedAppDataReset();
+  assert.deepEqual(listProfile(), ["locked", "lockfile"]);
+  assert.deepEqual(errors.at(-1), { entries: ["locked"] });
+
+  create("state.db");
+  finishInterruptedAppDataReset();
+  assert.deepEqual(listProfile(), ["locked", "lockfile", "state.db"]);
+});

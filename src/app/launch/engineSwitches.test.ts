@@ -1,0 +1,60 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import path from "node:path";
+import { afterEach, test } from "node:test";
+import { app } from "electron";
+import { readBrowserArguments } from "../../../runtime/shell/commandLine.ts";
+import { registerLoggerSink } from "../../logging/logger.shared.ts";
+import { applyEngineSwitches } from "./engineSwitches.ts";
+
+let log = "";
+registerLoggerSink({
+  onLog(_level, _scope, values) {
+    log += values.join(" ");
+  },
+});
+
+function forgetSwitches(): void {
+  for (const given of readBrowserArguments()) app.commandLine.removeSwitch(given.slice(2).split("=")[0]!);
+  log = "";
+}
+
+afterEach(forgetSwitches);
+
+test("Wayland is left to the engine only where its socket is there", async (context) => {
+  const folder = app.getPath("appData");
+  const socket = createServer().listen(path.join(folder, "wayland-0"));
+  context.after(() => socket.close());
+  await once(socket, "listening");
+  writeFileSync(path.join(folder, "plain-file"), "");
+
+  const cases: [sessionType: string, display: string, x11Because?: string][] = [
+    ["wayland", " wayland-0 "],
+    ["", path.join(folder, "wayland-0")],
+    [" x11 ", "wayland-0", "x11-session"],
+    ["wayland", " ", "no-wayland-display"],
+    ["wayland", "wayland-1", "socket-not-found"],
+    ["wayland", "plain-file", "socket-not-found"],
+  ];
+  for (const [XDG_SESSION_TYPE, WAYLAND_DISPLAY, reason] of cases) {
+    forgetSwitches();
+    Object.assign(process.env, { XDG_SESSION_TYPE, WAYLAND_DISPLAY, XDG_RUNTIME_DIR: folder });
+    applyEngineSwitches([]);
+    assert.equal(app.commandLine.getSwitchValue("ozone-platform"), reason ? "x11" : "");
+    assert.match(log, reason ? new RegExp(`Forcing X11 platform .*"${reason}"`) : /Using Wayland platform/);
+  }
+});
+
+test("what a launch has chosen itself stays in force", (context) => {
+  const disableAcceleration = context.mock.method(app, "disableHardwareAcceleration", () => {});
+  app.commandLine.appendSwitch("disable-features", "Translate");
+  applyEngineSwitches(["--ozone-platform=wayland", "--disable-gpu"]);
+  assert.deepEqual(readBrowserArguments().toSorted(), [
+    "--disable-accelerated-2d-canvas",
+    "--disable-features=Translate,HardwareMediaKeyHandling,MediaSessionService",
+    "--disable-gpu",
+  ]);
+  assert.equal(disableAcceleration.mock.callCount(), 1);
+});

@@ -1,0 +1,74 @@
+import fs from "node:fs";
+import { app } from "electron";
+import { createLogger } from "../../logging/logger.shared.ts";
+
+const logger = createLogger("app");
+
+const GPU_PERFORMANCE_SWITCHES: Partial<Record<NodeJS.Platform, readonly string[]>> = {
+  linux: ["enable-gpu-rasterization", "enable-zero-copy"],
+};
+
+/** With these, the sound of a notification would take the media keys from the person's music. */
+const DISABLED_FEATURES = "HardwareMediaKeyHandling,MediaSessionService";
+
+const USUAL_USER_ID = 1000;
+
+/** Before the platform is ready. */
+export function applyEngineSwitches(launchArguments: readonly string[]): void {
+  if (process.mas) app.commandLine.appendSwitch("disable-accelerated-video-decode");
+  applyGpuSwitches(launchArguments);
+  // A switch has one value: what a developer's launch has switched off must be named again.
+  const alreadyDisabled = app.commandLine.getSwitchValue("disable-features");
+  app.commandLine.appendSwitch(
+    "disable-features",
+    [alreadyDisabled, DISABLED_FEATURES].filter(Boolean).join(),
+  );
+  const isDisplayServerChosen = launchArguments.some((argument) => argument.startsWith("--ozone-platform="));
+  if (process.platform === "linux" && !isDisplayServerChosen) chooseDisplayServer();
+}
+
+function applyGpuSwitches(launchArguments: readonly string[]): void {
+  if (launchArguments.includes("--disable-gpu")) {
+    logger.info("Disabling hardware acceleration");
+    app.disableHardwareAcceleration();
+    app.commandLine.appendSwitch("disable-accelerated-2d-canvas");
+    app.commandLine.appendSwitch("disable-gpu");
+  } else {
+    for (const name of GPU_PERFORMANCE_SWITCHES[process.platform] ?? []) app.commandLine.appendSwitch(name);
+  }
+}
+
+/** The environment may name a Wayland display that is not there, in a container or a remote session. */
+function chooseDisplayServer(): void {
+  const sessionType = process.env.XDG_SESSION_TYPE?.trim() ?? "";
+  const waylandDisplay = process.env.WAYLAND_DISPLAY?.trim() ?? "";
+  const isX11Session = sessionType === "x11";
+  const socket = isX11Session || !waylandDisplay ? undefined : getWaylandSocketPath(waylandDisplay);
+  if (socket && isSocket(socket)) {
+    logger.info("Using Wayland platform", JSON.stringify({ sessionType, waylandDisplay }));
+    return;
+  }
+  const reasonNotChecked = isX11Session ? "x11-session" : "no-wayland-display";
+  const findings = {
+    sessionType: sessionType || "unset",
+    waylandDisplay: waylandDisplay || "unset",
+    checkedSocket: socket ?? "not-checked",
+    reason: socket ? "socket-not-found" : reasonNotChecked,
+  };
+  logger.info("Forcing X11 platform", JSON.stringify(findings));
+  app.commandLine.appendSwitch("ozone-platform", "x11");
+}
+
+function getWaylandSocketPath(display: string): string {
+  if (display.startsWith("/")) return display;
+  const runtimeDirectory = process.env.XDG_RUNTIME_DIR || `/run/user/${process.getuid?.() ?? USUAL_USER_ID}`;
+  return `${runtimeDirectory}/${display}`;
+}
+
+function isSocket(path: string): boolean {
+  try {
+    return fs.statSync(path).isSocket();
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,57 @@
+import assert from "node:assert/strict";
+import { beforeEach, mock, test } from "node:test";
+import { app, dialog } from "electron";
+import { messageBoxControls as boxes } from "../../../runtime/shell/messageBoxes.ts";
+import { setProcessEnd } from "../../../runtime/shell/quit.ts";
+import { becomeReady } from "../../../runtime/shell/readiness.ts";
+import { systemIntegrationControls as system } from "../../../runtime/shell/systemIntegration.ts";
+import { setUpTranslator } from "../../i18n/translate.shared.ts";
+import { offerMacInstallation } from "./macInstallation.ts";
+
+const MOVE = "Move to Applications";
+
+await setUpTranslator();
+becomeReady();
+setProcessEnd(() => {});
+mock.getter(app, "isPackaged", () => true);
+Object.defineProperty(process, "platform", { value: "darwin" });
+const shown = [mock.method(dialog, "showMessageBox"), mock.method(dialog, "showMessageBoxSync")];
+
+/** Every answer has to be asked for, and nothing else. */
+async function offer(answers: readonly string[], hasPendingLink = () => false): Promise<boolean> {
+  for (const box of shown) box.mock.resetCalls();
+  boxes.answerNext(...answers.map((button) => ({ button })));
+  const isMoving = await offerMacInstallation(hasPendingLink);
+  assert.equal(shown[0]!.mock.callCount() + shown[1]!.mock.callCount(), answers.length);
+  return isMoving;
+}
+
+beforeEach(() => {
+  system.setExecutablePath("/private/var/AppTranslocation/1/d/Zorbel.app/Contents/MacOS/Zorbel");
+  system.setApplicationsFolder({ inside: false });
+});
+
+test("it moves when the person agrees to all that this takes", async () => {
+  for (const [folder, answers, isMoving] of [
+    [{}, [MOVE], true],
+    [{}, ["Not Now"], false],
+    [{ inside: true }, [], false],
+    [{ conflict: "exists" }, [MOVE, "Replace"], true],
+    [{ conflict: "exists" }, [MOVE, "Cancel"], false],
+    [{ conflict: "existsAndRunning" }, [MOVE, "OK"], false],
+    [{ failure: "The disk is full" }, [MOVE, "Continue"], false],
+  ] as const) {
+    system.setApplicationsFolder({ inside: false, ...folder });
+    assert.equal(await offer(answers), isMoving, answers.join());
+  }
+});
+
+test("a copy that somebody has put elsewhere is left there", async () => {
+  system.setExecutablePath("/opt/Zorbel.app/Contents/MacOS/Zorbel");
+  assert.equal(await offer([]), false);
+});
+
+test("a link goes first, also one that comes while the question is open", async () => {
+  assert.equal(await offer([], () => true), false);
+  assert.equal(await offer([MOVE], () => shown[0]!.mock.callCount() > 0), false);
+});

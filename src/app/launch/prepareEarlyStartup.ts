@@ -1,0 +1,77 @@
+import fs from "node:fs";
+import path from "node:path";
+import { app, dialog, Menu } from "electron";
+import { startup as startupTexts } from "../../i18n/en/startup.shared.ts";
+import { applyLocalAppSchemeTrust, registerLocalAppScheme } from "../../ipc/localPages.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { packageJsonInformation } from "../../platform/packageInformation.ts";
+import { getPackagedCommandLineSwitchName, sanitizePackagedRuntimeEnvironment } from "./launchHardening.ts";
+
+const logger = createLogger("app/dev");
+
+/** May this process become the application? False after it has asked the process to exit with code 1. */
+export function prepareEarlyStartup(): boolean {
+  applyAppBranding();
+  // Electron's own menu would take keys for itself though its bar is hidden. Later, it would have been made already.
+  if (process.platform !== "darwin") Menu.setApplicationMenu(null);
+  registerLocalAppScheme();
+  applyLocalAppSchemeTrust();
+  try {
+    sanitizePackagedRuntimeEnvironment(app.isPackaged);
+  } catch {
+    console.error("Zorbel refused an unsafe packaged launch configuration");
+    const { title, appImageSandbox, launchOverride } = startupTexts.unsafeLaunch;
+    return refuseStartup(title, isAppImageWithoutSandbox() ? appImageSandbox : launchOverride);
+  }
+  try {
+    setUserDataDirectory();
+  } catch {
+    console.error("Zorbel could not prepare its local profile");
+    return refuseStartup(startupTexts.failed.title, startupTexts.failed.profile);
+  }
+  return true;
+}
+
+function applyAppBranding(): void {
+  const suffix = process.platform === "darwin" && !app.isPackaged ? " Dev" : "";
+  app.setName(packageJsonInformation.productName + suffix);
+}
+
+function refuseStartup(title: string, message: string): false {
+  const explainAndExit = () => {
+    try {
+      dialog.showErrorBox(title, message);
+    } catch {
+      // Without a box the exit code still tells.
+    }
+    app.exit(1);
+  };
+  // On Linux there are no boxes before the platform is ready, only a line that nobody sees.
+  if (process.platform === "linux") void app.whenReady().then(explainAndExit);
+  else explainAndExit();
+  return false;
+}
+
+function isAppImageWithoutSandbox(): boolean {
+  return (
+    process.platform === "linux" &&
+    Boolean(process.env.APPIMAGE) &&
+    process.argv.slice(1).some((argument) => getPackagedCommandLineSwitchName(argument) === "no-sandbox")
+  );
+}
+
+/** Unpackaged builds keep a profile of their own, so that they never touch the installed application's. */
+export function setUserDataDirectory(): void {
+  if (app.isPackaged || process.mas) return;
+  const chosen = process.env.ZORBEL_DEV_USER_DATA?.trim();
+  if (chosen && (!path.isAbsolute(chosen) || chosen.includes("\0"))) {
+    throw new Error("ZORBEL_DEV_USER_DATA must be an absolute path");
+  }
+  const folder = chosen || path.join(app.getPath("appData"), `${app.getName()} (development)`);
+  const status = fs.lstatSync(folder, { throwIfNoEntry: false });
+  if (!status) fs.mkdirSync(folder, { recursive: true, mode: 0o700 });
+  else if (!status.isDirectory()) throw new Error("Desktop development user-data path is not a directory");
+  logger.info(`Setting user data directory to ${folder}`);
+  app.setPath("userData", folder);
+  app.setPath("sessionData", folder);
+}

@@ -1,0 +1,71 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { startTestProcess } from "../../testing/testProcess.ts";
+import type { DrainStep } from "./quitBudget.ts";
+
+const never = () => new Promise(() => {});
+
+const HANGING_STEPS: readonly DrainStep[] = [
+  { name: "capture", drainsWithinMs: 20_000, run: never },
+  { name: "transcription", drainsWithinMs: Number.POSITIVE_INFINITY, run: never },
+  { name: "refresh", drainsWithinMs: 6000, run: never },
+  { name: "cookies", flushesWithinMs: ({ reserveMs }) => reserveMs - 1000, run: never },
+  { name: "window", flushesWithinMs: 1000, run: never },
+  { name: "state", flushesWithinMs: 1000, run: never },
+];
+
+async function startDrain(t: TestContext) {
+  const zorbel = await startTestProcess(t);
+  return {
+    ...zorbel,
+    ...(await zorbel.load<typeof import("./quitBudget.ts")>(import.meta.resolve("./quitBudget.ts"))),
+  };
+}
+
+const cases: [name: string, noticesAt: number[], secondsWhenGivenUp: number[]][] = [
+  ["an ordinary quit", [], [20, 40, 40, 44, 45, 46]],
+  ["a session that ends", [0], [6, 6, 6, 7, 8, 8]],
+  ["a session that ends during a drain, and says so twice", [30, 35], [20, 36, 36, 38, 38, 38]],
+  ["a session that ends too late to matter", [41], [20, 40, 40, 44, 45, 46]],
+];
+
+for (const [name, noticesAt, expected] of cases) {
+  test(`${name}: steps that never finish are given up in time, and by name`, async (t) => {
+    const { runDrainSteps, startSystemSessionDeadline, passTime, log } = await startDrain(t);
+    const givenUpAt: number[] = [];
+    const noteTime = { name: "time", run: () => givenUpAt.push(Math.floor(Date.now() / 1000)) };
+    for (const second of noticesAt) {
+      if (second === 0) startSystemSessionDeadline();
+      else setTimeout(startSystemSessionDeadline, second * 1000);
+    }
+    void runDrainSteps(HANGING_STEPS.flatMap((step) => [step, noteTime]));
+    await passTime(47_000);
+    assert.deepEqual(givenUpAt, expected);
+    assert.deepEqual(
+      log,
+      HANGING_STEPS.map(
+        (step) => `[Main before-quit] ${step.name} reached its shutdown deadline; continuing shutdown`,
+      ),
+    );
+  });
+}
+
+test("a step that fails is named, and those after it run without losing time", async (t) => {
+  const { runDrainSteps, log } = await startDrain(t);
+  const fail = () => {
+    throw new Error("Broken");
+  };
+  let isFlushed = false;
+  await runDrainSteps([
+    { name: "action", run: fail },
+    { name: "drain", drainsWithinMs: 1000, run: async () => fail() },
+    { name: "drain with no time left", drainsWithinMs: 0, run: async () => {} },
+    { name: "flush", flushesWithinMs: 1000, run: fail },
+    { name: "last", flushesWithinMs: 1000, run: () => (isFlushed = true) },
+  ]);
+  assert.ok(isFlushed);
+  assert.deepEqual(
+    log,
+    ["action", "drain", "flush"].map((name) => `[Main before-quit] ${name} failed:`),
+  );
+});

@@ -1,0 +1,76 @@
+import { allowRootWindowTeardownAfterQuitFlush } from "../../lifecycle/closeGate.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { prepareOverlayForShutdown } from "../../rootWindow/overlay/overlayView.ts";
+import { hideRootWindowForTerminalDrain } from "../../rootWindow/visibility.ts";
+import { flushPendingWindowStateChanges } from "../../rootWindow/windowState.ts";
+import { prepareWorkspaceMediaForShutdown } from "../../serverView/views/unmount.ts";
+import { flushPendingStatePersistence } from "../../state/persistence.ts";
+import { APP_TERMINAL_DRAIN_STARTED } from "../../store/actions.shared.ts";
+import { dispatch } from "../../store/store.shared.ts";
+import { bootstrapState } from "../startup/bootstrap.ts";
+import { type DrainStep, type QuitStep, runDrainSteps, runIsolatedStep } from "./quitBudget.ts";
+import { flushSessionCookies } from "./sessionCookies.ts";
+
+const logger = createLogger("main");
+
+const WORKSPACE_PAGES_END_WAIT_MS = 1500;
+const FINAL_FLUSH_TIMEOUT_MS = 1000;
+
+/** Nothing new begins, and to the person the application is gone at once. */
+const closeShellAdmission: readonly DrainStep[] = [
+  { name: "terminal-drain admission", run: () => dispatch({ type: APP_TERMINAL_DRAIN_STARTED }) },
+  { name: "terminal window hide", run: hideRootWindowForTerminalDrain },
+];
+
+const drainWorkInFlight: readonly DrainStep[] = [
+  {
+    name: "In-flight bootstrap integrity task",
+    drainsWithinMs: ({ totalMs }) => Math.max(1000, totalMs - 5000),
+    run: () => bootstrapState.activeBootstrapIntegrityTask,
+  },
+  {
+    // Pages save what they keep for last while they are closed.
+    name: "workspace-media admission close",
+    drainsWithinMs: WORKSPACE_PAGES_END_WAIT_MS,
+    run: prepareWorkspaceMediaForShutdown,
+  },
+];
+
+const finalFlushes: readonly DrainStep[] = [
+  {
+    name: "Final cookie flush",
+    flushesWithinMs: ({ reserveMs }) => Math.max(1000, reserveMs - 1000),
+    run: flushSessionCookies,
+  },
+  {
+    name: "Final window-state flush",
+    flushesWithinMs: FINAL_FLUSH_TIMEOUT_MS,
+    run: flushPendingWindowStateChanges,
+  },
+  { name: "Final state flush", flushesWithinMs: FINAL_FLUSH_TIMEOUT_MS, run: flushPendingStatePersistence },
+];
+
+const teardownSteps: readonly QuitStep[] = [
+  { name: "background startup timer cleanup", run: () => bootstrapState.cancelBackgroundStartupTasks?.() },
+  { name: "overlay watcher cleanup", run: () => bootstrapState.unwatchOverlay?.() },
+  { name: "overlay view cleanup", run: prepareOverlayForShutdown },
+  { name: "root-window close guard release", run: allowRootWindowTeardownAfterQuitFlush },
+];
+
+/** What comes before every end of the process, whoever asks for it. It never fails. */
+export async function performQuitPreparation(): Promise<void> {
+  try {
+    await drainBeforeQuit();
+  } catch (error) {
+    logger.error("[Main before-quit] Failed to flush before quit:", error);
+  }
+  tearDownAfterQuitDrain();
+}
+
+function drainBeforeQuit(): Promise<void> {
+  return runDrainSteps([...closeShellAdmission, ...drainWorkInFlight, ...finalFlushes]);
+}
+
+function tearDownAfterQuitDrain(): void {
+  for (const { name, run } of teardownSteps) runIsolatedStep(name, run);
+}

@@ -1,0 +1,100 @@
+import { type BrowserWindow, powerMonitor } from "electron";
+import { withPromiseTimeout } from "../../lang/time.shared.ts";
+import { finishQuit } from "../../lifecycle/finishQuit.ts";
+import { cancelPendingRelaunchForSystemShutdown } from "../../lifecycle/relaunch.ts";
+import {
+  claimTerminalAction,
+  isQuitPreparationComplete,
+  preemptUpdateInstallShutdownForSystemShutdown,
+  prepareAppForQuit,
+} from "../../lifecycle/terminalAction.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { checkpointRootWindowState, flushPendingWindowStateChanges } from "../../rootWindow/windowState.ts";
+import { getPersistableSnapshot } from "../../state/persistableState.ts";
+import { persistValuesDurably } from "../../state/persistence.ts";
+import { bootstrapState } from "../startup/bootstrap.ts";
+import {
+  isSystemSessionEnding,
+  type QuitStep,
+  SYSTEM_SESSION_FLUSH_TIMEOUT_MS,
+  startSystemSessionDeadline,
+} from "./quitBudget.ts";
+import { flushSessionCookies } from "./sessionCookies.ts";
+
+const logger = createLogger("main");
+
+/** What can be written without ending anything: another program may still call the end of the session off. */
+const reversibleFlushes: readonly QuitStep[] = [
+  { name: "Cookie", run: flushSessionCookies },
+  { name: "Window-state", run: flushPendingWindowStateChanges },
+];
+
+let windowsSessionQueryFlushPromise: Promise<void> | undefined;
+
+/** The person logs out, or the machine shuts down. Nobody is asked anything, and nothing starts anew. */
+export function installSystemSessionHandlers(rootWindow: BrowserWindow): void {
+  if (process.platform === "win32") {
+    rootWindow.on("query-session-end", () => void flushForWindowsSessionQuery());
+    rootWindow.on("session-end", () => shutDownWithSession());
+  } else {
+    // The declarations leave the event out.
+    powerMonitor.on("shutdown", (event?: Electron.Event) => shutDownWithSession(event));
+  }
+}
+
+function shutDownWithSession(delayableNotice?: Electron.Event): void {
+  cancelPendingRelaunchForSystemShutdown();
+  preemptUpdateInstallShutdownForSystemShutdown();
+  // Refused only by a relaunch that has no way back; then that one ends the process.
+  const ownsShutdown = claimTerminalAction("quit");
+  if (isQuitPreparationComplete()) {
+    if (ownsShutdown) finishQuit();
+    return;
+  }
+  delayableNotice?.preventDefault();
+  const isFirstNotice = !isSystemSessionEnding();
+  markSystemSessionEnding();
+  if (isFirstNotice) void prepareAndQuit();
+}
+
+async function prepareAndQuit(): Promise<void> {
+  const scope = bootstrapState.didHandOff ? "[Main session-end]" : "[Main early session-end]";
+  await prepareAppForQuit().catch((error) => logger.error(`${scope} Quit preparation failed:`, error));
+  preemptUpdateInstallShutdownForSystemShutdown();
+  if (claimTerminalAction("quit")) finishQuit();
+}
+
+function markSystemSessionEnding(): void {
+  if (process.platform === "win32") checkpointState();
+  startSystemSessionDeadline();
+}
+
+/** Windows may end the process as soon as its notice has been answered: what is not on the disk by then is lost. */
+function checkpointState(): void {
+  if (!bootstrapState.didHydratePersistedState) return;
+  try {
+    checkpointRootWindowState();
+    persistValuesDurably(getPersistableSnapshot());
+  } catch (error) {
+    logger.error("[Main session-end] Synchronous state checkpoint failed:", error);
+  }
+}
+
+/** Windows asks whether the session may end, perhaps several times. The answer is always yes. */
+function flushForWindowsSessionQuery(): Promise<void> {
+  checkpointState();
+  windowsSessionQueryFlushPromise ??= flushReversibly().finally(() => {
+    windowsSessionQueryFlushPromise = undefined;
+  });
+  return windowsSessionQueryFlushPromise;
+}
+
+async function flushReversibly(): Promise<void> {
+  const flushes = reversibleFlushes.map(({ name, run }) =>
+    Promise.try(run).catch((error) => logger.error(`[Main query-session-end] ${name} flush failed:`, error)),
+  );
+  const tooSlow = `[Main query-session-end] Reversible persistence flush exceeded ${SYSTEM_SESSION_FLUSH_TIMEOUT_MS}ms`;
+  await withPromiseTimeout(Promise.all(flushes), SYSTEM_SESSION_FLUSH_TIMEOUT_MS, tooSlow).catch(() =>
+    logger.warn(tooSlow),
+  );
+}

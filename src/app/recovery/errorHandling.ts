@@ -1,0 +1,120 @@
+import { app, dialog } from "electron";
+import {
+  applyLaunchReportPreference,
+  captureError,
+  flushErrorReports,
+  logLocalError,
+} from "../../errorReporting/errorReporting.ts";
+import { translateOr } from "../../i18n/translate.shared.ts";
+import { toError } from "../../lang/errors.shared.ts";
+import {
+  claimTerminalAction,
+  isQuitPreparationRegistered,
+  prepareAppForQuit,
+} from "../../lifecycle/terminalAction.ts";
+
+const FATAL_QUIT_DRAIN_BUDGET_MS = 50_000;
+const FATAL_EXIT_GRACE_MS = 5000;
+
+/** Rejections after which the process cannot be trusted: a broken installation, and a broken engine. */
+const CRITICAL_REJECTION_MESSAGE_PREFIXES = [
+  "Cannot access native module",
+  "This is caused by either a bug in Node.js",
+];
+
+/** By these names the report service knows how an error came to light. */
+const UNCAUGHT_EXCEPTION_MECHANISM = "generic";
+const UNHANDLED_REJECTION_MECHANISM = "auto.node.onunhandledrejection";
+
+let areHandlersBound = false;
+let hasFatalExitStarted = false;
+
+/** Before the platform is ready: from here on, no error of the main process goes unnoticed. */
+export function setupEarlyMainErrorHandling(): void {
+  setupGlobalErrorHandlers();
+  applyLaunchReportPreference();
+}
+
+function setupGlobalErrorHandlers(): void {
+  if (areHandlersBound) return;
+  areHandlersBound = true;
+  process.on("uncaughtException", (error) => handleGlobalError("uncaughtException", error));
+  process.on("unhandledRejection", (reason) => handleGlobalError("unhandledRejection", reason));
+  // Whatever started Zorbel may stop reading its output. The next log line must not be a fatal error.
+  for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
+}
+
+function handleGlobalError(source: "uncaughtException" | "unhandledRejection", reason: unknown): void {
+  const error = toError(reason, `${source}: `);
+  logLocalError(`[ErrorReporting] ${source}:`, error);
+  if (source === "uncaughtException") {
+    console.error("[ErrorReporting] Uncaught exception; exiting safely.");
+    exitAfterFatalError(error, UNCAUGHT_EXCEPTION_MECHANISM);
+  } else if (CRITICAL_REJECTION_MESSAGE_PREFIXES.some((prefix) => error.message.startsWith(prefix))) {
+    console.error("[ErrorReporting] Critical rejection; exiting safely.");
+    exitAfterFatalError(error, UNHANDLED_REJECTION_MECHANISM);
+  } else {
+    captureError(error);
+  }
+}
+
+/**
+ * Ends the process with code 1, once: after what is unsaved has been written, and within limits whatever
+ * hangs. The person sees at once what happened; the box never holds the exit up for longer than the grace time.
+ */
+function exitAfterFatalError(error: Error, mechanismType: string): void {
+  if (hasFatalExitStarted) return;
+  hasFatalExitStarted = true;
+  claimTerminalAction("quit");
+  captureError(error, mechanismType);
+  const drain = drainBeforeFatalExit();
+  const finalizers = Promise.all([flushErrorReports(), showFatalErrorBox()]);
+  void settleWithin(drain, FATAL_QUIT_DRAIN_BUDGET_MS)
+    .then(() => settleWithin(finalizers, FATAL_EXIT_GRACE_MS))
+    .then(() => app.exit(1));
+}
+
+async function drainBeforeFatalExit(): Promise<void> {
+  if (!isQuitPreparationRegistered()) return;
+  try {
+    await prepareAppForQuit();
+  } catch (error) {
+    logLocalError("[ErrorReporting] Fatal-error quit preparation failed:", error);
+  }
+}
+
+async function showFatalErrorBox(): Promise<void> {
+  const appName = app.getName() || "Zorbel";
+  try {
+    // Until then there are no boxes.
+    if (!app.isReady()) await app.whenReady();
+    await dialog.showMessageBox({
+      type: "error",
+      title: translateFatalText("title", `${appName} Needs to Close`, { appName }),
+      message: translateFatalText("message", "An unexpected error occurred."),
+      detail: translateFatalText("detail", "Reopen Zorbel to continue."),
+      buttons: [translateFatalText("close", "Close")],
+      defaultId: 0,
+      cancelId: 0,
+      noLink: true,
+    });
+  } catch (error) {
+    logLocalError("[ErrorReporting] Could not show fatal error dialog:", error);
+  }
+}
+
+/** The error may have struck before the translator was set up, or in it. */
+function translateFatalText(name: string, fallback: string, values?: Record<string, string>): string {
+  const text: unknown = translateOr(fallback, `dialog.fatalError.${name}`, values);
+  return typeof text === "string" && text !== "" ? text : fallback;
+}
+
+function settleWithin(work: Promise<unknown>, milliseconds: number): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, milliseconds);
+    work.finally(() => {
+      clearTimeout(timer);
+      resolve();
+    });
+  });
+}

@@ -1,0 +1,24 @@
+import { app, type GPUFeatureStatus, webContents } from "electron";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { isServerTabContents } from "../../workspaceContents/workspaceContents.ts";
+import { isGpuFeatureActive } from "./gpuRecovery.ts";
+
+const logger = createLogger("app");
+
+/** For whoever reads the log of a person who finds Zorbel sluggish. */
+export function logPerformanceDiagnostics(): void {
+  const status: GPUFeatureStatus & { canvas_oop_rasterization?: string } = app.getGPUFeatureStatus();
+  const payload = JSON.stringify({
+    gpuCompositing: status.gpu_compositing,
+    canvasRasterization: status.canvas_oop_rasterization ?? status.rasterization,
+    workspaceViewCount: webContents.getAllWebContents().filter(isServerTabContents).length,
+  });
+  if (isGpuFeatureActive(status.gpu_compositing)) {
+    logger.info("Rendering diagnostics", payload);
+  } else {
+    logger.warn(
+      "[Performance] GPU compositing is not active; scrolling will be noticeably less smooth.",
+      payload,
+    );
+  }
+}

@@ -1,0 +1,34 @@
+import { app, dialog } from "electron";
+import { mainI18n } from "../../i18n/mainI18n.ts";
+import { t } from "../../i18n/translate.shared.ts";
+import {
+  claimTerminalAction,
+  isQuitPreparationRegistered,
+  isTerminalActionActive,
+  isTerminalActionOwnedBy,
+  prepareAppForQuit,
+} from "../../lifecycle/terminalAction.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+
+const logger = createLogger("main");
+
+/** Tells the person and ends with code 1, unless the process is ending anyway. */
+export async function handleStartupFailure(error: unknown): Promise<void> {
+  logger.error("Failed to start application:", error);
+  if (isTerminalActionActive()) return;
+  claimTerminalAction("quit");
+  try {
+    mainI18n.setUp();
+    // On Linux there are no boxes before the platform is ready, only a line that nobody sees.
+    if (process.platform === "linux") await app.whenReady();
+    dialog.showErrorBox(t("startup.failed.title"), t("startup.failed.appShell"));
+  } catch (failure) {
+    logger.error("Failed to show startup failure dialog:", failure);
+  }
+  if (isQuitPreparationRegistered()) {
+    await prepareAppForQuit().catch((failure) =>
+      logger.error("Failed to prepare application after startup failure:", failure),
+    );
+  }
+  if (isTerminalActionOwnedBy("quit")) app.exit(1);
+}

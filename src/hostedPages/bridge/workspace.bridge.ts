@@ -1,0 +1,60 @@
+import { contextBridge, ipcRenderer } from "electron";
+import type { DesktopIpcArgs, DesktopIpcChannel } from "../../ipc/contracts.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { ACTION_BUS_FORWARD_CHANNEL } from "../../store/actionBusProtocol.shared.ts";
+import { WORKSPACE_VIEW_UNREAD_CHANGED, WORKSPACE_VIEW_USER_LOGGED_IN } from "../../store/actions.shared.ts";
+import { PAGE_LEAVING_CHANNEL } from "../pageLeaving.shared.ts";
+
+const logger = createLogger("serverView/bridge");
+
+const MAX_BADGE = 9999;
+
+/** Checked as types only: the schemas would come with the contracts, into every workspace's page. */
+function report<Channel extends DesktopIpcChannel>(channel: Channel, ...args: DesktopIpcArgs<Channel>): void {
+  ipcRenderer.send(channel, ...args);
+}
+
+/** Whatever address is named here, the main process takes the report for the workspace that the page is shown in. */
+function forwardWorkspaceAction(type: string, payload: object): void {
+  try {
+    const url = new URL("/", location.href).href;
+    ipcRenderer.send(ACTION_BUS_FORWARD_CHANNEL, { type, payload: { url, ...payload } });
+  } catch (error) {
+    logger.warn("[Zorbel] Failed to forward a workspace action", error);
+  }
+}
+
+function isCount(value: unknown): value is number {
+  return Number.isSafeInteger(value) && (value as number) >= 0;
+}
+
+/** What a hosted workspace page may tell the application. */
+const workspaceBridge = {
+  setBadge(badge?: unknown): void {
+    if (badge !== undefined && badge !== "•" && !isCount(badge)) return;
+    forwardWorkspaceAction(WORKSPACE_VIEW_UNREAD_CHANGED, {
+      badge: isCount(badge) ? Math.min(badge, MAX_BADGE) : badge,
+    });
+  },
+  setUserLoggedIn(userLoggedIn: unknown): void {
+    if (typeof userLoggedIn !== "boolean") return;
+    forwardWorkspaceAction(WORKSPACE_VIEW_USER_LOGGED_IN, { userLoggedIn });
+  },
+  setMeetingActive(isActive: unknown): void {
+    report("workspace-media/state-changed", { state: isActive ? "meeting-active" : "meeting-inactive" });
+  },
+  setColorScheme(scheme: unknown): void {
+    if (scheme === "light" || scheme === "dark") report("workspace:color-scheme-report", scheme);
+  },
+  isHomeView: process.argv.includes("--zorbel-home-view"),
+  setClipUnsavedState(isUnsaved: unknown): Promise<boolean> {
+    return ipcRenderer.invoke("clip/set-unsaved-state" satisfies DesktopIpcChannel, isUnsaved);
+  },
+};
+
+if (process.isMainFrame) contextBridge.exposeInMainWorld("Zorbel", workspaceBridge);
+
+navigation.addEventListener("navigate", ({ destination, formData }) => {
+  // What a form sends along cannot be sent again later.
+  if (!destination.sameDocument) ipcRenderer.send(PAGE_LEAVING_CHANNEL, formData ? null : destination.url);
+});

@@ -1,0 +1,56 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { type BrowserWindow, clipboard } from "electron";
+import {
+  SERVER_TAB_URL_UPDATED,
+  SIDE_BAR_SERVER_COPY_URL,
+  SIDE_BAR_SERVER_RELOAD,
+  SIDE_BAR_SERVER_REMOVE,
+} from "../store/actions.shared.ts";
+import { dispatch, getState } from "../store/store.shared.ts";
+import { answerQuestions, GO_AHEAD, HERE, loadTabs, STAY, TestPage } from "../testing/testPages.ts";
+import { registerWorkspaceActionListeners } from "./sideBarActions.ts";
+
+registerWorkspaceActionListeners({ isDestroyed: () => true } as BrowserWindow);
+
+async function choose(type: string): Promise<void> {
+  dispatch({ type, payload: HERE });
+  await new Promise(setImmediate);
+}
+
+test("a workspace stays when one of its pages is kept, or they are not the same after the questions", async (t) => {
+  loadTabs("a", "b");
+  const [home, tab] = [new TestPage(t).joinMeeting(), new TestPage(t, "a").joinMeeting()];
+  const atSecondQuestion = {
+    no: () => STAY,
+    "a page that was asked moves on": () => Object.assign(home, { url: `${HERE}on` }) && GO_AHEAD,
+    "a tab opens": () => new TestPage(t, "b") && GO_AHEAD,
+    "a tab closes": () => tab.destroy() ?? GO_AHEAD,
+  };
+  for (const [name, answer] of Object.entries(atSecondQuestion)) {
+    const asked = answerQuestions(t, (count) => (count === 1 ? GO_AHEAD : answer()));
+    await Promise.all([choose(SIDE_BAR_SERVER_REMOVE), choose(SIDE_BAR_SERVER_REMOVE)]);
+    assert.deepEqual([asked.length, getState().servers[0]?.url], [2, HERE], name);
+  }
+});
+
+test("the page that is reloaded is the one that is shown, else the home page", async (t) => {
+  loadTabs("a*");
+  const [home, tab] = [new TestPage(t), new TestPage(t, "a").joinMeeting()];
+  answerQuestions(t, (count) => (count === 1 ? STAY : GO_AHEAD));
+  await choose(SIDE_BAR_SERVER_RELOAD);
+  tab.show();
+  await choose(SIDE_BAR_SERVER_RELOAD);
+  await choose(SIDE_BAR_SERVER_RELOAD);
+  assert.deepEqual([home.loads, tab.loads], [["reload"], ["reload"]]);
+});
+
+test("the address of a workspace without a page is where its tab was left, and names no account", async () => {
+  loadTabs("a*");
+  dispatch({
+    type: SERVER_TAB_URL_UPDATED,
+    payload: { serverUrl: HERE, tabId: "a", url: `${HERE}b?userhash=mara` },
+  });
+  await choose(SIDE_BAR_SERVER_COPY_URL);
+  assert.equal(await clipboard.readText(), `${HERE}b`);
+});

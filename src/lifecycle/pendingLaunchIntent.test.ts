@@ -1,0 +1,128 @@
+import assert from "node:assert/strict";
+import fs from "node:fs";
+import path from "node:path";
+import { beforeEach, type TestContext, test } from "node:test";
+import { MS_PER_DAY, MS_PER_MINUTE } from "../lang/time.shared.ts";
+import { useNewProfile } from "../testing/testLaunch.ts";
+import {
+  clearPendingLaunchIntent,
+  consumePendingUpdateLaunchIntent,
+  keepWaitingLinksAcrossRelaunch,
+  markPendingLaunchIntentRouted,
+  persistInterruptedAuthenticationDuringShutdown,
+  persistPendingUpdateLaunchIntent,
+  repersistUnroutedPendingLaunchIntent,
+} from "./pendingLaunchIntent.ts";
+
+const NOW = 1_800_000_000_000;
+const [A, B] = ["https://a.palvix.test/", "https://b.palvix.test/"];
+const CALLBACK = `ai.palvix.desktop://auth-callback#error=access_denied&state=${"s".repeat(32)}`;
+const NOTHING = { args: [], authenticationInterrupted: false, reopen: false };
+const REOPEN = { ...NOTHING, reopen: true };
+const SAVED = { createdAt: NOW, args: [A], expiresAt: NOW + MS_PER_DAY, reopen: true, version: 2 };
+
+let file: string;
+
+beforeEach((hook) => {
+  const context = hook as TestContext;
+  context.mock.timers.enable({ apis: ["Date"], now: NOW });
+  file = path.join(useNewProfile(context), "pending-update-launch-intents.json");
+  clearPendingLaunchIntent();
+});
+
+test("saves add up in one private file, until they are a day old", (context) => {
+  fs.writeFileSync(`${file}.tmp`, "left by a process that was killed");
+  persistPendingUpdateLaunchIntent([A]);
+  assert.equal(fs.readFileSync(file, "utf8"), JSON.stringify(SAVED));
+  assert.equal(fs.statSync(file).mode & 0o777, 0o600);
+  assert.deepEqual(fs.readdirSync(path.dirname(file)), [path.basename(file)]);
+
+  context.mock.timers.tick(MS_PER_DAY - 1);
+  persistPendingUpdateLaunchIntent([B, A], { authenticationInterrupted: true });
+  persistPendingUpdateLaunchIntent([]);
+  assert.equal(
+    fs.readFileSync(file, "utf8"),
+    `{"createdAt":${NOW},"args":["${A}","${B}"],"expiresAt":${SAVED.expiresAt},"authenticationInterrupted":true,"reopen":true,"version":2}`,
+  );
+
+  context.mock.timers.tick(1);
+  persistPendingUpdateLaunchIntent([B]);
+  assert.deepEqual(consumePendingUpdateLaunchIntent(), { ...REOPEN, args: [B] });
+});
+
+test("a save that is too large, or fails, leaves what was saved before", (context) => {
+  persistPendingUpdateLaunchIntent([A]);
+  const rename = context.mock.method(fs, "renameSync", () => assert.fail("The disk is full"));
+  assert.equal(persistPendingUpdateLaunchIntent([B]), false);
+  rename.mock.restore();
+  const heavy = Array.from({ length: 30 }, (_, number) => `${number}${"€".repeat(8000)}`);
+  assert.equal(persistPendingUpdateLaunchIntent(heavy), false);
+  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [A]);
+  assert.deepEqual(fs.readdirSync(path.dirname(file)), []);
+});
+
+test("at the end of the session only the loss of a sign-in is kept", () => {
+  assert.equal(persistInterruptedAuthenticationDuringShutdown([A]), false);
+  assert.equal(fs.existsSync(file), false);
+  assert.equal(persistInterruptedAuthenticationDuringShutdown([A, CALLBACK]), true);
+  assert.deepEqual(consumePendingUpdateLaunchIntent(), { ...REOPEN, authenticationInterrupted: true });
+});
+
+test("a file is read once, whatever it holds", () => {
+  const cases: [content: object | string, intent: object][] = [
+    [{ createdAt: NOW + 5 * MS_PER_MINUTE }, { ...REOPEN, args: [A] }],
+    [
+      { args: [A, 1, A, "--flag", "zorbel://auth-callback"] },
+      { args: [A], authenticationInterrupted: true, reopen: true },
+    ],
+    [{ args: A, authenticationInterrupted: "yes" }, REOPEN],
+    [{ version: 1 }, REOPEN],
+    [
+      { version: 1, encryptedPayload: "" },
+      { ...REOPEN, authenticationInterrupted: true },
+    ],
+    [{ version: 3 }, NOTHING],
+    [{ reopen: false }, NOTHING],
+    [{ createdAt: NOW + 0.5 }, NOTHING],
+    [{ createdAt: NOW + 6 * MS_PER_MINUTE }, NOTHING],
+    [{ createdAt: NOW - 1, expiresAt: NOW }, NOTHING],
+    [{ createdAt: NOW + 1, expiresAt: NOW + 1 }, NOTHING],
+    [{ createdAt: NOW - 1 }, NOTHING],
+    [{ padding: " ".repeat(512 * 1024) }, NOTHING],
+    ["[]", NOTHING],
+    ['{"args":', NOTHING],
+  ];
+  for (const [number, [content, intent]] of cases.entries()) {
+    fs.writeFileSync(file, typeof content === "string" ? content : JSON.stringify({ ...SAVED, ...content }));
+    assert.deepEqual(consumePendingUpdateLaunchIntent(), intent, `case ${number}`);
+    assert.equal(fs.existsSync(file), false);
+  }
+});
+
+test("a link in the file's place is removed, and not followed", () => {
+  fs.writeFileSync(`${file}.target`, JSON.stringify(SAVED));
+  fs.symlinkSync(`${file}.target`, file);
+  assert.deepEqual(consumePendingUpdateLaunchIntent(), NOTHING);
+  assert.deepEqual(fs.readdirSync(path.dirname(file)), [`${path.basename(file)}.target`]);
+});
+
+test("a file that cannot be removed is not acted on", (context) => {
+  persistPendingUpdateLaunchIntent([A]);
+  const unlink = context.mock.method(fs, "unlinkSync", () => assert.fail("It is locked"));
+  assert.deepEqual(consumePendingUpdateLaunchIntent(), NOTHING);
+  unlink.mock.restore();
+});
+
+test("links survive a further relaunch until they were followed", () => {
+  const waiting = [B];
+  keepWaitingLinksAcrossRelaunch(() => waiting);
+  fs.writeFileSync(file, JSON.stringify(SAVED));
+  consumePendingUpdateLaunchIntent();
+  repersistUnroutedPendingLaunchIntent();
+  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [A, B]);
+
+  waiting.pop();
+  markPendingLaunchIntentRouted();
+  repersistUnroutedPendingLaunchIntent();
+  assert.equal(fs.existsSync(file), false);
+});

@@ -1,0 +1,152 @@
+import assert from "node:assert/strict";
+import childProcess from "node:child_process";
+import { EventEmitter } from "node:events";
+import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import path from "node:path";
+import { type TestContext, test } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { app } from "electron";
+import { pretend, startTestProcess } from "../testing/testProcess.ts";
+
+const LINK = "https://larkspur.palvix.test/inbox";
+
+/** A Zorbel that runs from an AppImage, which writes down how it is started. */
+async function startFromAppImage(t: TestContext) {
+  const zorbel = await startTestProcess(t);
+  const folder = fs.mkdtempSync(path.join(app.getPath("appData"), "appimage-"));
+  const inFolder = (name: string) => path.join(folder, name);
+  const [appImage, record, execPath] = ["Zorbel.AppImage", "started", ".mount_Zorbel/zorbel"].map(
+    inFolder,
+  ) as [string, string, string];
+  fs.mkdirSync(path.dirname(execPath));
+  fs.writeFileSync(execPath, "");
+  fs.writeFileSync(
+    appImage,
+    `#!/bin/sh\necho "$@" > "${record}.part" && /bin/mv "${record}.part" "${record}"\n`,
+    { mode: 0o755 },
+  );
+  const env: NodeJS.ProcessEnv = { APPIMAGE: appImage, APPDIR: path.dirname(execPath) };
+  pretend(t, { env, execPath });
+  t.mock.getter(app, "isPackaged", () => true);
+  app.requestSingleInstanceLock();
+  return { ...zorbel, appImage, record, env, inFolder };
+}
+
+test("however many ask, one process follows, after the drain and with the given arguments alone", async (t) => {
+  for (const isPackaged of [true, false]) {
+    const zorbel = await startTestProcess(t);
+    t.mock.getter(app, "isPackaged", () => isPackaged);
+    pretend(t, { argv: [process.execPath, "--start-hidden", LINK] });
+    zorbel.ownShutdown();
+    const release = zorbel.holdDrain();
+    const answers = Promise.all([zorbel.relaunchApp("--disable-gpu"), zorbel.relaunchApp()]);
+    await zorbel.passTime();
+    assert.equal(zorbel.platform.successors.length, 0);
+    release();
+    assert.deepEqual(await answers, [true, true]);
+    assert.equal(await zorbel.relaunchApp(), true);
+    assert.deepEqual(zorbel.platform.successors, [
+      [...(isPackaged ? [] : [app.getAppPath()]), "--disable-gpu"],
+    ]);
+    assert.equal(zorbel.platform.end?.by, "quit");
+  }
+});
+
+test("before there is anything to save, only who is allowed to exits directly", async (t) => {
+  for (const allowsDirectExit of [true, false]) {
+    const zorbel = await startTestProcess(t);
+    await zorbel.relaunchAppWithPolicy(allowsDirectExit);
+    assert.equal(zorbel.platform.end?.by, allowsDirectExit ? "exit 0" : "quit");
+  }
+});
+
+test("there is no relaunch while an update is being installed", async (t) => {
+  const zorbel = await startTestProcess(t);
+  zorbel.beginUpdateInstallShutdown();
+  assert.equal(await zorbel.relaunchApp(), false);
+  assert.deepEqual(zorbel.log, ["Ignoring relaunch because another terminal action owns shutdown"]);
+});
+
+test("links that this start has not followed yet go on to the next", async (t) => {
+  const zorbel = await startTestProcess(t);
+  zorbel.persistPendingUpdateLaunchIntent([LINK]);
+  zorbel.consumePendingUpdateLaunchIntent();
+  await zorbel.relaunchApp();
+  assert.deepEqual(zorbel.consumePendingUpdateLaunchIntent().args, [LINK]);
+});
+
+test("an AppImage is started as a whole, and finds the lock free", async (t) => {
+  const zorbel = await startFromAppImage(t);
+  zorbel.ownShutdown();
+  assert.equal(await zorbel.relaunchApp("--disable-gpu"), true);
+  assert.ok(!app.hasSingleInstanceLock());
+  while (!fs.existsSync(zorbel.record)) await nextTurn();
+  assert.equal(fs.readFileSync(zorbel.record, "utf8"), "--disable-gpu\n");
+  assert.deepEqual([zorbel.platform.successors, zorbel.platform.end?.by], [[], "quit"]);
+});
+
+type AppImageProcess = Awaited<ReturnType<typeof startFromAppImage>>;
+
+const untrusted: Record<string, (zorbel: AppImageProcess, t: TestContext) => unknown> = {
+  "is not named": ({ env }) => delete env.APPIMAGE,
+  "is named by a relative path": ({ env, appImage }) => (env.APPIMAGE = path.relative(".", appImage)),
+  "was moved": ({ appImage }) => fs.rmSync(appImage),
+  "is a folder": ({ env, inFolder }) => (env.APPIMAGE = inFolder("")),
+  "can't be run": ({ appImage }) => fs.chmodSync(appImage, 0o644),
+  "is not mounted": ({ env, inFolder }) => (env.APPDIR = inFolder("")),
+  "is not the one that this program lies in"({ env, inFolder }) {
+    env.APPDIR = inFolder(".mount_Other");
+    fs.mkdirSync(env.APPDIR);
+  },
+  "belongs to somebody else"({ appImage }, t) {
+    if (process.getuid?.() === 0) fs.chownSync(appImage, 4711, 4711);
+    else t.mock.method(process as { getuid(): number }, "getuid", () => 4711);
+  },
+};
+
+for (const [what, spoil] of Object.entries(untrusted)) {
+  test(`the application goes on whole when its AppImage ${what}`, async (t) => {
+    const zorbel = await startFromAppImage(t);
+    zorbel.ownShutdown();
+    spoil(zorbel, t);
+    assert.equal(await zorbel.relaunchApp(), false);
+    assert.deepEqual([zorbel.countDrains(), zorbel.isTerminalActionActive()], [0, false]);
+  });
+}
+
+test("a quit that cannot become a relaunch is still a quit", async (t) => {
+  const zorbel = await startFromAppImage(t);
+  zorbel.ownShutdown();
+  fs.rmSync(zorbel.appImage);
+  const release = zorbel.holdDrain();
+  app.quit();
+  await zorbel.passTime();
+  zorbel.promoteQuitToRelaunch();
+  release();
+  await zorbel.passTime();
+  assert.deepEqual([zorbel.countDrains(), zorbel.platform.end?.by], [1, "quit"]);
+});
+
+const stuckSuccessors = [
+  { when: "after the drain", isDrained: true, isLockFree: true, end: "exit 1" },
+  { when: "before there is a window", isDrained: false, isLockFree: true, end: undefined },
+  { when: "and another has the lock by now", isDrained: false, isLockFree: false, end: "exit 1" },
+];
+
+for (const { when, isDrained, isLockFree, end } of stuckSuccessors) {
+  test(`an AppImage that does not start ${when}: ${end ?? "the application goes on"}`, async (t) => {
+    const zorbel = await startFromAppImage(t);
+    const kill = t.mock.fn();
+    t.mock.method(childProcess, "spawn", () => Object.assign(new EventEmitter(), { kill }));
+    syncBuiltinESMExports();
+    if (isDrained) zorbel.ownShutdown();
+    if (!isLockFree) t.mock.method(app, "requestSingleInstanceLock", () => false);
+    const isEnding = zorbel.relaunchAppWithPolicy(true);
+    await zorbel.passTime(5000);
+    assert.equal(await isEnding, end !== undefined);
+    assert.equal(kill.mock.callCount(), 1);
+    assert.equal(zorbel.platform.end?.by, end);
+    assert.equal(app.hasSingleInstanceLock(), end === undefined);
+  });
+}

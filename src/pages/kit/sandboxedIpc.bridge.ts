@@ -1,0 +1,56 @@
+import { contextBridge, ipcRenderer } from "electron";
+import type { DesktopIpc, DesktopProcess } from "../../ipc/desktopBridge.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+
+const logger = createLogger("ipc/bridge");
+
+const MAX_LISTENER_LIMIT = 100;
+
+interface SandboxedIpcOptions {
+  isExposedChannel(channel: string): boolean;
+  /** Stands before the name of a refused channel. */
+  readonly refusal: string;
+  readonly environment: Readonly<Record<string, string>>;
+}
+
+/** Gives a page its two globals, and the channels it may use. The main process checks every message again. */
+export function exposeSandboxedIpcBridge({
+  isExposedChannel,
+  refusal,
+  environment,
+}: SandboxedIpcOptions): void {
+  const checked = (channel: string) => {
+    if (!isExposedChannel(channel)) throw new Error(`${refusal}: ${channel}`);
+    return channel;
+  };
+  const desktopIpc: DesktopIpc = {
+    invoke: (channel, ...args) => ipcRenderer.invoke(checked(channel), ...args),
+    send: (channel, ...args) => ipcRenderer.send(checked(channel), ...args),
+    on: (channel, listener) => {
+      const receive = (_event: Electron.IpcRendererEvent, ...args: unknown[]) => {
+        try {
+          listener(...args);
+        } catch (error) {
+          logger.error(`IPC listener for ${channel} threw`, error);
+        }
+      };
+      ipcRenderer.on(checked(channel), receive);
+      return () => {
+        ipcRenderer.removeListener(channel, receive);
+      };
+    },
+    setMaxListeners: (count) => {
+      if (!Number.isInteger(count) || count < 0 || count > MAX_LISTENER_LIMIT) {
+        throw new Error("Invalid IPC listener limit");
+      }
+      ipcRenderer.setMaxListeners(count);
+    },
+  };
+  const desktopProcess: DesktopProcess = {
+    platform: process.platform,
+    mas: process.mas ?? false,
+    env: Object.freeze({ NODE_ENV: "production", ...environment }),
+  };
+  contextBridge.exposeInMainWorld("desktopIpc", desktopIpc);
+  contextBridge.exposeInMainWorld("desktopProcess", Object.freeze(desktopProcess));
+}

@@ -1,0 +1,68 @@
+import { memo, useState } from "react";
+import type { WorkspaceViewEvent } from "../../../ipc/workspaceViewEvent.shared.ts";
+import type { ServerTab } from "../../../servers/server.shared.ts";
+import { toTabTitle } from "../../../servers/workspaceTabs.shared.ts";
+import { SERVER_TAB_TITLE_UPDATED, SERVER_TAB_URL_UPDATED } from "../../../store/actions.shared.ts";
+import { dispatch } from "../../../store/store.shared.ts";
+import { useInactiveViewDiscard } from "./useInactiveViewDiscard.ts";
+import { WorkspacePane } from "./WorkspacePane.tsx";
+import { readNavigatedUrl } from "./workspaceViewEventBus.ts";
+
+interface TabWebViewProps {
+  readonly serverId: string;
+  readonly serverUrl: string;
+  readonly partition: string;
+  readonly tab: ServerTab;
+  /** Its workspace is. */
+  readonly isSelected: boolean;
+}
+
+/**
+ * A tab has a view from when it is first looked at, or opened in the background, until that is put away. The tab
+ * follows its page, and so comes back where it was.
+ */
+export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspace }: TabWebViewProps) {
+  const { serverId } = workspace;
+  const isShown = isSelected && tab.active === true;
+  const [isWanted, setWanted] = useState(isSelected && tab.loadInBackground === true);
+  if (isShown && !isWanted) setWanted(true);
+
+  const onDiscarded = () => setWanted(false);
+  useInactiveViewDiscard({ serverId, tabId: tab.id, isMounted: isWanted, isActive: isShown, onDiscarded });
+
+  const [followPage] = useState(createPageFollower);
+  const onEvent = (event: WorkspaceViewEvent) => {
+    if (event.event === "discarded") onDiscarded();
+    else followPage(event);
+  };
+  return (
+    isWanted && (
+      <WorkspacePane
+        {...workspace}
+        tabId={tab.id}
+        url={tab.currentUrl ?? tab.url}
+        isShown={isShown}
+        onEvent={onEvent}
+      />
+    )
+  );
+});
+
+/** Gives what keeps a tab's address and title in step with its page, which says much of it more than once. */
+function createPageFollower(): (event: WorkspaceViewEvent) => void {
+  let lastUrl: string | undefined;
+  let lastTitle: string | undefined;
+  return (event) => {
+    const tab = { serverUrl: event.serverId, tabId: event.tabId };
+    const url = readNavigatedUrl(event);
+    if (url && url !== lastUrl) {
+      lastUrl = url;
+      dispatch({ type: SERVER_TAB_URL_UPDATED, payload: { ...tab, url } });
+    }
+    const title = event.event === "page-title-updated" && toTabTitle(String(event.data.title ?? ""));
+    if (title && title !== lastTitle) {
+      lastTitle = title;
+      dispatch({ type: SERVER_TAB_TITLE_UPDATED, payload: { ...tab, title } });
+    }
+  };
+}

@@ -1,0 +1,113 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { t } from "../../../i18n/translate.shared.ts";
+import { MS_PER_SECOND } from "../../../lang/time.shared.ts";
+import { ServerIcon } from "../../kit/icons.tsx";
+import type { FailureKind } from "./loadState.ts";
+
+const RELOAD_COUNTDOWN_SECONDS = 60;
+const CRASH_FIRST_RETRY_SECONDS = 2;
+const MAX_AUTO_RELOADS = 3;
+const RELOADING_STATE_MS = 4000;
+
+const TEXTS = {
+  load: {
+    title: "loadingError.announcement",
+    retrying: "loadingError.title",
+    exhausted: "loadingError.exhausted",
+  },
+  crash: {
+    title: "loadingError.crashAnnouncement",
+    retrying: "loadingError.crashTitle",
+    exhausted: "loadingError.crashExhausted",
+  },
+} as const;
+
+interface WorkspaceLoadErrorViewProps {
+  readonly failure: FailureKind | undefined;
+  readonly isVisible: boolean;
+  onReload(): void;
+}
+
+/**
+ * Stands in for a page that has failed. While somebody sees it, it tries again by itself, a few times. It lives on
+ * between two failures, so that it can count them.
+ */
+export function WorkspaceLoadErrorView({ failure, isVisible, onReload }: WorkspaceLoadErrorViewProps) {
+  const [seconds, setSeconds] = useState(RELOAD_COUNTDOWN_SECONDS);
+  const [attempts, setAttempts] = useState(0);
+  const [isReloading, setReloading] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
+  const isShown = isVisible && failure !== undefined;
+  const isExhausted = attempts >= MAX_AUTO_RELOADS;
+  if (isReloading && !failure) setReloading(false);
+
+  const reload = () => {
+    setReloading(true);
+    setSeconds(RELOAD_COUNTDOWN_SECONDS);
+    onReload();
+  };
+  const countDown = useEffectEvent(() => {
+    if (seconds > 1) {
+      setSeconds(seconds - 1);
+      return;
+    }
+    setAttempts(attempts + 1);
+    reload();
+  });
+
+  useLayoutEffect(() => {
+    if (failure === "crash" && attempts === 0) setSeconds(CRASH_FIRST_RETRY_SECONDS);
+  }, [failure, attempts]);
+
+  useEffect(() => {
+    if (!isShown || isExhausted) return;
+    const timer = setInterval(countDown, MS_PER_SECOND);
+    return () => clearInterval(timer);
+  }, [isShown, isExhausted]);
+
+  useEffect(() => {
+    if (!isReloading) return;
+    const timer = setTimeout(() => setReloading(false), RELOADING_STATE_MS);
+    return () => clearTimeout(timer);
+  }, [isReloading]);
+
+  useEffect(() => {
+    const isFocusFree = !document.activeElement || document.activeElement === document.body;
+    if (isShown && !isReloading && isFocusFree) button.current?.focus({ preventScroll: true });
+  }, [isShown, isReloading]);
+
+  if (!isShown) return null;
+  const texts = TEXTS[failure];
+  return (
+    <section className="notice">
+      <div className="notice-tile">
+        <ServerIcon />
+      </div>
+      <div role="alert">
+        <h1>{t(texts.title)}</h1>
+        <p>{t(isExhausted ? texts.exhausted : texts.retrying)}</p>
+      </div>
+      {isReloading ? (
+        <p role="status">
+          <span className="spinner" />
+          {t("loadingError.reloading")}
+        </p>
+      ) : (
+        <button ref={button} type="button" className="button" data-primary onClick={reload}>
+          {isExhausted ? t("loadingError.reload") : <ReloadCountdown seconds={seconds} />}
+        </button>
+      )}
+    </section>
+  );
+}
+
+function ReloadCountdown({ seconds }: { readonly seconds: number }) {
+  const [before, countdown, after] = t("loadingError.reloadCountdown", { seconds }).split(/<\/?countdown>/);
+  return (
+    <>
+      {before}
+      <span className="countdown">{countdown}</span>
+      {after}
+    </>
+  );
+}

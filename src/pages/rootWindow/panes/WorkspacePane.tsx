@@ -1,0 +1,74 @@
+import { useRef, useState } from "react";
+import { t } from "../../../i18n/translate.shared.ts";
+import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
+import { LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED } from "../../../store/actions.shared.ts";
+import { dispatch } from "../../../store/store.shared.ts";
+import { reloadTab } from "../tabCommands.ts";
+import { INITIAL_LOAD_STATE, reduceLoadState } from "./loadState.ts";
+import { useOnlineRetry } from "./useOnlineRetry.ts";
+import { useWorkspaceViewTab, type WorkspaceViewTabOptions } from "./useWorkspaceViewTab.ts";
+import { WorkspaceLoadErrorView } from "./WorkspaceLoadErrorView.tsx";
+
+interface WorkspacePaneProps
+  extends Pick<
+    WorkspaceViewTabOptions,
+    "serverId" | "serverUrl" | "tabId" | "partition" | "url" | "onEvent"
+  > {
+  /** Its workspace is selected, and it is the active tab there. */
+  readonly isShown: boolean;
+}
+
+/** The place of one workspace page, and what is drawn there when that page has failed. */
+export function WorkspacePane({ isShown, onEvent, ...view }: WorkspacePaneProps) {
+  const { serverId, tabId } = view;
+  const isHome = tabId === HOME_TAB_ID;
+  const placeholderRef = useRef<HTMLDivElement>(null);
+  const [load, setLoad] = useState(INITIAL_LOAD_STATE);
+  const [hasMountFailed, setMountFailed] = useState(false);
+  const [mountRetryGeneration, setMountRetryGeneration] = useState(0);
+  const failure = hasMountFailed ? "load" : load.failure;
+
+  useWorkspaceViewTab({
+    ...view,
+    isActive: isShown && !failure,
+    forceHidden: isShown && failure !== undefined,
+    mountRetryGeneration,
+    placeholderRef,
+    onEvent(event) {
+      setLoad((state) => reduceLoadState(state, event));
+      onEvent(event);
+    },
+    onMountError: () => setMountFailed(true),
+  });
+
+  // The failure stays until the page's events say otherwise: a reload may be declined, or come to nothing.
+  const retry = () => {
+    if (hasMountFailed) setMountRetryGeneration((generation) => generation + 1);
+    else if (isHome) dispatch({ type: LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED, payload: { url: serverId } });
+    else reloadTab({ serverId, tabId });
+    setMountFailed(false);
+  };
+  useOnlineRetry({ isFailed: failure !== undefined, isSelected: isShown, onRetry: retry });
+
+  return (
+    <div ref={placeholderRef} className="workspace-pane" data-shown={isShown}>
+      {isShown && load.isLoading && !failure && <WorkspaceLoadingOverlay isHome={isHome} />}
+      <WorkspaceLoadErrorView
+        key={load.finishedLoads}
+        failure={failure}
+        isVisible={isShown}
+        onReload={retry}
+      />
+    </div>
+  );
+}
+
+function WorkspaceLoadingOverlay({ isHome }: { readonly isHome: boolean }) {
+  return (
+    <div className="loading-bar" role="status">
+      <span className="announcement">
+        {t(isHome ? "workspace.loading.workspaceMessage" : "workspace.loading.tabMessage")}
+      </span>
+    </div>
+  );
+}

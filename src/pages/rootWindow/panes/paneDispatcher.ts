@@ -1,0 +1,84 @@
+import {
+  ACTIVATE_TAB_BY_URL_CHANNEL,
+  type ActivateTabOptions,
+  CLOSE_TAB_CHANNEL,
+  RELOAD_TAB_CHANNEL,
+} from "../../../ipc/paneMessages.shared.ts";
+import { omitUndefined } from "../../../lang/records.shared.ts";
+import type { Undo } from "../../../lang/undo.shared.ts";
+import { isRecord } from "../../../lang/values.shared.ts";
+
+const PANE_QUEUE_LIMIT = 32;
+const PANE_QUEUE_MAX_AGE_MS = 10_000;
+
+export interface PaneHandlers {
+  onActivateTabByUrl(tabUrl: string, options?: ActivateTabOptions): void;
+  onReloadTab(tabId: string): void;
+  onCloseTab(tabId: string): void;
+}
+
+interface QueuedActivation {
+  readonly tabUrl: string;
+  readonly options: ActivateTabOptions | undefined;
+  readonly queuedAt: number;
+}
+
+const panes = new Map<unknown, PaneHandlers>();
+/** A link may come before its workspace has a pane. The latest of each workspace, oldest first. */
+const queue = new Map<string, QueuedActivation>();
+let isInstalled = false;
+
+/** Hands what the main process asks of a workspace to that workspace's pane. */
+export function installPaneDispatcher(): void {
+  if (isInstalled) return;
+  isInstalled = true;
+  desktopIpc.on(ACTIVATE_TAB_BY_URL_CHANNEL, (serverId, tabUrl, options) => {
+    if (isText(serverId) && isText(tabUrl)) activate(serverId, tabUrl, sanitizeActivateTabOptions(options));
+  });
+  desktopIpc.on(RELOAD_TAB_CHANNEL, (serverId, tabId) => {
+    if (isText(tabId)) panes.get(serverId)?.onReloadTab(tabId);
+  });
+  desktopIpc.on(CLOSE_TAB_CHANNEL, (serverId, tabId) => {
+    if (isText(tabId)) panes.get(serverId)?.onCloseTab(tabId);
+  });
+}
+
+export function registerPane(serverId: string, handlers: PaneHandlers): Undo {
+  installPaneDispatcher();
+  panes.set(serverId, handlers);
+  const queued = queue.get(serverId);
+  queue.delete(serverId);
+  if (queued && Date.now() - queued.queuedAt <= PANE_QUEUE_MAX_AGE_MS) {
+    handlers.onActivateTabByUrl(queued.tabUrl, queued.options);
+  }
+  return () => {
+    if (panes.get(serverId) === handlers) panes.delete(serverId);
+  };
+}
+
+function activate(serverId: string, tabUrl: string, options: ActivateTabOptions | undefined): void {
+  const pane = panes.get(serverId);
+  if (pane) {
+    pane.onActivateTabByUrl(tabUrl, options);
+    return;
+  }
+  queue.delete(serverId);
+  if (queue.size === PANE_QUEUE_LIMIT) queue.delete(queue.keys().next().value!);
+  queue.set(serverId, { tabUrl, options, queuedAt: Date.now() });
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+function sanitizeActivateTabOptions(value: unknown): ActivateTabOptions | undefined {
+  if (!isRecord(value)) return undefined;
+  const { matchingMode, targetUrl, skipStateDispatch, existingTabId, background } = value;
+  return omitUndefined({
+    matchingMode: matchingMode === "workspace-chat" ? matchingMode : undefined,
+    targetUrl: isText(targetUrl) ? targetUrl : undefined,
+    skipStateDispatch: typeof skipStateDispatch === "boolean" ? skipStateDispatch : undefined,
+    existingTabId: isText(existingTabId) ? existingTabId : undefined,
+    background: background === true ? background : undefined,
+  } as const);
+}

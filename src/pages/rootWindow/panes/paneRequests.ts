@@ -1,0 +1,98 @@
+import type { ActivateTabOptions } from "../../../ipc/paneMessages.shared.ts";
+import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
+import { HOME_TAB_ID, type ServerTab } from "../../../servers/server.shared.ts";
+import { findServerById } from "../../../servers/serverIdentity.shared.ts";
+import {
+  areUrlsEquivalent,
+  findMatchingTab,
+  findPreferredWorkspaceChatTab,
+} from "../../../servers/tabMatching.shared.ts";
+import { SERVER_TAB_ACTIVATED } from "../../../store/actions.shared.ts";
+import { dispatchLocal } from "../../../store/pageStore.shared.ts";
+import { getState, subscribeState } from "../../../store/store.shared.ts";
+import { selectWorkspace } from "../selectWorkspace.ts";
+import { addTab, closeTab, navigateTab, reloadTab, showTab } from "../tabCommands.ts";
+import { registerPane } from "./paneDispatcher.ts";
+
+const PENDING_ACTIVATION_MS = 2000;
+
+interface Activation extends ActivateTabOptions {
+  readonly serverId: string;
+  readonly tabUrl: string;
+}
+
+/** Does for one workspace what the main process asks of its tabs. */
+export function answerPaneRequests(serverId: string): Undo {
+  let stopWaiting: Undo | undefined;
+  const unregister = registerPane(serverId, {
+    onActivateTabByUrl(tabUrl, options) {
+      const activation = { ...options, serverId, tabUrl };
+      if (options?.background) {
+        if (!findTab(activation)) addTab(serverId, tabUrl, true);
+        return;
+      }
+      stopWaiting?.();
+      stopWaiting = activateOrOpenTab(activation);
+    },
+    onReloadTab: (tabId) => reloadTab({ serverId, tabId }),
+    onCloseTab: (tabId) => closeTab({ serverId, tabId }),
+  });
+  return combineUndos(unregister, () => stopWaiting?.());
+}
+
+/** Gives an undo while the tab is still to come. */
+function activateOrOpenTab(activation: Activation): Undo | undefined {
+  const { serverId, tabUrl, targetUrl = tabUrl, existingTabId, matchingMode, skipStateDispatch } = activation;
+  if (tryToActivate(activation)) return undefined;
+  if (existingTabId) return waitForTab(activation);
+  if (!skipStateDispatch) {
+    addTab(serverId, tabUrl);
+    selectWorkspace(serverId);
+    tryToActivate(activation);
+    return undefined;
+  }
+  if (matchingMode !== "workspace-chat") return waitForTab(activation);
+  turnTo(activation, HOME_TAB_ID);
+  navigateTab({ serverId, tabId: HOME_TAB_ID }, targetUrl);
+  return undefined;
+}
+
+function findTab(activation: Activation): ServerTab | undefined {
+  const { serverId, tabUrl, targetUrl, existingTabId, matchingMode } = activation;
+  const tabs = findServerById(getState().servers, serverId)?.tabs ?? [];
+  if (existingTabId) return tabs.find(({ id }) => id === existingTabId);
+  return matchingMode === "workspace-chat"
+    ? findPreferredWorkspaceChatTab(tabs, tabUrl, targetUrl)
+    : findMatchingTab(tabs, tabUrl);
+}
+
+/** A tab without a view is asked to go there before its pane mounts one, which then loads nothing else first. */
+function tryToActivate(activation: Activation): boolean {
+  const { serverId, tabUrl, targetUrl = tabUrl } = activation;
+  const tab = findTab(activation);
+  if (!tab) return false;
+  turnTo(activation, tab.id);
+  if (!areUrlsEquivalent(tab.currentUrl ?? tab.url, targetUrl))
+    navigateTab({ serverId, tabId: tab.id }, targetUrl);
+  return true;
+}
+
+function turnTo({ serverId, skipStateDispatch }: Activation, tabId: string): void {
+  if (skipStateDispatch) {
+    dispatchLocal({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId } });
+  } else {
+    showTab({ serverId, tabId });
+    selectWorkspace(serverId);
+  }
+}
+
+function waitForTab(activation: Activation): Undo {
+  const expiry = setTimeout(() => stop(), PENDING_ACTIVATION_MS);
+  const unsubscribe = subscribeState(() => {
+    if (!findTab(activation)) return;
+    stop();
+    tryToActivate(activation);
+  });
+  const stop = combineUndos(unsubscribe, () => clearTimeout(expiry));
+  return stop;
+}

@@ -1,0 +1,73 @@
+import assert from "node:assert/strict";
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { after, before, beforeEach, mock, test } from "node:test";
+import { app } from "electron";
+import { writeWindowsHelper } from "../../testing/testWindowsHelper.ts";
+import { watchWindowsMicrophoneConsent } from "./microphoneConsentWatch.ts";
+import { backOffWindowsHelperCommand, runWindowsHelper } from "./windowsHelper.ts";
+import {
+  areOsToastsBlocked,
+  isOsQuietForCalls,
+  readWindowsNotificationState,
+  refreshOsToastPermission,
+} from "./windowsNotificationState.ts";
+
+const folder = fs.mkdtempSync(path.join(os.tmpdir(), "zorbel-helper-"));
+const { readAsked, forget } = writeWindowsHelper(folder);
+
+const original = { platform: process.platform, resourcesPath: process.resourcesPath };
+
+before(() => {
+  Object.defineProperty(process, "platform", { value: "win32" });
+  Object.defineProperty(process, "resourcesPath", { value: folder });
+  mock.getter(app, "isPackaged", () => true);
+});
+
+beforeEach(forget);
+
+after(() => {
+  Object.defineProperty(process, "platform", { value: original.platform });
+  Object.defineProperty(process, "resourcesPath", { value: original.resourcesPath });
+  fs.rmSync(folder, { recursive: true });
+});
+
+test("the helper tells whether calls may ring and toasts show", async () => {
+  const [state] = await Promise.all([readWindowsNotificationState(), readWindowsNotificationState()]);
+  assert.deepEqual(state, { isQuietForCalls: true, areToastsBlocked: true });
+  assert.equal(await isOsQuietForCalls(), true);
+  assert.deepEqual(
+    readAsked(),
+    ["notification-state ai.palvix.desktop"],
+    "one question for all who ask at once",
+  );
+  await refreshOsToastPermission();
+  assert.equal(areOsToastsBlocked(), true);
+});
+
+test("a helper that refuses, babbles or hangs gives no answer, and is left alone for a while", async () => {
+  const startedAt = Date.now();
+  const answers = await Promise.all(
+    ["refuse", "babble", "hang"].map((command) => runWindowsHelper([command])),
+  );
+  assert.deepEqual(answers, [undefined, undefined, undefined]);
+  assert.ok(Date.now() - startedAt < 5000, "a hanging helper is ended");
+  await runWindowsHelper(["refuse"]);
+  assert.deepEqual(readAsked().sort(), ["babble", "hang", "refuse"]);
+});
+
+test("a caller can stop a command whose answers it can't use", async () => {
+  backOffWindowsHelperCommand("mic-consent");
+  assert.equal(await runWindowsHelper(["mic-consent"]), undefined);
+  assert.deepEqual(readAsked(), []);
+});
+
+test("the microphone watch reports changes until it is stopped, and ends its helper", async () => {
+  const changed = Promise.withResolvers<void>();
+  const watch = watchWindowsMicrophoneConsent(changed.resolve);
+  await changed.promise;
+  assert.equal(watch.isReady(), true);
+  watch.stop();
+  assert.equal(watch.isReady(), false);
+});

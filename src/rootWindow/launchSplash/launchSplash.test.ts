@@ -1,0 +1,83 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { View, type WebContents } from "electron";
+import { TestPage, type WebContentsView } from "../../testing/testElectron.ts";
+import { createTestRootWindow, settle } from "../../testing/testRootWindow.ts";
+
+async function showSplash(t: TestContext) {
+  const root = await createTestRootWindow(t);
+  root.presentRootWindowUnderLaunchSplash();
+  const view = root.window.contentView.children[0] as unknown as WebContentsView;
+  let workspace: TestPage;
+  const activate = () => {
+    workspace = new TestPage();
+    root.noteActiveWorkspaceContents(workspace as unknown as WebContents);
+  };
+  let firstWorkspace: TestPage | undefined;
+  const happenings = {
+    "the shell is ready": root.markLaunchSplashShellReady,
+    "12 s pass": () => root.pass(12_000),
+    "no workspace": () => root.noteActiveWorkspaceContents(null),
+    "a workspace": () => {
+      activate();
+      firstWorkspace ??= workspace;
+    },
+    "it paints": () => workspace.scripts.at(-1)!.resolve("ready"),
+    "the first one paints": () => firstWorkspace!.scripts[0]!.resolve("ready"),
+    "it never paints": () => workspace.scripts.at(-1)!.resolve("timeout"),
+    "its next document": () => workspace.emit("dom-ready"),
+    "it is redirected": () => workspace.emit("did-fail-load", {}, -3, "", "", true),
+    "a frame fails": () => workspace.emit("did-fail-load", {}, -105, "", "", false),
+    "it fails": () => workspace.emit("did-fail-load", {}, -105, "", "", true),
+    "it crashes": () => workspace.lose("crashed"),
+    "the splash fails": () => view.webContents.loads[0]!.reject(new Error("ERR_FAILED")),
+  };
+  return { root, view, happenings };
+}
+
+type Happening = keyof Awaited<ReturnType<typeof showSplash>>["happenings"];
+
+const stories: [Happening[], reason: string][] = [
+  [["a workspace", "it paints"], "workspace-painted"],
+  [["a workspace", "it never paints", "its next document", "it paints"], "workspace-painted"],
+  [["a workspace", "a workspace", "the first one paints", "it crashes"], "workspace-renderer-gone"],
+  [["a workspace", "it is redirected", "a frame fails", "it fails"], "workspace-load-failed"],
+  [["no workspace", "12 s pass", "the shell is ready"], "no-workspace-view"],
+  [["the shell is ready", "no workspace"], "no-workspace-view"],
+  [["no workspace", "a workspace", "the shell is ready", "12 s pass"], "max-duration"],
+  [["12 s pass", "no workspace", "a workspace", "the shell is ready"], "max-duration"],
+  [["the splash fails"], "page-failed"],
+];
+for (const [story, reason] of stories) {
+  test(`the splash leaves at the end of: ${story.join(", ")}`, async (t) => {
+    const { root, happenings } = await showSplash(t);
+    for (const happening of story) {
+      assert.ok(root.isLaunchSplashVisible(), `It left before ${happening}`);
+      await happenings[happening]();
+      await settle();
+    }
+    assert.deepEqual([root.isLaunchSplashVisible(), root.countLogged(`"reason":"${reason}"`)], [false, 1]);
+  });
+}
+
+test("it covers the window and all views in it, until it has faded or had its time for that", async (t) => {
+  const { root, view } = await showSplash(t);
+  const { contentView } = root.window;
+  contentView.addChildView(new View());
+  root.raiseLaunchSplash();
+  root.window.setContentSize(700, 500);
+  assert.equal(contentView.children.at(-1), view);
+  assert.deepEqual(view.getBounds(), { x: 0, y: 0, width: 700, height: 500 });
+
+  root.releaseLaunchSplashAfterShellFailure();
+  await root.pass(2249);
+  assert.equal(contentView.children.length, 2);
+  await root.pass(1);
+  assert.deepEqual([contentView.children.length, view.webContents.isDestroyed()], [1, true]);
+});
+
+test("its page ends with the window", async (t) => {
+  const { root, view } = await showSplash(t);
+  root.window.destroy();
+  assert.deepEqual([view.webContents.isDestroyed(), root.isLaunchSplashVisible()], [true, false]);
+});

@@ -1,0 +1,77 @@
+import type { WebContents } from "electron";
+import { listenTo } from "../../lang/events.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
+import { LAUNCH_SPLASH_MAX_MS } from "./launchSplashTimes.shared.ts";
+
+/** A world of its own: the page can neither see the probe nor change what it calls. */
+const READINESS_PROBE_WORLD_ID = 1013;
+const POLL_INTERVAL_MS = 50;
+/** A workspace that has rendered and still shows nothing may just have nothing to show. */
+const EMPTY_SHELL_WAIT_MS = 3500;
+/** What is in the document reaches the screen a few frames later. */
+const PAINT_WAIT_MS = 100;
+
+const ERR_ABORTED = -3;
+
+/** Answers "ready" once a person would see something in the page, and "timeout" when nobody waits any more. */
+export const READINESS_PROBE = /* js */ `new Promise((answer) => {
+  const hasText = (element) => element.textContent.trim() !== "";
+  const showsContent = (height) => {
+    let element = document.elementFromPoint(Math.floor(innerWidth / 2), Math.floor(innerHeight * height));
+    if (!element || element.matches("html, body, #zorbel-app-shell")) return false;
+    if (element.matches("button, a") && !hasText(element)) element = element.parentElement;
+    return hasText(element) || element.matches("img, canvas, video, svg, path");
+  };
+  const isPainted = () => {
+    try {
+      return [0.3, 0.55, 0.8].some(showsContent);
+    } catch {
+      return false;
+    }
+  };
+
+  const startedAt = performance.now();
+  let renderedAt, paintedAt;
+  const isReady = (now) => {
+    if (document.documentElement?.getAttribute("data-zorbel-app-rendered") !== "true") return false;
+    renderedAt ??= now;
+    if (!isPainted()) return now - renderedAt >= ${EMPTY_SHELL_WAIT_MS};
+    paintedAt ??= now;
+    return now - paintedAt >= ${PAINT_WAIT_MS};
+  };
+  const poll = () => {
+    const now = performance.now();
+    if (now - startedAt > ${LAUNCH_SPLASH_MAX_MS}) answer("timeout");
+    else if (isReady(now)) answer("ready");
+    else setTimeout(poll, ${POLL_INTERVAL_MS});
+  };
+  poll();
+})`;
+
+export type WorkspaceOutcome = "workspace-painted" | "workspace-load-failed" | "workspace-renderer-gone";
+
+/** Tells when there is nothing more to wait for in a workspace's page. After the undo it tells nothing. */
+export function watchActiveWorkspace(contents: WebContents, tell: (outcome: WorkspaceOutcome) => void): Undo {
+  let isWatching = true;
+  const probe = async () => {
+    try {
+      const scripts = [{ code: READINESS_PROBE }];
+      const answer = await contents.executeJavaScriptInIsolatedWorld(READINESS_PROBE_WORLD_ID, scripts);
+      if (answer === "ready" && isWatching) tell("workspace-painted");
+    } catch {
+      // The document is gone, and the next one gets a probe of its own.
+    }
+  };
+
+  const page = listenTo(contents);
+  page.on("dom-ready", probe);
+  page.on("did-fail-load", (_event, errorCode, _description, _url, isMainFrame) => {
+    if (isMainFrame && errorCode !== ERR_ABORTED) tell("workspace-load-failed");
+  });
+  page.on("render-process-gone", () => tell("workspace-renderer-gone"));
+  void probe();
+  return () => {
+    isWatching = false;
+    page.stop();
+  };
+}

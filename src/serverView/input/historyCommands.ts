@@ -1,0 +1,26 @@
+import type { BrowserWindow, WebContents } from "electron";
+import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
+import { confirmWorkspaceDocumentDisruption } from "../../workspaceContents/disruptionGuard.ts";
+import {
+  getActiveWorkspaceTabContents,
+  isActiveWorkspaceTabContents,
+} from "../../workspaceContents/workspaceContents.ts";
+
+/** The back and forward buttons of a mouse or a keyboard act on the tab that is shown. */
+export function followHistoryCommands(window: BrowserWindow): void {
+  window.on("app-command", (_event, command) => {
+    const page = getActiveWorkspaceTabContents();
+    if (page && command === "browser-backward") void step(window, page, "Back");
+    if (page && command === "browser-forward") void step(window, page, "Forward");
+  });
+}
+
+async function step(window: BrowserWindow, page: WebContents, direction: "Back" | "Forward"): Promise<void> {
+  const isPossible = () =>
+    isActiveWorkspaceTabContents(page) &&
+    !isModalOverlayBlockingInput() &&
+    page.navigationHistory[`canGo${direction}`]();
+  if (!isPossible()) return;
+  const isConfirmed = await confirmWorkspaceDocumentDisruption("navigate", page, window);
+  if (isConfirmed && isPossible()) page.navigationHistory[`go${direction}`]();
+}

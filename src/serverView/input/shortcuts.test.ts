@@ -1,0 +1,79 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { type Input, webContents } from "electron";
+import { setCurrentViewState } from "../../state/settings/currentView.shared.ts";
+import {
+  answerQuestions,
+  GO_AHEAD,
+  HERE,
+  loadTabs,
+  readTabs,
+  STAY,
+  TestPage,
+} from "../../testing/testPages.ts";
+import { handleTabShortcutInput } from "./shortcuts.ts";
+
+/** Whether the key was kept from the page. */
+async function press(input: Partial<Input>, page?: TestPage): Promise<boolean> {
+  let isTaken = false;
+  const event = { preventDefault: () => (isTaken = true), defaultPrevented: false };
+  handleTabShortcutInput(event, { type: "keyDown", ...input } as Input, page?.id);
+  await new Promise(setImmediate);
+  return isTaken;
+}
+
+setCurrentViewState({ url: HERE });
+
+test("a key that finds nothing to do is left to the page", async (t) => {
+  t.mock.property(process, "platform", "linux");
+  for (const [before, key, isTaken, after] of [
+    [[], "Tab", false, []],
+    [["a"], "Tab", true, ["a*"]],
+    [["a", "b*"], "PageDown", true, ["a", "b"]],
+    [["a", "b"], "PageUp", true, ["a", "b*"]],
+    [[], "9", true, []],
+    [["a", "b", "c"], "4", true, ["a", "b", "c*"]],
+    [["a", "b", "c"], "5", false, ["a", "b", "c"]],
+    [["a"], "w", true, ["a"]],
+    [["a*"], "w", true, []],
+    [["a*"], "r", false, ["a*"]],
+    [["a*"], "+", false, ["a*"]],
+  ] as const) {
+    loadTabs(...before);
+    assert.deepEqual(
+      [await press({ key, control: true }), readTabs()],
+      [isTaken, after],
+      `${before}: ${key}`,
+    );
+  }
+  assert.equal(await press({ key: "3", control: true, shift: true }), false, "there is no third workspace");
+});
+
+test("on macOS the key that closes a tab is left to the menu when only the home tab is shown", async (t) => {
+  t.mock.property(process, "platform", "darwin");
+  loadTabs("a");
+  assert.equal(await press({ key: "w", meta: true }), false);
+  assert.equal(
+    await press({ key: "w", meta: true, isAutoRepeat: true }),
+    true,
+    "but not after closing the last",
+  );
+});
+
+test("a key reloads once, and only after a yes", async (t) => {
+  t.mock.property(process, "platform", "linux");
+  loadTabs();
+  assert.equal(await press({ key: "F5" }), true, "with no page to reload it is swallowed");
+  const page = new TestPage(t).joinMeeting().show();
+  t.mock.method(webContents, "fromId", () => page.contents);
+  const asked = answerQuestions(t, (count) => (count === 1 ? STAY : GO_AHEAD));
+  for (const [input, from] of [
+    [{ key: "F5", shift: true }, page],
+    [{ key: "F5", shift: true }, undefined],
+    [{ key: "r", control: true }, page],
+    [{ key: "r", control: true, isAutoRepeat: true }, page],
+  ] as const) {
+    assert.equal(await press(input, from), true);
+  }
+  assert.deepEqual([page.loads, asked.length], [["reload afresh", "reload"], 3]);
+});

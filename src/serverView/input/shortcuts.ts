@@ -1,0 +1,130 @@
+import { BrowserWindow, type Input, type WebContents, webContents } from "electron";
+import { createRandomId } from "../../lang/randomId.shared.ts";
+import { HOME_TAB_ID, type Server, type ServerTab } from "../../servers/server.shared.ts";
+import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
+import { getActiveTabId, hasActiveWorkspaceTab, isWorkspaceTab } from "../../servers/workspaceTabs.shared.ts";
+import {
+  MENU_BAR_SELECT_SERVER_CLICKED,
+  SERVER_TAB_ACTIVATED,
+  SERVER_TAB_ACTIVATED_BY_INDEX,
+  SERVER_TAB_ADDED,
+} from "../../store/actions.shared.ts";
+import { dispatch, getState } from "../../store/store.shared.ts";
+import { confirmWorkspaceDocumentDisruption } from "../../workspaceContents/disruptionGuard.ts";
+import {
+  getActiveWorkspaceTabContents,
+  getServerReferenceByWebContentsId,
+  isServerTabContents,
+} from "../../workspaceContents/workspaceContents.ts";
+import { requestWorkspaceTabClose } from "../routing/workspaceTabs.ts";
+import { getSelectedReference } from "../serverReferences.ts";
+import { reloadServerWebContentsViewById } from "../views/reload.ts";
+import { readShortcut, type Shortcut, type TabDirection, type ZoomChange } from "./shortcutKeys.ts";
+import { getWorkspaceZoomLevel, setWorkspaceZoomLevel } from "./zoom.ts";
+
+/** Held down, these keys would go on to the next page. */
+const ACTS_ONCE: readonly Shortcut["action"][] = ["reload", "reloadShown", "closeTab", "newTab"];
+
+/** Takes the keys that are the window's before a page gets them. Without an id, that page is the window's own. */
+export function handleTabShortcutInput(event: Electron.Event, input: Input, contentsId?: number): void {
+  const shortcut = readShortcut(input);
+  if (!shortcut) return;
+  const isSpent = input.isAutoRepeat && ACTS_ONCE.includes(shortcut.action);
+  if (isSpent || carryOut(shortcut, contentsId)) event.preventDefault();
+}
+
+/** False leaves the key to the page, and after it to the menu. */
+function carryOut(shortcut: Shortcut, contentsId: number | undefined): boolean {
+  const page = contentsId === undefined ? undefined : webContents.fromId(contentsId);
+  const reference = findWorkspaceReference(contentsId);
+  const server = reference === undefined ? undefined : findServerByReference(getState().servers, reference);
+  switch (shortcut.action) {
+    case "reloadShown": {
+      const target = contentsId === undefined ? getActiveWorkspaceTabContents() : page;
+      if (target) reload(target, shortcut.ignoreCache);
+      return true;
+    }
+    case "reload":
+      return page !== undefined && reload(page, false);
+    case "zoom":
+      return page !== undefined && zoom(page, shortcut.change);
+    case "showWorkspace":
+      return showWorkspace(shortcut.number);
+    case "closeTab":
+      return closeActiveTab(server);
+    case "newTab":
+      return server !== undefined && openTab(server);
+    case "showTab":
+      return reference !== undefined && showTab(reference, server, shortcut.number);
+    case "cycleTabs":
+      return server !== undefined && cycleTabs(server, shortcut.direction);
+  }
+}
+
+/** The page's own workspace, else the one that the window shows. */
+function findWorkspaceReference(contentsId: number | undefined): string | undefined {
+  const own = contentsId === undefined ? undefined : getServerReferenceByWebContentsId(contentsId);
+  return own ?? getSelectedReference();
+}
+
+const getParentWindow = () => BrowserWindow.getFocusedWindow() ?? undefined;
+
+function reload(page: WebContents, ignoreCache: boolean): boolean {
+  const request = { webContentsId: page.id, ignoreCache };
+  const answer = confirmWorkspaceDocumentDisruption("reload", page, getParentWindow());
+  if (answer === true) return reloadServerWebContentsViewById(request);
+  void answer.then((isConfirmed) => isConfirmed && reloadServerWebContentsViewById(request));
+  return true;
+}
+
+function zoom(page: WebContents, change: ZoomChange): boolean {
+  if (!isServerTabContents(page)) return false;
+  const level = getWorkspaceZoomLevel(page);
+  setWorkspaceZoomLevel(page, { in: level + 1, out: level - 1, reset: 0 }[change]);
+  return true;
+}
+
+function showWorkspace(number: number): boolean {
+  const server = getState().servers[number - 1];
+  if (!server) return false;
+  dispatch({ type: MENU_BAR_SELECT_SERVER_CLICKED, payload: getServerId(server) });
+  return true;
+}
+
+function closeActiveTab(server: Server | undefined): boolean {
+  // On macOS the key goes on to the menu, which closes the window.
+  if (!server || !hasActiveWorkspaceTab(server.tabs ?? [])) return process.platform !== "darwin";
+  void requestWorkspaceTabClose(getServerId(server), undefined, getParentWindow());
+  return true;
+}
+
+function openTab(server: Server): boolean {
+  const payload = { serverUrl: getServerId(server), tabUrl: server.url, tabId: createRandomId() };
+  dispatch({ type: SERVER_TAB_ADDED, payload });
+  return true;
+}
+
+/** 1 is the home tab, 9 the last one however many there are. */
+function showTab(reference: string, server: Server | undefined, number: number): boolean {
+  const count = server?.tabs?.length ?? 0;
+  const index = number === 9 ? count - 1 : number - 2;
+  if (index >= count) return false;
+  const serverUrl = server ? getServerId(server) : reference;
+  dispatch({ type: SERVER_TAB_ACTIVATED_BY_INDEX, payload: { serverUrl, index } });
+  return true;
+}
+
+function cycleTabs(server: Server, direction: TabDirection): boolean {
+  const tabId = getRelativeTabTargetId(server.tabs ?? [], direction);
+  if (!tabId) return false;
+  dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: getServerId(server), tabId } });
+  return true;
+}
+
+/** Goes round through the home tab; null when there is no other. */
+export function getRelativeTabTargetId(tabs: readonly ServerTab[], direction: TabDirection): string | null {
+  const ids = [HOME_TAB_ID, ...tabs.filter(isWorkspaceTab).map(({ id }) => id)];
+  if (ids.length === 1) return null;
+  const index = ids.indexOf(getActiveTabId(tabs)) + (direction === "next" ? 1 : -1);
+  return ids.at(index % ids.length)!;
+}

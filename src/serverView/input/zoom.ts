@@ -1,0 +1,75 @@
+import type { WebContents } from "electron";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { findServerByReference } from "../../servers/serverIdentity.shared.ts";
+import {
+  clampZoomLevel,
+  setWorkspaceZoomLevels,
+  workspaceZoomLevelsAtom,
+} from "../../state/settings/workspaceSettings.shared.ts";
+import { desktopStore, getState } from "../../store/store.shared.ts";
+
+const logger = createLogger("serverView/zoom");
+
+interface ZoomedView {
+  readonly contents: WebContents;
+  readonly serverReference: string;
+  level: number;
+}
+
+const workspaceViews = new Map<number, ZoomedView>();
+
+/** All pages of a workspace are shown at one size, which it keeps from run to run. */
+export function initializeWorkspaceZoom(contents: WebContents, serverReference: string): void {
+  const { id } = contents;
+  if (workspaceViews.has(id)) return;
+  const level = desktopStore.get(workspaceZoomLevelsAtom)[serverReference] ?? 0;
+  const view: ZoomedView = { contents, serverReference, level };
+  workspaceViews.set(id, view);
+  applyLevel(view);
+  // The engine keeps a level for each host, and may have another one for where the page went.
+  contents.on("did-navigate", () => applyLevel(view));
+  contents.on("zoom-changed", (_event, direction) => {
+    setWorkspaceZoomLevel(contents, view.level + (direction === "in" ? 1 : -1));
+  });
+  contents.once("destroyed", () => workspaceViews.delete(id));
+}
+
+export function getWorkspaceZoomLevel(contents: WebContents): number {
+  return workspaceViews.get(contents.id)?.level ?? 0;
+}
+
+export function setWorkspaceZoomLevel(contents: WebContents, wantedLevel: number): void {
+  const view = workspaceViews.get(contents.id);
+  if (!view) {
+    logger.debug("setWorkspaceZoomLevel: contents not registered", contents.id, [...workspaceViews.keys()]);
+    return;
+  }
+  const level = clampZoomLevel(wantedLevel);
+  const { serverReference } = view;
+  rememberLevel(serverReference, level);
+  for (const other of workspaceViews.values()) {
+    if (other.serverReference !== serverReference) continue;
+    other.level = level;
+    applyLevel(other);
+  }
+}
+
+/** Workspaces that were removed are forgotten by the way. */
+function rememberLevel(serverReference: string, level: number): void {
+  const { servers } = getState();
+  const others = Object.entries(desktopStore.get(workspaceZoomLevelsAtom)).filter(
+    ([reference]) =>
+      reference !== serverReference &&
+      (servers.length === 0 || findServerByReference(servers, reference) !== undefined),
+  );
+  // Only so many are kept, from the first on.
+  setWorkspaceZoomLevels({ [serverReference]: level, ...Object.fromEntries(others) });
+}
+
+function applyLevel({ contents, level }: ZoomedView): void {
+  try {
+    contents.setZoomLevel(level);
+  } catch (error) {
+    logger.warn("Could not apply workspace zoom", error);
+  }
+}

@@ -1,0 +1,102 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { setImmediate as settle } from "node:timers/promises";
+import { type BrowserWindow, shell } from "electron";
+import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../../palvixProtocol/serviceHostNames.shared.ts";
+import { getServerId } from "../../servers/serverIdentity.shared.ts";
+import { currentViewActions } from "../../state/settings/currentView.shared.ts";
+import { SERVERS_LOADED } from "../../store/actions.shared.ts";
+import { dispatch, listen } from "../../store/store.shared.ts";
+import { answerQuestions, GO_AHEAD, HERE, loadTabs, STAY, TestPage, THERE } from "../../testing/testPages.ts";
+import { routeInternalWorkspaceUrl, type WorkspaceRouteOptions } from "./workspaceRouting.ts";
+
+const SELECTS = ["side-bar/server-selected", "workspace-view/focus-requested", "reveal"];
+const SELECTS_HOME = SELECTS.toSpliced(1, 0, "server/tab/activated");
+const IN_TAB = { openInTab: true };
+
+/** Gives what routes an address and tells all that came of it. */
+function setUp(t: TestContext) {
+  loadTabs();
+  const happened: unknown[] = [];
+  const window = {
+    isDestroyed: () => false,
+    isMinimized: () => false,
+    isVisible: () => true,
+    focus: () => happened.push("reveal"),
+    webContents: {
+      isDestroyed: () => false,
+      send: (_: string, ...values: unknown[]) => happened.push(values),
+    },
+  } as unknown as BrowserWindow;
+  t.mock.method(shell, "openExternal", async () => void happened.push("browser"));
+  t.after(
+    listen(
+      () => true,
+      ({ type }) => happened.push(type),
+    ),
+  );
+  return async (url: string, options: Partial<WorkspaceRouteOptions> = {}) => {
+    happened.length = 0;
+    if (!routeInternalWorkspaceUrl(window, url, { reason: "test", ...options })) happened.push("refused");
+    await settle();
+    return [...happened];
+  };
+}
+
+test("an address goes to a tab of its workspace, else to the browser, else nowhere", async (t) => {
+  const route = setUp(t);
+  const behind = { ...IN_TAB, background: true };
+  const [notes, room, file] = [`${THERE}notes`, `${HERE}chats/7`, `${HERE}files/9/preview`];
+  for (const [url, options, expected] of [
+    [notes, { ...IN_TAB, fallbackServerUrl: HERE }, [...SELECTS, [THERE, notes]]],
+    [notes, behind, [[THERE, notes, { background: true }]]],
+    [room, behind, [...SELECTS, [HERE, `${HERE}chats`, { matchingMode: "workspace-chat", targetUrl: room }]]],
+    [`${file}?sig=secret`, behind, [...SELECTS, [HERE, file, { targetUrl: `${file}?sig=secret` }]]],
+    ["https://elsewhere.example/", IN_TAB, ["browser"]],
+    ["file:///etc/passwd", IN_TAB, ["refused"]],
+  ] as const) {
+    assert.deepEqual(await route(url, options), expected, url);
+  }
+});
+
+test("the page is told the account's id and the workspace's own host, however they were named", async (t) => {
+  const route = setUp(t);
+  const url = `https://larkspur.${PRODUCTION_ROOT}/`;
+  const servers = [1, 2].map((workspaceUserId) => ({ url, workspaceUserId }));
+  const [first, second] = servers.map(getServerId);
+  dispatch({ type: SERVERS_LOADED, payload: { servers } });
+  currentViewActions.selectServer(url);
+  for (const [preferredServerReference, serverId] of [
+    [undefined, first],
+    [second, second],
+  ]) {
+    const happened = await route(`https://larkspur.${REGIONAL_AUTHORITY}/notes?a#b`, {
+      ...IN_TAB,
+      preferredServerReference,
+    });
+    assert.deepEqual(happened.at(-1), [serverId, `${url}notes?a#b`]);
+  }
+});
+
+test("a home loads only addresses of its workspace, and none while it is in a meeting", async (t) => {
+  const route = setUp(t);
+  const [home, tab] = [new TestPage(t), new TestPage(t, "tab", THERE)];
+  assert.deepEqual(await route(`${HERE}settings`), SELECTS_HOME);
+  assert.deepEqual(await route("https://elsewhere.example/", { fallbackServerUrl: HERE }), ["refused"]);
+  assert.deepEqual(await route(`${THERE}settings`), ["refused"]);
+  home.joinMeeting();
+  assert.deepEqual(await route(`${HERE}notes`, { background: true }), [...SELECTS, [HERE, `${HERE}notes`]]);
+  assert.deepEqual([home.loads, tab.loads], [[`${HERE}settings`], []]);
+});
+
+test("a home with unsaved work is left only by a yes that was about the page that it still shows", async (t) => {
+  const route = setUp(t);
+  const home = Object.assign(new TestPage(t), { work: "unsaved" as const });
+  answerQuestions(t, (count) => {
+    if (count === 2) home.url = `${HERE}elsewhere`;
+    return count === 1 ? STAY : GO_AHEAD;
+  });
+  for (const path of ["declined", "outdated", "agreed"])
+    assert.deepEqual(await route(HERE + path), SELECTS_HOME);
+  assert.deepEqual(home.loads, [`${HERE}agreed`]);
+});

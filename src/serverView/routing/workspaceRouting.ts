@@ -1,0 +1,202 @@
+import type { BrowserWindow, WebContents } from "electron";
+import { ACTIVATE_TAB_BY_URL_CHANNEL, type ActivateTabOptions } from "../../ipc/paneMessages.shared.ts";
+import { isHttpUrl, tryParseUrl } from "../../lang/urls.shared.ts";
+import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
+import { revealWindow } from "../../rootWindow/visibility.ts";
+import { HOME_TAB_ID } from "../../servers/server.shared.ts";
+import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
+import { buildChatTabUrl, isChatTabUrl } from "../../servers/tabMatching.shared.ts";
+import { isSignedPrivateFileUrl } from "../../servers/tabRouting.shared.ts";
+import { sanitizeWorkspaceUrlForPersistence } from "../../servers/urlPersistence.shared.ts";
+import { getMatchingServerUrl, isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
+import { openExternal } from "../../state/settings/externalProtocols.ts";
+import {
+  SERVER_TAB_ACTIVATED,
+  SIDE_BAR_SERVER_SELECTED,
+  WORKSPACE_VIEW_FOCUS_REQUESTED,
+} from "../../store/actions.shared.ts";
+import { dispatch } from "../../store/store.shared.ts";
+import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
+import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import { isServerWebContentsOccupied } from "../../workspaceContents/mediaOwnership.ts";
+import {
+  getTabIdByWebContentsId,
+  getWebContentsByServerReference,
+} from "../../workspaceContents/workspaceContents.ts";
+import {
+  getKnownServers,
+  getKnownServerUrls,
+  resolveServerReferenceToActualUrl,
+  resolveServerUrlToReference,
+} from "../serverReferences.ts";
+
+const logger = createLogger("serverView/openTab");
+
+export interface WorkspaceRouteOptions {
+  /** The workspace, by address or reference, for a target that matches none. */
+  readonly fallbackServerUrl?: string;
+  /** Two accounts may be members of the same workspace: the server id of the one to take. */
+  readonly preferredServerReference?: string;
+  /** Who asks, for the log. */
+  readonly reason: string;
+  /** Without it, the target is loaded in the workspace's home. */
+  readonly openInTab?: boolean;
+  /** For a tab: the window stays with what it shows. */
+  readonly background?: boolean;
+}
+
+interface Route {
+  readonly window: BrowserWindow;
+  readonly targetUrl: string;
+  readonly serverUrl: string;
+  readonly serverReference: string;
+  readonly reason: string;
+}
+
+/**
+ * Shows an address in the workspace that it belongs to, and a web address of no workspace in the browser. False
+ * when it was refused. A load in the workspace's home may still be declined by the person afterwards.
+ */
+export function routeInternalWorkspaceUrl(
+  window: BrowserWindow,
+  targetUrl: string,
+  options: WorkspaceRouteOptions,
+): boolean {
+  const { fallbackServerUrl, preferredServerReference = "", reason, openInTab, background = false } = options;
+  const matchedServerUrl = findWorkspaceUrl(targetUrl, fallbackServerUrl);
+  if (!matchedServerUrl) return routeWithoutWorkspace(targetUrl, options);
+
+  // It has matched by its origin, so it is an address.
+  const serverUrl = new URL(matchedServerUrl).href;
+  const preferred = isHttpUrl(preferredServerReference) ? undefined : preferredServerReference;
+  const reference = resolveServerUrlToReference(serverUrl, preferred) ?? serverUrl;
+  // The selected workspace may be referred to by its address; panes and pages know theirs by its id.
+  const server = findServerByReference(getKnownServers(), reference);
+  const serverReference = server ? getServerId(server) : reference;
+  const route = { window, targetUrl, serverUrl, serverReference, reason };
+  return openInTab ? routeToTab(route, background) : routeToHome(route);
+}
+
+export async function openInSystemBrowser(url: string, reason: string): Promise<boolean> {
+  try {
+    await openExternal(url);
+    return true;
+  } catch (error) {
+    const fields = { reason, url: sanitizeUrlForLog(url), error: sanitizeErrorForLog(error) };
+    logger.warn("[serverView] Failed to open URL externally", fields);
+    return false;
+  }
+}
+
+function findWorkspaceUrl(targetUrl: string, fallback = ""): string | undefined {
+  const known = getKnownServerUrls();
+  return (
+    getMatchingServerUrl(targetUrl, known) ??
+    getMatchingServerUrl(resolveServerReferenceToActualUrl(fallback) ?? fallback, known)
+  );
+}
+
+function routeWithoutWorkspace(
+  targetUrl: string,
+  { reason, fallbackServerUrl }: WorkspaceRouteOptions,
+): boolean {
+  const fields = {
+    reason,
+    targetUrl: sanitizeUrlForLog(targetUrl),
+    ...(fallbackServerUrl && { fallbackServerUrl: sanitizeUrlForLog(fallbackServerUrl) }),
+  };
+  if (!isHttpUrl(targetUrl)) {
+    logger.warn("[serverView] Rejected URL without a known workspace", fields);
+    return false;
+  }
+  logger.info("[serverView] Opening URL without a known workspace externally", fields);
+  void openInSystemBrowser(targetUrl, reason);
+  return true;
+}
+
+/** The root window's page knows the tabs: it finds the one that fits, or opens one. */
+function routeToTab(route: Route, prefersBackground: boolean): boolean {
+  const { window, serverReference } = route;
+  const [tabUrl, options] = describeTab(route, prefersBackground);
+  if (!options?.background) turnTo(route);
+  if (window.isDestroyed() || window.webContents.isDestroyed()) return false;
+  window.webContents.send(
+    ACTIVATE_TAB_BY_URL_CHANNEL,
+    serverReference,
+    tabUrl,
+    ...(options ? [options] : []),
+  );
+  return true;
+}
+
+/** A tab that has to be led on from the address that it is kept under can't open in the background. */
+function describeTab(route: Route, background: boolean): [string, ActivateTabOptions?] {
+  const targetUrl = moveToServerOrigin(route);
+  if (isChatTabUrl(targetUrl))
+    return [buildChatTabUrl(route.serverUrl), { matchingMode: "workspace-chat", targetUrl }];
+  if (isSignedPrivateFileUrl(targetUrl))
+    return [sanitizeWorkspaceUrlForPersistence(targetUrl), { targetUrl }];
+  return background ? [targetUrl, { background }] : [targetUrl];
+}
+
+/** A workspace answers on several hosts, but keeps only tabs on its own: a link to another of them would be lost. */
+function moveToServerOrigin({ targetUrl, serverUrl }: Route): string {
+  if (!isWorkspaceNavigationUrlAllowed(targetUrl, serverUrl)) return targetUrl;
+  const url = new URL(targetUrl);
+  url.host = new URL(serverUrl).host;
+  return url.href;
+}
+
+function routeToHome(route: Route): boolean {
+  const { targetUrl, serverUrl } = route;
+  if (!isWorkspaceNavigationUrlAllowed(targetUrl, serverUrl)) {
+    const error = tryParseUrl(targetUrl) ? "Target URL is outside the selected workspace" : "Invalid URL";
+    logger.warn("[serverView] Invalid home navigation target", { ...logFields(route), error });
+    return false;
+  }
+  const home = findHome(route);
+  if (!home) {
+    logger.warn("[serverView] Workspace home is unavailable for navigation", logFields(route));
+    return false;
+  }
+  if (isServerWebContentsOccupied(home)) {
+    logger.info("[serverView] Workspace home is occupied; opening in a tab", logFields(route));
+    return routeToTab(route, false);
+  }
+  turnTo(route, HOME_TAB_ID);
+  loadInHome(route, home).catch((error) => {
+    const fields = { ...logFields(route), error: sanitizeErrorForLog(error) };
+    logger.warn("[serverView] Failed to navigate workspace home", fields);
+  });
+  return true;
+}
+
+function findHome({ serverReference }: Route): WebContents | undefined {
+  const page = getWebContentsByServerReference(serverReference);
+  return page && getTabIdByWebContentsId(page.id) === HOME_TAB_ID ? page : undefined;
+}
+
+async function loadInHome({ window, targetUrl }: Route, home: WebContents): Promise<void> {
+  const hasSameDocument = captureWorkspaceDocumentLifetime(home);
+  const url = home.getURL();
+  if (!(await confirmMeetingDisruption("navigate", { contents: home, parentWindow: window }))) return;
+  if (isTerminalActionActive() || window.isDestroyed() || !hasSameDocument() || home.getURL() !== url) return;
+  await home.loadURL(targetUrl);
+}
+
+function turnTo({ window, serverReference }: Route, tabId?: string): void {
+  dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverReference });
+  if (tabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverReference, tabId } });
+  dispatch({ type: WORKSPACE_VIEW_FOCUS_REQUESTED, payload: { url: serverReference, view: "server" } });
+  revealWindow(window);
+}
+
+function logFields({ reason, targetUrl, serverUrl }: Route) {
+  return {
+    reason,
+    targetUrl: sanitizeUrlForLog(targetUrl),
+    normalizedServerUrl: sanitizeUrlForLog(serverUrl),
+  };
+}

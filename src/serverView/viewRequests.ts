@@ -1,0 +1,113 @@
+import { type BrowserWindow, clipboard, type WebContents } from "electron";
+import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
+import { HOME_TAB_ID } from "../servers/server.shared.ts";
+import { findServerByReference, getServerId } from "../servers/serverIdentity.shared.ts";
+import { areUrlsEquivalent } from "../servers/tabMatching.shared.ts";
+import { toShareableWorkspaceUrl } from "../servers/urlPersistence.shared.ts";
+import { buildViewKey, type ViewIdentity } from "../servers/viewKey.shared.ts";
+import { isWorkspaceNavigationUrlAllowed } from "../servers/workspaceUrls.shared.ts";
+import { currentViewAtom } from "../state/settings/currentView.shared.ts";
+import { desktopStore, getState } from "../store/store.shared.ts";
+import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
+import { isServerWebContentsOccupied } from "../workspaceContents/mediaOwnership.ts";
+import { getServerUrlByWebContentsId } from "../workspaceContents/workspaceContents.ts";
+import { preconnectWorkspace } from "./preconnect.ts";
+import { routeInternalWorkspaceUrl } from "./routing/workspaceRouting.ts";
+import { claimSelectedServerView } from "./serverReferences.ts";
+import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "./views/activation.ts";
+import { setServerWebContentsViewBounds } from "./views/bounds.ts";
+import { hasHeldEvents, releaseHeldEvents } from "./views/events.ts";
+import { focusServerWebContentsView } from "./views/focus.ts";
+import { mountServerWebContentsView } from "./views/mount.ts";
+import { navigateServerWebContentsView } from "./views/navigate.ts";
+import { getServerTabContents, getServerWebContentsViewUrl } from "./views/registry.ts";
+import { reloadServerWebContentsView } from "./views/reload.ts";
+
+/* What the window's page asks of the workspaces' views, as far as more is to be decided than the views know. */
+
+/** The page may be a step behind: what it asks for must still be the selected workspace. */
+function claimSelection(serverId: string): boolean {
+  if (desktopStore.get(currentViewAtom) === "add-new-server") hideAllServerWebContentsViews();
+  return claimSelectedServerView(serverId);
+}
+
+export function activateSelectedView(tab: ViewIdentity): boolean {
+  if (!claimSelection(tab.serverId)) return false;
+  setActiveServerWebContentsView(tab);
+  return true;
+}
+
+export function focusSelectedView(tab: ViewIdentity): void {
+  if (claimSelection(tab.serverId)) focusServerWebContentsView(tab);
+}
+
+export function mountView(request: DesktopIpcArgs<"wcv/mount">[0]) {
+  const mounted = mountServerWebContentsView(request);
+  if (!mounted) return null;
+  // A view that was mounted ahead of the page is adopted: it gets its true place, and the page what it has missed.
+  const key = buildViewKey(request);
+  const bounds = request.initialBounds;
+  if (bounds && hasHeldEvents(key)) setServerWebContentsViewBounds({ ...request, bounds });
+  if (request.activate) activateSelectedView(request);
+  releaseHeldEvents(key);
+  return mounted;
+}
+
+/** An answer holds for the page that it was about: not for one that took its place meanwhile. */
+async function confirmForView(
+  action: "reload" | "navigate",
+  tab: ViewIdentity,
+  contents: WebContents,
+  window: BrowserWindow,
+): Promise<boolean> {
+  const isConfirmed = await confirmWorkspaceDocumentDisruption(action, contents, window);
+  return isConfirmed && getServerTabContents(tab) === contents;
+}
+
+export async function reloadView(
+  request: DesktopIpcArgs<"wcv/reload">[0],
+  window: BrowserWindow,
+): Promise<void> {
+  const contents = getServerTabContents(request);
+  if (contents && !(await confirmForView("reload", request, contents, window))) return;
+  reloadServerWebContentsView(request);
+}
+
+export async function navigateView(
+  request: DesktopIpcArgs<"wcv/navigate">[0],
+  window: BrowserWindow,
+): Promise<void> {
+  const { serverId, tabId, url } = request;
+  const contents = getServerTabContents(request);
+  const serverUrl = contents && getServerUrlByWebContentsId(contents.id);
+  if (!contents || !serverUrl) return navigateServerWebContentsView(request);
+  if (!isWorkspaceNavigationUrlAllowed(url, serverUrl)) return;
+  const isElsewhere = contents.getURL() !== "" && !areUrlsEquivalent(contents.getURL(), url);
+
+  // Every link of the workspace leads to its home: none of them is a reason to end a meeting there.
+  if (tabId === HOME_TAB_ID && isServerWebContentsOccupied(contents)) {
+    if (!isElsewhere) return;
+    routeInternalWorkspaceUrl(window, url, {
+      fallbackServerUrl: serverUrl,
+      preferredServerReference: serverId,
+      reason: "wcv:navigate-occupied-home",
+      openInTab: true,
+    });
+  } else if (!isElsewhere || (await confirmForView("navigate", request, contents, window))) {
+    navigateServerWebContentsView(request);
+  }
+}
+
+export async function copyViewUrl(tab: ViewIdentity): Promise<boolean> {
+  const url = toShareableWorkspaceUrl(getServerWebContentsViewUrl(tab) ?? "");
+  if (!url) return false;
+  await clipboard.writeText(url);
+  return true;
+}
+
+export function preconnectUnlessMounted(reference: string): void {
+  const server = findServerByReference(getState().servers, reference);
+  if (!server?.partition) return;
+  const home = getServerTabContents({ serverId: getServerId(server), tabId: HOME_TAB_ID });
+  if (!home) preconnectWorkspace(server.url, server.partition);
+}

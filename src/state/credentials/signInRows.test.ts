@@ -1,0 +1,252 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { credentialStoreControls } from "../../../runtime/shell/safeStorage.ts";
+import { PRODUCTION_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
+import { launch, loseCredentialKey, useNewProfile } from "../../testing/testLaunch.ts";
+import type { PersistedPalvixOAuthRequest } from "./oauthCheckpoints.ts";
+import type { PersistedPalvixRevocationJob } from "./revocationJobs.ts";
+
+type Zorbel = Awaited<ReturnType<typeof launch>>;
+
+const CHECKPOINTS = "palvix-oauth-pending-v2";
+const REVOCATIONS = "palvix-session-revocations-v2";
+const now = Date.now();
+
+function checkpoint(state: string, fields: Partial<PersistedPalvixOAuthRequest> = {}) {
+  return {
+    version: 2,
+    provider: "google",
+    appHandler: "ai.palvix.desktop://",
+    state,
+    rootDomain: PRODUCTION_ROOT,
+    codeVerifier: `verifier of ${state}`,
+    exchangeNonce: "nonce",
+    refreshDeliveryVerifier: "delivery",
+    createdAt: now,
+    expiresAt: now + 1_500_000,
+    ...fields,
+  } as PersistedPalvixOAuthRequest;
+}
+
+function job(letter: string, fields: Partial<PersistedPalvixRevocationJob> = {}) {
+  return {
+    version: 1,
+    id: letter.repeat(43),
+    rootDomain: PRODUCTION_ROOT,
+    userHash: "someone",
+    accessToken: "",
+    refreshToken: `token ${letter}`,
+    attemptCount: 0,
+    createdAt: now,
+    status: "pending",
+    ...fields,
+  } as PersistedPalvixRevocationJob;
+}
+
+function writeClear(zorbel: Zorbel, key: string, records: unknown): void {
+  zorbel.writeRawRow(zorbel.openDatabase(), key, JSON.stringify(records), 10_000_000);
+}
+
+function storedKeys(zorbel: Zorbel): string[] {
+  const rows = zorbel.openDatabase().prepare("SELECT key FROM kv ORDER BY key").all();
+  return rows.map(({ key }) => String(key).replace(/kept-.{43}$/, "kept"));
+}
+
+function readStates(zorbel: Zorbel): string[] {
+  const read = zorbel.getSecretRow(zorbel.openDatabase(), zorbel.OAUTH_CHECKPOINT_ROW);
+  const list: PersistedPalvixOAuthRequest[] = read.kind === "ok" ? JSON.parse(read.value) : [];
+  return list.map(({ state, cancelledAt }) => (cancelledAt === undefined ? state : `${state} (cancelled)`));
+}
+
+test("the newest four sign-ins are kept, and go on where they were after a restart", async (t) => {
+  useNewProfile(t);
+  const first = await launch();
+  first.persistPalvixOAuthRequest(checkpoint("expired", { createdAt: 1, expiresAt: 2 }));
+  for (const state of ["a", "b", "c", "a"]) first.persistPalvixOAuthRequest(checkpoint(state));
+  assert.deepEqual(readStates(first), ["b", "c", "a"]);
+  first.persistPalvixOAuthRequest(checkpoint("c", { callbackCode: "code" }));
+  for (const state of ["d", "e"]) first.persistPalvixOAuthRequest(checkpoint(state));
+  first.end();
+
+  const second = await launch();
+  assert.deepEqual(readStates(second), ["a", "c", "d", "e"]);
+  assert.deepEqual(storedKeys(second), [`${CHECKPOINTS}:dpapi`]);
+  assert.equal(second.readPersistedPalvixOAuthRequest()?.state, "c", "the one whose code has arrived");
+  assert.equal(second.readPersistedPalvixOAuthRequest("d")?.codeVerifier, "verifier of d");
+  assert.equal(second.readPersistedPalvixOAuthRequest("b"), null);
+
+  assert.equal(second.clearPersistedPalvixOAuthRequest("b"), false);
+  assert.equal(second.clearPersistedPalvixOAuthRequest("a"), true);
+  assert.equal(second.clearPersistedPalvixOAuthRequest(), true);
+  assert.deepEqual(readStates(second), ["c (cancelled)"]);
+  assert.equal(second.clearPersistedPalvixOAuthRequest("c"), true);
+  assert.deepEqual(storedKeys(second), []);
+  second.end();
+});
+
+test("malformed records are refused and change nothing", async (t) => {
+  useNewProfile(t);
+  const zorbel = await launch();
+  for (const fields of [
+    { provider: "other" },
+    { state: "" },
+    { state: "s".repeat(129) },
+    { rootDomain: "elsewhere.example" },
+    { appHandler: "zorbel://" },
+    { cancelledAt: now - 1 },
+    { expiresAt: now },
+    { createdAt: 1.5 },
+    { callbackCode: "" },
+  ]) {
+    assert.throws(
+      () => zorbel.persistPalvixOAuthRequest(checkpoint("a", fields as never)),
+      /Refused to persist an invalid Zorbel OAuth checkpoint/,
+      JSON.stringify(fields),
+    );
+  }
+  for (const jobs of [
+    [job("a"), job("a")],
+    [job("a", { refreshToken: "" })],
+    [job("a", { attemptCount: -1 })],
+    Array.from({ length: 101 }, (_, index) => job("a", { id: String(index).padStart(43, "0") })),
+  ]) {
+    assert.throws(() => zorbel.persistPalvixRevocationJobs(jobs), /Refused to persist an invalid/);
+  }
+  assert.deepEqual(storedKeys(zorbel), []);
+  zorbel.end();
+});
+
+test("a locked credential store: nothing is written in clear and nothing sealed is lost", async (t) => {
+  useNewProfile(t);
+  const first = await launch();
+  first.persistPalvixOAuthRequest(checkpoint("a"));
+  first.persistPalvixRevocationJobs([job("a")]);
+  first.end();
+
+  credentialStoreControls.setLocked(true);
+  t.after(() => credentialStoreControls.setLocked(false));
+  for (let run = 1; run <= 3; run += 1) {
+    const locked = await launch();
+    assert.equal(locked.readPersistedPalvixOAuthRequest(), null);
+    assert.deepEqual(locked.readPersistedPalvixRevocationJobs(), []);
+    assert.throws(() => locked.persistPalvixOAuthRequest(checkpoint("b")), /on this launch/);
+    assert.throws(() => locked.persistPalvixRevocationJobs([job("b")]), /on this launch/);
+    locked.persistPalvixRevocationJobs([]);
+    locked.end();
+  }
+
+  credentialStoreControls.setLocked(false);
+  const unlocked = await launch();
+  assert.deepEqual(readStates(unlocked), ["a"]);
+  assert.deepEqual(unlocked.readPersistedPalvixRevocationJobs(), [job("a")]);
+  assert.deepEqual(unlocked.log, []);
+  unlocked.end();
+});
+
+test("rows that can never be unsealed again are set aside at the second launch that meets them", async (t) => {
+  useNewProfile(t);
+  const before = await launch();
+  before.persistPalvixOAuthRequest(checkpoint("a"));
+  before.persistPalvixRevocationJobs([job("a")]);
+  before.end();
+  loseCredentialKey(t);
+
+  const first = await launch();
+  assert.throws(() => first.persistPalvixOAuthRequest(checkpoint("b")), /cannot reconcile/);
+  assert.throws(() => first.persistPalvixRevocationJobs([job("b")]), /cannot reconcile/);
+  first.end();
+
+  const second = await launch();
+  second.openDatabase();
+  assert.deepEqual(
+    second.log,
+    Array(2).fill("warn: Saved sign-in work could not be read on two launches; it was set aside"),
+  );
+  second.persistPalvixOAuthRequest(checkpoint("b"));
+  second.persistPalvixRevocationJobs([job("b")]);
+  assert.deepEqual(storedKeys(second), [
+    `${CHECKPOINTS}:dpapi`,
+    `${CHECKPOINTS}:dpapi:kept`,
+    `${REVOCATIONS}:dpapi`,
+    `${REVOCATIONS}:dpapi:kept`,
+  ]);
+  second.end();
+});
+
+test("a malformed revocation queue is reported, then set aside without a readable token", async (t) => {
+  useNewProfile(t);
+  const first = await launch();
+  writeClear(first, REVOCATIONS, [{ refreshToken: "secret" }]);
+  assert.throws(() => first.readPersistedPalvixRevocationJobs(), /queue is malformed/);
+  first.end();
+  const second = await launch();
+  assert.throws(() => second.readPersistedPalvixRevocationJobs(), /queue is malformed/);
+  second.end();
+
+  const third = await launch();
+  assert.deepEqual(third.readPersistedPalvixRevocationJobs(), []);
+  const [kept] = third.openDatabase().prepare("SELECT value FROM kv WHERE key LIKE '%kept-%'").all();
+  assert.match(String(kept?.value), /^dpapi-v1:/);
+  third.end();
+});
+
+test("what an earlier version left in clear beside the sealed rows is joined with them", async (t) => {
+  useNewProfile(t);
+  const before = await launch();
+  before.persistPalvixOAuthRequest(checkpoint("a"));
+  before.persistPalvixRevocationJobs([job("a")]);
+  writeClear(before, CHECKPOINTS, [checkpoint("without code"), checkpoint("b", { callbackCode: "code" })]);
+  writeClear(before, REVOCATIONS, [job("a", { attemptCount: 3 }), job("b")]);
+  before.end();
+
+  const after = await launch();
+  assert.deepEqual(readStates(after), ["a", "b (cancelled)"]);
+  assert.deepEqual(after.readPersistedPalvixRevocationJobs(), [job("a"), job("b")]);
+  assert.deepEqual(storedKeys(after), [`${CHECKPOINTS}:dpapi`, `${REVOCATIONS}:dpapi`]);
+
+  writeClear(after, CHECKPOINTS, [checkpoint("a", { callbackCode: "code", codeVerifier: "another" })]);
+  writeClear(after, REVOCATIONS, [job("b", { refreshToken: "another" })]);
+  after.end();
+  const contradicting = await launch();
+  contradicting.openDatabase();
+  assert.deepEqual([...contradicting.unresolvedCredentialRows], [CHECKPOINTS, REVOCATIONS]);
+  contradicting.end();
+  const resolved = await launch();
+  assert.deepEqual(readStates(resolved), ["a", "b (cancelled)"], "the sealed rows are the ones that stay");
+  assert.deepEqual(resolved.readPersistedPalvixRevocationJobs(), [job("a"), job("b")]);
+  resolved.end();
+});
+
+test("signing out retires sign-ins that it cannot unseal, whenever they can be read again", async (t) => {
+  useNewProfile(t);
+  t.after(() => credentialStoreControls.setLocked(false));
+  const signOut = (zorbel: Zorbel) =>
+    zorbel.runDurableTransaction(zorbel.openDatabase(), () =>
+      zorbel.retireOAuthCheckpointsForLogout(zorbel.openDatabase()),
+    );
+  const prepare = async () => {
+    const zorbel = await launch();
+    zorbel.persistPalvixOAuthRequest(checkpoint("a"));
+    zorbel.persistPalvixOAuthRequest(checkpoint("b", { callbackCode: "code" }));
+    credentialStoreControls.setLocked(true);
+    signOut(zorbel);
+    credentialStoreControls.setLocked(false);
+    return zorbel;
+  };
+
+  const first = await prepare();
+  first.end();
+  const second = await launch();
+  assert.deepEqual(readStates(second), ["b (cancelled)"]);
+  assert.deepEqual(storedKeys(second), [`${CHECKPOINTS}:dpapi`]);
+  second.clearPersistedPalvixOAuthRequest("b");
+  second.end();
+
+  const unlockedWhileRunning = await prepare();
+  assert.equal(unlockedWhileRunning.readPersistedPalvixOAuthRequest("a"), null);
+  unlockedWhileRunning.persistPalvixOAuthRequest(checkpoint("c"));
+  unlockedWhileRunning.end();
+  const last = await launch();
+  assert.deepEqual(readStates(last), ["b (cancelled)", "c"]);
+  last.end();
+});

@@ -1,0 +1,161 @@
+import type { DatabaseSync } from "node:sqlite";
+import { tryParseJson } from "../../lang/values.shared.ts";
+import { openDatabase } from "../database/database.ts";
+import { deleteRawRow, runDurableTransaction } from "../database/rows.ts";
+import {
+  isFenceOf,
+  RETIRED_OAUTH_CHECKPOINT_KEY,
+  readOAuthFence,
+  retireUnreadableCheckpoints,
+} from "./checkpointFence.ts";
+import {
+  isPersistedPalvixOAuthRequest,
+  isPersistedPalvixOAuthRequests,
+  mergePalvixOAuthCheckpoint,
+  type OAuthCheckpoints,
+  type PersistedPalvixOAuthRequest,
+  retireCapturedOAuthCheckpoints,
+} from "./oauthCheckpoints.ts";
+import {
+  deleteSecretRow,
+  getProtectedRow,
+  getSecretRow,
+  hasReadableSecretRow,
+  hasSameJsonEncoding,
+  OAUTH_CHECKPOINT_ROW,
+  REVOCATION_ROW,
+  writeSecretRow,
+} from "./protectedValues.ts";
+import { isPersistedPalvixRevocationJobs, type RevocationQueue } from "./revocationJobs.ts";
+
+/** Stores the checkpoint of a sign-in in the browser; on the disk when this returns. */
+export function persistPalvixOAuthRequest(request: PersistedPalvixOAuthRequest): void {
+  if (!isPersistedPalvixOAuthRequest(request)) {
+    throw new Error("Refused to persist an invalid Zorbel OAuth checkpoint");
+  }
+  const db = openDatabase();
+  const stored = runDurableTransaction(db, () => {
+    const checkpoints = mergePalvixOAuthCheckpoint(readCheckpoints(db), request, Date.now());
+    writeCheckpoints(db, checkpoints);
+    return checkpoints;
+  });
+  if (!hasSameJsonEncoding(readCommittedCheckpoints(db), stored)) {
+    throw new Error("Zorbel OAuth checkpoint did not remain committed");
+  }
+}
+
+function readCommittedCheckpoints(db: DatabaseSync): OAuthCheckpoints {
+  try {
+    return readCheckpoints(db);
+  } catch (cause) {
+    throw new Error("Zorbel OAuth checkpoint commit could not be verified", { cause });
+  }
+}
+
+/** Removes the checkpoint of one sign-in, or retires them all. True when something changed. */
+export function clearPersistedPalvixOAuthRequest(expectedState?: string): boolean {
+  const db = openDatabase();
+  const checkpoints = readCheckpoints(db);
+  const remaining =
+    expectedState === undefined
+      ? retireCapturedOAuthCheckpoints(checkpoints, Date.now())
+      : checkpoints.filter(({ state }) => state !== expectedState);
+  if (hasSameJsonEncoding(remaining, checkpoints)) return false;
+
+  runDurableTransaction(db, () => writeCheckpoints(db, remaining));
+  if (!hasSameJsonEncoding(readCheckpoints(db), remaining)) {
+    throw new Error("Zorbel OAuth checkpoint deletion was not committed");
+  }
+  return true;
+}
+
+/** Of one sign-in; else the first that has its callback code, else the newest. */
+export function readPersistedPalvixOAuthRequest(expectedState?: string): PersistedPalvixOAuthRequest | null {
+  const checkpoints = readCheckpoints(openDatabase());
+  const found =
+    expectedState === undefined
+      ? (checkpoints.find(({ callbackCode }) => callbackCode !== undefined) ?? checkpoints.at(-1))
+      : checkpoints.find(({ state }) => state === expectedState);
+  return found ?? null;
+}
+
+/** Inside the durable transaction of a sign-out of all accounts. */
+export function retireOAuthCheckpointsForLogout(db: DatabaseSync): void {
+  if (getSecretRow(db, OAUTH_CHECKPOINT_ROW).kind === "unreadable") retireUnreadableCheckpoints(db);
+  else writeCheckpoints(db, retireCapturedOAuthCheckpoints(readCheckpoints(db), Date.now()));
+}
+
+function readCheckpoints(db: DatabaseSync): OAuthCheckpoints {
+  const row = getSecretRow(db, OAUTH_CHECKPOINT_ROW);
+  if (row.kind === "missing" || row.kind === "unreadable") return [];
+  const checkpoints = row.kind === "ok" ? tryParseJson(row.value) : undefined;
+  if (!isPersistedPalvixOAuthRequests(checkpoints)) {
+    deleteSecretRow(db, OAUTH_CHECKPOINT_ROW);
+    if (hasReadableSecretRow(db, OAUTH_CHECKPOINT_ROW)) {
+      throw new Error("Malformed Zorbel OAuth checkpoint survived cleanup");
+    }
+    return [];
+  }
+  // The credential store was locked when everybody signed out, and has been unlocked since.
+  const isRetired = isFenceOf(readOAuthFence(db), getProtectedRow(db, OAUTH_CHECKPOINT_ROW));
+  return isRetired ? retireCapturedOAuthCheckpoints(checkpoints, Date.now()) : checkpoints;
+}
+
+/** Inside a durable transaction of the caller. */
+function writeCheckpoints(db: DatabaseSync, checkpoints: OAuthCheckpoints): void {
+  if (checkpoints.length === 0) {
+    deleteSecretRow(db, OAUTH_CHECKPOINT_ROW);
+    if (hasReadableSecretRow(db, OAUTH_CHECKPOINT_ROW)) {
+      throw new Error("Zorbel OAuth checkpoint survived credential purge");
+    }
+  } else {
+    writeSecretRow(db, OAUTH_CHECKPOINT_ROW, JSON.stringify(checkpoints));
+  }
+  // The fence names the sealed text that has just been replaced.
+  if (getSecretRow(db, OAUTH_CHECKPOINT_ROW).kind !== "unreadable") {
+    deleteRawRow(db, RETIRED_OAUTH_CHECKPOINT_KEY);
+  }
+  if (!hasSameJsonEncoding(readCheckpoints(db), checkpoints)) {
+    throw new Error("Zorbel OAuth checkpoint did not round-trip exactly");
+  }
+}
+
+export function readPersistedPalvixRevocationJobs(): RevocationQueue {
+  return readRevocationJobs(openDatabase());
+}
+
+/** Stores the whole queue; on the disk when this returns. */
+export function persistPalvixRevocationJobs(jobs: RevocationQueue): void {
+  if (!isPersistedPalvixRevocationJobs(jobs)) {
+    throw new Error("Refused to persist an invalid Zorbel revocation queue");
+  }
+  const db = openDatabase();
+  if (jobs.length === 0) {
+    runDurableTransaction(db, () => {
+      deleteSecretRow(db, REVOCATION_ROW);
+      if (hasReadableSecretRow(db, REVOCATION_ROW)) {
+        throw new Error("Zorbel revocation queue survived deletion");
+      }
+    });
+    return;
+  }
+  runDurableTransaction(db, () => {
+    writeSecretRow(db, REVOCATION_ROW, JSON.stringify(jobs));
+    if (!hasSameJsonEncoding(readRevocationJobs(db), jobs)) {
+      throw new Error("Zorbel revocation queue did not round-trip exactly");
+    }
+  });
+  if (!hasSameJsonEncoding(readRevocationJobs(db), jobs)) {
+    throw new Error("Zorbel revocation queue did not remain committed");
+  }
+}
+
+/** Unlike malformed checkpoints, a malformed queue is never deleted by reading: it holds live tokens. */
+function readRevocationJobs(db: DatabaseSync): RevocationQueue {
+  const row = getSecretRow(db, REVOCATION_ROW);
+  if (row.kind === "missing" || row.kind === "unreadable") return [];
+  if (row.kind === "oversized") throw new Error("Persisted Zorbel revocation queue is oversized");
+  const jobs = tryParseJson(row.value);
+  if (!isPersistedPalvixRevocationJobs(jobs)) throw new Error("Zorbel revocation queue is malformed");
+  return jobs;
+}

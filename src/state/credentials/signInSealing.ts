@@ -1,0 +1,128 @@
+import { isBoundedString, isRecord, tryParseJson } from "../../lang/values.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { type StateValues, toJsonText } from "../database/stateJson.ts";
+import {
+  isCredentialProtectionAvailable,
+  noteProtectedData,
+  protectSecret,
+  unprotectSecret,
+} from "./protectedValues.ts";
+
+const logger = createLogger("app/persistence");
+
+const MAX_PALVIX_STATE_BYTES = 2_097_152;
+const MAX_PREFERENCE_LENGTH = 4096;
+const MAX_HIDDEN_WORKSPACE_IDS = 1000;
+
+/** The sealed account slice as it stands in the saved state. */
+export interface SealedSignIns {
+  readonly text: string;
+  /** The user hashes whose tokens are inside; absent when this launch could not unseal it. */
+  readonly owners?: readonly string[];
+}
+
+export interface SealedState {
+  readonly values: StateValues;
+  readonly signIns?: SealedSignIns;
+}
+
+let didWarnAboutUnprotectableSignIn = false;
+
+/**
+ * Takes the tokens out of the values: the account slice is sealed whole, and only its preferences stay in
+ * clear. What cannot be sealed now is left out, never written in clear; `kept`, the sealed slice that is
+ * stored so far, then stays as long as nobody in it has signed out.
+ */
+export function sealSignIns(values: StateValues, kept: SealedSignIns | undefined): SealedState {
+  const { palvix } = values;
+  if (palvix !== undefined && Buffer.byteLength(toJsonText(palvix)) > MAX_PALVIX_STATE_BYTES) {
+    throw new Error("Palvix state exceeded its bounded size");
+  }
+  const hasCredentials = hasPlaintextCredentials(palvix);
+  const isKeptUnreadable = kept !== undefined && kept.owners === undefined;
+
+  if (palvix !== undefined && isCredentialProtectionAvailable() && (hasCredentials || !isKeptUnreadable)) {
+    const signIns = { text: protectSecret(toJsonText(palvix)), owners: getCredentialOwners(palvix) };
+    return { values: withPalvixPreferencesOnly(values), signIns };
+  }
+  if (!hasCredentials && !isKeptUnreadable) return { values };
+
+  if (hasCredentials) warnAboutUnprotectableSignIn();
+  const owners = getCredentialOwners(palvix);
+  const isStillValid = kept?.owners === undefined || kept.owners.every((owner) => owners.includes(owner));
+  return { values: withPalvixPreferencesOnly(values), signIns: isStillValid ? kept : undefined };
+}
+
+function warnAboutUnprotectableSignIn(): void {
+  if (didWarnAboutUnprotectableSignIn) return;
+  didWarnAboutUnprotectableSignIn = true;
+  logger.warn("Zorbel cannot protect sign-ins on this launch; a new sign-in lasts until Zorbel quits");
+}
+
+/** The reverse: puts the whole account slice back into the values, or keeps what cannot be unsealed. */
+export function unsealSignIns(values: StateValues, protectedPalvix: unknown): SealedState {
+  if (typeof protectedPalvix !== "string") return { values };
+  noteProtectedData();
+  const plaintext = unprotectSecret(protectedPalvix);
+  if (plaintext === undefined) {
+    logger.warn(
+      isCredentialProtectionAvailable()
+        ? "Stored sign-ins could not be decrypted on this profile; they are kept until a new sign-in replaces them"
+        : "Sign-in protection is unavailable; stored sign-ins are kept for the next launch",
+    );
+    return { values, signIns: { text: protectedPalvix } };
+  }
+  const palvix = Buffer.byteLength(plaintext) > MAX_PALVIX_STATE_BYTES ? undefined : tryParseJson(plaintext);
+  if (!isRecord(palvix)) {
+    logger.warn("Stored sign-ins are malformed; Zorbel will ask to sign in again");
+    return { values };
+  }
+  return {
+    values: { ...values, palvix },
+    signIns: { text: protectedPalvix, owners: getCredentialOwners(palvix) },
+  };
+}
+
+/** False for an account slice of the wrong shape or size, wherever it was stored. */
+export function isBoundedPalvix(palvix: unknown): boolean {
+  return isRecord(palvix) && Buffer.byteLength(toJsonText(palvix)) <= MAX_PALVIX_STATE_BYTES;
+}
+
+export function hasPlaintextCredentials(palvix: unknown): boolean {
+  if (!isRecord(palvix)) return false;
+  const { accessToken, refreshToken, accounts, pendingLogin } = palvix;
+  return (
+    typeof accessToken === "string" ||
+    typeof refreshToken === "string" ||
+    (Array.isArray(accounts) && accounts.length > 0) ||
+    (pendingLogin !== undefined && pendingLogin !== null)
+  );
+}
+
+function getCredentialOwners(palvix: unknown): string[] {
+  if (!isRecord(palvix)) return [];
+  const { accounts, pendingLogin } = palvix;
+  const stagedAccounts = isRecord(pendingLogin) ? pendingLogin.accounts : undefined;
+  return [palvix, accounts, pendingLogin, stagedAccounts]
+    .flat()
+    .flatMap((holder) => (isRecord(holder) && typeof holder.userHash === "string" ? [holder.userHash] : []));
+}
+
+function withPalvixPreferencesOnly({ palvix, ...values }: StateValues): StateValues {
+  const preferences = getPalvixPreferences(palvix);
+  return preferences ? { ...values, palvix: preferences } : values;
+}
+
+/** What of the account slice is no secret; nothing when none of it is set. */
+export function getPalvixPreferences(palvix: unknown): StateValues | undefined {
+  if (!isRecord(palvix)) return undefined;
+  const isPreference = (value: unknown) => isBoundedString(value, MAX_PREFERENCE_LENGTH, false);
+  const preferences: Record<string, unknown> = {};
+  if (isPreference(palvix.rootDomain)) preferences.rootDomain = palvix.rootDomain;
+  if (Array.isArray(palvix.hiddenWorkspaceIds)) {
+    preferences.hiddenWorkspaceIds = palvix.hiddenWorkspaceIds
+      .filter(isPreference)
+      .slice(-MAX_HIDDEN_WORKSPACE_IDS);
+  }
+  return Object.keys(preferences).length > 0 ? preferences : undefined;
+}

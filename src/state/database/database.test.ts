@@ -1,0 +1,189 @@
+import assert from "node:assert/strict";
+import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import { dirname, join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { type TestContext, test } from "node:test";
+import { MS_PER_DAY } from "../../lang/time.shared.ts";
+import { renameSyncWithRetry } from "../../platform/files/renameWithRetry.ts";
+import { launch, useNewProfile } from "../../testing/testLaunch.ts";
+import { hasUnresolvedStateQuarantine } from "./quarantine.ts";
+
+const STATE_LIMIT = 8_388_608;
+
+test("a file that is no database is set aside with its log, and Zorbel goes on with a new one", async (t) => {
+  const profile = useNewProfile(t);
+  const garbage = Buffer.alloc(9000, "not a database ");
+  fs.writeFileSync(join(profile, "state.db"), garbage);
+  t.mock.timers.enable({ apis: ["Date"], now: 1_700_000_000_000 });
+  fs.writeFileSync(join(profile, "state.db.corrupt-1700000000000"), "of another time");
+
+  const zorbel = await launch();
+  const db = zorbel.openDatabase();
+  assert.deepEqual(zorbel.readStateRow(db), { kind: "missing" });
+  assert.deepEqual(zorbel.log, ["error: Quarantined unreadable state database and recreated it"]);
+  assert.deepEqual(
+    [zorbel.consumePersistedStateRepairRequired(), zorbel.consumePersistedStateRepairRequired()],
+    [true, false],
+  );
+  const quarantined = join(profile, "state.db.corrupt-1700000000000-1");
+  assert.deepEqual(fs.readFileSync(quarantined), garbage);
+  assert.equal(await hasUnresolvedStateQuarantine(), true);
+
+  const modes = ["", "state.db", "state.db-wal", "state.db-shm", "state.db.corrupt-1700000000000-1"].map(
+    (name) => (fs.statSync(join(profile, name)).mode & 0o777).toString(8),
+  );
+  assert.deepEqual(modes, ["700", "600", "600", "600", "600"]);
+  zorbel.end();
+});
+
+test("a database that another process holds is left alone, and opens once it is free", async (t) => {
+  const profile = useNewProfile(t);
+  const first = await launch();
+  first.writeStateRow(first.openDatabase(), { isMenuBarEnabled: false });
+  first.end();
+
+  const other = new DatabaseSync(join(profile, "state.db"));
+  other.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
+  const zorbel = await launch();
+  assert.throws(() => zorbel.openDatabase(), /database is locked/);
+  assert.deepEqual(
+    fs.readdirSync(profile).filter((name) => name.includes("corrupt")),
+    [],
+  );
+
+  other.close();
+  const read = zorbel.readStateRow(zorbel.openDatabase());
+  assert.deepEqual(read, { kind: "ok", values: { isMenuBarEnabled: false } });
+  zorbel.end();
+});
+
+/** As on a profile that belongs to somebody else: it may be read, and its modes cannot be changed. */
+function withoutWritePermission(t: TestContext, profile: string, use: () => void): void {
+  fs.chmodSync(join(profile, "state.db"), 0o444);
+  fs.chmodSync(profile, 0o555);
+  // No mode holds root back, so root becomes nobody, who has to get as far as the profile.
+  const isRoot = process.geteuid?.() === 0;
+  if (isRoot) fs.chmodSync(dirname(profile), fs.statSync(dirname(profile)).mode | 0o011);
+  const chmod = t.mock.method(fs, "chmodSync", () => assert.fail("Operation not permitted"));
+  if (isRoot) process.seteuid?.("nobody");
+  try {
+    use();
+  } finally {
+    if (isRoot) process.seteuid?.(0);
+    chmod.mock.restore();
+    fs.chmodSync(profile, 0o700);
+    fs.chmodSync(join(profile, "state.db"), 0o600);
+  }
+}
+
+test("a profile without write permission fails the load, and is not taken for a damaged one", async (t) => {
+  const profile = useNewProfile(t);
+  const first = await launch();
+  first.writeStateRow(first.openDatabase(), { isMenuBarEnabled: false });
+  first.end();
+
+  const zorbel = await launch();
+  withoutWritePermission(t, profile, () => {
+    assert.throws(() => zorbel.getPersistedValues(), /readonly|unable to open/);
+    assert.equal(zorbel.persistValues({ isMenuBarEnabled: true }), false);
+  });
+  assert.deepEqual(fs.readdirSync(profile), ["state.db"]);
+  assert.deepEqual(zorbel.getPersistedValues(), { isMenuBarEnabled: false });
+  assert.equal(zorbel.consumePersistedStateRepairRequired(), false);
+  zorbel.end();
+});
+
+test("limits count UTF-8 bytes, and what is too long is never loaded", async (t) => {
+  useNewProfile(t);
+  const zorbel = await launch();
+  const db = zorbel.openDatabase();
+  zorbel.writeRawRow(db, "row", "ä".repeat(5), 10);
+  assert.deepEqual(zorbel.getRawRow(db, "row", 10), { kind: "ok", value: "äääää" });
+  assert.deepEqual(zorbel.getRawRow(db, "row", 9), { kind: "oversized", byteLength: 10 });
+  assert.throws(() => zorbel.writeRawRow(db, "row", "äääääa", 10), /exceeded the 10-byte limit/);
+  zorbel.writeRawRow(db, "empty", "", 0);
+  assert.deepEqual(
+    [zorbel.hasRawRow(db, "row"), zorbel.hasRawRow(db, "empty"), zorbel.hasRawRow(db, "absent")],
+    [true, true, false],
+  );
+  zorbel.end();
+});
+
+test("a full disk leaves the saved state as it was, and saving works again afterwards", async (t) => {
+  useNewProfile(t);
+  const zorbel = await launch();
+  const db = zorbel.openDatabase();
+  const small = { skippedUpdateVersion: "1" };
+  const large = { skippedUpdateVersion: "2".repeat(500_000) };
+  zorbel.writeStateRow(db, small);
+  const stored = zorbel.getRawRow(db, "state", STATE_LIMIT);
+
+  db.exec("PRAGMA max_page_count = 10");
+  assert.throws(() => zorbel.writeStateRow(db, large), /full/);
+  assert.throws(() => zorbel.writeStateRowDurably(db, large), /full/);
+  assert.deepEqual(zorbel.getRawRow(db, "state", STATE_LIMIT), stored);
+  assert.deepEqual(
+    db.prepare("PRAGMA synchronous").get(),
+    Object.assign(Object.create(null), { synchronous: 1 }),
+  );
+
+  db.exec("PRAGMA max_page_count = 100000");
+  zorbel.writeStateRowDurably(db, large);
+  assert.deepEqual(zorbel.log, []);
+  zorbel.end();
+});
+
+test("after a failed load only the saved state is read-only", async (t) => {
+  useNewProfile(t);
+  const zorbel = await launch();
+  const db = zorbel.openDatabase();
+  zorbel.blockStateWritesUntilRestart();
+  assert.throws(() => zorbel.writeStateRow(db, {}), /Restart Zorbel before saving/);
+  assert.throws(() => zorbel.writeStateRowDurably(db, {}), /Restart Zorbel before saving/);
+  zorbel.persistPalvixRevocationJobs([]);
+  zorbel.end();
+});
+
+test("quarantined state is kept for 30 days, and holds off the clean-up as long", async (t) => {
+  const profile = useNewProfile(t);
+  const now = Date.now();
+  const create = (names: string[]) => {
+    for (const name of names) fs.writeFileSync(join(profile, name), "");
+  };
+  const old = now - 30 * MS_PER_DAY - 60_000;
+  create([`state.db.corrupt-${old}`, `state.db.corrupt-${old}-2`, `state.db.corrupt-${old}-2-wal`]);
+  const others = ["state.db.corrupt-12x", `state.db.corrupt-${old}.bak`, `copy-state.db.corrupt-${old}`];
+  create(others);
+  assert.equal(await hasUnresolvedStateQuarantine(), false);
+  assert.deepEqual(fs.readdirSync(profile).sort(), others.sort());
+
+  create([`state.db.corrupt-${now - 29 * MS_PER_DAY}-shm`]);
+  assert.equal(await hasUnresolvedStateQuarantine(), true);
+  fs.rmSync(profile, { recursive: true });
+  assert.equal(await hasUnresolvedStateQuarantine(), true, "a folder that cannot be listed proves nothing");
+});
+
+function renameOnWindows(t: TestContext, failures: readonly string[]): number {
+  const platform = Object.getOwnPropertyDescriptor(process, "platform")!;
+  Object.defineProperty(process, "platform", { ...platform, value: "win32" });
+  const rename = t.mock.method(fs, "renameSync", () => {
+    const code = failures[rename.mock.callCount()];
+    if (code) throw Object.assign(new Error(code), { code });
+  });
+  syncBuiltinESMExports();
+  try {
+    renameSyncWithRetry("from", "to");
+  } finally {
+    Object.defineProperty(process, "platform", platform);
+    rename.mock.restore();
+    syncBuiltinESMExports();
+  }
+  return rename.mock.callCount();
+}
+
+test("a rename waits for Windows to let go of the file, six attempts in all", (t) => {
+  assert.equal(renameOnWindows(t, ["EBUSY", "EPERM", "EACCES"]), 4);
+  assert.throws(() => renameOnWindows(t, ["ENOENT", "EBUSY"]), /ENOENT/);
+  assert.throws(() => renameOnWindows(t, Array(6).fill("EBUSY")), /EBUSY/);
+});

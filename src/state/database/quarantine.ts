@@ -1,0 +1,91 @@
+import fs from "node:fs";
+import { readdir, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { DatabaseSync } from "node:sqlite";
+import { MS_PER_DAY } from "../../lang/time.shared.ts";
+import { getErrorCode } from "../../lang/values.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { fsyncFileSync } from "../../platform/files/durableFiles.ts";
+import { USER_ONLY_FILE_MODE } from "../../platform/files/fileModes.ts";
+import { renameSyncWithRetry } from "../../platform/files/renameWithRetry.ts";
+import { chmodBestEffort, getDatabasePath } from "./databaseFile.ts";
+
+const logger = createLogger("app/persistence");
+
+/** Saved state that could not be read is kept beside the database for at least this long. */
+const STATE_QUARANTINE_MAX_AGE_MS = 30 * MS_PER_DAY;
+
+const QUARANTINED_NAME = /^state\.db\.corrupt-(\d+)(?:-\d+)?(?:-wal|-shm)?$/;
+
+/** Moves a database that SQLite cannot read out of the way, and returns where it is now. */
+export function quarantineCorruptDatabase(dbPath: string): string {
+  const quarantinedPath = findFreeQuarantinePath(dbPath);
+  renameSyncWithRetry(dbPath, quarantinedPath);
+  for (const sidecar of ["-wal", "-shm"]) {
+    try {
+      renameSyncWithRetry(dbPath + sidecar, quarantinedPath + sidecar);
+    } catch (error) {
+      if (getErrorCode(error) !== "ENOENT") {
+        logger.warn(`Failed to quarantine state.db${sidecar}:`, error);
+      }
+    }
+  }
+  chmodBestEffort(quarantinedPath, USER_ONLY_FILE_MODE, "corrupt state.db");
+  return quarantinedPath;
+}
+
+/**
+ * Copies a sound database whose saved state cannot be understood, so that the state may be written anew.
+ * When this throws, the only copy is the one in the database.
+ */
+export function copyDatabaseToQuarantine(db: DatabaseSync): string {
+  const copyPath = findFreeQuarantinePath(getDatabasePath());
+  // SQLite accepts an empty file as the target: created here, it is never readable by others.
+  fs.closeSync(fs.openSync(copyPath, "wx", USER_ONLY_FILE_MODE));
+  try {
+    db.prepare("VACUUM INTO ?").run(copyPath);
+    fsyncFileSync(copyPath);
+  } catch (error) {
+    fs.rmSync(copyPath, { force: true });
+    throw error;
+  }
+  return copyPath;
+}
+
+function findFreeQuarantinePath(dbPath: string): string {
+  const base = `${dbPath}.corrupt-${Date.now()}`;
+  let path = base;
+  for (let suffix = 1; fs.existsSync(path); suffix += 1) path = `${base}-${suffix}`;
+  return path;
+}
+
+/**
+ * Whether saved state may still lie in quarantine, so that whatever belongs to its workspaces must stay.
+ * Deletes what has been there too long.
+ */
+export async function hasUnresolvedStateQuarantine(): Promise<boolean> {
+  const directory = dirname(getDatabasePath());
+  let names: string[];
+  try {
+    names = await readdir(directory);
+  } catch (error) {
+    logger.warn("Could not rule out quarantined saved state; deferring partition cleanup", error);
+    return true;
+  }
+  let isUnresolved = false;
+  for (const name of names) {
+    const quarantinedAt = QUARANTINED_NAME.exec(name)?.[1];
+    if (quarantinedAt === undefined) continue;
+    if (Date.now() - Number(quarantinedAt) <= STATE_QUARANTINE_MAX_AGE_MS) isUnresolved = true;
+    else await deleteOldQuarantine(join(directory, name));
+  }
+  return isUnresolved;
+}
+
+async function deleteOldQuarantine(path: string): Promise<void> {
+  try {
+    await rm(path, { force: true });
+  } catch (error) {
+    logger.warn("Could not delete an old state quarantine file", { name: basename(path), error });
+  }
+}

@@ -1,0 +1,37 @@
+import { atom } from "jotai/vanilla";
+import { syncAtomFromMain } from "../../store/atomSync.shared.ts";
+
+export type ExternalMeetingStatus =
+  "idle" | "detected" | "accepted" | "creating" | "capturing" | "streaming" | "error";
+
+/** How far the transcription of a meeting in another application has come. */
+export interface ExternalMeetingState {
+  readonly status: ExternalMeetingStatus;
+  readonly platform: string | null;
+  readonly processName: string | null;
+  readonly meetingHash: string | null;
+  readonly meetingId: number | null;
+  readonly startedAt: number | null;
+  readonly pausedAt: number | null;
+  readonly error: string | null;
+  readonly audioLevel: number;
+}
+
+export const externalMeetingAtom = atom<ExternalMeetingState>({
+  status: "idle",
+  platform: null,
+  processName: null,
+  meetingHash: null,
+  meetingId: null,
+  startedAt: null,
+  pausedAt: null,
+  error: null,
+  audioLevel: 0,
+});
+export const setExternalMeeting = syncAtomFromMain(externalMeetingAtom, "externalMeeting");
+
+export const externalMeetingStatusAtom = atom((get) => get(externalMeetingAtom).status);
+
+export function isExternalTranscriptionLive(status: ExternalMeetingStatus): boolean {
+  return status === "accepted" || status === "creating" || status === "capturing" || status === "streaming";
+}

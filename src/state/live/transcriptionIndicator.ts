@@ -1,0 +1,84 @@
+import { createLogger } from "../../logging/logger.shared.ts";
+
+const logger = createLogger("screen-sharing/transcription-indicator");
+
+export interface TranscriptionIndicatorState {
+  readonly status: "starting" | "streaming" | "quiet" | "reconnecting" | "finishing";
+  readonly label: string;
+  readonly startedAt: number | null;
+  readonly pausedAt: number | null;
+  readonly pausedTotalMs: number;
+}
+
+export type TranscriptionIndicatorCommand = "open" | "pause" | "resume" | "stop";
+
+/** Gives the latest lines of the running transcription. */
+export type TranscriptProvider = () => Promise<readonly unknown[]>;
+
+type Listener<Value> = (value: Value) => void;
+
+const stateListeners = new Set<Listener<TranscriptionIndicatorState | null>>();
+const commandListeners = new Set<Listener<TranscriptionIndicatorCommand>>();
+const levelListeners = new Set<Listener<number>>();
+let state: TranscriptionIndicatorState | null = null;
+let transcriptProvider: TranscriptProvider | undefined;
+
+function deliver<Value>(listeners: ReadonlySet<Listener<Value>>, value: Value): void {
+  for (const listener of listeners) {
+    try {
+      listener(value);
+    } catch (error) {
+      logger.warn("Transcription indicator listener failed", error);
+    }
+  }
+}
+
+function add<Value>(listeners: Set<Listener<Value>>, listener: Listener<Value>): () => void {
+  listeners.add(listener);
+  return () => {
+    listeners.delete(listener);
+  };
+}
+
+/** Null when no transcription is shown. */
+export function setTranscriptionIndicatorState(next: TranscriptionIndicatorState | null): void {
+  state = next;
+  deliver(stateListeners, next);
+}
+
+/** The listener hears the current state at once. */
+export function subscribeTranscriptionIndicatorState(
+  listener: Listener<TranscriptionIndicatorState | null>,
+): () => void {
+  const remove = add(stateListeners, listener);
+  listener(state);
+  return remove;
+}
+
+export function onTranscriptionIndicatorCommand(
+  listener: Listener<TranscriptionIndicatorCommand>,
+): () => void {
+  return add(commandListeners, listener);
+}
+
+export function emitTranscriptionIndicatorCommand(command: TranscriptionIndicatorCommand): void {
+  deliver(commandListeners, command);
+}
+
+export function setTranscriptProvider(provider: TranscriptProvider | undefined): void {
+  transcriptProvider = provider;
+}
+
+/** The very function that was set last: a reader can tell that another transcription has taken its place. */
+export function getTranscriptProvider(): TranscriptProvider | undefined {
+  return transcriptProvider;
+}
+
+/** From 0 to 1: how loud the transcribed microphone is. */
+export function publishTranscriptionIndicatorLevel(level: number): void {
+  deliver(levelListeners, level);
+}
+
+export function subscribeTranscriptionIndicatorLevel(listener: Listener<number>): () => void {
+  return add(levelListeners, listener);
+}

@@ -1,0 +1,167 @@
+import { atom } from "jotai/vanilla";
+import { memoizeByObject } from "../../lang/memoize.shared.ts";
+import { combineUndos } from "../../lang/undo.shared.ts";
+import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import type { Server } from "../../servers/server.shared.ts";
+import {
+  getServerId,
+  normalizeServerReference,
+  resolveSelectedServer,
+} from "../../servers/serverIdentity.shared.ts";
+import * as actions from "../../store/actions.shared.ts";
+import { desktopStore, listen, rootStateAtom, watch } from "../../store/store.shared.ts";
+import { createPersistedAtom } from "./persistedAtom.shared.ts";
+
+const logger = createLogger("state/currentView");
+
+/** What the root window shows: the view that signs in and adds workspaces, or one workspace by reference. */
+export type CurrentView = "add-new-server" | { readonly url: string };
+
+type Servers = readonly Server[];
+
+const MAX_CURRENT_VIEW_URL_LENGTH = 8192;
+
+const currentView = createPersistedAtom<CurrentView>("currentView", "add-new-server", (value) => {
+  if (value === "add-new-server") return value;
+  const url = isRecord(value) ? value.url : undefined;
+  return isBoundedString(url, MAX_CURRENT_VIEW_URL_LENGTH, false) ? { url } : undefined;
+});
+export const currentViewAtom = currentView.atom;
+
+/** The workspace that the window shows. */
+export const currentServerAtom = atom((get) => {
+  const view = get(currentViewAtom);
+  return view === "add-new-server"
+    ? undefined
+    : resolveSelectedServer(get(rootStateAtom).servers, view.url)?.server;
+});
+
+/** The workspace that the user chose last, or "". It takes over when the current one goes. */
+export const { atom: lastSelectedServerUrlAtom, set: setLastSelectedServerUrl } = createPersistedAtom<string>(
+  "lastSelectedServerUrl",
+  "",
+  (value) => (isBoundedString(value, MAX_CURRENT_VIEW_URL_LENGTH) ? value : undefined),
+);
+
+export function selectLastServer(reference: string): void {
+  setLastSelectedServerUrl(normalizeServerReference(reference));
+}
+
+export function setCurrentViewState(view: CurrentView): void {
+  const current = desktopStore.get(currentViewAtom);
+  const isSame =
+    typeof view === "string" || typeof current === "string"
+      ? view === current
+      : referencesMatch(view.url, current.url);
+  if (!isSame) currentView.set(view);
+}
+
+/** Two references that are no reference at all do not match, though both normalise to "". */
+export function referencesMatch(left: string, right: string): boolean {
+  if (!left || !right) return false;
+  if (left === right) return true;
+  const normalized = normalizeServerReference(left);
+  return normalized !== "" && normalized === normalizeServerReference(right);
+}
+
+/** Every change of any workspace asks for these, and few of them change. */
+const normalizedReferencesOf = memoizeByObject((server: Server) =>
+  [getServerId(server), server.url, server.displayUrl].flatMap((reference) =>
+    reference ? [reference, normalizeServerReference(reference)] : [],
+  ),
+);
+
+export function findMatchingServer(servers: Servers | undefined, reference: string): Server | undefined {
+  const wanted = [reference, normalizeServerReference(reference)].filter(Boolean);
+  return servers?.find((server) => {
+    const references = normalizedReferencesOf(server);
+    return wanted.some((candidate) => references.includes(candidate));
+  });
+}
+
+const viewOf = (server: Server): CurrentView => ({ url: normalizeServerReference(getServerId(server)) });
+
+export function getFallbackWorkspaceView(servers: Servers, lastSelectedServerUrl: string): CurrentView {
+  const server = findMatchingServer(servers, lastSelectedServerUrl) ?? servers[0];
+  return server ? viewOf(server) : "add-new-server";
+}
+
+/** When the current workspace has been removed: the next one of the side bar that is left, else the last before it. */
+export function findNeighbourAfterRemoval(
+  previousServers: Servers | undefined,
+  servers: Servers,
+): Server | undefined {
+  const view = desktopStore.get(currentViewAtom);
+  if (view === "add-new-server" || findMatchingServer(servers, view.url)) return undefined;
+  const removed = findMatchingServer(previousServers, view.url);
+  if (!previousServers || !removed) return undefined;
+
+  const remainingIds = new Set(servers.map(getServerId));
+  const isLeft = (server: Server) => remainingIds.has(getServerId(server));
+  const position = previousServers.indexOf(removed);
+  return (
+    previousServers.slice(position + 1).find(isLeft) ?? previousServers.slice(0, position).findLast(isLeft)
+  );
+}
+
+export const currentViewActions = {
+  selectServer(reference: string): void {
+    setCurrentViewState({ url: normalizeServerReference(reference) });
+  },
+
+  serversLoaded(selected: string | null | undefined): void {
+    setCurrentViewState(selected ? { url: normalizeServerReference(selected) } : "add-new-server");
+  },
+
+  addNewServer(): void {
+    setCurrentViewState("add-new-server");
+  },
+
+  /** Keeps a view whose workspace exists, and replaces one whose workspace does not. */
+  applySettings(incoming: CurrentView | undefined, servers: Servers, lastSelectedServerUrl: string): void {
+    const view = incoming ?? desktopStore.get(currentViewAtom);
+    if (view === "add-new-server") setCurrentViewState(view);
+    else if (findMatchingServer(servers, view.url)) currentViewActions.selectServer(view.url);
+    else setCurrentViewState(getFallbackWorkspaceView(servers, lastSelectedServerUrl));
+  },
+};
+
+function selectByUser(reference: string): void {
+  selectLastServer(reference);
+  currentViewActions.selectServer(reference);
+}
+
+function followServers(servers: Servers, previousServers: Servers | undefined): void {
+  if (servers.length === 0) {
+    currentViewActions.addNewServer();
+    return;
+  }
+  const neighbour = findNeighbourAfterRemoval(previousServers, servers);
+  if (neighbour) selectLastServer(getServerId(neighbour));
+  currentViewActions.applySettings(undefined, servers, desktopStore.get(lastSelectedServerUrlAtom));
+}
+
+/** From here on the view follows the user's choices and the list of workspaces. Returns the undo. */
+export function installCurrentViewWiring(): () => void {
+  return combineUndos(
+    listen(actions.SIDE_BAR_SERVER_SELECTED, ({ payload }) => selectByUser(payload)),
+    listen(actions.MENU_BAR_SELECT_SERVER_CLICKED, ({ payload }) => selectByUser(payload)),
+    listen(actions.WORKSPACE_VIEW_FOCUS_REQUESTED, ({ payload }) => selectByUser(payload.url)),
+    listen(actions.SERVERS_LOADED, ({ payload }) => currentViewActions.serversLoaded(payload.selected)),
+    listen(actions.MENU_BAR_ADD_NEW_SERVER_CLICKED, currentViewActions.addNewServer),
+    listen(actions.SIDE_BAR_ADD_NEW_SERVER_CLICKED, currentViewActions.addNewServer),
+    listen(actions.PALVIX_LOGOUT_ALL, currentViewActions.addNewServer),
+    watch(
+      (state) => state.servers,
+      (servers, previousServers) => {
+        try {
+          followServers(servers, previousServers);
+        } catch (error) {
+          // Thrown on, it would keep the action's listeners from hearing of it.
+          logger.error("The current view could not follow the workspaces:", error);
+        }
+      },
+    ),
+  );
+}

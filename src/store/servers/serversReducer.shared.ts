@@ -1,0 +1,182 @@
+import { haveSameItems, omitUndefined } from "../../lang/records.shared.ts";
+import { areJsonValuesEqual } from "../../lang/values.shared.ts";
+import { tryNormalizeServer } from "../../servers/normalizeServer.shared.ts";
+import type { Server, ServerTab } from "../../servers/server.shared.ts";
+import { getServerId, WORKSPACE_USER_ID_PREFIX } from "../../servers/serverIdentity.shared.ts";
+import { canonicalizeWorkspaceTabs } from "../../servers/workspaceTabs.shared.ts";
+import { normalizeWorkspaceNavigationUrl } from "../../servers/workspaceUrls.shared.ts";
+import type { ActionPayloads } from "../actionPayloads.shared.ts";
+import * as actions from "../actions.shared.ts";
+import { canonicalizeUrlReference, findServerIndexByReference, update } from "./serverPatches.shared.ts";
+import {
+  reduceTabActivated,
+  reduceTabActivatedByIndex,
+  reduceTabAdded,
+  reduceTabRemoved,
+  reduceTabTitleUpdated,
+  reduceTabUrlUpdated,
+} from "./tabActions.shared.ts";
+
+type Servers = readonly Server[];
+
+const NO_SERVERS: Servers = [];
+
+/**
+ * The workspaces of the side bar, in its order. Gives the very same list when an action changes nothing:
+ * whoever watches the state goes by that.
+ */
+export function servers(state: Servers = NO_SERVERS, action: actions.DesktopAction): Servers {
+  const { payload } = action;
+  switch (action.type) {
+    case actions.SERVER_TAB_ADDED:
+      return reduceTabAdded(state, payload);
+    case actions.SERVER_TAB_REMOVED:
+      return reduceTabRemoved(state, payload);
+    case actions.SERVER_TAB_ACTIVATED:
+      return reduceTabActivated(state, payload);
+    case actions.SERVER_TAB_ACTIVATED_BY_INDEX:
+      return reduceTabActivatedByIndex(state, payload);
+    case actions.SERVER_TAB_TITLE_UPDATED:
+      return reduceTabTitleUpdated(state, payload);
+    case actions.SERVER_TAB_URL_UPDATED:
+      return reduceTabUrlUpdated(state, payload);
+
+    case actions.WORKSPACE_VIEW_PAGE_TITLE_CHANGED:
+      return update(state, payload.url, { pageTitle: payload.pageTitle });
+    case actions.WORKSPACE_VIEW_UNREAD_CHANGED:
+      return update(state, payload.url, { badge: payload.badge });
+    case actions.WORKSPACE_VIEW_USER_LOGGED_IN:
+      return update(state, payload.url, { userLoggedIn: payload.userLoggedIn });
+    case actions.WORKSPACE_VIEW_READY:
+    case actions.WORKSPACE_VIEW_ATTACHED:
+      return update(state, payload.url, { webContentsId: payload.webContentsId });
+    case actions.WORKSPACE_VIEW_DID_NAVIGATE:
+      return reduceDidNavigate(state, payload);
+
+    case actions.PALVIX_WORKSPACES_LOADED:
+      return reduceWorkspacesLoaded(state, payload);
+    case actions.PALVIX_ADD_WORKSPACE:
+      return reduceAddWorkspace(state, payload);
+    case actions.PALVIX_ACCOUNT_DISCONNECTED:
+      return without(state, ({ accountUserHash }) =>
+        Boolean(accountUserHash && accountUserHash === payload.userHash),
+      );
+    case actions.PALVIX_LOGOUT_ALL:
+      return state.length === 0 ? state : NO_SERVERS;
+    case actions.SIDE_BAR_REMOVE_SERVER_CLICKED: {
+      const removedId = canonicalizeUrlReference(payload);
+      return without(state, (server) => getServerId(server) === removedId);
+    }
+    case actions.SIDE_BAR_SERVERS_SORTED:
+      return reduceServersSorted(state, payload);
+    case actions.SERVERS_LOADED:
+    case actions.APP_SETTINGS_LOADED:
+      return reduceServersLoaded(state, payload);
+    default:
+      return state;
+  }
+}
+
+function without(state: Servers, isRemoved: (server: Server) => boolean): Servers {
+  return state.some(isRemoved) ? state.filter((server) => !isRemoved(server)) : state;
+}
+
+function reduceDidNavigate(
+  state: Servers,
+  { url, pageUrl }: ActionPayloads["workspace-view/did-navigate"],
+): Servers {
+  const server = state[findServerIndexByReference(state, url)];
+  if (!server || !pageUrl) return state;
+  return update(state, url, { lastPath: normalizeWorkspaceNavigationUrl(server.url, pageUrl) });
+}
+
+function reduceServersSorted(state: Servers, references: readonly string[]): Servers {
+  const positions = new Map(
+    references.map((reference, position) => [canonicalizeUrlReference(reference), position]),
+  );
+  const positionOf = (server: Server) => positions.get(getServerId(server)) ?? references.length;
+  const sorted = state.toSorted((left, right) => positionOf(left) - positionOf(right));
+  return haveSameItems(state, sorted) ? state : sorted;
+}
+
+export function isPalvixWorkspaceServer(server: Server): boolean {
+  return Boolean(server.workspaceUserId) || Boolean(server.id?.startsWith(WORKSPACE_USER_ID_PREFIX));
+}
+
+/** Drops the workspaces that no account is a member of any more. Added ones come by themselves. */
+function reduceWorkspacesLoaded(
+  state: Servers,
+  { workspaces }: ActionPayloads["palvix/workspaces-loaded"],
+): Servers {
+  const membership = (entry: Pick<Server, "accountUserHash" | "workspaceUserId">) =>
+    `${entry.workspaceUserId}:${entry.accountUserHash}`;
+  const memberships = new Set(workspaces.map(membership));
+  const ids = new Set(workspaces.map((workspace) => workspace.serverId));
+  return without(state, (server) => {
+    if (!isPalvixWorkspaceServer(server)) return false;
+    const namesMembership = server.accountUserHash && server.workspaceUserId;
+    return namesMembership ? !memberships.has(membership(server)) : !ids.has(getServerId(server));
+  });
+}
+
+function isSameWorkspaceServer(existing: Server, candidate: Server): boolean {
+  return (
+    getServerId(existing) === getServerId(candidate) ||
+    (Boolean(candidate.workspaceUserId) && existing.workspaceUserId === candidate.workspaceUserId) ||
+    ((existing.accountUserHash || "") === (candidate.accountUserHash || "") && existing.url === candidate.url)
+  );
+}
+
+/** A server that was added by its URL alone, and turns out to be a workspace of an account. */
+function isIdentitylessUrlMatch(existing: Server, candidate: Server): boolean {
+  return (
+    !existing.workspaceUserId &&
+    !existing.accountUserHash &&
+    Boolean(candidate.workspaceUserId || candidate.accountUserHash) &&
+    existing.url === candidate.url
+  );
+}
+
+/** A workspace that the service moved to another origin takes its tabs along. */
+function getTabsOn(url: string, existing: Server): Server["tabs"] {
+  if (existing.url === url) return existing.tabs;
+  return canonicalizeWorkspaceTabs(existing.tabs, url, [existing.url, existing.displayUrl]);
+}
+
+function reduceAddWorkspace(state: Servers, { server }: ActionPayloads["palvix/add-workspace"]): Servers {
+  const candidate = tryNormalizeServer(server);
+  if (!candidate) return state;
+  const sameIndex = state.findIndex((existing) => isSameWorkspaceServer(existing, candidate));
+  const index =
+    sameIndex < 0 ? state.findIndex((existing) => isIdentitylessUrlMatch(existing, candidate)) : sameIndex;
+  const existing = state[index];
+  if (!existing) return [...state, candidate];
+
+  const isAdopted = sameIndex < 0;
+  const merged = tryNormalizeServer({
+    ...existing,
+    ...candidate,
+    title: isAdopted ? (existing.title ?? candidate.title) : (candidate.title ?? existing.title),
+    tabs: server.tabs ?? getTabsOn(candidate.url, existing),
+  });
+  return merged && !areJsonValuesEqual(existing, merged) ? state.with(index, merged) : state;
+}
+
+/** A tab begins again at the URL that it was opened with. */
+function rewindTab(tab: ServerTab): ServerTab {
+  return tab.originalUrl && tab.originalUrl !== tab.url ? { ...tab, url: tab.originalUrl } : tab;
+}
+
+function reduceServersLoaded(
+  state: Servers,
+  { servers: source = state }: ActionPayloads["servers/loaded"],
+): Servers {
+  const loaded = source.flatMap((record) => {
+    const server = tryNormalizeServer(record);
+    if (!server) return [];
+    const current = state.find((known) => getServerId(known) === getServerId(server));
+    const tabs = record.tabs ? server.tabs : current?.tabs;
+    return [omitUndefined({ ...server, tabs: tabs?.map(rewindTab) })];
+  });
+  return areJsonValuesEqual(state, loaded) ? state : loaded;
+}

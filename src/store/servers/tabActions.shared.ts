@@ -1,0 +1,119 @@
+import { omitUndefined } from "../../lang/records.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
+import { HOME_TAB_ID, type Server, type ServerTab } from "../../servers/server.shared.ts";
+import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
+import { getActiveTabId, isWorkspaceTab, withActive } from "../../servers/workspaceTabs.shared.ts";
+import type { ActionPayloads } from "../actionPayloads.shared.ts";
+import { findServerIndexByReference, update } from "./serverPatches.shared.ts";
+
+const logger = createLogger("servers/reducers");
+
+type Servers = readonly Server[];
+type Tabs = readonly ServerTab[];
+type TabReference = ActionPayloads["server/tab/removed"];
+
+/** `change` gives nothing when there is nothing to change. */
+function changeTabs(servers: Servers, serverUrl: string, change: (tabs: Tabs) => Tabs | undefined): Servers {
+  const server = servers[findServerIndexByReference(servers, serverUrl)];
+  const tabs = server && change(server.tabs ?? []);
+  return tabs ? update(servers, serverUrl, { tabs }) : servers;
+}
+
+/**
+ * A workspace keeps no tab on a foreign origin. When the tab that an action opens or moves would be dropped
+ * for that, everything stays as it was: otherwise the tab that was active would have lost its place to it.
+ */
+function changeTabsKeeping(
+  servers: Servers,
+  { serverUrl, tabId }: TabReference,
+  change: (tabs: Tabs) => Tabs | undefined,
+): Servers {
+  const changed = changeTabs(servers, serverUrl, change);
+  const tabs = changed[findServerIndexByReference(changed, serverUrl)]?.tabs;
+  return tabs?.some((tab) => tab.id === tabId) ? changed : servers;
+}
+
+function replaceTab(tabs: Tabs, tabId: string, replace: (tab: ServerTab) => ServerTab): Tabs | undefined {
+  const index = tabs.findIndex((tab) => tab.id === tabId);
+  return index < 0 ? undefined : tabs.with(index, replace(tabs[index]!));
+}
+
+function activateTab(tabs: Tabs, tabId: string): Tabs | undefined {
+  const isKnown = tabId === HOME_TAB_ID || tabs.some((tab) => tab.id === tabId);
+  if (!isKnown || getActiveTabId(tabs) === tabId) return undefined;
+  return tabs.map((tab) => withActive(tab, tab.id === tabId));
+}
+
+export function reduceTabAdded(servers: Servers, payload: ActionPayloads["server/tab/added"]): Servers {
+  const { tabId, tabUrl, background = false } = payload;
+  if (!tabId || !isWorkspaceTab({ id: tabId })) return servers;
+  if (isFileDownloadUrl(tabUrl)) {
+    logger.warn(
+      "[reducer] File download URL detected in SERVER_TAB_ADDED, not creating tab:",
+      sanitizeUrlForLog(tabUrl),
+    );
+    return servers;
+  }
+  const added: ServerTab = omitUndefined({
+    id: tabId,
+    url: tabUrl,
+    originalUrl: tabUrl,
+    active: !background,
+    loadInBackground: background || undefined,
+  });
+  return changeTabsKeeping(servers, payload, (tabs) => {
+    if (tabs.some((tab) => tab.id === tabId)) return undefined;
+    return [...(background ? tabs : tabs.map((tab) => withActive(tab, false))), added];
+  });
+}
+
+/** The right-hand neighbour of a removed active tab takes its place, or else the last tab. */
+export function reduceTabRemoved(servers: Servers, { serverUrl, tabId }: TabReference): Servers {
+  return changeTabs(servers, serverUrl, (tabs) => {
+    const index = tabs.findIndex((tab) => tab.id === tabId);
+    if (index < 0) return undefined;
+    const remaining = tabs.toSpliced(index, 1);
+    const successor = tabs[index]!.active ? (remaining[index] ?? remaining.at(-1)) : undefined;
+    return successor ? (activateTab(remaining, successor.id) ?? remaining) : remaining;
+  });
+}
+
+export function reduceTabActivated(servers: Servers, { serverUrl, tabId }: TabReference): Servers {
+  return changeTabs(servers, serverUrl, (tabs) => activateTab(tabs, tabId));
+}
+
+export function reduceTabActivatedByIndex(
+  servers: Servers,
+  payload: ActionPayloads["server/tab/activated-by-index"],
+): Servers {
+  return changeTabs(servers, payload.serverUrl, (tabs) => {
+    // -1 is the home tab, which has no record.
+    const tabId = payload.index === -1 ? HOME_TAB_ID : tabs[payload.index]?.id;
+    return tabId === undefined ? undefined : activateTab(tabs, tabId);
+  });
+}
+
+export function reduceTabTitleUpdated(
+  servers: Servers,
+  payload: ActionPayloads["server/tab/title-updated"],
+): Servers {
+  const { serverUrl, tabId, title } = payload;
+  return changeTabs(servers, serverUrl, (tabs) =>
+    replaceTab(tabs, tabId, (tab) =>
+      tab.title === title ? tab : omitUndefined({ ...tab, title, loadInBackground: undefined }),
+    ),
+  );
+}
+
+export function reduceTabUrlUpdated(
+  servers: Servers,
+  payload: ActionPayloads["server/tab/url-updated"],
+): Servers {
+  const { tabId, url } = payload;
+  return changeTabsKeeping(servers, payload, (tabs) =>
+    replaceTab(tabs, tabId, (tab) =>
+      tab.originalUrl ? { ...tab, currentUrl: url } : { ...tab, url, originalUrl: url },
+    ),
+  );
+}

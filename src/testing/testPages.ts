@@ -1,0 +1,153 @@
+import { EventEmitter } from "node:events";
+import type { TestContext } from "node:test";
+import { runInNewContext } from "node:vm";
+import { dialog, type MessageBoxOptions, type WebContents } from "electron";
+import { setUpTranslator } from "../i18n/translate.shared.ts";
+import { HOME_TAB_ID, type ServerTab } from "../servers/server.shared.ts";
+import { buildViewKey } from "../servers/viewKey.shared.ts";
+import { views, type WorkspaceViewEntry } from "../serverView/views/registry.ts";
+import { SERVERS_LOADED } from "../store/actions.shared.ts";
+import { getState, internalDispatch, markStoreReady } from "../store/store.shared.ts";
+import { invalidateWorkspaceDocumentPermissions } from "../workspaceContents/documentLifetimes.ts";
+import {
+  attachWorkspaceMediaTracking,
+  type WorkspaceMediaReport,
+} from "../workspaceContents/mediaOwnership.ts";
+import {
+  deleteWebContentsForServerUrl,
+  setActiveKey,
+  setServerReferenceForWebContentsId,
+  setTabIdForWebContentsId,
+  setWebContentsForServerUrl,
+} from "../workspaceContents/workspaceContents.ts";
+
+/* For tests of what is asked before a page is torn down: pages without a browser, and a person to answer. */
+
+/** Without an account, a workspace's address is its id. */
+export const HERE = "https://here.example/";
+export const THERE = "https://there.example/";
+
+await setUpTranslator();
+markStoreReady();
+
+/** The tabs of `HERE`; the one with a star is active. */
+export function loadTabs(...names: string[]): void {
+  const tabs = names.map((name): ServerTab => {
+    const id = name.replace("*", "");
+    return { id, url: HERE + id, active: id !== name };
+  });
+  internalDispatch({ type: SERVERS_LOADED, payload: { servers: [] } });
+  internalDispatch({ type: SERVERS_LOADED, payload: { servers: [{ url: HERE, tabs }, { url: THERE }] } });
+}
+
+export function readTabs(): string[] {
+  return getState().servers[0]?.tabs?.map(({ id, active }) => (active ? `${id}*` : id)) ?? [];
+}
+
+const CONSENT_LISTENERS = {
+  saved: ({ detail }: CustomEvent) => Object.assign(detail, { acknowledged: true }),
+  unsaved: (event: CustomEvent) => event.preventDefault(),
+  undecided: (event: CustomEvent) => [CONSENT_LISTENERS.saved(event), event.preventDefault()],
+  unaware: () => {},
+};
+
+export class TestPage extends EventEmitter {
+  static count = 0;
+  readonly id = ++TestPage.count;
+  readonly contents = this as unknown as WebContents;
+  readonly ipc = new EventEmitter();
+  readonly mainFrame = { processId: this.id, frameToken: "main" };
+  readonly serverId: string;
+  readonly tabId: string;
+  /** What was done to it. */
+  readonly loads: string[] = [];
+  url: string;
+  work: keyof typeof CONSENT_LISTENERS | "hung" = "saved";
+  hasCrashed = false;
+  #isGone = false;
+  readonly #stopTracking = attachWorkspaceMediaTracking(this.contents);
+
+  /** Mounted until the end of the test. */
+  constructor(test: TestContext, tabId = HOME_TAB_ID, serverId = HERE) {
+    super();
+    this.serverId = serverId;
+    this.tabId = tabId;
+    this.url = serverId + tabId;
+    setWebContentsForServerUrl(serverId, this.contents);
+    setServerReferenceForWebContentsId(this.id, serverId);
+    setTabIdForWebContentsId(this.id, tabId);
+    const key = buildViewKey(this);
+    const entry = {
+      key,
+      serverId,
+      serverUrl: serverId,
+      tabId,
+      webContents: this.contents,
+      webContentsId: this.id,
+    };
+    views.set(key, entry as WorkspaceViewEntry);
+    test.after(() => {
+      this.destroy();
+      views.delete(key);
+      deleteWebContentsForServerUrl(serverId, this.id);
+      setActiveKey(null);
+    });
+  }
+
+  isDestroyed = () => this.#isGone;
+  isCrashed = () => this.hasCrashed;
+  getURL = () => this.url;
+  reload = () => void this.loads.push("reload");
+  reloadIgnoringCache = () => void this.loads.push("reload afresh");
+  loadURL = async (url: string) => void this.loads.push(url);
+
+  async executeJavaScript(code: string): Promise<unknown> {
+    if (this.work === "hung") return new Promise(() => {});
+    const window = new EventTarget();
+    const listener = CONSENT_LISTENERS[this.work];
+    window.addEventListener("zorbel:desktop-before-discard", (event) => void listener(event as CustomEvent));
+    return runInNewContext(code, { window, CustomEvent, location: new URL(this.url) });
+  }
+
+  show(): this {
+    setActiveKey(buildViewKey(this));
+    return this;
+  }
+
+  report(...reports: WorkspaceMediaReport[]): this {
+    for (const report of reports) {
+      this.ipc.emit("workspace-media/state-changed", { senderFrame: this.mainFrame }, report);
+    }
+    return this;
+  }
+
+  joinMeeting(): this {
+    return this.report({ state: "meeting-active" });
+  }
+
+  /** To a new document. */
+  navigate(): void {
+    invalidateWorkspaceDocumentPermissions(this.contents);
+    this.emit("did-navigate");
+  }
+
+  destroy(): void {
+    this.#isGone = true;
+    this.#stopTracking();
+  }
+}
+
+export const [GO_AHEAD, STAY] = [0, 1];
+
+/** Gives the questions that were asked. `answer` may change things while the box is open. */
+export function answerQuestions(
+  test: TestContext,
+  answer: (count: number) => number | Promise<number>,
+): MessageBoxOptions[] {
+  const asked: MessageBoxOptions[] = [];
+  test.mock.method(dialog, "showMessageBox", async (...args: unknown[]) => {
+    asked.push(args.at(-1) as MessageBoxOptions);
+    return { response: await answer(asked.length) };
+  });
+  return asked;
+}

@@ -1,0 +1,158 @@
+import { EventEmitter } from "node:events";
+import { registerHooks } from "node:module";
+import type { TestContext } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { app, type BrowserWindow, powerMonitor } from "electron";
+import { messageBoxControls } from "../../runtime/shell/messageBoxes.ts";
+import { becomeReady } from "../../runtime/shell/readiness.ts";
+import { mainI18n } from "../i18n/mainI18n.ts";
+import { registerLoggerSink } from "../logging/logger.shared.ts";
+import { APP_TERMINAL_DRAIN_STARTED } from "../store/actions.shared.ts";
+import { listen, markStoreReady } from "../store/store.shared.ts";
+import { setNativeScreenSharingDisruptionProbe } from "../workspaceContents/disruptionRisk.ts";
+
+/*
+ * For tests of how a process ends, which it does only once. Each one gets these modules afresh, a clock of its own,
+ * and a platform that writes down what it is asked to do.
+ */
+const KNOWS_OF_THE_END = /\/src\/((app|lifecycle)\/.+|rootWindow\/visibility)\.ts$/;
+
+registerHooks({
+  resolve(specifier, context, nextResolve) {
+    const resolved = nextResolve(specifier, context);
+    const query = context.parentURL && new URL(context.parentURL).search;
+    return query && KNOWS_OF_THE_END.test(resolved.url)
+      ? { ...resolved, url: resolved.url + query }
+      : resolved;
+  },
+});
+
+becomeReady();
+mainI18n.setUp();
+markStoreReady();
+
+const CLOCK_STEP_MS = 100;
+
+let processes = 0;
+let cleanUpPrevious = () => {};
+
+async function loadModules() {
+  processes += 1;
+  const load = <Module>(name: string): Promise<Module> => import(`${name}?process=${processes}`);
+  return {
+    load,
+    ...(await load<typeof import("../app/quit/quit.ts")>("../app/quit/quit.ts")),
+    ...(await load<typeof import("../app/startup/bootstrap.ts")>("../app/startup/bootstrap.ts")),
+    ...(await load<typeof import("../lifecycle/relaunch.ts")>("../lifecycle/relaunch.ts")),
+    ...(await load<typeof import("../lifecycle/terminalAction.ts")>("../lifecycle/terminalAction.ts")),
+    ...(await load<typeof import("../lifecycle/pendingLaunchIntent.ts")>(
+      "../lifecycle/pendingLaunchIntent.ts",
+    )),
+  };
+}
+
+/** True when a listener said no. */
+function emitVetoable(source: EventEmitter, name: string): boolean {
+  let isVetoed = false;
+  source.emit(name, {
+    preventDefault() {
+      isVetoed = true;
+    },
+  });
+  return isVetoed;
+}
+
+function replacePlatform({ mock }: TestContext) {
+  const platform = {
+    /** What ended the process first, and at what time. */
+    end: undefined as { readonly by: string; readonly at: number } | undefined,
+    /** The arguments of each process that was asked for. */
+    successors: [] as (string[] | undefined)[],
+  };
+  const end = (by: string) => {
+    platform.end ??= { by, at: Date.now() };
+  };
+  mock.method(app, "quit", () => emitVetoable(app, "before-quit") || end("quit"));
+  mock.method(app, "exit", (code = 0) => end(`exit ${code}`));
+  mock.method(app, "relaunch", (options?: Electron.RelaunchOptions) =>
+    platform.successors.push(options?.args),
+  );
+  return platform;
+}
+
+export async function startTestProcess(test: TestContext) {
+  cleanUpPrevious();
+  test.mock.reset();
+  const modules = await loadModules();
+  modules.clearPendingLaunchIntent();
+  test.mock.timers.enable({ apis: ["setTimeout", "Date"], now: 0 });
+  test.mock.method(performance, "now", () => Date.now());
+  for (const level of ["log", "warn", "error"] as const) test.mock.method(console, level, () => {});
+
+  const log: string[] = [];
+  let drains = 0;
+  const undos = [
+    registerLoggerSink({ onLog: (_level, _scope, [text]) => log.push(String(text)) }),
+    listen(APP_TERMINAL_DRAIN_STARTED, () => {
+      drains += 1;
+    }),
+  ];
+  cleanUpPrevious = () => {
+    for (const undo of undos) undo();
+    for (const name of ["before-quit", "child-process-gone", "gpu-info-update", "session-created"]) {
+      app.removeAllListeners(name);
+    }
+    powerMonitor.removeAllListeners();
+    setNativeScreenSharingDisruptionProbe(() => false);
+    for (const { id } of messageBoxControls.list()) messageBoxControls.answer(id, {});
+  };
+
+  /** Gone as far as boxes are concerned; it only passes on what Windows tells it. */
+  const window = Object.assign(new EventEmitter(), { isDestroyed: () => true }) as unknown as BrowserWindow;
+
+  return {
+    ...modules,
+    log,
+    window,
+    platform: replacePlatform(test),
+    countDrains: () => drains,
+    listBoxes: messageBoxControls.list,
+
+    ownShutdown({ didHandOff = true } = {}) {
+      Object.assign(modules.bootstrapState, { bootstrapRootWindow: window, didHandOff });
+      modules.installShutdownOwnership(window);
+    },
+    /** Work that holds the drain up until the returned function is called. */
+    holdDrain(): () => void {
+      const { promise, resolve } = Promise.withResolvers<void>();
+      void modules.runBootstrapIntegrityTask(promise);
+      return resolve;
+    },
+    setInCall: (isInCall: boolean) => setNativeScreenSharingDisruptionProbe(() => isInCall),
+    /** True when the system was asked to wait. */
+    endSession: () => emitVetoable(powerMonitor, "shutdown"),
+    async answerBox(button: number) {
+      const [box] = messageBoxControls.list();
+      if (box) messageBoxControls.answer(box.id, { button });
+      await nextTurn();
+    },
+    async passTime(milliseconds = 0) {
+      await nextTurn();
+      for (let left = milliseconds; left > 0; left -= CLOCK_STEP_MS) {
+        test.mock.timers.tick(Math.min(left, CLOCK_STEP_MS));
+        await nextTurn();
+      }
+    },
+  };
+}
+
+export type TestProcess = Awaited<ReturnType<typeof startTestProcess>>;
+
+/** For one test, this process is on another platform, runs another program, or was started with other arguments. */
+export function pretend(
+  test: TestContext,
+  changes: Partial<Pick<NodeJS.Process, "platform" | "execPath" | "argv" | "env">>,
+): void {
+  for (const [name, value] of Object.entries(changes))
+    test.mock.property(process, name as "argv", value as never);
+}

@@ -1,0 +1,123 @@
+import { EventEmitter } from "node:events";
+import { registerHooks } from "node:module";
+import type { IpcMainEvent, WebContents } from "electron";
+import type { DesktopIpc } from "../ipc/desktopBridge.shared.ts";
+import { installMainRuntime, type MainRuntime } from "../platform/mainRuntime.ts";
+
+/**
+ * A main process and its pages within one test. Each page loads modules of its own, so that it has a store of
+ * its own, and what crosses between the two is copied and arrives later, in the order in which it was sent.
+ */
+
+registerHooks({
+  resolve(specifier, context, nextResolve) {
+    const resolved = nextResolve(specifier, context);
+    const page = /[?]page=\d+$/.exec(context.parentURL ?? "")?.[0];
+    const isOurs = resolved.url.startsWith("file:") && !resolved.url.includes("/node_modules/");
+    return page && isOurs ? { ...resolved, url: resolved.url + page } : resolved;
+  },
+});
+
+type Handler = (event: { sender: WebContents }, ...args: unknown[]) => unknown;
+
+const handlers = new Map<string, Handler>();
+const listeners = new EventEmitter();
+const pages: TestPage[] = [];
+
+export const runtime = {
+  channels: {
+    handle: (channel: string, handler: Handler) => handlers.set(channel, handler),
+    on: (channel: string, listener: (...args: unknown[]) => void) => listeners.on(channel, listener),
+  },
+  listPages: () => pages.map(({ contents }) => contents),
+} as unknown as MainRuntime;
+
+installMainRuntime(runtime);
+
+/** Delivers one after the other, each in a turn of its own. */
+function createWire(): (deliver: () => unknown) => void {
+  let last: Promise<unknown> = Promise.resolve();
+  return (deliver) => {
+    last = last.then(() => new Promise((resolve) => setImmediate(resolve))).then(() => void deliver());
+  };
+}
+
+/** Until nothing is under way any more, for as many hops as any exchange here takes. */
+export async function settle(): Promise<void> {
+  for (let turn = 0; turn < 50; turn += 1) await new Promise((resolve) => setImmediate(resolve));
+}
+
+export interface TestPage {
+  readonly contents: WebContents & EventEmitter;
+  /** Everything that reached the page, in order. */
+  readonly received: { readonly channel: string; readonly value: unknown }[];
+  readonly bridge: DesktopIpc;
+  /** A module as this page has it, apart from the main process's. */
+  load<Module>(path: string): Promise<Module>;
+}
+
+export function openPage(): TestPage {
+  const id = pages.length + 1;
+  const received: TestPage["received"] = [];
+  const inbox = new EventEmitter();
+  const toPage = createWire();
+  const toMain = createWire();
+  const mainFrame = { processId: id, frameToken: "main" };
+  const contents = Object.assign(new EventEmitter(), {
+    id,
+    mainFrame,
+    isDestroyed: () => false,
+    send(channel: string, value: unknown) {
+      const copy = structuredClone(value);
+      toPage(() => {
+        received.push({ channel, value: copy });
+        inbox.emit(channel, copy);
+      });
+    },
+  }) as unknown as TestPage["contents"];
+
+  const bridge: DesktopIpc = {
+    send(channel, ...args) {
+      const copy = structuredClone(args);
+      const event = { sender: contents, senderFrame: mainFrame } as unknown as IpcMainEvent;
+      toMain(() => listeners.emit(channel, event, ...copy));
+    },
+    invoke(channel, ...args) {
+      const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+      toMain(async () => {
+        try {
+          const value = structuredClone(await handlers.get(channel)!({ sender: contents }, ...args));
+          toPage(() => {
+            received.push({ channel, value });
+            resolve(value);
+          });
+        } catch (error) {
+          toPage(() => reject(error));
+        }
+      });
+      return promise;
+    },
+    on(channel, listener) {
+      inbox.on(channel, listener);
+      return () => inbox.off(channel, listener);
+    },
+    setMaxListeners: () => {},
+  };
+
+  const page: TestPage = {
+    contents,
+    received,
+    bridge,
+    async load(path) {
+      // Modules find out while they load whether they are in a page.
+      globalThis.desktopIpc = bridge;
+      try {
+        return await import(`${new URL(path, import.meta.url)}?page=${id}`);
+      } finally {
+        Reflect.deleteProperty(globalThis, "desktopIpc");
+      }
+    },
+  };
+  pages.push(page);
+  return page;
+}

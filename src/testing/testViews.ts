@@ -1,0 +1,184 @@
+import { afterEach, beforeEach, mock } from "node:test";
+import { app, BrowserWindow, type Cookie, session, type WebContents } from "electron";
+import { pageControl } from "../../runtime/engine/webContents.ts";
+import { becomeReady } from "../../runtime/shell/readiness.ts";
+import { setUpTranslator } from "../i18n/translate.shared.ts";
+import type { WorkspaceViewEvent } from "../ipc/workspaceViewEvent.shared.ts";
+import { DEVELOPMENT_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
+import { setWebContentsViewHostWindow } from "../rootWindow/hostWindow.ts";
+import { mountServerWebContentsView, type WorkspaceViewMountRequest } from "../serverView/views/mount.ts";
+import { getLiveEntry } from "../serverView/views/registry.ts";
+import { unmountAllForServer } from "../serverView/views/unmount.ts";
+import { markStoreReady } from "../store/store.shared.ts";
+
+/* For tests of the views: a window, a clock of their own, and pages that load nothing and do as they are told. */
+
+export const SERVER_URL = `https://larkspur.${DEVELOPMENT_ROOT}/`;
+export const SERVER_ID = "palvix:workspace-user:1";
+export const OTHER_SERVER_ID = "palvix:workspace-user:2";
+export const PLACE = { x: 48, y: 38, width: 952, height: 562 };
+const PARTITION = "persist:test";
+
+export const tab = (tabId = "a", serverId = SERVER_ID) => ({ serverId, tabId });
+
+/** Until what waits for a promise or for the next tick has run. */
+export const settle = () => new Promise((resolve) => setImmediate(resolve));
+
+export async function pass(milliseconds: number): Promise<void> {
+  await settle();
+  mock.timers.tick(milliseconds);
+  await settle();
+}
+
+export class TestPage {
+  readonly contents: WebContents;
+  /** What the application has had the page do, in order. */
+  readonly calls: string[] = [];
+  readonly received: [channel: string, value: unknown][] = [];
+  readonly loads: PromiseWithResolvers<void>[] = [];
+  url = "";
+  isLoading = false;
+  runScript: (code: string) => unknown = () => true;
+  onClose: () => void = () => this.destroy();
+
+  constructor(contents: WebContents) {
+    this.contents = contents;
+    const start = (call: string, url: string) => {
+      this.calls.push(call);
+      this.startNavigation(url);
+    };
+    Object.assign(contents, {
+      getURL: () => this.url,
+      isLoading: () => this.isLoading,
+      loadURL: (url: string) => {
+        start(`load ${url}`, url);
+        const load = Promise.withResolvers<void>();
+        this.loads.push(load);
+        return load.promise;
+      },
+      reload: () => start("reload", this.url),
+      reloadIgnoringCache: () => start("reload ignoring the cache", this.url),
+      forcefullyCrashRenderer: () => this.calls.push("crash"),
+      focus: () => this.calls.push("focus"),
+      close: () => setImmediate(() => this.onClose()),
+      executeJavaScript: async (code: string) => this.runScript(code),
+      send: (channel: string, value: unknown) => this.received.push([channel, value]),
+    });
+  }
+
+  emit(event: string, ...details: unknown[]): void {
+    this.contents.emit(event, {}, ...details);
+  }
+
+  startNavigation(url: string): void {
+    this.isLoading = true;
+    this.contents.emit("did-start-navigation", { url, isMainFrame: true, isSameDocument: false });
+  }
+
+  arrive(url: string): void {
+    this.url = url;
+    this.emit("did-navigate", url);
+    this.#showDocument();
+    this.loads.at(-1)?.resolve();
+  }
+
+  /** With an error page, as the engine does. */
+  fail(errno: number, url = SERVER_URL): void {
+    this.url = url;
+    this.emit("did-fail-load", errno, "ERR", url, true);
+    this.#showDocument();
+    this.loads.at(-1)?.reject(Object.assign(new Error("failed"), { errno }));
+  }
+
+  /** Before anything has arrived: only the load's promise tells of it. */
+  giveUp(errno: number): void {
+    this.isLoading = false;
+    this.emit("did-stop-loading");
+    this.loads.at(-1)?.reject(Object.assign(new Error("given up"), { errno }));
+  }
+
+  /** After its document has begun to arrive. */
+  breakOff(): void {
+    this.url = SERVER_URL;
+    this.emit("did-fail-load", -3, "ERR_ABORTED", SERVER_URL, true);
+    this.giveUp(-3);
+  }
+
+  #showDocument(): void {
+    this.emit("dom-ready");
+    this.emit("did-finish-load");
+    this.isLoading = false;
+    this.emit("did-stop-loading");
+  }
+
+  destroy(): void {
+    pageControl(this.contents as never).destroy();
+  }
+
+  receivedOn(channel: string): unknown[] {
+    return this.received.filter(([name]) => name === channel).map(([, value]) => value);
+  }
+}
+
+becomeReady();
+setUpTranslator();
+markStoreReady();
+
+const pages = new WeakMap<WebContents, TestPage>();
+app.on("web-contents-created", (_event, contents) => pages.set(contents, new TestPage(contents)));
+
+export const cookies: Partial<Cookie>[] = [];
+Object.assign(session.fromPartition(PARTITION).cookies, { get: async () => cookies });
+
+export const host = new BrowserWindow({ width: 1000, height: 600, useContentSize: true });
+setWebContentsViewHostWindow(host);
+const rootPage = pages.get(host.webContents)!;
+
+/** What the root window's page has heard since this was last asked. */
+export function takeEvents(): WorkspaceViewEvent[] {
+  return rootPage.received.splice(0).map(([, record]) => record as WorkspaceViewEvent);
+}
+
+export const takeEventNames = () => takeEvents().map(({ event }) => event);
+
+export function pageOf(identity = tab()): TestPage | undefined {
+  const entry = getLiveEntry(identity);
+  return entry && pages.get(entry.webContents);
+}
+
+export const viewOf = (identity = tab()) => getLiveEntry(identity)!.view;
+
+export function mountRequest(changes: Partial<WorkspaceViewMountRequest> = {}): WorkspaceViewMountRequest {
+  const place = { serverUrl: SERVER_URL, url: SERVER_URL, partition: PARTITION, initialBounds: PLACE };
+  return { ...tab(), ...place, ...changes };
+}
+
+export function mount(changes?: Partial<WorkspaceViewMountRequest>): TestPage {
+  const request = mountRequest(changes);
+  mountServerWebContentsView(request);
+  return pageOf(request)!;
+}
+
+/** With nothing of its first load left to look at. */
+export async function mountLoaded(changes: Partial<WorkspaceViewMountRequest> = {}): Promise<TestPage> {
+  const page = mount(changes);
+  page.arrive(changes.url ?? SERVER_URL);
+  await settle();
+  page.calls.length = 0;
+  page.received.length = 0;
+  takeEvents();
+  return page;
+}
+
+beforeEach(() => {
+  mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  host.show();
+});
+
+afterEach(async () => {
+  for (const serverId of [SERVER_ID, OTHER_SERVER_ID]) unmountAllForServer(serverId);
+  await settle();
+  takeEvents();
+  mock.timers.reset();
+  mock.restoreAll();
+});

@@ -1,0 +1,31 @@
+import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
+import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
+import { toLiteralMenuLabel } from "./menuLabels.ts";
+
+type ChromeBarMenu = DesktopIpcArgs<"chrome-bar/show-popup-menu">[0];
+type ChromeBarMenuItem = ChromeBarMenu["items"][number];
+
+/** Shows a menu of the window's page as a native one. Gives the id of the chosen item, or null. */
+export function popupChromeBarMenu(
+  window: BrowserWindow,
+  { items, anchor }: ChromeBarMenu,
+): Promise<string | null> {
+  return new Promise((resolve) => {
+    let chosen: string | null = null;
+    const choose = (id: string) => {
+      chosen = id;
+    };
+    const place = anchor ? { x: Math.round(anchor.x), y: Math.round(anchor.y) } : {};
+    const menu = Menu.buildFromTemplate(items.map((item) => toNativeItem(item, choose)));
+    menu.popup({ window, ...place, callback: () => resolve(chosen) });
+  });
+}
+
+function toNativeItem(item: ChromeBarMenuItem, choose: (id: string) => void): MenuItemConstructorOptions {
+  if (item.type === "separator") return { type: "separator" };
+  const label = toLiteralMenuLabel(item.label);
+  if (item.type === "header") return { label, enabled: false };
+  const { id, enabled = true, checked, radio } = item;
+  const mark = checked === undefined ? {} : ({ type: radio ? "radio" : "checkbox", checked } as const);
+  return { label, enabled, ...mark, click: () => choose(id) };
+}

@@ -1,0 +1,174 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { BrowserWindow } from "electron";
+import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
+import { externalMeetingAtom } from "../state/live/meetingState.shared.ts";
+import { desktopStore } from "../store/store.shared.ts";
+import { answerQuestions, GO_AHEAD, STAY, TestPage } from "../testing/testPages.ts";
+import { confirmMeetingDisruption, confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
+import { setNativeScreenSharingDisruptionProbe } from "./disruptionRisk.ts";
+import { setServerWebContentsUnsavedClip } from "./mediaOwnership.ts";
+
+const CAMERA_ON = { mediaType: "video", state: "active" } as const;
+
+test("nothing is asked when nothing is at risk, and without a page nothing is waited for", async (t) => {
+  const asked = answerQuestions(t, () => STAY);
+  assert.equal(confirmMeetingDisruption("quit"), true);
+  Object.assign(new TestPage(t, "crashed"), { hasCrashed: true });
+  Object.assign(new TestPage(t, "empty"), { url: "" });
+  assert.equal(confirmMeetingDisruption("quit"), true);
+  Object.assign(new TestPage(t, "failed"), { url: "chrome-error://chromewebdata/", work: "unaware" });
+  const { contents } = new TestPage(t, "saved");
+  assert.equal(await confirmMeetingDisruption("quit"), true);
+  new TestPage(t, "other").joinMeeting();
+  assert.equal(await confirmWorkspaceDocumentDisruption("reload", contents), true);
+  assert.deepEqual(asked, []);
+});
+
+test("the question names the worst that would be lost", async (t) => {
+  const asked = answerQuestions(t, () => STAY);
+  const meetingState = desktopStore.get(externalMeetingAtom);
+  t.after(() => desktopStore.set(externalMeetingAtom, meetingState));
+  t.after(() => setNativeScreenSharingDisruptionProbe(() => false));
+  const open = (name: string) => new TestPage(t, name);
+  for (const [message, buttons, add] of [
+    [
+      "Leave without checking for unsaved work?",
+      "Restart and discard/Cancel",
+      () => Object.assign(open("a"), { work: "unaware" }),
+    ],
+    [
+      "Leave and lose unsaved work?",
+      "Restart and discard/Cancel",
+      () => Object.assign(open("b"), { work: "undecided" }),
+    ],
+    [
+      "Stop sharing and leave?",
+      "Stop and leave/Keep sharing",
+      () => setNativeScreenSharingDisruptionProbe(() => true),
+    ],
+    ["Stop recording and leave?", "Stop and leave/Keep recording", () => open("c").report(CAMERA_ON)],
+    [
+      "Stop transcribing and leave?",
+      "Stop and leave/Keep transcribing",
+      () => desktopStore.set(externalMeetingAtom, { ...meetingState, status: "streaming" }),
+    ],
+    [
+      "Restart Zorbel and leave the meeting?",
+      "Restart and leave/Stay in the meeting",
+      () => open("d").joinMeeting(),
+    ],
+    [
+      "Leave and lose the unsaved clip?",
+      "Discard and leave/Keep the clip",
+      () => setServerWebContentsUnsavedClip(open("e").contents, true),
+    ],
+  ] as const) {
+    add();
+    assert.equal(await confirmMeetingDisruption("restart"), false);
+    assert.deepEqual([asked.at(-1)?.message, asked.at(-1)?.buttons?.join("/")], [message, buttons]);
+  }
+});
+
+test("a meeting with unsaved work beside it is one question, whose default is to stay", async (t) => {
+  const asked = answerQuestions(t, () => GO_AHEAD);
+  const page = Object.assign(new TestPage(t).joinMeeting(), { work: "unsaved" });
+  const done: string[] = [];
+  const window = {
+    isDestroyed: () => false,
+    isMinimized: () => true,
+    isVisible: () => false,
+    restore: () => done.push("restore"),
+    show: () => done.push("show"),
+  } as unknown as BrowserWindow;
+  assert.equal(await confirmWorkspaceDocumentDisruption("reload", page.contents, window), true);
+  assert.deepEqual(done, ["restore", "show"]);
+  assert.deepEqual(asked, [
+    {
+      type: "warning",
+      title: "You Are in a Meeting",
+      message: "Reload this tab and rejoin the meeting?",
+      detail:
+        "Reloading disconnects and rejoins this meeting. Unsaved changes in your workspaces may also be lost.",
+      buttons: ["Reload", "Stay in the meeting"],
+      defaultId: 1,
+      cancelId: 1,
+      noLink: true,
+    },
+  ]);
+});
+
+test("on Windows one exits", async (t) => {
+  t.mock.property(process, "platform", "win32");
+  const asked = answerQuestions(t, () => STAY);
+  new TestPage(t).joinMeeting();
+  await confirmMeetingDisruption("quit");
+  assert.equal(asked[0]?.message, "Exit Zorbel and leave the meeting?");
+});
+
+test("a page that doesn't answer is waited for five seconds, together with the others", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const asked = answerQuestions(t, () => GO_AHEAD);
+  for (const name of ["a", "b"]) Object.assign(new TestPage(t, name), { work: "hung" });
+  const answer = confirmMeetingDisruption("quit");
+  t.mock.timers.tick(4999);
+  await new Promise(setImmediate);
+  assert.equal(asked.length, 0);
+  t.mock.timers.tick(1);
+  assert.equal(await answer, true);
+  assert.equal(asked[0]?.title, "Check Your Work Before Leaving");
+});
+
+test("a yes doesn't hold for pages that changed meanwhile: it is asked again, three times in all", async (t) => {
+  const page = Object.assign(new TestPage(t), { work: "unsaved" });
+  const changes = { navigation: () => page.navigate(), "new page": () => new TestPage(t, "new") };
+  for (const [name, change] of Object.entries(changes)) {
+    for (const [changedTimes, expected] of [
+      [2, true],
+      [3, false],
+    ] as const) {
+      const asked = answerQuestions(t, (count) => {
+        if (count <= changedTimes) change();
+        return GO_AHEAD;
+      });
+      assert.deepEqual([await confirmMeetingDisruption("quit"), asked.length], [expected, 3], name);
+    }
+  }
+});
+
+test("a tab whose page moved on during the question is still closed, but neither reloaded nor led away", async (t) => {
+  const page = Object.assign(new TestPage(t), { work: "unsaved" });
+  const moves = [() => page.navigate(), () => Object.assign(page, { url: `${page.url}/on` })];
+  for (const move of moves) {
+    for (const action of ["close-tab", "reload", "navigate"] as const) {
+      answerQuestions(t, (count) => {
+        if (count === 1) move();
+        return GO_AHEAD;
+      });
+      assert.equal(await confirmWorkspaceDocumentDisruption(action, page.contents), action === "close-tab");
+    }
+  }
+});
+
+test("two who ask the same share one box, and only the first goes ahead", async (t) => {
+  const asked = answerQuestions(t, () => GO_AHEAD);
+  const { contents } = new TestPage(t).joinMeeting();
+  const ask = (action: "reload" | "close-tab") => confirmWorkspaceDocumentDisruption(action, contents);
+  assert.deepEqual(await Promise.all([ask("reload"), ask("reload"), ask("close-tab")]), [true, false, true]);
+  assert.equal(asked.length, 2);
+  assert.equal(await ask("reload"), true);
+});
+
+test("a box that can't be shown, a page that is gone and an application that ends all mean no", async (t) => {
+  t.after(() => releaseTerminalAction("relaunch"));
+  const page = new TestPage(t).joinMeeting();
+  const ask = () => confirmWorkspaceDocumentDisruption("close-tab", page.contents);
+  answerQuestions(t, () => Promise.reject(new Error("No display")));
+  assert.equal(await ask(), false);
+
+  const asked = answerQuestions(t, () => (claimTerminalAction("relaunch") ? GO_AHEAD : STAY));
+  assert.deepEqual([await ask(), await ask(), asked.length], [false, false, 1]);
+  releaseTerminalAction("relaunch");
+  page.destroy();
+  assert.deepEqual([await ask(), asked.length], [false, 1]);
+});

@@ -1,0 +1,89 @@
+import type { BrowserWindow, MessageBoxOptions } from "electron";
+import { t } from "../i18n/translate.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { showBoxInFront } from "../platform/boxInFront.ts";
+import type { MeetingDisruptionRisk } from "./disruptionRisk.ts";
+
+const logger = createLogger("meeting-disruption-guard");
+
+export type MeetingDisruptionAction = "quit" | "restart" | "navigate" | "close-tab" | "reload";
+
+/** What the pages themselves said: that they have unsaved work, or nothing. */
+export type DocumentRisk = "unsavedWork" | "unverifiedWork";
+
+export interface DisruptionPrompt {
+  readonly title: string;
+  readonly message: string;
+  readonly detail: string;
+  readonly confirm: string;
+  readonly stay: string;
+}
+
+const TEXTS = "dialog.meetingDisruption";
+
+const RISK_TEXTS = {
+  "unsaved-clip": "unsavedClip",
+  transcription: "transcription",
+  capture: "capture",
+  "screen-share": "screenShare",
+} as const;
+
+function getPromptKey(action: MeetingDisruptionAction) {
+  if (action === "close-tab") return "closeTab";
+  return action === "quit" && process.platform === "win32" ? "exit" : action;
+}
+
+function describeRisk(action: MeetingDisruptionAction, risk: MeetingDisruptionRisk): DisruptionPrompt {
+  const set = risk === "meeting" ? risk : RISK_TEXTS[risk];
+  const wording = set === "meeting" ? (`${set}.${getPromptKey(action)}` as const) : set;
+  return {
+    title: t(`${TEXTS}.${set}.title`),
+    message: t(`${TEXTS}.${wording}.message`),
+    detail: t(`${TEXTS}.${wording}.detail`),
+    confirm: t(`${TEXTS}.${wording}.confirm`),
+    stay: t(`${TEXTS}.${set}.stay`),
+  };
+}
+
+function describeDocumentRisk(action: MeetingDisruptionAction, risk: DocumentRisk): DisruptionPrompt {
+  return {
+    title: t(`${TEXTS}.${risk}.title`),
+    message: t(`${TEXTS}.${risk}.message`),
+    detail: t(`${TEXTS}.${risk}.detail`),
+    confirm: t(`${TEXTS}.unsavedWork.${getPromptKey(action)}`),
+    stay: t(`${TEXTS}.unsavedWork.stay`),
+  };
+}
+
+/** Nothing when nothing is at risk. */
+export function buildDisruptionPrompt(
+  action: MeetingDisruptionAction,
+  risk: MeetingDisruptionRisk | undefined,
+  documentRisk: DocumentRisk | undefined,
+): DisruptionPrompt | undefined {
+  if (!risk) return documentRisk && describeDocumentRisk(action, documentRisk);
+  const prompt = describeRisk(action, risk);
+  if (!documentRisk) return prompt;
+  return { ...prompt, detail: `${prompt.detail} ${t(`${TEXTS}.unsavedWork.additionalDetail`)}` };
+}
+
+/** True when the person goes ahead. Staying is the default, and the answer of a box that can't be shown. */
+export async function confirmDisruptionPrompt(
+  { confirm, stay, ...texts }: DisruptionPrompt,
+  parent?: BrowserWindow,
+): Promise<boolean> {
+  const options: MessageBoxOptions = {
+    type: "warning",
+    ...texts,
+    buttons: [confirm, stay],
+    defaultId: 1,
+    cancelId: 1,
+    noLink: true,
+  };
+  try {
+    return (await showBoxInFront(options, parent)) === 0;
+  } catch (error) {
+    logger.warn("[meeting-guard] confirmation dialog failed", error);
+    return false;
+  }
+}

@@ -1,0 +1,37 @@
+import type { WebContents } from "electron";
+import { externalMeetingStatusAtom, isExternalTranscriptionLive } from "../state/live/meetingState.shared.ts";
+import { desktopStore } from "../store/store.shared.ts";
+import {
+  hasAnyServerWebContentsActiveCapture,
+  hasAnyServerWebContentsInMeeting,
+  hasAnyServerWebContentsUnsavedClip,
+  hasServerWebContentsActiveCapture,
+  hasServerWebContentsUnsavedClip,
+  isServerWebContentsInMeeting,
+} from "./mediaOwnership.ts";
+
+export type MeetingDisruptionRisk = "unsaved-clip" | "meeting" | "transcription" | "capture" | "screen-share";
+
+let isSharingScreenNatively = () => false;
+
+export function setNativeScreenSharingDisruptionProbe(probe: () => boolean): void {
+  isSharingScreenNatively = probe;
+}
+
+/** The worst that would be lost with this page or, without a live one, with the application. */
+export function getMeetingDisruptionRisk(contents?: WebContents): MeetingDisruptionRisk | undefined {
+  if (contents && !contents.isDestroyed()) {
+    if (hasServerWebContentsUnsavedClip(contents)) return "unsaved-clip";
+    if (isServerWebContentsInMeeting(contents)) return "meeting";
+    return hasServerWebContentsActiveCapture(contents) ? "capture" : undefined;
+  }
+  if (hasAnyServerWebContentsUnsavedClip()) return "unsaved-clip";
+  if (hasAnyServerWebContentsInMeeting()) return "meeting";
+  if (isExternalTranscriptionLive(desktopStore.get(externalMeetingStatusAtom))) return "transcription";
+  if (hasAnyServerWebContentsActiveCapture()) return "capture";
+  return isSharingScreenNatively() ? "screen-share" : undefined;
+}
+
+export function isMeetingDisruptionRisk(contents?: WebContents): boolean {
+  return getMeetingDisruptionRisk(contents) !== undefined;
+}

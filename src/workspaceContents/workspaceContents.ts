@@ -1,0 +1,104 @@
+import type { WebContents } from "electron";
+import { createListeners } from "../lang/listeners.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { HOME_TAB_ID } from "../servers/server.shared.ts";
+import { buildViewKey } from "../servers/viewKey.shared.ts";
+import { retargetFocusRestoreAfterOverlay } from "./focusReturn.ts";
+
+/* Which page belongs to which workspace and tab, and which one is shown: for all who ask without holding a view. */
+
+const logger = createLogger("serverView/wcv");
+
+interface WorkspacePage {
+  readonly contents: WebContents;
+  readonly serverUrl: string;
+  serverReference?: string;
+  tabId?: string;
+}
+
+/** By the id of their contents, in the order in which they came. */
+const pages = new Map<number, WorkspacePage>();
+
+export function setWebContentsForServerUrl(serverUrl: string, contents: WebContents): void {
+  const known = pages.get(contents.id);
+  if (known?.serverUrl !== serverUrl) pages.delete(contents.id);
+  pages.set(contents.id, { ...known, contents, serverUrl });
+}
+
+export function setServerReferenceForWebContentsId(id: number, serverReference: string): void {
+  const page = pages.get(id);
+  if (page) page.serverReference = serverReference;
+}
+
+export function setTabIdForWebContentsId(id: number, tabId: string): void {
+  const page = pages.get(id);
+  if (page) page.tabId = tabId;
+}
+
+export function deleteWebContentsForServerUrl(serverUrl: string, id: number): void {
+  if (pages.get(id)?.serverUrl === serverUrl) pages.delete(id);
+}
+
+export function getServerUrlByWebContentsId(id: number): string | undefined {
+  return pages.get(id)?.serverUrl;
+}
+
+export function getServerReferenceByWebContentsId(id: number): string | undefined {
+  return pages.get(id)?.serverReference;
+}
+
+export function getTabIdByWebContentsId(id: number): string | undefined {
+  return pages.get(id)?.tabId;
+}
+
+/** False once the page is gone. */
+export function isServerTabContents(contents: WebContents): boolean {
+  return !contents.isDestroyed() && pages.has(contents.id);
+}
+
+export function getAllWebContents(): WebContents[] {
+  return [...pages.values()].map(({ contents }) => contents);
+}
+
+/** Of the live pages that fit, the workspace's home, else the first. */
+function findPreferringHome(fits: (page: WorkspacePage) => boolean): WebContents | undefined {
+  const live = [...pages.values()].filter((page) => fits(page) && !page.contents.isDestroyed());
+  return (live.find(({ tabId }) => tabId === HOME_TAB_ID) ?? live[0])?.contents;
+}
+
+export function getWebContentsByServerUrl(serverUrl: string): WebContents | undefined {
+  return findPreferringHome((page) => page.serverUrl === serverUrl);
+}
+
+export function getWebContentsByServerReference(serverReference: string): WebContents | undefined {
+  return findPreferringHome((page) => page.serverReference === serverReference);
+}
+
+let activeKey: string | null = null;
+
+const activeKeyListeners = createListeners((error) =>
+  logger.warn("Active workspace change listener failed", error),
+);
+
+export const subscribeActiveWorkspaceChange = activeKeyListeners.add;
+
+export function getActiveKey(): string | null {
+  return activeKey;
+}
+
+export function setActiveKey(key: string | null): void {
+  if (key === activeKey) return;
+  activeKey = key;
+  retargetFocusRestoreAfterOverlay(getActiveWorkspaceTabContents());
+  activeKeyListeners.notify();
+}
+
+export function getActiveWorkspaceTabContents(): WebContents | null {
+  const isActive = ({ serverReference: serverId = "", tabId = "" }: WorkspacePage) =>
+    buildViewKey({ serverId, tabId }) === activeKey;
+  return findPreferringHome(isActive) ?? null;
+}
+
+export function isActiveWorkspaceTabContents(contents: WebContents): boolean {
+  return getActiveWorkspaceTabContents() === contents;
+}
