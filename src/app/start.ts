@@ -1,7 +1,7 @@
-import { app, ipcMain, session } from "electron";
+import { app, session } from "electron";
 import { loadErrorReportingClient, setupMainErrorHandling } from "../errorReporting/errorReporting.ts";
 import { mainI18n } from "../i18n/mainI18n.ts";
-import { handle, mainFrameOnly } from "../ipc/handle.ts";
+import { handle, handleForwardedActions, mainFrameOnly } from "../ipc/handle.ts";
 import { installLocalAppProtocol } from "../ipc/localPages.ts";
 import { relaunchApp } from "../lifecycle/relaunch.ts";
 import { setupMainFileLogging } from "../logging/logFile.ts";
@@ -137,8 +137,7 @@ function installActionBus(): void {
   createMainActionBus({
     registerInitialStateHandler: (handler) =>
       handle(ACTION_BUS_INITIAL_STATE_CHANNEL, handler, mainFrameOnly),
-    // The bus checks each sender and each action itself.
-    registerRendererActionHandler: (handler) => ipcMain.on(ACTION_BUS_FORWARD_CHANNEL, handler),
+    registerRendererActionHandler: (handler) => handleForwardedActions(ACTION_BUS_FORWARD_CHANNEL, handler),
   });
 }
 

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { PAGE_LEAVING_CHANNEL } from "../ipc/pageLeaving.shared.ts";
 import { answerQuestions, GO_AHEAD, HERE, STAY, TestPage, THERE } from "../testing/testPages.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
 import { isWorkspaceReloadAllowed } from "../workspaceContents/pageConsent.ts";
-import { PAGE_LEAVING_CHANNEL } from "./pageLeaving.shared.ts";
 import { askBeforeLosingWork } from "./unsavedWork.ts";
 
 function openPage(t: TestContext) {

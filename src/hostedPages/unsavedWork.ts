@@ -1,10 +1,11 @@
 import type { WebContents } from "electron";
+import { createValidatedIpcListener } from "../ipc/gate.ts";
+import { PAGE_LEAVING_CHANNEL } from "../ipc/pageLeaving.shared.ts";
 import { isMainFrame } from "../ipc/pageSecurity.ts";
 import { getHostWindow } from "../rootWindow/hostWindow.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
 import { isLeavingAgreed, withdrawAgreementToLeave } from "../workspaceContents/pageConsent.ts";
 import { isActiveWorkspaceTabContents } from "../workspaceContents/workspaceContents.ts";
-import { PAGE_LEAVING_CHANNEL } from "./pageLeaving.shared.ts";
 
 /**
  * Answers for a page whose before-unload handler refuses. The engine shows no question of its own: the page would
@@ -17,11 +18,15 @@ import { PAGE_LEAVING_CHANNEL } from "./pageLeaving.shared.ts";
 export function askBeforeLosingWork(contents: WebContents, leadsElsewhere: (url: string) => boolean): void {
   // The page refuses before the engine tells where it would have gone: its bridge script does.
   let destination: string | undefined;
-  contents.ipc.on(PAGE_LEAVING_CHANNEL, ({ senderFrame }, url: unknown) => {
-    if (!isMainFrame(senderFrame, contents)) return;
-    withdrawAgreementToLeave(contents);
-    destination = typeof url === "string" ? url : undefined;
-  });
+  const onPageLeaving = createValidatedIpcListener(
+    PAGE_LEAVING_CHANNEL,
+    (_event, url) => {
+      withdrawAgreementToLeave(contents);
+      destination = url ?? undefined;
+    },
+    ({ senderFrame }) => isMainFrame(senderFrame, contents),
+  );
+  contents.ipc.on(PAGE_LEAVING_CHANNEL, onPageLeaving);
   contents.on("did-start-navigation", (navigation) => {
     if (navigation.isMainFrame && !navigation.isSameDocument) destination = undefined;
   });

@@ -1,9 +1,6 @@
-import { ipcMain } from "electron";
-import { createValidatedIpcListener } from "../ipc/gate.ts";
-import { handle, mainFrameOnly } from "../ipc/handle.ts";
+import { handle, handleOneWay, mainFrameOnly } from "../ipc/handle.ts";
 import { isMainFrame } from "../ipc/pageSecurity.ts";
 import { WORKSPACE_COLOR_SCHEME_REPORT_CHANNEL } from "../ipc/schemas.shared.ts";
-import { listenTo } from "../lang/events.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { reportWorkspaceColorScheme } from "../serverView/views/chromeScheme.ts";
 import { setServerWebContentsUnsavedClip } from "../workspaceContents/mediaOwnership.ts";
@@ -18,12 +15,9 @@ export function registerWorkspaceIpcHandlers(): Undo {
 }
 
 function listenForColorSchemeReports(): Undo {
-  const listener = createValidatedIpcListener(
+  return handleOneWay(
     WORKSPACE_COLOR_SCHEME_REPORT_CHANNEL,
     ({ sender }, scheme) => reportWorkspaceColorScheme(sender, scheme),
     ({ sender, senderFrame }) => isServerTabContents(sender) && isMainFrame(senderFrame, sender),
   );
-  const messages = listenTo(ipcMain);
-  messages.on(WORKSPACE_COLOR_SCHEME_REPORT_CHANNEL, listener);
-  return messages.stop;
 }

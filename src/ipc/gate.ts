@@ -25,7 +25,7 @@ export type IpcHandler<Channel extends DesktopIpcChannel> = (
   ...args: DesktopIpcArgs<Channel>
 ) => DesktopIpcResult<Channel> | Promise<DesktopIpcResult<Channel>>;
 
-type IpcListener<Channel extends DesktopIpcChannel> = (
+export type IpcListener<Channel extends DesktopIpcChannel> = (
   event: IpcMainEvent,
   ...args: DesktopIpcArgs<Channel>
 ) => void;

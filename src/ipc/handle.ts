@@ -1,16 +1,50 @@
+import type { IpcMainEvent } from "electron";
+import type { Undo } from "../lang/undo.shared.ts";
 import { getMainRuntime } from "../platform/mainRuntime.ts";
+import type { ACTION_BUS_FORWARD_CHANNEL } from "../store/actionBusProtocol.shared.ts";
 import type { DesktopIpcChannel } from "./contracts.shared.ts";
-import { createValidatedIpcHandler, type IpcHandleOptions, type IpcHandler } from "./gate.ts";
+import {
+  createValidatedIpcHandler,
+  createValidatedIpcListener,
+  type IpcHandleOptions,
+  type IpcHandler,
+  type IpcListener,
+} from "./gate.ts";
+
+type RawListener = (event: IpcMainEvent, ...args: unknown[]) => void;
 
 /** Answers the calls on a channel, which has one handler at a time. Returns the undo. */
 export function handle<Channel extends DesktopIpcChannel>(
   channel: Channel,
   handler: IpcHandler<Channel>,
   options?: IpcHandleOptions,
-): () => void {
+): Undo {
   const { channels } = getMainRuntime();
   channels.handle(channel, createValidatedIpcHandler(channel, handler, options));
   return () => channels.removeHandler(channel);
+}
+
+/** Listens for the one-way messages on a channel. Only valid messages from an allowed sender reach `listener`. */
+export function handleOneWay<Channel extends DesktopIpcChannel>(
+  channel: Channel,
+  listener: IpcListener<Channel>,
+  isAllowedSender: (event: IpcMainEvent) => boolean,
+): Undo {
+  return addListener(channel, createValidatedIpcListener(channel, listener, isAllowedSender));
+}
+
+/** Listens for the actions that pages forward. The action bus validates each sender and action itself. */
+export function handleForwardedActions(
+  channel: typeof ACTION_BUS_FORWARD_CHANNEL,
+  listener: RawListener,
+): Undo {
+  return addListener(channel, listener);
+}
+
+function addListener(channel: string, listener: RawListener): Undo {
+  const { channels } = getMainRuntime();
+  channels.on(channel, listener);
+  return () => channels.removeListener(channel, listener);
 }
 
 export const mainFrameOnly: IpcHandleOptions = { mainFrameOnly: true };

@@ -163,7 +163,7 @@ async function assertRefusesHostileMessages(channel: DesktopIpcChannel, warmUpMe
 const channels = Object.keys(desktopIpcContracts) as DesktopIpcChannel[];
 
 test("every channel refuses what its contract doesn't name, quickly, and keeps it out of the log", async () => {
-  assert.equal(channels.length, 128);
+  assert.equal(channels.length, 129);
   for (const channel of channels) await assertRefusesHostileMessages(channel, 0);
 });
 

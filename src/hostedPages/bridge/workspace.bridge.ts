@@ -1,9 +1,9 @@
 import { contextBridge, ipcRenderer } from "electron";
 import type { DesktopIpcArgs, DesktopIpcChannel } from "../../ipc/contracts.shared.ts";
+import { MAX_PAGE_LEAVING_URL_LENGTH, PAGE_LEAVING_CHANNEL } from "../../ipc/pageLeaving.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { ACTION_BUS_FORWARD_CHANNEL } from "../../store/actionBusProtocol.shared.ts";
 import { WORKSPACE_VIEW_UNREAD_CHANGED, WORKSPACE_VIEW_USER_LOGGED_IN } from "../../store/actions.shared.ts";
-import { PAGE_LEAVING_CHANNEL } from "../pageLeaving.shared.ts";
 
 const logger = createLogger("serverView/bridge");
 
@@ -55,6 +55,8 @@ const workspaceBridge = {
 if (process.isMainFrame) contextBridge.exposeInMainWorld("Zorbel", workspaceBridge);
 
 navigation.addEventListener("navigate", ({ destination, formData }) => {
-  // What a form sends along cannot be sent again later.
-  if (!destination.sameDocument) ipcRenderer.send(PAGE_LEAVING_CHANNEL, formData ? null : destination.url);
+  if (destination.sameDocument) return;
+  // A form's data cannot be sent again later. An overlong URL would make the main process drop the whole report.
+  const isRepeatable = !formData && destination.url.length <= MAX_PAGE_LEAVING_URL_LENGTH;
+  report(PAGE_LEAVING_CHANNEL, isRepeatable ? destination.url : null);
 });

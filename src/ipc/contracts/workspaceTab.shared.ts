@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import { contract } from "../contract.shared.ts";
+import { MAX_PAGE_LEAVING_URL_LENGTH, PAGE_LEAVING_CHANNEL } from "../pageLeaving.shared.ts";
 import {
   externalUrl,
   httpUrl,
@@ -62,5 +63,6 @@ export const workspaceTabContracts = {
   // One-way.
   [WORKSPACE_COLOR_SCHEME_REPORT_CHANNEL]: contract([() => z.enum(["light", "dark"])]),
   [WORKSPACE_TOUCH_GESTURE_CHANNEL]: contract(noArgs),
+  [PAGE_LEAVING_CHANNEL]: contract([() => z.nullable(text(1, MAX_PAGE_LEAVING_URL_LENGTH))]),
   "workspace-media/state-changed": contract([mediaReport]),
 };
