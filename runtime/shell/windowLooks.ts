@@ -7,7 +7,25 @@ import type {
   ThumbarButton,
 } from "electron";
 import { readMenuOfNewWindow } from "./applicationMenu.ts";
-import { decideSwitch } from "./windowSwitches.ts";
+
+export const SWITCHES = [
+  "resizable",
+  "movable",
+  "minimizable",
+  "maximizable",
+  "closable",
+  "focusable",
+  "fullScreenable",
+] as const;
+
+export type Switch = (typeof SWITCHES)[number];
+
+/** The window managers of Linux let a person do these, whatever the application says. */
+const FREE_ON_LINUX: ReadonlySet<Switch> = new Set(["movable", "minimizable", "maximizable", "closable"]);
+
+export function decideSwitch(name: Switch, wanted = true): boolean {
+  return wanted || (process.platform === "linux" && FREE_ON_LINUX.has(name));
+}
 
 /** What the application chose for a window and the window manager only obeys. */
 export interface WindowLooks {

@@ -1,23 +1,5 @@
 import { nativeWindow } from "./nativeWindow.ts";
-
-const SWITCHES = [
-  "resizable",
-  "movable",
-  "minimizable",
-  "maximizable",
-  "closable",
-  "focusable",
-  "fullScreenable",
-] as const;
-
-type Switch = (typeof SWITCHES)[number];
-
-/** The window managers of Linux let a person do these, whatever the application says. */
-const FREE_ON_LINUX: ReadonlySet<Switch> = new Set(["movable", "minimizable", "maximizable", "closable"]);
-
-export function decideSwitch(name: Switch, wanted = true): boolean {
-  return wanted || (process.platform === "linux" && FREE_ON_LINUX.has(name));
-}
+import { decideSwitch, SWITCHES, type Switch } from "./windowLooks.ts";
 
 type Members = Record<`is${Capitalize<Switch>}`, () => boolean> &
   Record<`set${Capitalize<Switch>}`, (value: boolean) => void> &

@@ -38,6 +38,8 @@ export type WorkspaceViewMountRequest = DesktopIpcArgs<"wcv/mount">[0] & {
   readonly isUnexpectedRecovery?: boolean;
 };
 
+export type MountView = typeof mountServerWebContentsView;
+
 type ViewHook = (contents: WebContents, serverId: string, serverUrl: string) => void;
 
 let attachHook: ViewHook | null = null;
@@ -175,7 +177,7 @@ function installListeners(entry: WorkspaceViewEntry): void {
   listeners.push(attachWorkspaceMediaTracking(webContents));
   listeners.push(watchForHungRenderer(entry));
   listeners.push(attachHtmlFullScreenTracking(entry));
-  page.once("destroyed", () => handleUnexpectedDestroyed(entry));
+  page.once("destroyed", () => handleUnexpectedDestroyed(entry, mountServerWebContentsView));
   attachHook?.(webContents, serverId, serverUrl);
   page.on("dom-ready", () => {
     if (webContents.isDestroyed()) return;

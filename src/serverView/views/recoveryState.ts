@@ -1,10 +1,13 @@
 import type { Rectangle } from "electron";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
+import type { MountView } from "./mount.ts";
 
 /** What it takes to build a lost view again. Until then, what is asked of the view is noted here. */
 export interface UnexpectedDestroyRecovery extends ViewIdentity {
   readonly serverUrl: string;
   readonly partition: string;
+  /** Passed in by `mount.ts`, which imports the recovery code and so cannot be imported by it. */
+  readonly mount: MountView;
   /** Waits for the person to ask for it; otherwise only for the next tick. */
   isBlocked: boolean;
   bounds: Rectangle;

@@ -6,7 +6,7 @@ import { focusServerWebContentsView } from "./focus.ts";
 import { EMPTY_BOUNDS } from "./geometry.ts";
 import { getHtmlFullScreenRestoreBounds } from "./htmlFullScreen.ts";
 import { logger, warnOnFailure } from "./log.ts";
-import { mountServerWebContentsView } from "./mount.ts";
+import type { MountView } from "./mount.ts";
 import {
   recordUnexpectedDestroy,
   type UnexpectedDestroyRecovery,
@@ -19,12 +19,12 @@ import { unmountServerWebContentsView } from "./unmount.ts";
 
 const MAX_AUTOMATIC_UNEXPECTED_DESTROY_RECOVERIES = 3;
 
-export function handleUnexpectedDestroyed(entry: WorkspaceViewEntry): void {
+export function handleUnexpectedDestroyed(entry: WorkspaceViewEntry, mount: MountView): void {
   const { key, serverId, tabId, webContentsId } = entry;
   const isBeingDiscarded = entry.discardCloseGeneration === entry.discardGeneration;
   if (isWorkspaceShutdownPending() || isBeingDiscarded || views.get(key) !== entry) return;
 
-  const recovery = captureRecovery(entry);
+  const recovery = captureRecovery(entry, mount);
   unmountServerWebContentsView({ serverId, tabId, preserveUnexpectedRecoveryState: true });
   const attempt = recordUnexpectedDestroy(key);
   if (attempt > MAX_AUTOMATIC_UNEXPECTED_DESTROY_RECOVERIES) {
@@ -40,7 +40,7 @@ export function handleUnexpectedDestroyed(entry: WorkspaceViewEntry): void {
   setImmediate(runPendingUnexpectedRecovery, key, recovery);
 }
 
-function captureRecovery(entry: WorkspaceViewEntry): UnexpectedDestroyRecovery {
+function captureRecovery(entry: WorkspaceViewEntry, mount: MountView): UnexpectedDestroyRecovery {
   const { serverId, serverUrl, tabId, partition, lastSeenUrl: url } = entry;
   let bounds = EMPTY_BOUNDS;
   warnOnFailure("[wcv] failed to retain bounds for renderer recovery", () => {
@@ -48,7 +48,7 @@ function captureRecovery(entry: WorkspaceViewEntry): UnexpectedDestroyRecovery {
     bounds = getHtmlFullScreenRestoreBounds(entry) ?? entry.view.getBounds();
   });
   const shouldActivate = isActiveEntry(entry);
-  return { serverId, serverUrl, tabId, partition, url, bounds, shouldActivate, isBlocked: false };
+  return { serverId, serverUrl, tabId, partition, mount, url, bounds, shouldActivate, isBlocked: false };
 }
 
 function blockRecovery(recovery: UnexpectedDestroyRecovery, reason: string): void {
@@ -85,7 +85,7 @@ function remountFromRecovery(
   const { serverId, serverUrl, tabId, url, partition, bounds } = recovery;
   try {
     const request = { serverId, serverUrl, tabId, url, partition, isUnexpectedRecovery: isAutomatic };
-    if (!mountServerWebContentsView(request)) throw new Error("mount returned no workspace view");
+    if (!recovery.mount(request)) throw new Error("mount returned no workspace view");
     setServerWebContentsViewBounds({ serverId, tabId, bounds });
     if (recovery.shouldActivate) {
       setActiveServerWebContentsView(recovery);
