@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { beforeEach, mock, type TestContext, test } from "node:test";
 import { app, protocol, session } from "electron";
 import { SETTINGS_SET_REPORT_OPT_IN_CHANGED } from "../store/actions.shared.ts";
+import { freshModules } from "../testing/freshModules.ts";
 import { useNewProfile } from "../testing/testLaunch.ts";
 
 let isPlatformReady = false;
@@ -13,25 +14,21 @@ const removeTransport = mock.method(session.defaultSession.protocol, "unhandle",
 
 beforeEach((t) => useNewProfile(t as TestContext));
 
-let runs = 0;
-
 /** The application as it starts with a consent that was given, or refused, in an earlier run. */
 async function startRun(consent: boolean) {
   writeFileSync(
     join(app.getPath("userData"), "overridden-settings.json"),
     JSON.stringify({ isReportEnabled: consent }),
   );
-  runs += 1;
+  const loadModule = freshModules(import.meta.url);
   isPlatformReady = false;
-  const reporting: typeof import("./errorReporting.ts") = await import(`./errorReporting.ts?run=${runs}`);
-  const { createLogger }: typeof import("../logging/logger.shared.ts") = await import(
-    `../logging/logger.shared.ts?run=${runs}`
+  const reporting = await loadModule<typeof import("./errorReporting.ts")>("./errorReporting.ts");
+  const { createLogger } = await loadModule<typeof import("../logging/logger.shared.ts")>(
+    "../logging/logger.shared.ts",
   );
-  const store: typeof import("../store/store.shared.ts") = await import(
-    `../store/store.shared.ts?run=${runs}`
-  );
-  const settings: typeof import("../state/settings/settings.shared.ts") = await import(
-    `../state/settings/settings.shared.ts?run=${runs}`
+  const store = await loadModule<typeof import("../store/store.shared.ts")>("../store/store.shared.ts");
+  const settings = await loadModule<typeof import("../state/settings/settings.shared.ts")>(
+    "../state/settings/settings.shared.ts",
   );
 
   const client = {

@@ -1,14 +1,13 @@
 import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
+import { freshModules } from "../testing/freshModules.ts";
 
 type Registry = typeof import("./terminalAction.ts");
 let registry: Registry;
-let copies = 0;
 
 // The registry lives as long as its process; each test gets a process's worth of it.
 beforeEach(async () => {
-  copies += 1;
-  registry = await import(`./terminalAction.ts?copy=${copies}`);
+  registry = await freshModules(import.meta.url, { only: /terminalAction/ })("./terminalAction.ts");
 });
 
 test("one action owns the end of the process, and hands it over along fixed ways", () => {

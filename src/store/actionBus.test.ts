@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { before, beforeEach, mock, test } from "node:test";
 import type { WebContents } from "electron";
-import { openPage, runtime, settle, type TestPage } from "../testing/testProcesses.ts";
+import { openPage, runtime, settle, type TestPage } from "../testing/testPageProcesses.ts";
 import * as actionBus from "./actionBus.ts";
 import {
   ACTION_BUS_FORWARD_CHANNEL,

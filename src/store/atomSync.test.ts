@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { afterEach, before, mock, test } from "node:test";
 import { atom } from "jotai/vanilla";
 import * as settings from "../state/settings/settings.shared.ts";
-import { openPage, runtime, settle, type TestPage } from "../testing/testProcesses.ts";
+import { openPage, runtime, settle, type TestPage } from "../testing/testPageProcesses.ts";
 import { markRendererAsTrustedDispatcher } from "./actionBus.ts";
 import { OVERLAY_WRITABLE_ATOM_KEYS } from "./atomKeys.shared.ts";
 import { lockRendererAtomWritesToPolicy, syncAtomFromMain } from "./atomSync.shared.ts";

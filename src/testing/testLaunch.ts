@@ -1,32 +1,16 @@
 import { mkdtempSync, rmSync } from "node:fs";
-import { registerHooks } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { app } from "electron";
 import { becomeReady } from "../../runtime/shell/readiness.ts";
+import { freshModules } from "./freshModules.ts";
 
-/*
- * For tests of what outlives the process. Each launch loads the application's modules afresh, with nothing
- * in memory, over the same profile: a module's query is passed on to whatever it imports.
- */
-registerHooks({
-  resolve(specifier, context, nextResolve) {
-    const resolved = nextResolve(specifier, context);
-    const launch = context.parentURL && new URL(context.parentURL).search;
-    return launch && specifier.startsWith(".") ? { ...resolved, url: resolved.url + launch } : resolved;
-  },
-});
+/* For tests of what outlives the process. Each launch loads the modules afresh over the same profile. */
 
 becomeReady();
 
-let launches = 0;
-
-async function load<Module>(name: string): Promise<Module> {
-  return import(`${name}?launch=${launches}`);
-}
-
 export async function launch() {
-  launches += 1;
+  const load = freshModules(import.meta.url);
   const { registerLoggerSink } = await load<typeof import("../logging/logger.shared.ts")>(
     "../logging/logger.shared.ts",
   );
@@ -36,6 +20,7 @@ export async function launch() {
     "../state/database/database.ts",
   );
   return {
+    load,
     log,
     ...database,
     ...(await load<typeof import("../state/database/rows.ts")>("../state/database/rows.ts")),
@@ -61,6 +46,7 @@ export async function launch() {
 /** A launch whose store holds the saved state, and whose changes are saved. */
 export async function start() {
   const zorbel = await launch();
+  const { load } = zorbel;
   const store = await load<typeof import("../store/store.shared.ts")>("../store/store.shared.ts");
   const loading = await load<typeof import("../state/loadState.ts")>("../state/loadState.ts");
   store.markStoreReady();

@@ -1,5 +1,4 @@
 import { EventEmitter } from "node:events";
-import { registerHooks } from "node:module";
 import type { TestContext } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { app, type BrowserWindow, powerMonitor } from "electron";
@@ -10,22 +9,13 @@ import { registerLoggerSink } from "../logging/logger.shared.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../store/actions.shared.ts";
 import { listen, markStoreReady } from "../store/store.shared.ts";
 import { setNativeScreenSharingDisruptionProbe } from "../workspaceContents/disruptionRisk.ts";
+import { freshModules } from "./freshModules.ts";
 
 /*
  * For tests of how a process ends, which it does only once. Each one gets these modules afresh, a clock of its own,
  * and a platform that writes down what it is asked to do.
  */
-const KNOWS_OF_THE_END = /\/src\/((app|lifecycle)\/.+|rootWindow\/visibility)\.ts$/;
-
-registerHooks({
-  resolve(specifier, context, nextResolve) {
-    const resolved = nextResolve(specifier, context);
-    const query = context.parentURL && new URL(context.parentURL).search;
-    return query && KNOWS_OF_THE_END.test(resolved.url)
-      ? { ...resolved, url: resolved.url + query }
-      : resolved;
-  },
-});
+const MODULES_WITH_SHUTDOWN_STATE = /\/src\/((app|lifecycle)\/.+|rootWindow\/visibility)\.ts$/;
 
 becomeReady();
 mainI18n.setUp();
@@ -33,12 +23,10 @@ markStoreReady();
 
 const CLOCK_STEP_MS = 100;
 
-let processes = 0;
 let cleanUpPrevious = () => {};
 
 async function loadModules() {
-  processes += 1;
-  const load = <Module>(name: string): Promise<Module> => import(`${name}?process=${processes}`);
+  const load = freshModules(import.meta.url, { only: MODULES_WITH_SHUTDOWN_STATE });
   return {
     load,
     ...(await load<typeof import("../app/quit/quit.ts")>("../app/quit/quit.ts")),

@@ -1,4 +1,3 @@
-import { registerHooks } from "node:module";
 import type { TestContext } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -6,24 +5,14 @@ import { app, nativeTheme } from "electron";
 import { controls } from "../../runtime/shell/controls.ts";
 import { nativeWindow } from "../../runtime/shell/nativeWindow.ts";
 import type { Server } from "../servers/server.shared.ts";
+import { freshModules } from "./freshModules.ts";
 import type { BrowserWindow } from "./testElectron.ts";
 import { useNewProfile } from "./testLaunch.ts";
 
 export { controls, settle };
 
-const testElectron = new URL("./testElectron.ts", import.meta.url).href;
-registerHooks({
-  resolve: (specifier, context, nextResolve) =>
-    specifier === "electron" && context.parentURL?.includes("?window=")
-      ? { url: testElectron, shortCircuit: true }
-      : nextResolve(specifier, context),
-});
-
-let runs = 0;
-
 async function loadApplication() {
-  runs += 1;
-  const load = <Module>(name: string): Promise<Module> => import(`${name}?window=${runs}`);
+  const load = freshModules(import.meta.url, { electron: import.meta.resolve("./testElectron.ts") });
   return {
     ...(await load<typeof import("../lifecycle/closeGate.ts")>("../lifecycle/closeGate.ts")),
     ...(await load<typeof import("../lifecycle/terminalAction.ts")>("../lifecycle/terminalAction.ts")),

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { afterEach, beforeEach, mock, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { app, dialog } from "electron";
+import { freshModules } from "../../testing/freshModules.ts";
 import { useNewProfile } from "../../testing/testLaunch.ts";
 
 type Handler = (reason: unknown) => void;
@@ -14,7 +15,6 @@ dialog.showMessageBox = ((options: unknown) => {
   return box.answer.promise;
 }) as unknown as typeof dialog.showMessageBox;
 
-let runs = 0;
 let handlers: Record<string, Handler>;
 let terminal: typeof import("../../lifecycle/terminalAction.ts");
 
@@ -22,10 +22,10 @@ let terminal: typeof import("../../lifecycle/terminalAction.ts");
 beforeEach(async (t) => {
   useNewProfile(t as import("node:test").TestContext);
   mock.timers.enable({ apis: ["setTimeout"] });
-  runs += 1;
+  const load = freshModules(import.meta.url);
   handlers = {};
-  terminal = await import(`../../lifecycle/terminalAction.ts?run=${runs}`);
-  const handling: typeof import("./errorHandling.ts") = await import(`./errorHandling.ts?run=${runs}`);
+  terminal = await load("../../lifecycle/terminalAction.ts");
+  const handling = await load<typeof import("./errorHandling.ts")>("./errorHandling.ts");
   const on = mock.method(process, "on", (event: string, handler: Handler) => {
     handlers[event] = handler;
     return process;

@@ -6,6 +6,7 @@ import path from "node:path";
 import { after, beforeEach, mock, test } from "node:test";
 import { app } from "electron";
 import { registerLoggerSink } from "../../logging/logger.shared.ts";
+import { freshModules } from "../../testing/freshModules.ts";
 
 const root = fs.mkdtempSync(path.join(os.tmpdir(), "zorbel-addon-"));
 let resources: string;
@@ -22,13 +23,10 @@ registerLoggerSink({ onLog: (level, _scope, [message]) => log.push(`${level}: ${
 let isPackaged = false;
 mock.getter(app, "isPackaged", () => isPackaged);
 
-let copies = 0;
-
 /** The loader decides once for the life of a process; each call gets a process's worth of it. */
 function load(platform: NodeJS.Platform): Promise<typeof import("./asWebAuthSession.ts")> {
   Object.defineProperty(process, "platform", { value: platform });
-  copies += 1;
-  return import(`./asWebAuthSession.ts?copy=${copies}`);
+  return freshModules(import.meta.url, { only: /asWebAuthSession/ })("./asWebAuthSession.ts");
 }
 
 function writeAddon(location: string, exported: string): void {

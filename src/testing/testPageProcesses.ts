@@ -1,22 +1,13 @@
 import { EventEmitter } from "node:events";
-import { registerHooks } from "node:module";
 import type { IpcMainEvent, WebContents } from "electron";
 import type { DesktopIpc } from "../ipc/desktopBridge.shared.ts";
 import { installMainRuntime, type MainRuntime } from "../platform/mainRuntime.ts";
+import { freshModules } from "./freshModules.ts";
 
 /**
  * A main process and its pages within one test. Each page loads modules of its own, so that it has a store of
  * its own, and what crosses between the two is copied and arrives later, in the order in which it was sent.
  */
-
-registerHooks({
-  resolve(specifier, context, nextResolve) {
-    const resolved = nextResolve(specifier, context);
-    const page = /[?]page=\d+$/.exec(context.parentURL ?? "")?.[0];
-    const isOurs = resolved.url.startsWith("file:") && !resolved.url.includes("/node_modules/");
-    return page && isOurs ? { ...resolved, url: resolved.url + page } : resolved;
-  },
-});
 
 type Handler = (event: { sender: WebContents }, ...args: unknown[]) => unknown;
 
@@ -53,7 +44,7 @@ export interface TestPage {
   readonly received: { readonly channel: string; readonly value: unknown }[];
   readonly bridge: DesktopIpc;
   /** A module as this page has it, apart from the main process's. */
-  load<Module>(path: string): Promise<Module>;
+  load<Module>(url: string): Promise<Module>;
 }
 
 export function openPage(): TestPage {
@@ -104,15 +95,16 @@ export function openPage(): TestPage {
     setMaxListeners: () => {},
   };
 
+  const load = freshModules(import.meta.url);
   const page: TestPage = {
     contents,
     received,
     bridge,
-    async load(path) {
+    async load(url) {
       // Modules find out while they load whether they are in a page.
       globalThis.desktopIpc = bridge;
       try {
-        return await import(`${new URL(path, import.meta.url)}?page=${id}`);
+        return await load(url);
       } finally {
         Reflect.deleteProperty(globalThis, "desktopIpc");
       }
