@@ -1,12 +1,12 @@
 import { resolve } from "node:path";
 import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
+import { startAutomation } from "./automation/automation.ts";
 import { startBrowser, stopBrowsers } from "./engine/browser.ts";
-import { startHand } from "./hand/hand.ts";
 import { runSettings } from "./settings.ts";
+import { isQuitting, quit, setProcessEnd } from "./shell/appQuit.ts";
 import { controls } from "./shell/controls.ts";
 import { createUserDataFolder, readPackageInformation } from "./shell/paths.ts";
-import { isQuitting, quit, setProcessEnd } from "./shell/quit.ts";
 import { becomeReady } from "./shell/readiness.ts";
 // Connects the engine with the shell, before either is used.
 import "electron";
@@ -58,7 +58,7 @@ if (predecessor !== undefined) await waitForEndOf(predecessor);
 process.argv = [process.execPath, ...(packaged ? [] : [appPath]), ...given];
 quitOnSignals();
 setProcessEnd(endProcess);
-await startHand(settings);
+await startAutomation(settings);
 prepareMachine();
 
 const main = resolve(appPath, readPackageInformation().main ?? "index.js");

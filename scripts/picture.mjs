@@ -1,1 +1,1 @@
-import "../runtime/hand/picture.ts";
+import "../runtime/automation/picture.ts";

@@ -54,7 +54,7 @@ async function prepare() {
 }
 
 function runScript(name, args) {
-  const endWithThis = new URL("../runtime/hand/endWithStarter.ts", import.meta.url).href;
+  const endWithThis = new URL("../runtime/automation/exitWithParent.ts", import.meta.url).href;
   const script = spawn(
     projectNode,
     ["--import", endWithThis, path.join(root, "scripts", `${name}.mjs`), ...args],

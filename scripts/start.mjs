@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import { startRun } from "../runtime/hand/run.ts";
+import { startRun } from "../runtime/automation/run.ts";
 import { startService } from "../service/service.ts";
 import { BUILT_APPLICATION, BuildFailure, build, rebuildOnChange } from "./build.mjs";
 import { ensureChromium } from "./chromium.mjs";

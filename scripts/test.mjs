@@ -76,7 +76,7 @@ async function runTests(files) {
   const temporaryFolder = mkdtempSync(path.join(tmpdir(), "zorbel-tests-"));
   const runner = spawn(
     process.execPath,
-    ["--import", "./runtime/hand/endWithStarter.ts", "scripts/runTests.mjs", ...files],
+    ["--import", "./runtime/automation/exitWithParent.ts", "scripts/runTests.mjs", ...files],
     {
       cwd: root,
       env: { ...process.env, TMPDIR: temporaryFolder },

@@ -1,7 +1,7 @@
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
+import { type WorkspacePage, workspaceContents } from "./sampleContent.ts";
 import type { Site } from "./sites.ts";
-import { type WorkspacePage, workspaceContents } from "./workspaceContents.ts";
 import { WORKSPACES, type Workspace, workspaceUrl } from "./workspaces.ts";
 
 const MODULES = ["", "dashboard", "inbox", "chats", "meetings", "documents", "settings"];

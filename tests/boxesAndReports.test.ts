@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
-import { startRun } from "../runtime/hand/run.ts";
+import { startRun } from "../runtime/automation/run.ts";
 import { ERROR_REPORT_HOST, readErrorReports } from "../service/errorReports.ts";
 import { type Service, startService } from "../service/service.ts";
 import { type Application, type StartOptions, startApplication } from "./support/application.ts";
@@ -48,12 +48,12 @@ function startObedientApplication(options: StartOptions): Promise<Application> {
 async function runInMainProcess(application: Application, code: string): Promise<void> {
   const page = await application.page("index.html");
   await page.waitFor("document.body?.innerText");
-  await application.hand.application.openUrl(`run:${encodeURIComponent(code)}`);
+  await application.automation.application.openUrl(`run:${encodeURIComponent(code)}`);
 }
 
 const findBox = (application: Application, title: string) =>
   application.waitFor(`a box titled "${title}"`, async () =>
-    (await application.hand.messageBoxes.list()).find((box) => box.title === title),
+    (await application.automation.messageBoxes.list()).find((box) => box.title === title),
   );
 
 /** What an administrator's file decides is known from the first moment. */
@@ -79,7 +79,7 @@ for (const isReportEnabled of [true, false]) {
       [box.message, box.detail, box.buttons],
       ["An unexpected error occurred.", "Reopen Zorbel to continue.", ["Close"]],
     );
-    await application.hand.messageBoxes.answer(box.id, { button: "Close" });
+    await application.automation.messageBoxes.answer(box.id, { button: "Close" });
     assert.deepEqual(await application.waitForExit(), { code: 1, signal: null });
 
     const requests = service.requests.slice(earlier);
@@ -131,7 +131,7 @@ test("log lines that nobody reads any more are no fatal error", async () => {
   for (let line = 0; line < 3; line += 1) {
     await assert.rejects(page.evaluate(`desktopIpc.invoke("wcv/hide-all", "too much")`), /Invalid IPC/);
   }
-  assert.deepEqual(await application.hand.messageBoxes.list(), []);
+  assert.deepEqual(await application.automation.messageBoxes.list(), []);
 });
 
 test("a box over the root window can be answered and left", async () => {
@@ -146,7 +146,7 @@ test("a box over the root window can be answered and left", async () => {
     assert.equal(box.message, "The disk is full.");
     assert.notEqual(box.window, undefined);
     assert.equal(await page.evaluate("isTold"), false);
-    await application.hand.messageBoxes.answer(box.id, answer);
+    await application.automation.messageBoxes.answer(box.id, answer);
     await page.waitFor("isTold");
   }
 });

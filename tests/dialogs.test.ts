@@ -10,7 +10,9 @@ const window = await application.page("index.html");
 const IS_SHOWN = `document.querySelector("[role=dialog]") !== null`;
 
 const findOverlay = async () =>
-  (await application.hand.pages.list()).find(({ url, crashed }) => url.endsWith("overlay.html") && !crashed);
+  (await application.automation.pages.list()).find(
+    ({ url, crashed }) => url.endsWith("overlay.html") && !crashed,
+  );
 
 /** As the application's menu does it, whatever has the focus. */
 async function openAbout(): Promise<Page> {
@@ -21,7 +23,7 @@ async function openAbout(): Promise<Page> {
 }
 
 async function describeWindow() {
-  const [shown] = await application.hand.windows.list();
+  const [shown] = await application.automation.windows.list();
   return { focusedPage: shown?.focusedPage, topmostPage: shown?.pages.at(-1)?.id };
 }
 
@@ -48,9 +50,9 @@ test("a dialog whose page dies comes back twice, and then lets the window go", a
   for (let death = 1; death <= 3; death += 1) {
     const overlay = await application.waitFor("the dialog", async () => {
       const found = await findOverlay();
-      return found && (await application.hand.pages.evaluate(found.id, IS_SHOWN)) ? found : undefined;
+      return found && (await application.automation.pages.evaluate(found.id, IS_SHOWN)) ? found : undefined;
     });
-    await application.hand.pages.crash(overlay.id);
+    await application.automation.pages.crash(overlay.id);
     await application.waitFor("its end", async () => (await findOverlay())?.id !== overlay.id);
   }
   await application.waitFor("the window", async () => !(await findOverlay()));

@@ -3,21 +3,21 @@ import { test } from "node:test";
 import { type Application, startApplication } from "./support/application.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
-async function crashGpuTwice({ hand }: Application): Promise<void> {
+async function crashGpuTwice({ automation }: Application): Promise<void> {
   const crash = { type: "GPU", reason: "crashed", exitCode: 139 };
-  await hand.application.endChildProcess(crash);
-  await hand.application.endChildProcess(crash);
+  await automation.application.endChildProcess(crash);
+  await automation.application.endChildProcess(crash);
 }
 
-function waitForQuestion({ hand, waitFor }: Application) {
-  return waitFor("the question", async () => (await hand.messageBoxes.list())[0]);
+function waitForQuestion({ automation, waitFor }: Application) {
+  return waitFor("the question", async () => (await automation.messageBoxes.list())[0]);
 }
 
 async function assertRestartsWithoutGpu(application: Application): Promise<void> {
   await application.waitForReplacement();
   await application.waitForOutput(/initialization completed.*initialization completed/s);
-  assert.equal(await application.hand.application.readSwitch("disable-gpu"), "");
-  assert.equal(await application.hand.application.readSwitch("ozone-platform"), "x11");
+  assert.equal(await application.automation.application.readSwitch("disable-gpu"), "");
+  assert.equal(await application.automation.application.readSwitch("ozone-platform"), "x11");
 }
 
 test("without a workspace, two crashes of the GPU process bring software rendering at once", async () => {
@@ -34,7 +34,7 @@ test("with a workspace the person is asked first, and finds it open again", asyn
   const box = await waitForQuestion(application);
   assert.equal(box.message, "Restart Zorbel to recover graphics");
   assert.match(box.detail, /Finish anything you’re typing first/);
-  await application.hand.messageBoxes.answer(box.id, { button: "Restart" });
+  await application.automation.messageBoxes.answer(box.id, { button: "Restart" });
   await assertRestartsWithoutGpu(application);
   await application.page("Larkspur");
 });

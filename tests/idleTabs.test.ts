@@ -27,7 +27,7 @@ async function waitForPages(...places: string[]): Promise<void> {
   await application.waitFor(
     () => `pages at ${places}, not at ${found}`,
     async () => {
-      const pages = (await application.hand.pages.list()).toSorted((left, right) => left.id - right.id);
+      const pages = (await application.automation.pages.list()).toSorted((left, right) => left.id - right.id);
       const urls = pages
         .map(({ url }) => url)
         .filter((url) => !url.startsWith("zorbel") && !url.includes("/dashboard"));
@@ -58,7 +58,7 @@ test("an idle tab is put away and comes back where it was; one with unsaved work
 
   const back = await visit(1, "/documents/colour-notes");
   assert.notEqual(back.id, reading.id);
-  assert.deepEqual(await application.hand.messageBoxes.list(), []);
+  assert.deepEqual(await application.automation.messageBoxes.list(), []);
 });
 
 test("of more than four idle tabs, the oldest that can go goes at once", async () => {

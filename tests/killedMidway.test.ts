@@ -25,8 +25,8 @@ async function assertKilledAndSound(): Promise<void> {
 }
 
 test("a first run leaves its window somewhere", async () => {
-  await application.hand.windows.place((await application.hand.windows.list())[0]!.id, place);
-  await application.hand.power.shutDown();
+  await application.automation.windows.place((await application.automation.windows.list())[0]!.id, place);
+  await application.automation.power.shutDown();
 });
 
 for (const step of ["root window", "saved state", "saving", "shell"]) {
@@ -40,7 +40,7 @@ for (const step of ["terminal window hide", "Final cookie flush"]) {
   test(`the process is killed after the quit step "${step}"`, async () => {
     await startToDieAfter(step);
     await application.waitForOutput(/initialization completed/);
-    await application.hand.power.shutDown().catch(() => {});
+    await application.automation.power.shutDown().catch(() => {});
     await assertKilledAndSound();
   });
 }
@@ -49,5 +49,5 @@ test("after all that, the window and the workspaces are as they were left", asyn
   await application.restart({ environment: profile });
   await application.waitForOutput(/initialization completed/);
   await application.page("Larkspur");
-  assert.deepEqual((await application.hand.windows.list())[0]?.content, place);
+  assert.deepEqual((await application.automation.windows.list())[0]?.content, place);
 });

@@ -19,7 +19,7 @@ function fillProfile(application: Application, ...entries: string[]): void {
 }
 
 const readSwitches = (application: Application, ...names: string[]) =>
-  Promise.all(names.map((name) => application.hand.application.readSwitch(name)));
+  Promise.all(names.map((name) => application.automation.application.readSwitch(name)));
 
 test("on Linux it tunes the engine, registers its scheme once, and notices when that is lost", async () => {
   await using application = await startApplication({
@@ -39,7 +39,7 @@ test("on Linux it tunes the engine, registers its scheme once, and notices when 
   await application.restart({ prepare: [], arguments: ["--disable-gpu", "--ozone-platform=wayland"] });
   await application.waitForOutput(/lost its deep-link protocol registration/);
   assert.doesNotMatch(application.output, /could not confirm|Forcing X11/);
-  assert.equal((await application.hand.system.readAsked()).hardwareAcceleration, false);
+  assert.equal((await application.automation.system.readAsked()).hardwareAcceleration, false);
   assert.deepEqual(await readSwitches(application, "ozone-platform", "enable-zero-copy"), [
     "wayland",
     undefined,
@@ -77,14 +77,17 @@ test("a start on Windows finishes a reset that was cut short, logs what stays, a
   for (const entry of ["reset-app-data-pending", "Partitions/old"]) {
     assert.equal(existsSync(inProfile(application, entry)), false, entry);
   }
-  const { appUserModelId, toastActivatorCLSID } = await application.hand.system.readAsked();
+  const { appUserModelId, toastActivatorCLSID } = await application.automation.system.readAsked();
   assert.equal(appUserModelId, "ai.palvix.desktop");
   assert.ok(toastActivatorCLSID);
 
-  const [window] = await application.hand.windows.list();
-  await application.hand.windows.hide(window!.id);
+  const [window] = await application.automation.windows.list();
+  await application.automation.windows.hide(window!.id);
   assert.equal((await application.startBeside()).code, 0);
-  await application.waitFor("the window", async () => (await application.hand.windows.list())[0]?.visible);
+  await application.waitFor(
+    "the window",
+    async () => (await application.automation.windows.list())[0]?.visible,
+  );
   await application.quit();
   const log = readFileSync(inProfile(application, "logs", "zorbel-main.log"), "utf8");
   assert.match(log, /Finishing an interrupted app-data reset/);
@@ -130,13 +133,13 @@ test("started from its disk image, it offers to move to Applications, unless a l
   });
   const waitForOffer = () =>
     application.waitFor("the offer", async () =>
-      (await application.hand.messageBoxes.list()).find(
+      (await application.automation.messageBoxes.list()).find(
         ({ message }) => message === "Move Zorbel to Applications?",
       ),
     );
   const offer = await waitForOffer();
-  assert.deepEqual(await application.hand.windows.list(), []);
-  await application.hand.messageBoxes.answer(offer.id, { button: "Move to Applications" });
+  assert.deepEqual(await application.automation.windows.list(), []);
+  await application.automation.messageBoxes.answer(offer.id, { button: "Move to Applications" });
   assert.equal((await application.waitForExit()).code, 0);
   assert.doesNotMatch(application.output, STARTED);
 
@@ -144,6 +147,6 @@ test("started from its disk image, it offers to move to Applications, unless a l
   const { id } = await waitForOffer();
   // A link would not survive the move. Nobody is signed in here, so it leads to the sign-in.
   await application.startBeside("https://larkspur.palvix.example/documents");
-  await application.hand.messageBoxes.answer(id, { button: "Move to Applications" });
+  await application.automation.messageBoxes.answer(id, { button: "Move to Applications" });
   await application.waitForOutput(/Showing sign-in for a workspace this install does not hold/);
 });

@@ -37,7 +37,7 @@ async function readTabs(): Promise<string[]> {
 }
 
 async function readWindow() {
-  const [window] = await application.hand.windows.list();
+  const [window] = await application.automation.windows.list();
   return window!;
 }
 
@@ -53,7 +53,7 @@ async function interruptQuit(arrive: () => unknown): Promise<void> {
   const waitForNew = (text: string) =>
     application.waitFor(text, () => application.output.includes(text, readSoFar));
   // A process that stands still answers nobody.
-  application.hand.application.quit().catch(() => {});
+  application.automation.application.quit().catch(() => {});
   await waitForNew("pauses in its quit");
   await arrive();
   writeFileSync(join(application.appData, "go-on"), "");
@@ -67,11 +67,11 @@ test("a link that comes before the application is there, and one that it is star
 });
 
 test("a second start brings the window forward, hands over its links and ends", async () => {
-  await application.hand.windows.minimize((await readWindow()).id);
+  await application.automation.windows.minimize((await readWindow()).id);
   assert.deepEqual(await application.startBeside(), { code: 0, signal: null });
   await waitUntilInFront();
 
-  await application.hand.windows.hide((await readWindow()).id);
+  await application.automation.windows.hide((await readWindow()).id);
   const link = linkTo("larkspur", "/documents");
   const unwanted = ["https://elsewhere.example/", "ai.palvix.desktop://auth-callback#code=never-logged"];
   const exit = await application.startBeside(FIRST_LINK, ...unwanted, wrapped(link));
@@ -79,19 +79,22 @@ test("a second start brings the window forward, hands over its links and ends", 
   await waitUntilShown(link);
   await waitUntilInFront();
   assert.deepEqual(await readTabs(), [EARLY_LINK, link, FIRST_LINK]);
-  assert.deepEqual(await application.hand.systemShell.readOpenedUrls(), []);
+  assert.deepEqual(await application.automation.systemShell.readOpenedUrls(), []);
   assert.match(application.output, /Ignored a sign-in callback/);
   assert.doesNotMatch(application.output, /never-logged/);
 });
 
 test("a page of the service that is no workspace goes to the browser, and is not sent to and fro", async () => {
   const link = `https://${DEVELOPMENT_ROOT}/pricing`;
-  const { hand } = application;
-  await hand.application.continueActivity(BROWSING, {}, link);
-  await application.waitFor("the browser", async () => (await hand.systemShell.readOpenedUrls()).length > 0);
-  await hand.application.continueActivity(BROWSING, {}, link);
+  const { automation } = application;
+  await automation.application.continueActivity(BROWSING, {}, link);
+  await application.waitFor(
+    "the browser",
+    async () => (await automation.systemShell.readOpenedUrls()).length > 0,
+  );
+  await automation.application.continueActivity(BROWSING, {}, link);
   await application.waitForOutput(/Ignoring an echo/);
-  assert.deepEqual(await hand.systemShell.readOpenedUrls(), [link]);
+  assert.deepEqual(await automation.systemShell.readOpenedUrls(), [link]);
 });
 
 test("a link to a workspace that is not here opens as soon as it is", async () => {
@@ -121,21 +124,24 @@ test("so does one that macOS delivers, and a sign-in that was lost on the way is
   const link = linkTo("larkspur", "/settings");
   await interruptQuit(() => {
     for (const url of [wrapped(link), "zorbel://auth-callback#code=old"])
-      void application.hand.application.openUrl(url);
+      void application.automation.application.openUrl(url);
   });
   await waitUntilShown(link);
-  const box = await application.waitFor("a box", async () => (await application.hand.messageBoxes.list())[0]);
+  const box = await application.waitFor(
+    "a box",
+    async () => (await application.automation.messageBoxes.list())[0],
+  );
   assert.equal(box.message, "Sign-in was interrupted because Zorbel was closing. Please try again.");
-  await application.hand.messageBoxes.answer(box.id, {});
+  await application.automation.messageBoxes.answer(box.id, {});
 });
 
 test("a click on the dock icon brings the window back, even out of a quit", async () => {
-  await application.hand.windows.close((await readWindow()).id);
+  await application.automation.windows.close((await readWindow()).id);
   await application.waitFor("no window", async () => !(await readWindow()).visible);
-  await application.hand.application.activate();
+  await application.automation.application.activate();
   await waitUntilInFront();
 
-  await interruptQuit(() => void application.hand.application.activate());
+  await interruptQuit(() => void application.automation.application.activate());
   await waitUntilInFront();
-  assert.deepEqual(await application.hand.messageBoxes.list(), []);
+  assert.deepEqual(await application.automation.messageBoxes.list(), []);
 });

@@ -6,8 +6,8 @@ import { HOME_TAB_ID, type Server } from "../src/servers/server.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
 import type { Page } from "./support/page.ts";
-import { sitDownAt } from "./support/person.ts";
 import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
 
 const [LARKSPUR, TIDEWATER] = WORKSPACES.map(({ name }) => name) as [string, string];
 const [server] = WORKSPACE_SERVERS as [Server];
@@ -24,7 +24,7 @@ const appPath = installBrokenApplication({ after }, { "workspace.bridge.js": bri
 
 // One session: each test goes on where the one before it ended, with no tab open.
 const application = await startSignedIn({ appPath });
-const { rootPage, shownPage, waitForTabs, readQuestion, answer, pickFromMenuOf } = sitDownAt(application);
+const { rootPage, shownPage, waitForTabs, readQuestion, answer, pickFromMenuOf } = createUser(application);
 const window = await rootPage();
 const home = await shownPage(LARKSPUR);
 
@@ -37,7 +37,7 @@ const readTabIds = () =>
   );
 
 async function openTab(module: string): Promise<Page> {
-  const known = (await application.hand.pages.list()).map(({ id }) => id);
+  const known = (await application.automation.pages.list()).map(({ id }) => id);
   await window.click('button[aria-label="New tab"]');
   const page = await application.page(({ id, window }) => window !== undefined && !known.includes(id));
   await page.click("a", { text: new RegExp(`^${module}`) });
@@ -120,7 +120,7 @@ test("unsaved work is asked about once, whatever its page has to say on being le
   await page.evaluate(`void setTimeout(() => location.assign("https://www.example.org/"))`);
   await application.waitFor(
     "the browser",
-    async () => (await application.hand.systemShell.readOpenedUrls())[0],
+    async () => (await application.automation.systemShell.readOpenedUrls())[0],
   );
   await loadsAnew(page, () =>
     Promise.all([
@@ -137,7 +137,7 @@ test("unsaved work is asked about once, whatever its page has to say on being le
   await window.click('button[aria-label="Home"]');
   await application.page(({ id, window }) => id === home.id && window !== undefined);
   assert.equal(await invoke("wcv/discard-if-safe", { tabId }), false);
-  assert.deepEqual(await application.hand.messageBoxes.list(), []);
+  assert.deepEqual(await application.automation.messageBoxes.list(), []);
   await window.click(".tab", { button: "middle" });
   await waitForTabs("");
 });
@@ -215,6 +215,6 @@ test("a workspace is removed only with the meeting that goes on in it, and leave
   assert.equal(await answer("Close and leave"), "Close this tab and leave the meeting?");
   await shownPage(TIDEWATER);
   await application.waitFor("its pages to be gone", async () =>
-    (await application.hand.pages.list()).every(({ url }) => !url.startsWith(server.url)),
+    (await application.automation.pages.list()).every(({ url }) => !url.startsWith(server.url)),
   );
 });

@@ -47,7 +47,7 @@ async function measure(count: number, { network }: Service) {
     await application.page(({ url, loading }) => url.endsWith(path) && !loading);
   }
   await letTimePass(5 * MS_PER_MINUTE);
-  const countPages = async () => (await application.hand.pages.list()).length;
+  const countPages = async () => (await application.automation.pages.list()).length;
   await application.waitFor("the window, a home and a tab", async () => (await countPages()) === 3);
   await sleep(SETTLE_MS);
 

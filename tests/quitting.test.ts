@@ -5,14 +5,14 @@ import { startSignedIn } from "./support/signedIn.ts";
 
 async function findWindow(application: Application) {
   await application.waitForOutput(/initialization completed/);
-  const [window] = await application.hand.windows.list();
+  const [window] = await application.automation.windows.list();
   return window!;
 }
 
 test("the window comes back where it was left a moment before the end", async () => {
   await using application = await startApplication();
   const place = { x: 60, y: 70, width: 900, height: 600 };
-  await application.hand.windows.place((await findWindow(application)).id, place);
+  await application.automation.windows.place((await findWindow(application)).id, place);
   await application.quit();
   await application.restart();
   assert.deepEqual((await findWindow(application)).content, place);
@@ -52,14 +52,14 @@ test("quitting asks about unsaved work first, and leaves everything as it was fo
   const written = await page.evaluate("document.querySelector('input[name=role]').value");
 
   for (const button of ["Cancel", "Quit and discard"]) {
-    await application.hand.application.quit();
+    await application.automation.application.quit();
     const box = await application.waitFor(
       "the question",
-      async () => (await application.hand.messageBoxes.list())[0],
+      async () => (await application.automation.messageBoxes.list())[0],
     );
     assert.equal(box.message, "Leave and lose unsaved work?");
     assert.equal(await page.evaluate("document.querySelector('input[name=role]').value"), written);
-    await application.hand.messageBoxes.answer(box.id, { button });
+    await application.automation.messageBoxes.answer(box.id, { button });
   }
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });

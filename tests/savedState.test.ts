@@ -146,11 +146,11 @@ test("saved data that another program holds is left alone, and Zorbel says so an
   await using application = await startOn(profile);
   const box = await application.waitFor(
     "the box",
-    async () => (await application.hand.messageBoxes.list())[0],
+    async () => (await application.automation.messageBoxes.list())[0],
     { within: 20_000 },
   );
   assert.equal(box.title, "Zorbel Couldn’t Read Saved Data");
-  await application.hand.messageBoxes.answer(box.id, { button: "Continue" });
+  await application.automation.messageBoxes.answer(box.id, { button: "Continue" });
   other.close();
   await (await application.page("index.html")).waitFor(IS_EMPTY);
   await application.quit();

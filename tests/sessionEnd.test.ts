@@ -6,7 +6,7 @@ import { startSignedIn } from "./support/signedIn.ts";
 
 async function findWindow(application: Application) {
   await application.waitForOutput(/initialization completed/);
-  return (await application.hand.windows.list())[0]!;
+  return (await application.automation.windows.list())[0]!;
 }
 
 test("a shutdown is asked to wait, and waits for nobody's answer about unsaved work", async () => {
@@ -15,10 +15,13 @@ test("a shutdown is asked to wait, and waits for nobody's answer about unsaved w
   await page.click("a", { text: "Your profile" });
   await page.click("input[name=role]");
   await page.type("!");
-  await application.hand.application.quit();
-  await application.waitFor("the question", async () => (await application.hand.messageBoxes.list())[0]);
+  await application.automation.application.quit();
+  await application.waitFor(
+    "the question",
+    async () => (await application.automation.messageBoxes.list())[0],
+  );
 
-  assert.equal(await application.hand.power.shutDown(), true);
+  assert.equal(await application.automation.power.shutDown(), true);
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });
 
@@ -26,7 +29,7 @@ test("a start-up step that never finishes delays a shutdown only up to its limit
   const appPath = installBrokenApplication(t, { "rootWindow.js": "" });
   await using application = await startApplication({ appPath });
   await application.page("index.html");
-  assert.equal(await application.hand.power.shutDown(), true);
+  assert.equal(await application.automation.power.shutDown(), true);
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
   assert.match(application.output, /In-flight bootstrap integrity task reached its shutdown deadline/);
 });
@@ -35,14 +38,14 @@ test("Windows may end the process right after its question, and quits it with it
   await using application = await startApplication({ platform: "win32" });
   const place = { x: 60, y: 70, width: 900, height: 600 };
   const { id } = await findWindow(application);
-  await application.hand.windows.place(id, place);
-  assert.equal(await application.hand.windows.querySessionEnd(id), false);
+  await application.automation.windows.place(id, place);
+  assert.equal(await application.automation.windows.querySessionEnd(id), false);
   assert.ok((await findWindow(application)).visible);
   await application.kill();
 
   await application.restart();
   const window = await findWindow(application);
   assert.deepEqual(window.content, place);
-  await application.hand.windows.endSession(window.id);
+  await application.automation.windows.endSession(window.id);
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });

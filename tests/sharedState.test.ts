@@ -6,7 +6,7 @@ import type { Page } from "./support/page.ts";
 import { ACCOUNTS, startSignedIn } from "./support/signedIn.ts";
 
 // One session: the tests follow each other in it, and the last one looks back on all that its pages received.
-const recorder = fileURLToPath(new URL("fixtures/tellWhatPagesReceive.ts", import.meta.url));
+const recorder = fileURLToPath(new URL("fixtures/logPageMessages.ts", import.meta.url));
 const application = await startSignedIn({
   platform: "darwin",
   environment: { NODE_OPTIONS: `--import=${recorder}` },
@@ -29,8 +29,8 @@ test("a setting that is changed in one page flips in the other", async () => {
     `desktopIpc.on(${setting("/value")}, (value) => { globalThis.isLinkOnly = value; }); 0`,
   );
   await window.click('button[aria-label="Settings and more"]');
-  await application.waitFor("the menu", () => application.hand.menus.readOpen());
-  await application.hand.menus.pick("open", "Transcribe Settings…");
+  await application.waitFor("the menu", () => application.automation.menus.readOpen());
+  await application.automation.menus.pick("open", "Transcribe Settings…");
 
   const dialog = await application.page("overlay.html");
   await dialog.click("label", { text: LINK_ONLY });
@@ -87,8 +87,8 @@ test("a workspace's page changes its own badge alone", async () => {
 
 test("the neighbour takes the place of a workspace that is removed", async () => {
   await window.click(".workspace-button[aria-current]", { button: "right" });
-  await application.waitFor("the menu", () => application.hand.menus.readOpen());
-  await application.hand.menus.pick("open", "Hide from Sidebar");
+  await application.waitFor("the menu", () => application.automation.menus.readOpen());
+  await application.automation.menus.pick("open", "Hide from Sidebar");
   await window.waitFor(
     `document.querySelector("[aria-current]")?.title.startsWith(${JSON.stringify(names[1])})`,
   );

@@ -9,27 +9,27 @@ function count(text: string, { output }: Application): number {
 
 async function findShell(application: Application): Promise<Page> {
   await application.waitForOutput(/initialization completed/);
-  await waitForLaunchSplashToLeave(application.hand, application.waitFor);
+  await waitForLaunchSplashToLeave(application.automation, application.waitFor);
   return application.page("index.html");
 }
 
 async function crashShellFourTimes(application: Application) {
-  const { hand, waitFor } = application;
+  const { automation, waitFor } = application;
   const shell = await findShell(application);
   for (const times of [1, 2, 3]) {
-    await hand.pages.crash(shell.id);
+    await automation.pages.crash(shell.id);
     await waitFor("the shell's return", () => count("renderer recovered", application) === times);
     assert.notEqual(await shell.text(), "");
   }
-  await hand.pages.crash(shell.id);
-  return waitFor("the question", async () => (await hand.messageBoxes.list())[0]);
+  await automation.pages.crash(shell.id);
+  return waitFor("the question", async () => (await automation.messageBoxes.list())[0]);
 }
 
 test("a shell that is killed comes back three times, and then with a new process", async () => {
   await using application = await startApplication();
   const box = await crashShellFourTimes(application);
   assert.deepEqual([box.title, box.buttons], ["Zorbel Needs to Restart", ["Restart Zorbel", "Quit"]]);
-  await application.hand.messageBoxes.answer(box.id, { button: "Restart Zorbel" });
+  await application.automation.messageBoxes.answer(box.id, { button: "Restart Zorbel" });
   await application.waitForReplacement();
   await (await application.page("index.html")).waitFor("document.body.innerText");
 });
@@ -37,7 +37,7 @@ test("a shell that is killed comes back three times, and then with a new process
 test("whoever doesn't want the restart has quit", async () => {
   await using application = await startApplication({ platform: "win32" });
   const box = await crashShellFourTimes(application);
-  await application.hand.messageBoxes.answer(box.id, { button: "Exit" });
+  await application.automation.messageBoxes.answer(box.id, { button: "Exit" });
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });
 
@@ -47,8 +47,8 @@ test("a shell that hangs is ended and comes back", async () => {
     environment: { NODE_OPTIONS, CHANGE_DELAY: "10000:2000" },
   });
   const shell = await findShell(application);
-  await application.hand.pages.setPatience(2000);
-  await application.hand.pages.hang(shell.id);
+  await application.automation.pages.setPatience(2000);
+  await application.automation.pages.hang(shell.id);
   await application.waitForOutput(/recovering renderer.*renderer recovered/s);
   assert.notEqual(await shell.text(), "");
 });

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { startRun } from "../runtime/hand/run.ts";
+import { startRun } from "../runtime/automation/run.ts";
 
 const ROUNDS = 7;
 

@@ -6,8 +6,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
-import { findAddress } from "../runtime/hand/address.ts";
-import { connectHand } from "../runtime/hand/client.ts";
+import { connectAutomation } from "../runtime/automation/client.ts";
+import { findAddress } from "../runtime/automation/runningApplications.ts";
 import { sleep } from "../src/lang/time.shared.ts";
 
 const door = fileURLToPath(new URL("../scripts/run.mjs", import.meta.url));
@@ -49,9 +49,9 @@ test("a newcomer's start shows workspaces, and Ctrl+C leaves nothing behind", { 
     }
   };
 
-  const { hand, close } = await connectHand(await waitFor(() => findAddress(output)));
+  const { automation, close } = await connectAutomation(await waitFor(() => findAddress(output)));
   const page = await waitFor(async () =>
-    (await hand.pages.list()).find(({ title }) => title.includes("Inbox")),
+    (await automation.pages.list()).find(({ title }) => title.includes("Inbox")),
   );
   assert.match(page.title, /Larkspur Studio$/);
   assert.notDeepEqual(findProcessesOf(profile), []);

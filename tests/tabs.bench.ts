@@ -36,7 +36,7 @@ const IN_BARE_VIEWS: Actions = {
 async function prepare(application: Application, window: Page, actions: Actions) {
   const act = (code: string) =>
     window.evaluate<number>(`(() => { const at = ${NOW}; ${code}; return at; })()`);
-  const listIds = async () => (await application.hand.pages.list()).map(({ id }) => id);
+  const listIds = async () => (await application.automation.pages.list()).map(({ id }) => id);
   async function open() {
     const known = await listIds();
     const start = await act(actions.open);

@@ -18,9 +18,9 @@ const MAX_TABS = 4;
 
 const seed = Number(process.env.SEED ?? Date.now() % 1_000_000);
 const servers = WORKSPACE_SERVERS.slice(0, 2);
-const recorder = fileURLToPath(new URL("fixtures/tellWhatPagesReceive.ts", import.meta.url));
+const recorder = fileURLToPath(new URL("fixtures/logPageMessages.ts", import.meta.url));
 const application = await startSignedIn({ environment: { NODE_OPTIONS: `--import=${recorder}` } }, servers);
-const { hand } = application;
+const { automation } = application;
 const window = await application.page("index.html");
 let letTimePass = await takeOverClock(window);
 
@@ -37,7 +37,7 @@ const find = (selector: string, index = 0) =>
 /** Quicker than a hand, so that the next step meets the last one half done. */
 const click = (selector: string, index = 0) => window.evaluate(`${find(selector, index)}.click()`);
 
-const listViews = async () => (await hand.pages.list()).filter(({ url }) => !url.startsWith("zorbel"));
+const listViews = async () => (await automation.pages.list()).filter(({ url }) => !url.startsWith("zorbel"));
 
 async function readTabs() {
   const state = await window.evaluate<{ servers: Server[] }>(
@@ -51,10 +51,10 @@ async function readTabs() {
 }
 
 async function answerQuestions(random: Random): Promise<void> {
-  for (const { id, buttons } of await hand.messageBoxes.list()) {
+  for (const { id, buttons } of await automation.messageBoxes.list()) {
     const button = buttons.includes("Wait") ? random.pick(buttons) : 0;
     // The question about a page that hung goes by itself when that page answers.
-    await hand.messageBoxes.answer(id, { button }).catch(() => {});
+    await automation.messageBoxes.answer(id, { button }).catch(() => {});
   }
 }
 
@@ -92,7 +92,7 @@ async function showWorkspace(workspace: typeof selected): Promise<void> {
 }
 
 async function killWindowPage(): Promise<void> {
-  await hand.pages.crash(window.id);
+  await automation.pages.crash(window.id);
   await window.waitFor(`!globalThis.letTimePass && Boolean(${find(".tab-bar")})`);
   letTimePass = await takeOverClock(window);
 }
@@ -121,12 +121,12 @@ async function work(random: Random, durationMs: number): Promise<void> {
 async function makeTrouble(random: Random, signal: AbortSignal): Promise<void> {
   // It ends by itself: a page in the middle of a load may be told to stop before it has begun.
   const hang = (id: number) =>
-    hand.pages.evaluate(id, `while (Date.now() < ${Date.now() + random.below(2000)});`);
+    automation.pages.evaluate(id, `while (Date.now() < ${Date.now() + random.below(2000)});`);
   for (; !signal.aborted; await sleep(random.below(800))) {
     const views = await listViews();
     const shown = views.filter(({ window }) => window !== undefined);
     const victim = random.pick([...views, ...shown, ...shown]);
-    const strike = random.pick([hand.pages.crash, hand.pages.close, hang]);
+    const strike = random.pick([automation.pages.crash, automation.pages.close, hang]);
     // It may be gone by then.
     if (victim) strike(victim.id).catch(() => {});
   }
@@ -144,7 +144,7 @@ async function waitUntilUsable(random: Random): Promise<void> {
       !shown.crashed &&
       // Only the view that is shown gives its address.
       (await window.evaluate(`!${find(".loading-bar")} && desktopIpc.invoke("wcv/copy-url", ${view})`)) &&
-      hand.pages.evaluate(shown.id, `Boolean(${find(".side")})`)
+      automation.pages.evaluate(shown.id, `Boolean(${find(".side")})`)
     );
   });
 }
@@ -175,9 +175,9 @@ function checkOrderOfEvents(): void {
   assert.ok(stages.size > workspaces.length, "events were seen");
 }
 
-test(`whatever befalls their pages, the tabs are the person's and no view is left behind (SEED=${seed})`, async () => {
+test(`whatever befalls their pages, the tabs are the user's and no view is left behind (SEED=${seed})`, async () => {
   const random = createRandom(seed);
-  await hand.pages.setPatience(300);
+  await automation.pages.setPatience(300);
   const calm = new AbortController();
   const trouble = makeTrouble(createRandom(seed + 1), calm.signal);
   try {
@@ -190,7 +190,7 @@ test(`whatever befalls their pages, the tabs are the person's and no view is lef
     await trouble;
   }
 
-  await hand.pages.setPatience(MS_PER_MINUTE);
+  await automation.pages.setPatience(MS_PER_MINUTE);
   for (const workspace of workspaces) {
     await showWorkspace(workspace);
     await waitUntilUsable(random);

@@ -8,7 +8,7 @@ test("a start ends wherever a quit meets it, however often that is asked for, an
   await using application = await startApplication();
   for (const moment of [0, 300, 600]) {
     await sleep(moment);
-    const { quit } = application.hand.application;
+    const { quit } = application.automation.application;
     // The first may leave nobody to answer the others.
     await Promise.allSettled([quit(), quit(), quit()]);
     assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
@@ -16,7 +16,7 @@ test("a start ends wherever a quit meets it, however often that is asked for, an
     await application.restart();
   }
   await application.waitForOutput(/initialization completed/);
-  assert.ok((await application.hand.windows.list())[0]?.visible);
+  assert.ok((await application.automation.windows.list())[0]?.visible);
 });
 
 test("a shell that can't be loaded is reported in a box, and by the exit code", async (t) => {
@@ -30,5 +30,5 @@ test("a shell that can't be loaded is reported in a box, and by the exit code", 
 test("a hidden start that has no tray icon in the end shows its window after all", async () => {
   await using application = await startApplication({ platform: "win32", arguments: ["--start-hidden"] });
   await application.waitForOutput(/initialization completed/);
-  assert.ok((await application.hand.windows.list())[0]?.visible);
+  assert.ok((await application.automation.windows.list())[0]?.visible);
 });

@@ -8,11 +8,11 @@ import { type Application, startApplication } from "./support/application.ts";
 import type { Page } from "./support/page.ts";
 import { createSignedInProfile, startSignedIn } from "./support/signedIn.ts";
 
-type Window = Awaited<ReturnType<Application["hand"]["windows"]["list"]>>[number];
+type Window = Awaited<ReturnType<Application["automation"]["windows"]["list"]>>[number];
 
 async function findWindow(application: Application): Promise<Window> {
   await application.waitForOutput(/initialization completed/);
-  return (await application.hand.windows.list())[0]!;
+  return (await application.automation.windows.list())[0]!;
 }
 
 async function expectWindow<Seen>(application: Application, see: (window: Window) => Seen, expected: Seen) {
@@ -33,20 +33,20 @@ test("the window comes back on the display where it was left, as long as that is
   await using application = await startApplication({ prepare: [beside] });
   const { id, bounds: firstPlace, looks } = await findWindow(application);
   assert.equal(looks.hasMenu, false);
-  await application.hand.windows.place(id, { x: 2100, y: 150, width: 900, height: 600 });
+  await application.automation.windows.place(id, { x: 2100, y: 150, width: 900, height: 600 });
   const { bounds } = await findWindow(application);
-  await application.hand.windows.maximize(id);
+  await application.automation.windows.maximize(id);
   await application.quit();
 
   await application.restart();
   assert.equal((await findWindow(application)).state, "maximized");
-  await application.hand.windows.unmaximize(id);
+  await application.automation.windows.unmaximize(id);
   assert.deepEqual((await findWindow(application)).bounds, bounds);
   await application.quit();
 
   await application.restart({ prepare: [] });
   assert.deepEqual((await findWindow(application)).bounds, firstPlace);
-  await application.hand.windows.close(id);
+  await application.automation.windows.close(id);
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });
 
@@ -56,16 +56,16 @@ test("macOS: a launch at login stays out of sight until the dock is clicked, and
   writeFileSync(join(environment.ZORBEL_DEV_USER_DATA, "overridden-settings.json"), JSON.stringify(settings));
   const prepare = [["system", "setLoginItems", { wasOpenedAtLogin: true }]] as const;
   await using application = await startApplication({ platform: "darwin", appData, environment, prepare });
-  const { hand } = application;
+  const { automation } = application;
   const { id, visible, pages } = await findWindow(application);
   assert.deepEqual([visible, pages.length], [false, 1]);
 
-  await hand.application.activate();
+  await automation.application.activate();
   await expectWindow(application, ({ focused }) => focused, true);
-  await hand.theme.set({ dark: true });
-  await hand.windows.setFullScreen(id, true);
+  await automation.theme.set({ dark: true });
+  await automation.windows.setFullScreen(id, true);
   await expectWindow(application, ({ state }) => state, "fullscreen");
-  await hand.windows.close(id);
+  await automation.windows.close(id);
   await expectWindow(application, ({ state, visible }) => [state, visible], ["normal", false]);
   const { looks } = await findWindow(application);
   assert.deepEqual([looks.vibrancy, looks.backgroundColor], ["sidebar", "#00000000"]);
@@ -73,7 +73,7 @@ test("macOS: a launch at login stays out of sight until the dock is clicked, and
 
 test("Windows: the window wears its workspace's scheme, tells what is unread, and closes as it is set to", async () => {
   const application = await startSignedIn({ platform: "win32" }, WORKSPACE_SERVERS.slice(0, 1));
-  const { hand } = application;
+  const { automation } = application;
   const { id } = await findWindow(application);
   const [shell, workspace] = [await application.page("index.html"), await application.page("Larkspur")];
   const chrome = ({ looks }: Window) => [looks.backgroundMaterial, looks.backgroundColor];
@@ -83,8 +83,8 @@ test("Windows: the window wears its workspace's scheme, tells what is unread, an
   await expectWindow(application, chrome, ["none", "#0b0b0f"]);
   await shell.waitFor(IS_DARK);
   assert.equal(await workspace.evaluate(IS_DARK), false);
-  await hand.preferences.setColor("window", "#202040FF");
-  await hand.theme.set({ highContrast: true });
+  await automation.preferences.setColor("window", "#202040FF");
+  await automation.theme.set({ highContrast: true });
   await expectWindow(application, chrome, ["none", "#202040"]);
 
   const unread = ({ looks, visible }: Window) => [looks.title, looks.overlayText, looks.flashing, visible];
@@ -94,18 +94,18 @@ test("Windows: the window wears its workspace's scheme, tells what is unread, an
   await changeSetting(shell, "isShowWindowOnUnreadChangedEnabled", true);
   await changeSetting(shell, "isMinimizeOnCloseEnabled", true);
   await changeSetting(shell, "isTrayIconEnabled", false);
-  await hand.windows.hide(id);
+  await automation.windows.hide(id);
   await workspace.evaluate("Zorbel.setBadge('•')");
   await expectWindow(application, unread, ["(•) Inbox", "Unread messages", false, true]);
   await workspace.evaluate("Zorbel.setBadge(12)");
   await expectWindow(application, unread, ["(12) Inbox", "12 unread notifications", true, true]);
 
-  await hand.windows.close(id);
+  await automation.windows.close(id);
   await expectWindow(application, ({ state }) => state, "minimized");
   await changeSetting(shell, "isMinimizeOnCloseEnabled", false);
   await changeSetting(shell, "isTrayIconEnabled", true);
   await expectWindow(application, ({ looks }) => looks.title, "Inbox");
-  await hand.windows.close(id);
+  await automation.windows.close(id);
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });
 
@@ -116,7 +116,7 @@ test("the shell goes nowhere, and hands only harmless links to the system", asyn
   await shell.evaluate(`globalThis.isSameDocument = true;
     location.search = "?elsewhere";
     for (const url of ["ssh://palvix.example", "mailto:help@palvix.example"]) open(url);`);
-  const readOpened = application.hand.systemShell.readOpenedUrls;
+  const readOpened = application.automation.systemShell.readOpenedUrls;
   await application.waitFor("the mail program", async () => (await readOpened()).length > 0);
   assert.deepEqual(await readOpened(), ["mailto:help@palvix.example"]);
   assert.equal(await shell.evaluate("isSameDocument && location.search"), "");

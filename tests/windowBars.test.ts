@@ -3,15 +3,15 @@ import { test } from "node:test";
 import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
 import { HOME_TAB_ID, type Server } from "../src/servers/server.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
-import { sitDownAt } from "./support/person.ts";
 import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
 
 const [shown, other, third] = WORKSPACE_SERVERS as [Server, Server, Server];
 const homeOf = (server: Server) => ({ serverId: getServerId(server), tabId: HOME_TAB_ID });
 
 const application = await startSignedIn({ platform: "win32" });
-const { hand } = application;
-const { rootPage, shownPage } = sitDownAt(application);
+const { automation } = application;
+const { rootPage, shownPage } = createUser(application);
 const window = await rootPage();
 const home = await shownPage(WORKSPACES[0]!.name);
 
@@ -22,7 +22,7 @@ test("the address that is copied is the shown page's, without the account that i
   await home.evaluate(`history.pushState(null, "", "/documents/colour-notes?userhash=mara-lindqvist")`);
   await application.page("colour-notes");
   await window.click('button[aria-label="Copy link"]');
-  const copied = await application.waitFor("the address", () => hand.clipboard.readText());
+  const copied = await application.waitFor("the address", () => automation.clipboard.readText());
   assert.equal(copied, `${shown.url}documents/colour-notes`);
   assert.equal(await invoke("wcv/copy-url", homeOf(other)), false);
 });
@@ -41,11 +41,11 @@ test("a menu of the page is shown as a native one, and tells what was chosen", a
     { type: "item", id: "three", label: "Three", enabled: false, danger: true },
   ];
   for (const [leave, chosen] of [
-    [() => hand.menus.pick("open", "Two"), "two"],
-    [() => hand.menus.close(), null],
+    [() => automation.menus.pick("open", "Two"), "two"],
+    [() => automation.menus.close(), null],
   ] as const) {
     const choice = invoke("chrome-bar/show-popup-menu", { items, anchor: { x: 10.4, y: 20.6 } });
-    const menu = await application.waitFor("the menu", () => hand.menus.readOpen());
+    const menu = await application.waitFor("the menu", () => automation.menus.readOpen());
     assert.deepEqual(
       menu.items.map(({ type, label, enabled, checked }) => [type, label, enabled, checked]),
       [
@@ -62,16 +62,16 @@ test("a menu of the page is shown as a native one, and tells what was chosen", a
 });
 
 test("the report mail and the microphone's settings are the system's to open", async () => {
-  await hand.preferences.setMediaAccess("microphone", "denied");
+  await automation.preferences.setMediaAccess("microphone", "denied");
   assert.equal(await invoke("external-meeting/microphone-access-status"), "denied");
   await invoke("external-meeting/open-microphone-settings");
   await invoke("chrome-bar/report-ai-content");
-  assert.deepEqual(await hand.systemShell.readOpenedUrls(), [
+  assert.deepEqual(await automation.systemShell.readOpenedUrls(), [
     "ms-settings:privacy-microphone",
     "mailto:support@palvix.example?subject=Report%20inappropriate%20AI%20content&body=" +
       "Content%20being%20reported%3A%0A%0A%0AWhere%20it%20appeared%20in%20Zorbel%3A%0A%0A%0AReason%20for%20reporting%3A%0A",
   ]);
-  await hand.systemShell.setFailure("No mail program");
+  await automation.systemShell.setFailure("No mail program");
   await assert.rejects(invoke("chrome-bar/report-ai-content"), /No mail program/);
 });
 
@@ -82,7 +82,7 @@ test("the way to a workspace is opened before its page needs it: at the start, a
   await application.waitForOutput(/initialization completed/);
   const window = await rootPage();
   const readOrigins = async () =>
-    (await application.hand.network.readPreconnects()).map(({ url }) => `${url}/`);
+    (await application.automation.network.readPreconnects()).map(({ url }) => `${url}/`);
   assert.deepEqual(await readOrigins(), [shown.url]);
   for (const { title, url } of [other, third]) {
     await window.hover(`.workspace-button[title^="${title}"]`);

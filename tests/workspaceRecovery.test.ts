@@ -10,7 +10,7 @@ after(() => service.stop());
 const { application, window, readWindow, show, shownPage, turnTo } = await startWithTabs({
   network: service.network,
 });
-const { hand, waitFor } = application;
+const { automation, waitFor } = application;
 
 const waitForNotice = (text: string) =>
   window.waitFor(`document.querySelector(".notice")?.innerText.includes(${JSON.stringify(text)})`);
@@ -21,7 +21,7 @@ test("a tab whose process is killed says so and comes back, and the others go on
   const other = await show(TIDEWATER, 0);
   const otherLoadedAt = await other.evaluate("performance.timeOrigin");
   const page = await show(LARKSPUR, 0);
-  await hand.pages.crash(page.id);
+  await automation.pages.crash(page.id);
   await waitForNotice("stopped working");
   assert.equal((await shownPage(LARKSPUR.tabs![0]!.url)).id, page.id);
   assert.equal(await other.evaluate("performance.timeOrigin"), otherLoadedAt);
@@ -35,7 +35,7 @@ test("a tab that is closed from outside comes back three times where it was, and
   await application.page((candidate) => candidate.id === page.id && candidate.url === url);
 
   const closeItself = () => void page.evaluate("setTimeout(() => close())").catch(() => {});
-  const closeFromOutside = () => hand.pages.close(page.id);
+  const closeFromOutside = () => automation.pages.close(page.id);
   for (const close of [closeItself, closeFromOutside, closeFromOutside]) {
     await close();
     page = await shownPage(url, page);
@@ -57,7 +57,7 @@ test("a tab that is closed in the background comes back there", async () => {
   const hidden = await show(TIDEWATER, 0);
   const { url } = TIDEWATER.tabs![0]!;
   const shown = await show(LARKSPUR, 0);
-  await hand.pages.close(hidden.id);
+  await automation.pages.close(hidden.id);
   const back = await application.page((page) => page.id !== hidden.id && page.url === url && !page.loading);
   await waitForKeyboard(shown);
   assert.equal((await shownPage(LARKSPUR.url)).id, shown.id);
@@ -68,26 +68,26 @@ test("a tab that hangs asks whether to wait, and the question goes when it answe
   const page = await show(TIDEWATER, 0);
   const loadedAt = await page.evaluate("performance.timeOrigin");
   const hang = async () => {
-    await hand.pages.setPatience(1500);
-    await hand.pages.hang(page.id);
-    const box = await waitFor("a question", async () => (await hand.messageBoxes.list())[0]);
-    await hand.pages.setPatience(60_000);
+    await automation.pages.setPatience(1500);
+    await automation.pages.hang(page.id);
+    const box = await waitFor("a question", async () => (await automation.messageBoxes.list())[0]);
+    await automation.pages.setPatience(60_000);
     return box;
   };
   const free = async () => {
-    await hand.pages.free(page.id);
+    await automation.pages.free(page.id);
     assert.equal(await page.evaluate("performance.timeOrigin"), loadedAt);
-    await waitFor("no question", async () => (await hand.messageBoxes.list()).length === 0);
+    await waitFor("no question", async () => (await automation.messageBoxes.list()).length === 0);
   };
 
   const box = await hang();
   assert.deepEqual([box.message, box.buttons], [`${TIDEWATER.title} isn’t responding`, ["Wait", "Reload"]]);
   await free();
 
-  await hand.messageBoxes.answer((await hang()).id, { button: "Wait" });
+  await automation.messageBoxes.answer((await hang()).id, { button: "Wait" });
   await free();
 
-  await hand.messageBoxes.answer((await hang()).id, { button: "Reload" });
+  await automation.messageBoxes.answer((await hang()).id, { button: "Reload" });
   await page.waitFor(`performance.timeOrigin !== ${loadedAt}`);
   assert.equal((await shownPage(TIDEWATER.tabs![0]!.url)).id, page.id);
 });
@@ -122,7 +122,7 @@ test("a window whose own page has crashed takes the tabs over as they are, and l
   const page = await show(TIDEWATER, 2);
   const loadedAt = await page.evaluate("performance.timeOrigin");
   const windowLoadedAt = await window.evaluate("performance.timeOrigin");
-  await hand.pages.crash(window.id);
+  await automation.pages.crash(window.id);
   await window.waitFor(
     `performance.timeOrigin !== ${windowLoadedAt} && document.querySelector(".tab") !== null`,
   );
@@ -131,18 +131,18 @@ test("a window whose own page has crashed takes the tabs over as they are, and l
 
   await window.click(".workspace:not([hidden]) .tab", { button: "middle" });
   await waitFor("its page to go", async () =>
-    (await hand.pages.list()).every(({ id }) => id !== unseenSince.id),
+    (await automation.pages.list()).every(({ id }) => id !== unseenSince.id),
   );
 });
 
 test("pages save what they keep for last when Zorbel quits, and one that hangs doesn't hold it up", async () => {
   const hanging = await show(LARKSPUR, 0);
   const page = await show(LARKSPUR, 2);
-  await hand.pages.hang(hanging.id);
+  await automation.pages.hang(hanging.id);
   await page.evaluate(`addEventListener("pagehide", () => navigator.sendBeacon("/last-words"))`);
-  await hand.application.quit();
+  await automation.application.quit();
   // The page that hangs can't vouch for its work.
-  await hand.messageBoxes.answerNext({ button: 0 });
+  await automation.messageBoxes.answerNext({ button: 0 });
   assert.equal((await application.waitForExit({ within: 30_000 })).code, 0);
   assert.ok(service.requests.some(({ url }) => url.endsWith("/last-words")));
 });

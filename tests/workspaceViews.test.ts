@@ -18,14 +18,14 @@ const LARKSPUR_OF_ANOTHER = {
 // One session: each test goes on where the one before it ended.
 const service = await startService();
 after(() => service.stop());
-const recorder = fileURLToPath(new URL("fixtures/tellWhatPagesReceive.ts", import.meta.url));
+const recorder = fileURLToPath(new URL("fixtures/logPageMessages.ts", import.meta.url));
 const { application, window, readWindow, show, shownPage, ask } = await startWithTabs(
   { network: service.network, environment: { NODE_OPTIONS: `--import=${recorder}` } },
   [LARKSPUR_OF_ANOTHER],
 );
-const { hand, waitFor } = application;
+const { automation, waitFor } = application;
 
-const findPage = async ({ id }: Page) => (await hand.pages.list()).find((page) => page.id === id);
+const findPage = async ({ id }: Page) => (await automation.pages.list()).find((page) => page.id === id);
 const lastToldOn = (channel: string) =>
   [...application.output.matchAll(new RegExp(`received ${channel}: \\[(.*)\\]`, "g"))].at(-1)?.[1];
 
@@ -75,9 +75,9 @@ test("each tab is shown alone and takes the keyboard, and one that is turned bac
 test("the page follows the window's size, and covers all of it while it has the full screen", async () => {
   const page = await show(LARKSPUR, 0);
   const { id } = await readWindow();
-  await hand.windows.place(id, { width: 801, height: 555 });
+  await automation.windows.place(id, { width: 801, height: 555 });
   await waitForPlace(page);
-  await hand.windows.setFullScreen(id, true);
+  await automation.windows.setFullScreen(id, true);
   await waitFor("the full screen", async () => (await readWindow()).state === "fullscreen");
   await waitForPlace(page);
 
@@ -85,13 +85,13 @@ test("the page follows the window's size, and covers all of it while it has the 
   await page.click("h1");
   await waitForPlace(page, WHOLE_WINDOW);
   await waitFor("word that the rail is gone", () => lastToldOn("workspace:rail-beside") === "false");
-  await hand.windows.setFullScreen(id, false);
+  await automation.windows.setFullScreen(id, false);
   await waitFor("the window as it was", async () => (await readWindow()).content.width === 801);
   await waitForPlace(page, WHOLE_WINDOW);
   await page.evaluate("document.exitFullscreen()");
   await waitForPlace(page);
   await waitFor("word that the rail is back", () => lastToldOn("workspace:rail-beside") === "true");
-  await hand.windows.place(id, { width: 1000, height: 600 });
+  await automation.windows.place(id, { width: 1000, height: 600 });
 });
 
 test("the chat changes rooms without a load, whatever the address holds; anything else is loaded", async () => {
@@ -103,7 +103,7 @@ test("the chat changes rooms without a load, whatever the address holds; anythin
   await page.waitFor(`location.href === ${JSON.stringify(url)}`);
   assert.deepEqual(await page.evaluate("heard"), ["popstate", "zorbel:location-change"]);
 
-  await hand.windows.sendAppCommand((await readWindow()).id, "browser-backward");
+  await automation.windows.sendAppCommand((await readWindow()).id, "browser-backward");
   await page.waitFor(`location.pathname === "/chats/studio"`);
 
   await ask("wcv/navigate", LARKSPUR, 0, { url: `${LARKSPUR.url}documents` });
@@ -137,7 +137,7 @@ test("a tab is put away only when nothing would be lost with it, and comes back 
     assert.equal(await discard(), false, `${type}: ${objection}`);
     await page.evaluate(`removeEventListener("${type}", object)`);
   }
-  assert.deepEqual(await hand.messageBoxes.list(), []);
+  assert.deepEqual(await automation.messageBoxes.list(), []);
   assert.equal(await ask("wcv/discard-if-safe", LARKSPUR, 0, { tabId: "__home__" }), false, "it is a home");
 
   assert.deepEqual([await discard(), await findPage(page)], [true, undefined]);
@@ -186,7 +186,7 @@ test("the window is as dark as the workspace that it shows, and a new tab is fro
   await waitForScheme("dark");
 
   await show(TIDEWATER, 0);
-  await hand.theme.set({ dark: true });
+  await automation.theme.set({ dark: true });
   await waitForScheme("dark");
   await waitForBackground("#131318");
 });

@@ -10,8 +10,8 @@ import type { Server } from "../src/servers/server.shared.ts";
 import { launch, useNewProfile } from "../src/testing/testLaunch.ts";
 import { startApplication } from "./support/application.ts";
 import type { Page } from "./support/page.ts";
-import { sitDownAt } from "./support/person.ts";
 import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
 
 const NAMES = WORKSPACES.map(({ name }) => name);
 const [LARKSPUR, TIDEWATER] = NAMES as [string, string];
@@ -29,7 +29,7 @@ const service = await startService();
 after(() => service.stop());
 const application = await startSignedIn({ network: service.network, platform: "darwin" });
 let window = await application.page("index.html");
-const { shownPage, waitForTabs, answer } = sitDownAt(application);
+const { shownPage, waitForTabs, answer } = createUser(application);
 
 test("tabs open, follow their pages and close", async () => {
   const home = await shownPage(LARKSPUR);
@@ -63,17 +63,17 @@ test("a link to another workspace opens there, and once only", async () => {
 });
 
 test("a workspace that comes up behind another program waits there for the keyboard", async () => {
-  const describe = async () => (await application.hand.windows.list())[0]!;
+  const describe = async () => (await application.automation.windows.list())[0]!;
   const { id } = await describe();
-  await application.hand.windows.blur(id);
+  await application.automation.windows.blur(id);
   await window.evaluate(`void document.querySelector('.workspace-button[title^="${TIDEWATER}"]').click()`);
   const workspace = await shownPage(TIDEWATER);
   assert.equal((await describe()).focused, false);
-  await application.hand.windows.focus(id);
+  await application.automation.windows.focus(id);
   await application.waitFor("the keyboard", async () => (await describe()).focusedPage === workspace.id);
 
-  await application.hand.windows.blur(id);
-  await application.hand.windows.focus(id);
+  await application.automation.windows.blur(id);
+  await application.automation.windows.focus(id);
   assert.equal((await describe()).focusedPage, workspace.id, "whoever comes back writes on where they were");
   await select(window, LARKSPUR);
 });
@@ -111,7 +111,7 @@ test("each link out of unsaved work is asked about, and leads where it says", as
 
 test("a page that crashed comes back by itself", async () => {
   const page = await shownPage(LARKSPUR);
-  await application.hand.pages.crash(page.id);
+  await application.automation.pages.crash(page.id);
   await window.waitFor(`document.body.innerText.includes("This workspace stopped working")`);
   await (await shownPage(LARKSPUR)).waitFor("document.querySelector('.side')");
 });
@@ -122,7 +122,7 @@ test("a workspace that cannot be reached says so until it can", async () => {
   await window.waitFor(`document.body.innerText.includes("Can’t reach the workspace")`);
   await application.waitFor(
     "the keyboard",
-    async () => (await application.hand.windows.list())[0]?.focusedPage === window.id,
+    async () => (await application.automation.windows.list())[0]?.focusedPage === window.id,
   );
   await comeBack();
   await window.click(".notice button");
@@ -131,10 +131,10 @@ test("a workspace that cannot be reached says so until it can", async () => {
 
 test("when the network is back, what failed without it is loaded at once", async () => {
   const page = await shownPage(NAMES[2]!);
-  await application.hand.network.setOnline(false);
+  await application.automation.network.setOnline(false);
   await page.evaluate("location.reload()");
   await window.waitFor(`document.body.innerText.includes("Can’t reach the workspace")`);
-  await application.hand.network.setOnline(true);
+  await application.automation.network.setOnline(true);
   await (await shownPage(NAMES[2]!)).waitFor("document.querySelector('.side') !== null");
 });
 
@@ -185,7 +185,7 @@ test("workspaces that were saved on a former address come up on today's, and kee
     environment: { ZORBEL_DEV_USER_DATA: profile },
   });
   const describe = async () => {
-    const page = await sitDownAt(moved).shownPage("Harbour Museum: project plan");
+    const page = await createUser(moved).shownPage("Harbour Museum: project plan");
     const root = await moved.page("index.html");
     const { partition, lastPath, tabs } = (await readServers(root))[1]!;
     return { page, partition, addresses: [lastPath, ...tabs!.map(({ url }) => url)] };

@@ -1,9 +1,9 @@
 import type { Protocol } from "devtools-protocol";
-import { emitSafely } from "../shell/events.ts";
-import { getApplication } from "./application.ts";
+import { emitSafely } from "../shell/shellEvents.ts";
+import { getApplication } from "./applicationHooks.ts";
+import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
-import type { Page } from "./page.ts";
-import { BRIDGE_WORLD } from "./worlds.ts";
+import { BRIDGE_WORLD } from "./worldScripts.ts";
 
 /** What a page shows and sees of its place on the screen: size, zoom, focus, visibility. */
 export class Appearance {

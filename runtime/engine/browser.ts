@@ -1,6 +1,6 @@
 import { closeBrowsers } from "./browserProcess.ts";
 import { session } from "./session.ts";
-import { loadWorldScripts } from "./worlds.ts";
+import { loadWorldScripts } from "./worldScripts.ts";
 
 /**
  * Called by the shell when the application's early modules have run, so that switches, paths and schemes

@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { type Chromium, launchChromium } from "./chromium.ts";
+import type { Page } from "./chromiumPage.ts";
 import { type DevtoolsSession, ProtocolError } from "./connection.ts";
-import type { Page } from "./page.ts";
 import { handleRequest } from "./requests.ts";
 import type { Session } from "./session.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { emitSafely } from "../shell/events.ts";
+import { emitSafely } from "../shell/shellEvents.ts";
+import type { Page } from "./chromiumPage.ts";
 import { createCloner } from "./clone.shared.ts";
 import { type IpcMain, ipcMain } from "./ipcMain.ts";
-import type { Page } from "./page.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 
 const MEETING_PATIENCE = 1000;

@@ -4,7 +4,7 @@ import { mkdir } from "node:fs/promises";
 import type { Socket } from "node:net";
 import type { Readable } from "node:stream";
 import { isApplicationRun, runSettings } from "../settings.ts";
-import { getApplication } from "./application.ts";
+import { getApplication } from "./applicationHooks.ts";
 import { type Connection, createConnection } from "./connection.ts";
 import { findChromium } from "./findChromium.ts";
 import { keepProcess } from "./keepProcess.ts";

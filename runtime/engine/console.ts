@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
-import { emitSafely } from "../shell/events.ts";
+import { emitSafely } from "../shell/shellEvents.ts";
+import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
-import type { Page } from "./page.ts";
 import { fromBrowserText, fromBrowserUrl } from "./schemes.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 

@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { Cookie, CookiesGetFilter, CookiesSetDetails } from "electron";
-import { createEvent, emitSafely } from "../shell/events.ts";
+import { createEvent, emitSafely } from "../shell/shellEvents.ts";
 import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
 import type { Session } from "./session.ts";
 import { parseSetCookie } from "./setCookie.ts";

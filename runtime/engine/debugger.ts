@@ -1,6 +1,6 @@
 import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
+import type { Page } from "./chromiumPage.ts";
 import type { Command } from "./connection.ts";
-import type { Page } from "./page.ts";
 
 /** `webContents.debugger`. Its commands go the same way as the engine's own. */
 export class Debugger extends emitterWith(unbuilt("debugger", [])) {

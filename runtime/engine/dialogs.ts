@@ -1,9 +1,9 @@
 import type { Protocol } from "devtools-protocol";
-import { emitVetoable } from "../shell/events.ts";
-import { getApplication, type PageDialog } from "./application.ts";
+import { emitVetoable } from "../shell/shellEvents.ts";
+import { getApplication, type PageDialog } from "./applicationHooks.ts";
+import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { heartbeat } from "./heartbeat.ts";
-import type { Page } from "./page.ts";
 
 type Opening = Protocol.Page.JavascriptDialogOpeningEvent & { readonly type: PageDialog["type"] };
 

@@ -1,8 +1,8 @@
 import type { Protocol } from "devtools-protocol";
-import type { Page } from "./page.ts";
+import type { Page } from "./chromiumPage.ts";
 import { fromBrowserUrl } from "./schemes.ts";
 import { type FrameDocument, WebFrameMain } from "./webFrameMain.ts";
-import { BRIDGE_WORLD } from "./worlds.ts";
+import { BRIDGE_WORLD } from "./worldScripts.ts";
 
 export type World = "page" | "bridge" | "other";
 

@@ -1,5 +1,5 @@
-import { emitSafely } from "../shell/events.ts";
-import type { Page } from "./page.ts";
+import { emitSafely } from "../shell/shellEvents.ts";
+import type { Page } from "./chromiumPage.ts";
 
 /** Generous, because a busy machine is no hanging page. Tests of hanging pages need not wait that long. */
 export const heartbeat = { interval: 1000, patience: 5000 };

@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
+import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
-import type { Page } from "./page.ts";
 import { fromBrowserUrl } from "./schemes.ts";
 
 const PATIENCE = 1000;

@@ -1,8 +1,8 @@
 import type { Input as KeyboardInput } from "electron";
-import { emitSafely, emitVetoable } from "../shell/events.ts";
-import { getApplication } from "./application.ts";
+import { emitSafely, emitVetoable } from "../shell/shellEvents.ts";
+import { getApplication } from "./applicationHooks.ts";
+import type { Page } from "./chromiumPage.ts";
 import { findKey } from "./keys.ts";
-import type { Page } from "./page.ts";
 import type { Modifier, PageInput } from "./pageHost.ts";
 
 type KeyInput = Extract<PageInput, { key: string }>;

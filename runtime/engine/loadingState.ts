@@ -1,5 +1,5 @@
-import { emitSafely } from "../shell/events.ts";
-import type { Page } from "./page.ts";
+import { emitSafely } from "../shell/shellEvents.ts";
+import type { Page } from "./chromiumPage.ts";
 
 /** A page loads as long as one of its frames does. */
 export class LoadingState {

@@ -1,12 +1,12 @@
 import type { Protocol } from "devtools-protocol";
 import type { LoadURLOptions } from "electron";
-import { createEvent, emitSafely } from "../shell/events.ts";
-import { getApplication } from "./application.ts";
+import { createEvent, emitSafely } from "../shell/shellEvents.ts";
+import { getApplication } from "./applicationHooks.ts";
+import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { History } from "./history.ts";
 import { LoadingState } from "./loadingState.ts";
 import { ABORTED, type NetError, parseNetError } from "./netErrors.ts";
-import type { Page } from "./page.ts";
 import { fromBrowserUrl, isBrowserScheme, toBrowserUrl } from "./schemes.ts";
 
 /** A navigation to a new document, from its start until it is committed or given up. */

@@ -1,6 +1,6 @@
 import type { NavigationEntry } from "electron";
 import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
-import type { Page } from "./page.ts";
+import type { Page } from "./chromiumPage.ts";
 
 /** `webContents.navigationHistory` */
 export class NavigationHistory extends emitterWith(

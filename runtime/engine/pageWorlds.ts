@@ -1,13 +1,13 @@
-import { createEvent, emitSafely } from "../shell/events.ts";
+import { createEvent, emitSafely } from "../shell/shellEvents.ts";
+import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
-import type { Page } from "./page.ts";
 import {
   BRIDGE_WORLD,
   composeBridgeWorld,
   composePageWorld,
   createWorldSettings,
   type WorldScripts,
-} from "./worlds.ts";
+} from "./worldScripts.ts";
 
 type Sender = Pick<DevtoolsSession, "send" | "tell">;
 

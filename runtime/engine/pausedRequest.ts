@@ -1,5 +1,5 @@
 import type { Protocol } from "devtools-protocol";
-import type { Page } from "./page.ts";
+import type { Page } from "./chromiumPage.ts";
 import { preparePoliciesIn, preparePolicy } from "./policies.ts";
 import { fromBrowserUrl, privilegesOf } from "./schemes.ts";
 import { nextRequestId } from "./sessionFetch.ts";

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { connectApplication } from "./application.ts";
+import { connectApplication } from "./applicationHooks.ts";
 import { stopBrowsers } from "./browser.ts";
 import { openPage, serve, type TestServer } from "./fixture.ts";
 import { session } from "./session.ts";

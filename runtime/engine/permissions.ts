@@ -1,6 +1,6 @@
 import type { Session as ElectronSession } from "electron";
-import type { PermissionDetails, PermissionName, Report } from "./inPage/settings.ts";
-import type { Page } from "./page.ts";
+import type { Page } from "./chromiumPage.ts";
+import type { PermissionDetails, PermissionName, Report } from "./inPage/worldSettings.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 
 export type PermissionRequestHandler = Parameters<ElectronSession["setPermissionRequestHandler"]>[0];

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { after, before, test } from "node:test";
 import type { BrowserWindowConstructorOptions, HandlerDetails } from "electron";
-import { connectApplication } from "./application.ts";
+import { connectApplication } from "./applicationHooks.ts";
 import { stopBrowsers } from "./browser.ts";
 import { createHost, openPage, serve, type TestServer, waitFor, writeBridge } from "./fixture.ts";
 import { createWebContents, pageControl, type WebContents } from "./webContents.ts";

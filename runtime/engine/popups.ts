@@ -4,11 +4,11 @@ import type {
   HandlerDetails,
   WindowOpenHandlerResponse,
 } from "electron";
-import { emitSafely } from "../shell/events.ts";
-import { getApplication } from "./application.ts";
+import { emitSafely } from "../shell/shellEvents.ts";
+import { getApplication } from "./applicationHooks.ts";
 import type { Target } from "./browserProcess.ts";
-import type { NewWindow } from "./inPage/settings.ts";
-import type { Page } from "./page.ts";
+import type { Page } from "./chromiumPage.ts";
+import type { NewWindow } from "./inPage/worldSettings.ts";
 import { fromBrowserUrl, toBrowserUrl } from "./schemes.ts";
 
 export type WindowOpenHandler = (details: HandlerDetails) => WindowOpenHandlerResponse;

@@ -1,6 +1,6 @@
-import { createEvent, emitSafely } from "../shell/events.ts";
-import type { Report } from "./inPage/settings.ts";
-import type { Page } from "./page.ts";
+import { createEvent, emitSafely } from "../shell/shellEvents.ts";
+import type { Page } from "./chromiumPage.ts";
+import type { Report } from "./inPage/worldSettings.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
 
 /** What a page's own world tells of itself. */

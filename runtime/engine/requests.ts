@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { Browser } from "./browserProcess.ts";
-import type { Page } from "./page.ts";
+import type { Page } from "./chromiumPage.ts";
 import {
   answerPreflight,
   describeRequest,

@@ -1,5 +1,5 @@
 import type { Protocol } from "devtools-protocol";
-import type { Page } from "./page.ts";
+import type { Page } from "./chromiumPage.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
 
 /** Runs the main process's code in a page's documents. */

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
-import { connectApplication } from "./application.ts";
+import { connectApplication } from "./applicationHooks.ts";
 import { type Session, session } from "./session.ts";
 
 test("a partition is one session for the whole run, told of within the call that makes it", () => {

@@ -2,12 +2,12 @@ import { join } from "node:path";
 import type { ClearStorageDataOptions } from "electron";
 import { runSettings } from "../settings.ts";
 import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
-import { getApplication } from "./application.ts";
+import { getApplication } from "./applicationHooks.ts";
 import { type Browser, openBrowser } from "./browserProcess.ts";
+import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { Cookies } from "./cookies.ts";
 import { Connections } from "./hostMapping.ts";
-import type { Page } from "./page.ts";
 import type {
   DisplayMediaRequestHandler,
   PermissionCheckHandler,

@@ -1,14 +1,14 @@
 import type { LoadURLOptions, WebPreferences } from "electron";
 import { emitterWith } from "../shell/unbuilt.ts";
-import { getApplication } from "./application.ts";
+import { getApplication } from "./applicationHooks.ts";
 import { awaitLoad } from "./awaitLoad.ts";
 import type { Target } from "./browserProcess.ts";
+import { Page } from "./chromiumPage.ts";
 import { Debugger } from "./debugger.ts";
 import { IpcMain } from "./ipcMain.ts";
 import { keepProcess } from "./keepProcess.ts";
 import { missingPageMembers } from "./missingPageMembers.ts";
 import { NavigationHistory } from "./navigationHistory.ts";
-import { Page } from "./page.ts";
 import type { PageControl, PageHost } from "./pageHost.ts";
 import type { WindowOpenHandler } from "./popups.ts";
 import { type Session, session } from "./session.ts";

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
+import type { Page } from "./chromiumPage.ts";
 import { IpcMain } from "./ipcMain.ts";
-import type { Page } from "./page.ts";
 
 const GONE = "Render frame was disposed before WebFrameMain could be accessed";
 

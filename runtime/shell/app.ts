@@ -2,16 +2,16 @@ import type { EventEmitter } from "node:events";
 import type { App, Menu as ElectronMenu } from "electron";
 import { runSettings } from "../settings.ts";
 import { appEvents } from "./appEvents.ts";
+import { exit, quit } from "./appQuit.ts";
+import { relaunch } from "./appRelaunch.ts";
 import { commandLine } from "./commandLine.ts";
 import { openWindows } from "./desktop.ts";
-import { withMembers } from "./events.ts";
 import { gpuFeatureStatus } from "./gpu.ts";
 import { Menu } from "./menu.ts";
 import { getAppMetrics } from "./metrics.ts";
 import { getName, getPath, readPackageInformation, setName, setPath } from "./paths.ts";
-import { exit, quit } from "./quit.ts";
 import { isReady, whenReady } from "./readiness.ts";
-import { relaunch } from "./relaunch.ts";
+import { withMembers } from "./shellEvents.ts";
 import {
   hasSingleInstanceLock,
   releaseSingleInstanceLock,

@@ -1,14 +1,14 @@
 import type { GPUFeatureStatus } from "electron";
 import { runSettings } from "../settings.ts";
 import { appEvents } from "./appEvents.ts";
+import { quit } from "./appQuit.ts";
+import { readReplacements } from "./appRelaunch.ts";
 import { commandLine, readBrowserArguments } from "./commandLine.ts";
 import { openWindows } from "./desktop.ts";
-import { emitSafely, emitVetoable } from "./events.ts";
 import { gpuFeatureStatus } from "./gpu.ts";
 import { getName } from "./paths.ts";
-import { quit } from "./quit.ts";
 import { isReady } from "./readiness.ts";
-import { readReplacements } from "./relaunch.ts";
+import { emitSafely, emitVetoable } from "./shellEvents.ts";
 
 export const applicationControls = {
   describe: () => ({ name: getName(), platform: runSettings().platform, packaged: runSettings().packaged }),

@@ -1,8 +1,8 @@
 import { EventEmitter } from "node:events";
 import type { AutoUpdater } from "electron";
+import { quit } from "./appQuit.ts";
 import { openWindows } from "./desktop.ts";
-import { emitSafely, emitVetoable, withMembers } from "./events.ts";
-import { quit } from "./quit.ts";
+import { emitSafely, emitVetoable, withMembers } from "./shellEvents.ts";
 
 type Outcome = "update-not-available" | "update-downloaded" | { readonly error: string };
 

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { app, BaseWindow, type BaseWindowConstructorOptions, screen, View } from "electron";
-import { displayControls } from "./screen.ts";
+import { displayControls } from "./displays.ts";
 import { windowControls } from "./windowControls.ts";
 
 // What happens to windows here would otherwise quit the test.

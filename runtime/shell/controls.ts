@@ -1,14 +1,14 @@
 import { applicationControls } from "./applicationControls.ts";
 import { updateControls } from "./autoUpdater.ts";
 import { clipboardControls } from "./clipboard.ts";
+import { displayControls } from "./displays.ts";
 import { shortcutControls } from "./globalShortcut.ts";
 import { menuControls } from "./menuControls.ts";
-import { messageBoxControls } from "./messageBoxes.ts";
+import { messageBoxControls } from "./messageBoxRegistry.ts";
 import { themeControls } from "./nativeTheme.ts";
 import { notificationControls } from "./notification.ts";
 import { powerControls } from "./power.ts";
 import { credentialStoreControls } from "./safeStorage.ts";
-import { displayControls } from "./screen.ts";
 import { systemIntegrationControls } from "./systemIntegration.ts";
 import { preferenceControls } from "./systemPreferences.ts";
 import { systemShellControls } from "./systemShell.ts";

@@ -1,6 +1,6 @@
 import type { BaseWindow, Dialog, MessageBoxOptions } from "electron";
-import type { PageDialog, PageDialogAnswer } from "../engine/application.ts";
-import { answerMessageBoxAtOnce, openMessageBox } from "./messageBoxes.ts";
+import type { PageDialog, PageDialogAnswer } from "../engine/applicationHooks.ts";
+import { answerMessageBoxAtOnce, openMessageBox } from "./messageBoxRegistry.ts";
 import { isReady } from "./readiness.ts";
 import { unbuilt } from "./unbuilt.ts";
 

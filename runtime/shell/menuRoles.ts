@@ -1,8 +1,8 @@
 import type { MenuItemConstructorOptions, WebContents } from "electron";
+import { quit } from "./appQuit.ts";
 import type { BaseWindow } from "./baseWindow.ts";
 import { nativeWindow } from "./nativeWindow.ts";
 import { getName } from "./paths.ts";
-import { quit } from "./quit.ts";
 
 type Role = NonNullable<MenuItemConstructorOptions["role"]>;
 

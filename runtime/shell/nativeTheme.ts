@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { NativeTheme } from "electron";
 import { openWindows } from "./desktop.ts";
-import { emitSafely, withMembers } from "./events.ts";
+import { emitSafely, withMembers } from "./shellEvents.ts";
 
 type ThemeSource = NativeTheme["themeSource"];
 

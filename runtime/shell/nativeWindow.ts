@@ -1,5 +1,6 @@
 import type { EventEmitter } from "node:events";
 import type { BrowserWindowConstructorOptions, Rectangle } from "electron";
+import { lastWindowClosed, quitWasRefused } from "./appQuit.ts";
 import {
   addWindow,
   focusedWindow,
@@ -9,10 +10,9 @@ import {
   raiseWindow,
   removeWindow,
 } from "./desktop.ts";
-import { emitSafely, emitVetoable } from "./events.ts";
-import { lastWindowClosed, quitWasRefused } from "./quit.ts";
+import { displayChanges } from "./displays.ts";
 import { retire } from "./retire.ts";
-import { displayChanges } from "./screen.ts";
+import { emitSafely, emitVetoable } from "./shellEvents.ts";
 import type { ViewNode } from "./viewNode.ts";
 import { createLooks, type WindowLooks } from "./windowLooks.ts";
 import { WindowPlacement } from "./windowPlacement.ts";

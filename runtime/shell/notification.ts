@@ -5,7 +5,7 @@ import type {
   NotificationAction,
   NotificationConstructorOptions,
 } from "electron";
-import { createEvent, emitSafely, emitVetoable } from "./events.ts";
+import { createEvent, emitSafely, emitVetoable } from "./shellEvents.ts";
 import { emitterWith, unbuilt } from "./unbuilt.ts";
 
 type CloseReason = "userCanceled" | "applicationHidden" | "timedOut";

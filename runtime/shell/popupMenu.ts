@@ -1,8 +1,8 @@
 import type { PopupOptions } from "electron";
 import type { BaseWindow } from "./baseWindow.ts";
-import { emitVetoable } from "./events.ts";
+import { screen } from "./displays.ts";
 import type { Menu } from "./menu.ts";
-import { screen } from "./screen.ts";
+import { emitVetoable } from "./shellEvents.ts";
 
 interface PopupMenu {
   readonly menu: Menu;

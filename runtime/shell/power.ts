@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { PowerMonitor, PowerSaveBlocker } from "electron";
-import { emitSafely, emitVetoable, withMembers } from "./events.ts";
+import { emitSafely, emitVetoable, withMembers } from "./shellEvents.ts";
 import { unbuilt } from "./unbuilt.ts";
 
 type IdleState = ReturnType<PowerMonitor["getSystemIdleState"]>;

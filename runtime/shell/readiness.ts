@@ -1,5 +1,5 @@
 import { appEvents } from "./appEvents.ts";
-import { emitSafely, emitVetoable } from "./events.ts";
+import { emitSafely, emitVetoable } from "./shellEvents.ts";
 
 let ready = false;
 const readiness = Promise.withResolvers<void>();

@@ -3,9 +3,9 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeF
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { appEvents } from "./appEvents.ts";
-import { emitVetoable } from "./events.ts";
 import { createUserDataFolder } from "./paths.ts";
 import { whenReady } from "./readiness.ts";
+import { emitVetoable } from "./shellEvents.ts";
 
 interface Greeting {
   readonly argv: string[];

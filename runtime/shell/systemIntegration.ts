@@ -1,6 +1,6 @@
 import type { App, LoginItemSettings, NativeImage } from "electron";
+import { quit } from "./appQuit.ts";
 import { readPackageInformation } from "./paths.ts";
-import { quit } from "./quit.ts";
 import { requireNotReady } from "./readiness.ts";
 import { unbuilt } from "./unbuilt.ts";
 

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { SystemPreferences } from "electron";
-import { withMembers } from "./events.ts";
+import { withMembers } from "./shellEvents.ts";
 import { unbuilt } from "./unbuilt.ts";
 
 type Medium = Parameters<SystemPreferences["getMediaAccessStatus"]>[0];

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
-import { type Run, startRun } from "../hand/run.ts";
+import { type Run, startRun } from "../automation/run.ts";
 import type { RuntimeSettings } from "../settings.ts";
 
 export interface TestApplication {

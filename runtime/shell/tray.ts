@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
 import type { DisplayBalloonOptions, Menu as ElectronMenu, NativeImage, Rectangle } from "electron";
-import { emitSafely } from "./events.ts";
+import { screen } from "./displays.ts";
 import type { Menu } from "./menu.ts";
 import { toNativeImage } from "./nativeImage.ts";
 import { retire } from "./retire.ts";
-import { screen } from "./screen.ts";
+import { emitSafely } from "./shellEvents.ts";
 import { emitterWith, unbuilt } from "./unbuilt.ts";
 
 interface TrayIcon {

@@ -5,7 +5,7 @@ import type {
   WebContentsViewConstructorOptions,
 } from "electron";
 import { createWebContents } from "../engine/webContents.ts";
-import { emitSafely } from "./events.ts";
+import { emitSafely } from "./shellEvents.ts";
 import { emitterWith, unbuilt } from "./unbuilt.ts";
 import { ViewNode } from "./viewNode.ts";
 

@@ -7,9 +7,9 @@ import type {
   ThumbarButton,
   TitleBarOverlayOptions,
 } from "electron";
-import { emitVetoable } from "./events.ts";
 import { missingWindowMembers } from "./missingWindowMembers.ts";
 import { NativeWindow, nativeWindow } from "./nativeWindow.ts";
+import { emitVetoable } from "./shellEvents.ts";
 import { emitterWith } from "./unbuilt.ts";
 import { windowSwitches } from "./windowSwitches.ts";
 

@@ -1,8 +1,8 @@
 import type { Rectangle } from "electron";
 import { openWindows, stackedWindows } from "./desktop.ts";
-import { createEvent, emitSafely, emitVetoable } from "./events.ts";
 import type { NativeWindow } from "./nativeWindow.ts";
 import { setFullScreenDelay } from "./nativeWindow.ts";
+import { createEvent, emitSafely, emitVetoable } from "./shellEvents.ts";
 import type { ViewNode } from "./viewNode.ts";
 import { setTaskbarTakesButtons } from "./windowAppearance.ts";
 import type { WindowLooks } from "./windowLooks.ts";

@@ -1,6 +1,6 @@
 import type { BrowserWindowConstructorOptions, Rectangle, Size } from "electron";
-import { getDisplayMatching, screen } from "./screen.ts";
-import { getFrameHeight, getMaximizedBounds } from "./windowFrame.ts";
+import { getDisplayMatching, screen } from "./displays.ts";
+import { getFrameHeight, getMaximizedBounds } from "./frameMetrics.ts";
 import type { WindowLooks } from "./windowLooks.ts";
 
 /** Where a window lies. Its normal bounds stay what they are while it fills a display. */

@@ -1,6 +1,6 @@
-import type { WorkspaceContents } from "../workspaceContents.ts";
+import type { WorkspaceContents } from "../sampleContent.ts";
 import { avatar, element, icon } from "./element.ts";
-import { refresh } from "./navigation.ts";
+import { refresh } from "./router.ts";
 import type { View } from "./views.ts";
 
 /*

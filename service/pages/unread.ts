@@ -1,4 +1,4 @@
-import type { WorkspaceContents } from "../workspaceContents.ts";
+import type { WorkspaceContents } from "../sampleContent.ts";
 
 const STORAGE_KEY = "read";
 

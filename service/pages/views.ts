@@ -1,4 +1,4 @@
-import type { Mail, Room, SharedDocument, WorkspaceContents } from "../workspaceContents.ts";
+import type { Mail, Room, SharedDocument, WorkspaceContents } from "../sampleContent.ts";
 import { avatar, element, icon, withLinks } from "./element.ts";
 import { isRead, markRead } from "./unread.ts";
 

@@ -1,8 +1,8 @@
-import type { WorkspacePage } from "../workspaceContents.ts";
+import type { WorkspacePage } from "../sampleContent.ts";
 import { avatar, element, icon } from "./element.ts";
 import { isLive, showMeetings } from "./meetings.ts";
-import { answerForUnsavedWork, followLinks } from "./navigation.ts";
-import { showSettings } from "./settings.ts";
+import { answerForUnsavedWork, followLinks } from "./router.ts";
+import { showSettings } from "./settingsView.ts";
 import { countUnread, onReadElsewhere } from "./unread.ts";
 import { showChats, showDocuments, showInbox, showNothing, type View } from "./views.ts";
 

@@ -1,14 +1,14 @@
 import * as z from "zod/mini";
 import type { DesktopIpcContract } from "./contract.shared.ts";
-import { accountContracts } from "./contracts/accounts.shared.ts";
-import { callContracts } from "./contracts/calls.shared.ts";
-import { captureContracts } from "./contracts/capture.shared.ts";
-import { computerControlContracts } from "./contracts/computerControl.shared.ts";
-import { externalMeetingContracts } from "./contracts/externalMeetings.shared.ts";
-import { notificationContracts } from "./contracts/notifications.shared.ts";
-import { ownedWindowContracts } from "./contracts/ownedWindows.shared.ts";
-import { rootWindowContracts } from "./contracts/rootWindow.shared.ts";
-import { workspaceTabContracts } from "./contracts/workspaceTab.shared.ts";
+import { accountContracts } from "./contracts/accountContracts.shared.ts";
+import { callContracts } from "./contracts/callContracts.shared.ts";
+import { captureContracts } from "./contracts/captureContracts.shared.ts";
+import { computerControlContracts } from "./contracts/computerControlContracts.shared.ts";
+import { externalMeetingContracts } from "./contracts/externalMeetingContracts.shared.ts";
+import { notificationContracts } from "./contracts/notificationContracts.shared.ts";
+import { ownedWindowContracts } from "./contracts/ownedWindowContracts.shared.ts";
+import { rootWindowContracts } from "./contracts/rootWindowContracts.shared.ts";
+import { workspaceTabContracts } from "./contracts/workspaceTabContracts.shared.ts";
 
 /** Every channel between a page and the main process, except those of the action bus and of the atoms. */
 export const desktopIpcContracts = {

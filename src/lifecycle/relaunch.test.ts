@@ -7,7 +7,7 @@ import path from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { app } from "electron";
-import { pretend, startTestProcess } from "../testing/testProcess.ts";
+import { mockProcess, startTestProcess } from "../testing/testProcess.ts";
 
 const LINK = "https://larkspur.palvix.test/inbox";
 
@@ -27,7 +27,7 @@ async function startFromAppImage(t: TestContext) {
     { mode: 0o755 },
   );
   const env: NodeJS.ProcessEnv = { APPIMAGE: appImage, APPDIR: path.dirname(execPath) };
-  pretend(t, { env, execPath });
+  mockProcess(t, { env, execPath });
   t.mock.getter(app, "isPackaged", () => true);
   app.requestSingleInstanceLock();
   return { ...zorbel, appImage, record, env, inFolder };
@@ -37,7 +37,7 @@ test("however many ask, one process follows, after the drain and with the given 
   for (const isPackaged of [true, false]) {
     const zorbel = await startTestProcess(t);
     t.mock.getter(app, "isPackaged", () => isPackaged);
-    pretend(t, { argv: [process.execPath, "--start-hidden", LINK] });
+    mockProcess(t, { argv: [process.execPath, "--start-hidden", LINK] });
     zorbel.ownShutdown();
     const release = zorbel.holdDrain();
     const answers = Promise.all([zorbel.relaunchApp("--disable-gpu"), zorbel.relaunchApp()]);

@@ -5,11 +5,11 @@ import {
   systemPreferences,
   type TitleBarOverlay,
 } from "electron";
-import { listenTo } from "../lang/events.ts";
+import { listenTo } from "../lang/listenTo.ts";
 import type { Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { CHROME_BAR_HEIGHT } from "./chromeBar.shared.ts";
-import { isLaunchSplashVisible, ZORBEL_NATIVE_SPLASH_COLOR } from "./launchSplash/launchSplash.ts";
+import { isLaunchSplashVisible, ZORBEL_NATIVE_SPLASH_COLOR } from "./launchSplash/launchSplashView.ts";
 import { getLiveRootWindow, hasTransparentRootWindow } from "./rootWindow.ts";
 
 const logger = createLogger("rootWindow");

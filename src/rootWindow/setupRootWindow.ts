@@ -5,9 +5,9 @@ import { createLogger } from "../logging/logger.shared.ts";
 import { isMenuBarEnabledAtom } from "../state/settings/settings.shared.ts";
 import { WORKSPACE_VIEW_FOCUS_REQUESTED } from "../store/actions.shared.ts";
 import { desktopStore, listen } from "../store/store.shared.ts";
+import { guardWindowUpdate } from "./guardWindowUpdate.ts";
 import { drawAttentionToUnread } from "./unreadAttention.ts";
 import { revealRootWindowForUserActivation } from "./visibility.ts";
-import { whileInUse } from "./whileInUse.ts";
 import { followUnreadInTaskbar, followUnreadInWindowIcon } from "./windowBadge.ts";
 import { rememberWindowState } from "./windowState.ts";
 import { followWorkspaceTitle } from "./windowTitle.ts";
@@ -49,7 +49,7 @@ function revealOnFocusRequest(): Undo {
 }
 
 function followMenuBarSetting(window: BrowserWindow): Undo {
-  const apply = whileInUse(window, () => {
+  const apply = guardWindowUpdate(window, () => {
     const isEnabled = desktopStore.get(isMenuBarEnabledAtom);
     window.setAutoHideMenuBar(!isEnabled);
     window.setMenuBarVisibility(isEnabled);

@@ -5,7 +5,7 @@ import { wasOpenedAtLogin } from "../platform/loginItemLaunch.ts";
 import { isTrayIconEnabledAtom, rootWindowStateAtom } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { applyLaunchSplashChrome, restoreChromeBackgroundAfterSplash } from "./chrome.ts";
-import { markLaunchSplashShellReady, showLaunchSplash } from "./launchSplash/launchSplash.ts";
+import { markLaunchSplashShellReady, showLaunchSplash } from "./launchSplash/launchSplashView.ts";
 import { loadRootWindowOwned } from "./rootPage.ts";
 import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
 import { correctBoundsAfterMacShow, resolveRootWindowBounds } from "./rootWindowBounds.ts";

@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron";
-import { listenTo } from "../lang/events.ts";
+import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
 import {
@@ -8,8 +8,8 @@ import {
 } from "../state/settings/settings.shared.ts";
 import { selectGlobalBadge } from "../store/servers/globalBadge.shared.ts";
 import { desktopStore, select, watch } from "../store/store.shared.ts";
+import { guardWindowUpdate } from "./guardWindowUpdate.ts";
 import { bringOnScreen } from "./rootWindowBounds.ts";
-import { whileInUse } from "./whileInUse.ts";
 
 function rank(badge: Server["badge"]): number {
   return badge === "•" ? 0.5 : (badge ?? 0);
@@ -17,8 +17,8 @@ function rank(badge: Server["badge"]): number {
 
 /** Shows or flashes the window, as far as the person wants that, when more is unread than before. */
 export function drawAttentionToUnread(window: BrowserWindow): Undo {
-  const stopFlashing = whileInUse(window, () => flash(window, false));
-  const drawAttention = whileInUse(window, () => {
+  const stopFlashing = guardWindowUpdate(window, () => flash(window, false));
+  const drawAttention = guardWindowUpdate(window, () => {
     if (window.isFocused()) return;
     if (desktopStore.get(isShowWindowOnUnreadChangedEnabledAtom) && !window.isVisible()) showQuietly(window);
     else if (desktopStore.get(isFlashFrameEnabledAtom)) flash(window, true);

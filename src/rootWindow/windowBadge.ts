@@ -1,13 +1,13 @@
 import type { BrowserWindow } from "electron";
 import { t } from "../i18n/translate.shared.ts";
-import { listenTo } from "../lang/events.ts";
+import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
 import { selectGlobalBadge } from "../store/servers/globalBadge.shared.ts";
 import { select, watch } from "../store/store.shared.ts";
+import { guardWindowUpdate } from "./guardWindowUpdate.ts";
 import { getTrayIconPath, getWindowsTaskbarBadgePath, loadIconImage } from "./iconImages.ts";
-import { whileInUse } from "./whileInUse.ts";
 
 const logger = createLogger("rootWindow");
 
@@ -15,7 +15,7 @@ type Badge = Server["badge"];
 
 /** Windows: what is unread lies over the window's button in the taskbar. */
 export function followUnreadInTaskbar(window: BrowserWindow): Undo {
-  const apply = whileInUse(window, () => setTaskbarBadge(window, select(selectGlobalBadge)));
+  const apply = guardWindowUpdate(window, () => setTaskbarBadge(window, select(selectGlobalBadge)));
   // The taskbar drops it with the button.
   const events = listenTo(window);
   events.on("show", apply);
@@ -41,7 +41,7 @@ function describeBadge(badge: Badge): string {
 
 /** Linux: what is unread is part of the window's icon. */
 export function followUnreadInWindowIcon(window: BrowserWindow): Undo {
-  const apply = whileInUse(window, (badge: Badge) => {
+  const apply = guardWindowUpdate(window, (badge: Badge) => {
     const path = getTrayIconPath({ platform: "linux", badge });
     const image = loadIconImage(path);
     if (image.isEmpty()) logger.error("Could not load Linux window badge", { path });

@@ -1,6 +1,6 @@
 import type { BrowserWindow, Rectangle } from "electron";
 import { debounce } from "../lang/debounce.shared.ts";
-import { listenTo } from "../lang/events.ts";
+import { listenTo } from "../lang/listenTo.ts";
 import type { Undo } from "../lang/undo.shared.ts";
 import {
   type RootWindowState,

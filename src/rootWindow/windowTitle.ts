@@ -6,7 +6,7 @@ import { currentServerAtom } from "../state/settings/currentView.shared.ts";
 import { isTrayIconEnabledAtom } from "../state/settings/settings.shared.ts";
 import { selectGlobalBadge } from "../store/servers/globalBadge.shared.ts";
 import { desktopStore, rootStateAtom } from "../store/store.shared.ts";
-import { whileInUse } from "./whileInUse.ts";
+import { guardWindowUpdate } from "./guardWindowUpdate.ts";
 
 const windowTitleAtom = atom((get) => {
   const server = get(currentServerAtom);
@@ -19,7 +19,7 @@ const windowTitleAtom = atom((get) => {
 
 /** Names the window after what it shows, for the task bar and the list of windows. */
 export function followWorkspaceTitle(window: BrowserWindow): Undo {
-  const apply = whileInUse(window, () => {
+  const apply = guardWindowUpdate(window, () => {
     const title = desktopStore.get(windowTitleAtom);
     if (title !== window.getTitle()) window.setTitle(title);
   });

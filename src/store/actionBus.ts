@@ -5,7 +5,7 @@ import { createLogger } from "../logging/logger.shared.ts";
 import { ACTION_BUS_FORWARD_CHANNEL, INITIAL_STATE_BOUNDARY } from "./actionBusProtocol.shared.ts";
 import { isFSA, isLocallyScoped, isSingleScoped } from "./actionRecords.shared.ts";
 import type { DesktopAction } from "./actions.shared.ts";
-import { containsNonEmptyRefreshTokenField, omitRefreshTokenFields } from "./refreshTokens.shared.ts";
+import { containsNonEmptyRefreshTokenField, omitRefreshTokenFields } from "./refreshTokenFields.shared.ts";
 import type { RootState } from "./rootState.shared.ts";
 import { getState, internalDispatch, setDispatchInterceptor } from "./store.shared.ts";
 import {

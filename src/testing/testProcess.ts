@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { TestContext } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { app, type BrowserWindow, powerMonitor } from "electron";
-import { messageBoxControls } from "../../runtime/shell/messageBoxes.ts";
+import { messageBoxControls } from "../../runtime/shell/messageBoxRegistry.ts";
 import { becomeReady } from "../../runtime/shell/readiness.ts";
 import { mainI18n } from "../i18n/mainI18n.ts";
 import { registerLoggerSink } from "../logging/logger.shared.ts";
@@ -137,7 +137,7 @@ export async function startTestProcess(test: TestContext) {
 export type TestProcess = Awaited<ReturnType<typeof startTestProcess>>;
 
 /** For one test, this process is on another platform, runs another program, or was started with other arguments. */
-export function pretend(
+export function mockProcess(
   test: TestContext,
   changes: Partial<Pick<NodeJS.Process, "platform" | "execPath" | "argv" | "env">>,
 ): void {

@@ -30,8 +30,8 @@ async function loadApplication() {
     )),
     ...(await load<typeof import("../store/store.shared.ts")>("../store/store.shared.ts")),
     ...(await load<typeof import("../rootWindow/activeTrayIcon.ts")>("../rootWindow/activeTrayIcon.ts")),
-    ...(await load<typeof import("../rootWindow/launchSplash/launchSplash.ts")>(
-      "../rootWindow/launchSplash/launchSplash.ts",
+    ...(await load<typeof import("../rootWindow/launchSplash/launchSplashView.ts")>(
+      "../rootWindow/launchSplash/launchSplashView.ts",
     )),
     ...(await load<typeof import("../rootWindow/chrome.ts")>("../rootWindow/chrome.ts")),
     ...(await load<typeof import("../rootWindow/createRootWindow.ts")>("../rootWindow/createRootWindow.ts")),
@@ -41,7 +41,7 @@ async function loadApplication() {
   };
 }
 
-function pretendSystem(test: TestContext, platform: NodeJS.Platform, version: string): void {
+function mockSystem(test: TestContext, platform: NodeJS.Platform, version: string): void {
   const before = process.platform;
   Object.defineProperty(process, "platform", { value: platform });
   test.mock.method(process, "getSystemVersion", () => version);
@@ -68,7 +68,7 @@ export async function createTestRootWindow(
   platform: NodeJS.Platform = "linux",
   systemVersion = "10.0.22621",
 ) {
-  pretendSystem(test, platform, systemVersion);
+  mockSystem(test, platform, systemVersion);
   const zorbel = await loadApplication();
   await zorbel.setUpTranslator();
   zorbel.markStoreReady();

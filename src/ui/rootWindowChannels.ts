@@ -16,7 +16,7 @@ import {
   navigateView,
   preconnectUnlessMounted,
   reloadView,
-} from "../serverView/viewRequests.ts";
+} from "../serverView/viewRequestHandlers.ts";
 import { hideAllServerWebContentsViews } from "../serverView/views/activation.ts";
 import { setServerWebContentsViewBounds } from "../serverView/views/bounds.ts";
 import { discardServerWebContentsViewIfSafe } from "../serverView/views/safeDiscard.ts";

@@ -1,7 +1,7 @@
 import type { WebContents } from "electron";
 import { isMainFrame } from "../ipc/pageSecurity.ts";
 import { LOAD_ABORTED } from "../ipc/workspaceViewEvent.shared.ts";
-import { listenTo } from "../lang/events.ts";
+import { listenTo } from "../lang/listenTo.ts";
 import type { Undo } from "../lang/undo.shared.ts";
 
 /**

@@ -1,8 +1,8 @@
 import type { WebContents } from "electron";
 import { type DesktopIpcArgs, parseDesktopIpcArgs } from "../ipc/contracts.shared.ts";
 import { isMainFrame } from "../ipc/pageSecurity.ts";
-import { listenTo } from "../lang/events.ts";
 import { createListeners } from "../lang/listeners.shared.ts";
+import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { onMainFrameDocumentCommitted } from "./documentLifetimes.ts";

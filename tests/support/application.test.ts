@@ -4,7 +4,7 @@ import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { startApplication } from "./application.ts";
 
-const appPath = fileURLToPath(new URL("../../runtime/hand/fixture", import.meta.url));
+const appPath = fileURLToPath(new URL("../../runtime/automation/fixture", import.meta.url));
 
 test("a page is found, clicked and typed into as a person would, and never through what covers it", async () => {
   await using application = await startApplication({ appPath });
@@ -49,7 +49,7 @@ test("a second start beside the first hands over its arguments and ends", async 
 test("an application that starts itself anew is followed", async () => {
   await using application = await startApplication({ appPath });
   await application.page("window.html");
-  await application.hand.menus.pick("application", "&Restart");
+  await application.automation.menus.pick("application", "&Restart");
   await application.waitForReplacement();
   await (await application.page("window.html")).click("button", { text: "Click me" });
 });

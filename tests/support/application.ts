@@ -2,13 +2,13 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { findAddress } from "../../runtime/hand/address.ts";
-import type { Sent } from "../../runtime/hand/calls.shared.ts";
-import { connectHand } from "../../runtime/hand/client.ts";
-import type { Hand } from "../../runtime/hand/hand.ts";
-import type { PageDescription } from "../../runtime/hand/pages.ts";
-import { type Exit, type GivenSettings, type Run, startRun } from "../../runtime/hand/run.ts";
-import { takePicture } from "../../runtime/hand/takePicture.ts";
+import type { Automation } from "../../runtime/automation/automation.ts";
+import { connectAutomation } from "../../runtime/automation/client.ts";
+import type { PageDescription } from "../../runtime/automation/pages.ts";
+import type { Sent } from "../../runtime/automation/rpc.shared.ts";
+import { type Exit, type GivenSettings, type Run, startRun } from "../../runtime/automation/run.ts";
+import { findAddress } from "../../runtime/automation/runningApplications.ts";
+import { takePicture } from "../../runtime/automation/takePicture.ts";
 import { DEFAULT_SETTINGS, type RuntimeSettings } from "../../runtime/settings.ts";
 import { createPage, type Page, readKeys } from "./page.ts";
 import { createWaiting, type WaitFor, type WaitOptions } from "./waiting.ts";
@@ -77,7 +77,7 @@ export class Application implements AsyncDisposable {
   #options: StartOptions;
   #run!: Run;
   #address: string | undefined;
-  #hand: Sent<Hand> | undefined;
+  #automation: Sent<Automation> | undefined;
 
   constructor(options: StartOptions) {
     this.#options = options;
@@ -86,9 +86,9 @@ export class Application implements AsyncDisposable {
   }
 
   /** Everything that a person or the operating system can do to it. */
-  get hand(): Sent<Hand> {
-    if (!this.#hand) throw new Error("The application is not running");
-    return this.#hand;
+  get automation(): Sent<Automation> {
+    if (!this.#automation) throw new Error("The application is not running");
+    return this.#automation;
   }
 
   /** Everything that it has printed. */
@@ -99,11 +99,11 @@ export class Application implements AsyncDisposable {
   readonly waitFor: WaitFor = createWaiting(() => ({
     run: this.#run,
     address: this.#address,
-    hand: this.#hand,
+    automation: this.#automation,
   }));
 
   async start(): Promise<void> {
-    this.#hand = undefined;
+    this.#automation = undefined;
     this.#address = undefined;
     this.#run = this.#startProcess();
     await this.#connect("its start");
@@ -119,7 +119,7 @@ export class Application implements AsyncDisposable {
     const look = async () => {
       const newest = findAddress(this.output);
       if (!newest || newest === previous) return false;
-      ({ hand: this.#hand } = await connectHand(newest));
+      ({ automation: this.#automation } = await connectAutomation(newest));
       this.#address = newest;
       return true;
     };
@@ -128,18 +128,18 @@ export class Application implements AsyncDisposable {
 
   /** The first page that fits, as soon as there is one. */
   async page(match: PageMatch, options?: WaitOptions): Promise<Page> {
-    const look = async () => (await this.hand.pages.list()).find((page) => fits(page, match));
+    const look = async () => (await this.automation.pages.list()).find((page) => fits(page, match));
     const { id } = await this.waitFor(`a page for ${match}`, look, options);
-    return createPage(id, this.hand, this.waitFor);
+    return createPage(id, this.automation, this.waitFor);
   }
 
   /** Goes to whichever page has the focus. A key that is held down repeats. */
   async press(keys: string, { repeats = 0 } = {}): Promise<void> {
     const chord = readKeys(keys);
     for (let count = 0; count <= repeats; count += 1) {
-      await this.hand.screen.key({ type: "keyDown", ...chord, isAutoRepeat: count > 0 });
+      await this.automation.screen.key({ type: "keyDown", ...chord, isAutoRepeat: count > 0 });
     }
-    await this.hand.screen.key({ type: "keyUp", ...chord });
+    await this.automation.screen.key({ type: "keyUp", ...chord });
   }
 
   waitForOutput(pattern: RegExp, options?: WaitOptions): Promise<RegExpExecArray> {
@@ -163,7 +163,7 @@ export class Application implements AsyncDisposable {
 
   /** Quits as the user would. */
   async quit(options?: WaitOptions): Promise<Exit> {
-    await this.hand.application.quit();
+    await this.automation.application.quit();
     return this.waitForExit(options);
   }
 

@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
+import type { Automation } from "../../runtime/automation/automation.ts";
+import type { Sent } from "../../runtime/automation/rpc.shared.ts";
 import type { Modifier, PageInput } from "../../runtime/engine/pageHost.ts";
-import type { Sent } from "../../runtime/hand/calls.shared.ts";
-import type { Hand } from "../../runtime/hand/hand.ts";
 import type { WaitFor, WaitOptions } from "./waiting.ts";
 
 interface Point {
@@ -50,22 +50,26 @@ export function readKeys(keys: string): { key: string; modifiers: Modifier[] } {
 }
 
 /** It lies over everything in the window at each start. */
-export async function waitForLaunchSplashToLeave(hand: Sent<Hand>, waitFor: WaitFor): Promise<void> {
-  const isGone = async () => !(await hand.pages.list()).some(({ url }) => url.includes("launch-splash"));
+export async function waitForLaunchSplashToLeave(
+  automation: Sent<Automation>,
+  waitFor: WaitFor,
+): Promise<void> {
+  const isGone = async () =>
+    !(await automation.pages.list()).some(({ url }) => url.includes("launch-splash"));
   await waitFor("the launch splash to leave", isGone);
 }
 
-export function createPage(id: number, hand: Sent<Hand>, waitFor: WaitFor): Page {
-  const input = (event: PageInput) => hand.pages.input(id, event);
-  const evaluate = <T>(code: string) => hand.pages.evaluate(id, code) as Promise<T>;
+export function createPage(id: number, automation: Sent<Automation>, waitFor: WaitFor): Page {
+  const input = (event: PageInput) => automation.pages.input(id, event);
+  const evaluate = <T>(code: string) => automation.pages.evaluate(id, code) as Promise<T>;
 
   async function locate(selector: string, { text, ...options }: TargetOptions = {}): Promise<Point> {
-    await waitForLaunchSplashToLeave(hand, waitFor);
+    await waitForLaunchSplashToLeave(automation, waitFor);
     let problem = "";
     async function look(): Promise<Point | undefined> {
       const found = await evaluate<Found>(findInPage(selector, text));
       if ("problem" in found) ({ problem } = found);
-      else if ((await hand.pages.findReached(id, found.x, found.y)) === id) return found;
+      else if ((await automation.pages.findReached(id, found.x, found.y)) === id) return found;
       else problem = "another page lies above it";
       return undefined;
     }
@@ -115,7 +119,7 @@ export function createPage(id: number, hand: Sent<Hand>, waitFor: WaitFor): Page
       await pressKey(key, modifiers);
     },
     async picture(file) {
-      await writeFile(file, await hand.pages.picture(id));
+      await writeFile(file, await automation.pages.picture(id));
     },
   };
 }

@@ -58,6 +58,6 @@ export async function startSignedIn(
   after(() => application[Symbol.asyncDispose]());
   // Until then the window is still being given its size, and a click may miss.
   await application.waitForOutput(/initialization completed/);
-  await waitForLaunchSplashToLeave(application.hand, application.waitFor);
+  await waitForLaunchSplashToLeave(application.automation, application.waitFor);
   return application;
 }

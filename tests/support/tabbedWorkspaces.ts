@@ -31,16 +31,16 @@ export const TIDEWATER = withTabs(WORKSPACE_SERVERS[1]!, [
 export async function startWithTabs(options: StartOptions = {}, others: readonly Server[] = []) {
   const servers = [LARKSPUR, TIDEWATER, ...others];
   const application = await startSignedIn(options, servers);
-  const { hand, waitFor } = application;
+  const { automation, waitFor } = application;
   // A busy machine is no hanging page.
-  await hand.pages.setPatience(60_000);
+  await automation.pages.setPatience(60_000);
   const window = await application.page("index.html");
-  const readWindow = async () => (await hand.windows.list())[0]!;
+  const readWindow = async () => (await automation.windows.list())[0]!;
 
   /** The only page that lies over the window's own, once it shows the workspace's application. */
   async function shownPage(url: string, other?: Page): Promise<Page> {
     const { id } = await waitFor(`${url} alone in the window`, async () => {
-      const [{ pages: layers }, pages] = await Promise.all([readWindow(), hand.pages.list()]);
+      const [{ pages: layers }, pages] = await Promise.all([readWindow(), automation.pages.list()]);
       const page = pages.find(({ id }) => layers.length === 2 && id === layers[1]?.id && id !== other?.id);
       return page?.url.startsWith(url) && !page.loading && !page.crashed && page;
     });

@@ -1,10 +1,10 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import type { Sent } from "../../runtime/hand/calls.shared.ts";
-import type { Hand } from "../../runtime/hand/hand.ts";
-import type { Run } from "../../runtime/hand/run.ts";
-import { takePicture } from "../../runtime/hand/takePicture.ts";
+import type { Automation } from "../../runtime/automation/automation.ts";
+import type { Sent } from "../../runtime/automation/rpc.shared.ts";
+import type { Run } from "../../runtime/automation/run.ts";
+import { takePicture } from "../../runtime/automation/takePicture.ts";
 import { getErrorMessage } from "../../src/lang/errors.shared.ts";
 import { sleep, withPromiseTimeout } from "../../src/lang/time.shared.ts";
 
@@ -24,7 +24,7 @@ export interface Watched {
   readonly run: Run;
   /** Missing until the application has come so far. */
   readonly address?: string;
-  readonly hand?: Sent<Hand>;
+  readonly automation?: Sent<Automation>;
 }
 
 /** On a busy machine a start alone takes half of it. */
@@ -65,11 +65,11 @@ export function createWaiting(watched: () => Watched): WaitFor {
 }
 
 /** What a person would look at first: the pages, a picture of the screen and the last words. */
-async function describeState({ run, address, hand }: Watched): Promise<string> {
+async function describeState({ run, address, automation }: Watched): Promise<string> {
   const parts: string[] = [];
-  if (hand && !run.exited) {
+  if (automation && !run.exited) {
     const look = async () => {
-      const pages = await hand.pages.list();
+      const pages = await automation.pages.list();
       parts.push(
         "Its pages:",
         ...pages.map(({ id, title, url }) => `  ${id}: ${title || "(no title)"}, ${url}`),

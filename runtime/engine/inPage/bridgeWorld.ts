@@ -1,14 +1,14 @@
 import { createCloner } from "../clone.shared.ts";
 import { createCrossing, type Packed } from "./crossing.ts";
+import { followVisibility } from "./documentVisibility.ts";
 import { Emitter } from "./emitter.ts";
+import { joinWorlds } from "./joinWorlds.ts";
 import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import type { BridgeMessage } from "./pageWorld.ts";
-import { guardPermissions } from "./permissions.ts";
-import { ask } from "./questions.ts";
-import { settings } from "./settings.ts";
+import { guardPermissions } from "./permissionGuards.ts";
 import { guardSockets } from "./sockets.ts";
-import { followVisibility } from "./visibility.ts";
-import { joinWorlds } from "./worlds.ts";
+import { ask } from "./syncRequest.ts";
+import { settings } from "./worldSettings.ts";
 
 /** The world of a page's bridge script: it gives the script what a sandboxed one has in Electron. */
 

@@ -1,4 +1,4 @@
-import type { OtherWorld } from "./worlds.ts";
+import type { OtherWorld } from "./joinWorlds.ts";
 
 /**
  * How values cross between the worlds, as Electron's context bridge has it: records and lists are copied,

@@ -1,4 +1,4 @@
-import { settings } from "./settings.ts";
+import { settings } from "./worldSettings.ts";
 
 /** The value of an expression in the page's world. The page's policy knows the script by its nonce. */
 export function evaluate(expression: string): unknown {

@@ -1,5 +1,5 @@
-import { ask } from "./questions.ts";
-import type { Disposition } from "./settings.ts";
+import { ask } from "./syncRequest.ts";
+import type { Disposition } from "./worldSettings.ts";
 
 const ownOpen = window.open.bind(window);
 const namedWindows = new Map<string, WindowProxy>();

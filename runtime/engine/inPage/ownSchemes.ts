@@ -1,4 +1,4 @@
-import { settings } from "./settings.ts";
+import { settings } from "./worldSettings.ts";
 
 /** The browser fetches from schemes that it knows. The application's go by their alias. */
 export function fetchFromOwnSchemes(): void {

@@ -1,13 +1,13 @@
 import { createCrossing, type Packed } from "./crossing.ts";
+import { followVisibility } from "./documentVisibility.ts";
 import { evaluate } from "./evaluate.ts";
+import { joinWorlds } from "./joinWorlds.ts";
 import { guardNewWindows } from "./newWindows.ts";
 import { fetchFromOwnSchemes } from "./ownSchemes.ts";
-import { guardPermissions } from "./permissions.ts";
-import { reportOnPage } from "./reports.ts";
-import { settings } from "./settings.ts";
+import { guardPermissions } from "./permissionGuards.ts";
+import { reportOnPage } from "./reportSender.ts";
 import { guardSockets } from "./sockets.ts";
-import { followVisibility } from "./visibility.ts";
-import { joinWorlds } from "./worlds.ts";
+import { settings } from "./worldSettings.ts";
 
 /** The stand-in's part in a page's own world. It runs before the page's first script. */
 

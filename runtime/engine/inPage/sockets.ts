@@ -1,4 +1,4 @@
-import { ask } from "./questions.ts";
+import { ask } from "./syncRequest.ts";
 
 /** DevTools cannot hold a socket back as it does requests, so the page asks before it opens one. */
 export function guardSockets(): void {

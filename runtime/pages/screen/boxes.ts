@@ -1,5 +1,5 @@
-import type { Screen, ShownBox } from "../../hand/desktop.shared.ts";
-import { type Entry, element, place } from "./element.ts";
+import type { Screen, ShownBox } from "../../automation/desktop.shared.ts";
+import { type Entry, element, place } from "./dom.ts";
 import { withoutAccessKey } from "./menus.ts";
 
 /** A native message box. It stays until somebody answers it, whatever happens behind it. */

@@ -1,5 +1,5 @@
-import type { MenuEntry } from "../../hand/desktop.shared.ts";
-import { element } from "./element.ts";
+import type { MenuEntry } from "../../automation/desktop.shared.ts";
+import { element } from "./dom.ts";
 
 type Pick = (path: readonly number[]) => void;
 

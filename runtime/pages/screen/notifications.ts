@@ -1,5 +1,5 @@
-import type { Screen, ShownNotification } from "../../hand/desktop.shared.ts";
-import { type Entry, element } from "./element.ts";
+import type { Screen, ShownNotification } from "../../automation/desktop.shared.ts";
+import { type Entry, element } from "./dom.ts";
 
 export function createNotification({ id }: ShownNotification, screen: Screen): Entry<ShownNotification> {
   const text = element("button", { type: "button", className: "text" });

@@ -1,6 +1,6 @@
-import type { Screen, ShownPage, Underneath } from "../../hand/desktop.shared.ts";
-import { type Entry, element, place } from "./element.ts";
-import { mouseInput } from "./input.ts";
+import type { Screen, ShownPage, Underneath } from "../../automation/desktop.shared.ts";
+import { type Entry, element, place } from "./dom.ts";
+import { mouseInput } from "./inputForwarding.ts";
 import type { TitleBar } from "./windowFrame.ts";
 
 export interface PageSurface extends Entry<ShownPage> {

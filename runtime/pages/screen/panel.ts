@@ -1,5 +1,5 @@
-import type { Desktop, Screen, ShownTrayIcon, ShownWindow } from "../../hand/desktop.shared.ts";
-import { createList, type Entry, element } from "./element.ts";
+import type { Desktop, Screen, ShownTrayIcon, ShownWindow } from "../../automation/desktop.shared.ts";
+import { createList, type Entry, element } from "./dom.ts";
 import { createMenuBar, showMenu } from "./menus.ts";
 
 /** The bar at the top of the display: the application's menus on macOS, its windows, its icons, the time. */

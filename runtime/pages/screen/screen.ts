@@ -1,4 +1,3 @@
-import { createCalls } from "../../hand/calls.shared.ts";
 import type {
   Desktop,
   Screen,
@@ -7,10 +6,11 @@ import type {
   ShownWindow,
   Size,
   Viewer,
-} from "../../hand/desktop.shared.ts";
+} from "../../automation/desktop.shared.ts";
+import { createCalls } from "../../automation/rpc.shared.ts";
 import { createBox } from "./boxes.ts";
-import { createList, place } from "./element.ts";
-import { forwardKeyboard } from "./input.ts";
+import { createList, place } from "./dom.ts";
+import { forwardKeyboard } from "./inputForwarding.ts";
 import { showMenu } from "./menus.ts";
 import { createNotification } from "./notifications.ts";
 import { createPanel } from "./panel.ts";

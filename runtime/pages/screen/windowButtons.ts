@@ -1,5 +1,5 @@
-import type { Screen, ShownWindow } from "../../hand/desktop.shared.ts";
-import { type Entry, element } from "./element.ts";
+import type { Screen, ShownWindow } from "../../automation/desktop.shared.ts";
+import { type Entry, element } from "./dom.ts";
 
 const BUTTONS = [
   { name: "minimize", label: "Minimise", needs: "minimizable" },

@@ -1,5 +1,5 @@
-import type { Area } from "../../hand/desktop.shared.ts";
-import { element } from "./element.ts";
+import type { Area } from "../../automation/desktop.shared.ts";
+import { element } from "./dom.ts";
 
 export interface Draggable {
   /** Where the window is now, and where a person drags it. */

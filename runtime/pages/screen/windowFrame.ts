@@ -1,5 +1,5 @@
-import type { Screen, ShownPage, ShownWindow } from "../../hand/desktop.shared.ts";
-import { createList, type Entry, element, place } from "./element.ts";
+import type { Screen, ShownPage, ShownWindow } from "../../automation/desktop.shared.ts";
+import { createList, type Entry, element, place } from "./dom.ts";
 import { createMenuBar } from "./menus.ts";
 import { createPageSurface, type PageSurface } from "./pageSurface.ts";
 import { createWindowButtons } from "./windowButtons.ts";

@@ -5,7 +5,7 @@ import { mock, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { app, type BrowserWindow, shell } from "electron";
 import { applicationControls as system } from "../../../runtime/shell/applicationControls.ts";
-import { emitVetoable } from "../../../runtime/shell/events.ts";
+import { emitVetoable } from "../../../runtime/shell/shellEvents.ts";
 import {
   clearPendingLaunchIntent,
   consumePendingUpdateLaunchIntent,

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { beforeEach, mock, test } from "node:test";
 import { app, dialog } from "electron";
-import { messageBoxControls as boxes } from "../../../runtime/shell/messageBoxes.ts";
-import { setProcessEnd } from "../../../runtime/shell/quit.ts";
+import { setProcessEnd } from "../../../runtime/shell/appQuit.ts";
+import { messageBoxControls as boxes } from "../../../runtime/shell/messageBoxRegistry.ts";
 import { becomeReady } from "../../../runtime/shell/readiness.ts";
 import { systemIntegrationControls as system } from "../../../runtime/shell/systemIntegration.ts";
 import { setUpTranslator } from "../../i18n/translate.shared.ts";

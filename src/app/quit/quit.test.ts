@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app } from "electron";
-import { pretend, startTestProcess } from "../../testing/testProcess.ts";
+import { mockProcess, startTestProcess } from "../../testing/testProcess.ts";
 
 const [GO_AHEAD, STAY] = [0, 1];
 
@@ -59,7 +59,7 @@ test("a quit that goes wrong ends with code 1", async (t) => {
 
 test("Windows' question is answered by one flush at a time, of 8 s at most, which ends nothing", async (t) => {
   const zorbel = await startTestProcess(t);
-  pretend(t, { platform: "win32" });
+  mockProcess(t, { platform: "win32" });
   const { trackSessions } = await zorbel.load<typeof import("./sessionCookies.ts")>(
     import.meta.resolve("./sessionCookies.ts"),
   );

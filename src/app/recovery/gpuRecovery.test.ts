@@ -1,13 +1,13 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { app } from "electron";
-import { pretend, startTestProcess } from "../../testing/testProcess.ts";
+import { mockProcess, startTestProcess } from "../../testing/testProcess.ts";
 
 const [RESTART, LATER] = [0, 1];
 
-async function watchGpu(t: TestContext, launch: Parameters<typeof pretend>[1] = {}) {
+async function watchGpu(t: TestContext, launch: Parameters<typeof mockProcess>[1] = {}) {
   const zorbel = await startTestProcess(t);
-  pretend(t, launch);
+  mockProcess(t, launch);
   const gpu = await zorbel.load<typeof import("./gpuRecovery.ts")>(import.meta.resolve("./gpuRecovery.ts"));
   gpu.setupGpuCrashHandler();
   return zorbel;

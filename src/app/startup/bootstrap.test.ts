@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app } from "electron";
-import { pretend, startTestProcess } from "../../testing/testProcess.ts";
+import { mockProcess, startTestProcess } from "../../testing/testProcess.ts";
 
 test("a quit lets the step in flight finish, and no other begin", async (t) => {
   const zorbel = await startTestProcess(t);
@@ -26,7 +26,7 @@ test("start-up stops for a relaunch, and goes on after one that comes to nothing
   for (const isPossible of [true, false]) {
     const zorbel = await startTestProcess(t);
     t.mock.getter(app, "isPackaged", () => true);
-    pretend(t, { env: isPossible ? {} : { APPDIR: "/elsewhere" } });
+    mockProcess(t, { env: isPossible ? {} : { APPDIR: "/elsewhere" } });
     const shell = t.mock.fn();
     const isComplete = await zorbel.runStartupSteps([
       { name: "crash", run: () => void zorbel.relaunchApp() },

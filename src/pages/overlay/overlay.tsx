@@ -2,7 +2,7 @@ import { createRoot } from "react-dom/client";
 import { setUpTranslator, toUiLanguage } from "../../i18n/translate.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { connectRendererStore } from "../../store/pageStore.shared.ts";
-import { setUpRendererErrorReporting } from "../kit/errorReporting.ts";
+import { setUpRendererErrorReporting } from "../kit/rendererErrorReporting.ts";
 import { OverlayDialogHost } from "./OverlayDialogHost.tsx";
 import "../kit/theme.css";
 import "./overlay.css";

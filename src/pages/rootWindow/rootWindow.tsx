@@ -1,7 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { setUpTranslator, toUiLanguage } from "../../i18n/translate.shared.ts";
 import { connectRendererStore } from "../../store/pageStore.shared.ts";
-import { setUpRendererErrorReporting } from "../kit/errorReporting.ts";
+import { setUpRendererErrorReporting } from "../kit/rendererErrorReporting.ts";
 import { installPaneDispatcher } from "./panes/paneDispatcher.ts";
 import { Shell } from "./Shell.tsx";
 import { StartupFailure } from "./StartupFailure.tsx";

@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import { listenTo } from "../../lang/events.ts";
+import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { LAUNCH_SPLASH_MAX_MS } from "./launchSplashTimes.shared.ts";
 

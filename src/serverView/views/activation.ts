@@ -1,5 +1,5 @@
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
-import { noteActiveWorkspaceContents } from "../../rootWindow/launchSplash/launchSplash.ts";
+import { noteActiveWorkspaceContents } from "../../rootWindow/launchSplash/launchSplashView.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { setActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { focusHostPage } from "./focus.ts";

@@ -1,6 +1,6 @@
 import { nativeTheme, type WebContents } from "electron";
-import { listenTo } from "../../lang/events.ts";
 import { createListeners } from "../../lang/listeners.shared.ts";
+import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { type ChromeScheme, getOsChromeScheme } from "../../rootWindow/chrome.ts";
 import { subscribeActiveWorkspaceChange } from "../../workspaceContents/workspaceContents.ts";

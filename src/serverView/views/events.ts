@@ -4,7 +4,7 @@ import {
   type WorkspaceViewEvent,
   type WorkspaceViewEventName,
 } from "../../ipc/workspaceViewEvent.shared.ts";
-import { listenTo } from "../../lang/events.ts";
+import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";

@@ -1,5 +1,5 @@
 import type { BrowserWindow, Rectangle } from "electron";
-import { listenTo } from "../../lang/events.ts";
+import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { isRailBesideBounds } from "./geometry.ts";

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { messageBoxControls as boxes } from "../../../runtime/shell/messageBoxes.ts";
+import { messageBoxControls as boxes } from "../../../runtime/shell/messageBoxRegistry.ts";
 import { host, mountLoaded, pass, settle, tab, takeEventNames } from "../../testing/testViews.ts";
 import { recordObservedWorkspaceMediaState } from "../../workspaceContents/mediaOwnership.ts";
 import { setActiveServerWebContentsView } from "./activation.ts";

@@ -1,6 +1,6 @@
 import { type BrowserWindow, dialog, type WebContents } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
-import { listenTo } from "../../lang/events.ts";
+import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";

@@ -1,6 +1,6 @@
 import type { WebContents } from "electron";
 import { LOAD_ABORTED } from "../../ipc/workspaceViewEvent.shared.ts";
-import { listenTo } from "../../lang/events.ts";
+import { listenTo } from "../../lang/listenTo.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { isRecord } from "../../lang/values.shared.ts";
 import { reportAbortedLoad, sendToHost } from "./events.ts";

@@ -1,7 +1,7 @@
 import { type BrowserWindow, type Rectangle, session, type WebContents, WebContentsView } from "electron";
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { createHardenedWebPreferences, markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
-import { listenTo } from "../../lang/events.ts";
+import { listenTo } from "../../lang/listenTo.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { getZorbelWorkspaceOriginIdentity, isLoopbackHost } from "../../servers/serviceHosts.shared.ts";

@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import { listenTo } from "../../lang/events.ts";
+import { listenTo } from "../../lang/listenTo.ts";
 import { sleep } from "../../lang/time.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";

@@ -1,5 +1,5 @@
 import type { BrowserWindow, View } from "electron";
-import { raiseLaunchSplash } from "../../rootWindow/launchSplash/launchSplash.ts";
+import { raiseLaunchSplash } from "../../rootWindow/launchSplash/launchSplashView.ts";
 import { ensureOverlayOnTop } from "../../rootWindow/overlay/overlayView.ts";
 import { getLiveEntries } from "./registry.ts";
 

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "re
 import { t } from "../../../i18n/translate.shared.ts";
 import { MS_PER_SECOND } from "../../../lang/time.shared.ts";
 import { ServerIcon } from "../../kit/icons.tsx";
-import type { FailureKind } from "./loadState.ts";
+import type { FailureKind } from "./paneLoadState.ts";
 
 const RELOAD_COUNTDOWN_SECONDS = 60;
 const CRASH_FIRST_RETRY_SECONDS = 2;

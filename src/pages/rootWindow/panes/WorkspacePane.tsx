@@ -4,7 +4,7 @@ import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 import { LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
 import { reloadTab } from "../tabCommands.ts";
-import { INITIAL_LOAD_STATE, reduceLoadState } from "./loadState.ts";
+import { INITIAL_LOAD_STATE, reduceLoadState } from "./paneLoadState.ts";
 import { useOnlineRetry } from "./useOnlineRetry.ts";
 import { useWorkspaceViewTab, type WorkspaceViewTabOptions } from "./useWorkspaceViewTab.ts";
 import { WorkspaceLoadErrorView } from "./WorkspaceLoadErrorView.tsx";

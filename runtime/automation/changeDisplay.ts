@@ -1,0 +1,54 @@
+import { isDeepStrictEqual } from "node:util";
+import { controls } from "../shell/controls.ts";
+import { openWindows } from "../shell/desktop.ts";
+import { screen } from "../shell/displays.ts";
+import { getMaximizedBounds } from "../shell/frameMetrics.ts";
+import type { NativeWindow } from "../shell/nativeWindow.ts";
+import type { Area, DisplaySize } from "./desktop.shared.ts";
+
+/** Where a window lay, and in what space, before a display was changed under it. */
+interface Place {
+  readonly area: Area;
+  readonly space: Area;
+}
+
+/** Holds for as long as nobody else moves the window. */
+const moved = new WeakMap<NativeWindow, { readonly from: Place; readonly to: Area }>();
+
+const findSpace = (window: NativeWindow) =>
+  getMaximizedBounds(window.looks, screen.getPrimaryDisplay().workArea);
+
+/** Gives the display the size of the screen page. A smaller one leaves no window out of reach, for as long as it is. */
+export function changeDisplay({ width, height, scaleFactor }: DisplaySize): void {
+  const { id, bounds, ...previous } = screen.getPrimaryDisplay();
+  const isSame = bounds.width === width && bounds.height === height && previous.scaleFactor === scaleFactor;
+  if (isSame) return;
+  const places = openWindows().map((window) => ({ window, from: findPlace(window) }));
+  controls.displays.change(id, { bounds: { ...bounds, width, height }, scaleFactor });
+  for (const { window, from } of places) {
+    window.setBounds(moveInto(findSpace(window), from));
+    moved.set(window, { from, to: window.placement.normalBounds });
+  }
+}
+
+function findPlace(window: NativeWindow): Place {
+  const area = window.placement.normalBounds;
+  const earlier = moved.get(window);
+  return isDeepStrictEqual(earlier?.to, area) ? earlier!.from : { area, space: findSpace(window) };
+}
+
+function moveInto(space: Area, { area, space: former }: Place): Area {
+  const [x, width] = fit([area.x, area.width], [former.x, former.width], [space.x, space.width]);
+  const [y, height] = fit([area.y, area.height], [former.y, former.height], [space.y, space.height]);
+  return { x, y, width, height };
+}
+
+type Span = readonly [start: number, length: number];
+
+/** Whoever has room stays. Otherwise what was centred stays so, and what touched an edge touches it again. */
+function fit([start, length]: Span, [formerStart, formerSpace]: Span, [spaceStart, space]: Span): Span {
+  if (start >= spaceStart && start + length <= spaceStart + space) return [start, length];
+  const fitting = Math.min(length, space);
+  const share = formerSpace > length ? (start - formerStart) / (formerSpace - length) : 0;
+  return [spaceStart + Math.round((space - fitting) * Math.min(Math.max(share, 0), 1)), fitting];
+}

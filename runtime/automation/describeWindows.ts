@@ -1,0 +1,59 @@
+import { webContents } from "../engine/webContents.ts";
+import { hasMenuBar } from "../shell/frameMetrics.ts";
+import { menuControls } from "../shell/menuControls.ts";
+import { type PageDescription, type WindowDescription, windowControls } from "../shell/windowControls.ts";
+import type { ShownPage, ShownWindow } from "./desktop.shared.ts";
+
+const TRAFFIC_LIGHTS = { x: 12, y: 12 };
+const CAPTION_HEIGHT = 32;
+
+/** The open windows as a screen draws them, from the lowest to the topmost, minimised ones included. */
+export function describeWindows(): ShownWindow[] {
+  return windowControls
+    .list()
+    .filter(({ visible, state }) => visible || state === "minimized")
+    .map(describeWindow);
+}
+
+function describeWindow({ id, content, state, focused, looks, pages }: WindowDescription): ShownWindow {
+  return {
+    id,
+    content,
+    state,
+    focused,
+    title: looks.title,
+    listed: !looks.skipTaskbar,
+    frame: !looks.frame ? "none" : looks.titleBarStyle === "default" ? "full" : "buttons",
+    buttonsAt: readButtonPlace(looks),
+    buttonColors: typeof looks.titleBarOverlay === "object" ? looks.titleBarOverlay : {},
+    transparent: looks.transparent,
+    ignoresMouse: looks.ignoresMouseEvents,
+    backgroundColor: looks.transparent ? "transparent" : toCssColor(looks.backgroundColor),
+    resizable: looks.resizable,
+    movable: looks.movable,
+    minimizable: looks.minimizable,
+    maximizable: looks.maximizable,
+    closable: looks.closable,
+    menuBar: hasMenuBar(looks) ? menuControls.read({ window: id }) : [],
+    pages: pages.map(describePage),
+  };
+}
+
+function describePage({ id, area, backgroundColor }: PageDescription): ShownPage {
+  const contents = webContents.fromId(id)!;
+  const [title, crashed] = [contents.getTitle(), contents.isCrashed()];
+  return { id, title, crashed, area, backgroundColor: toCssColor(backgroundColor) };
+}
+
+function readButtonPlace(looks: WindowDescription["looks"]): ShownWindow["buttonsAt"] {
+  const { titleBarStyle, trafficLightPosition, titleBarOverlay } = looks;
+  if (titleBarStyle === "default") return undefined;
+  if (process.platform === "darwin") return trafficLightPosition ?? TRAFFIC_LIGHTS;
+  if (!titleBarOverlay) return undefined;
+  return { x: 0, y: 0, height: (titleBarOverlay !== true && titleBarOverlay.height) || CAPTION_HEIGHT };
+}
+
+/** Electron writes the opacity first, a page last. */
+function toCssColor(color: string): string {
+  return color.replace(/^#([\da-f]{2})([\da-f]{6})$/i, "#$2$1");
+}

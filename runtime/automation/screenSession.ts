@@ -1,0 +1,107 @@
+import type { PageInput } from "../engine/pageHost.ts";
+import { webContents } from "../engine/webContents.ts";
+import { controls } from "../shell/controls.ts";
+import { screen as displays } from "../shell/displays.ts";
+import { nativeTheme } from "../shell/nativeTheme.ts";
+import { changeDisplay } from "./changeDisplay.ts";
+import { describeWindows } from "./describeWindows.ts";
+import type { Desktop, Screen, Underneath } from "./desktop.shared.ts";
+import { findUnderneath } from "./hitTest.ts";
+import { pages, sendInput } from "./pages.ts";
+import { watchDesktop } from "./watchDesktop.ts";
+
+const { application, menus, messageBoxes, notifications, tray, windows } = controls;
+
+function describeDesktop(): Desktop {
+  const shownWindows = describeWindows();
+  const trayIcons = tray.list().map(({ id, title, tooltip, image, hasMenu }) => {
+    const opensMenu = hasMenu && process.platform !== "win32";
+    return { id, tooltip: tooltip || title, image, menu: menus.read({ tray: id }), opensMenu };
+  });
+  const { size, scaleFactor } = displays.getPrimaryDisplay();
+  return {
+    application: application.describe().name,
+    platform: process.platform as Desktop["platform"],
+    dark: nativeTheme.shouldUseDarkColors,
+    display: { ...size, scaleFactor },
+    windows: shownWindows,
+    menuBar: process.platform === "darwin" ? menus.read("application") : [],
+    openMenu: menus.readOpen(),
+    boxes: messageBoxes.list().map((box) => {
+      const over = shownWindows.find(({ id }) => id === box.window)?.content;
+      return { ...box, over };
+    }),
+    notifications: notifications.list(),
+    trayIcons,
+  };
+}
+
+/** One window, given by its id or title, and the boxes above it. */
+function describeAlone(wanted: string): Desktop {
+  const desktop = describeDesktop();
+  const window = desktop.windows.find(({ id, title }) => String(id) === wanted || title === wanted);
+  if (!window) {
+    const open = desktop.windows.map(({ id, title }) => `${id} "${title}"`).join(", ");
+    throw new Error(`There is no window "${wanted}". These are open: ${open || "none"}`);
+  }
+  const boxes = desktop.boxes.filter(({ over }) => !over || over === window.content);
+  return { ...desktop, windows: [window], boxes };
+}
+
+async function moveMouse(page: number, input: PageInput): Promise<Underneath | undefined> {
+  await sendInput(page, input);
+  const contents = webContents.fromId(page);
+  return contents && input.type === "mouseMove" ? findUnderneath(contents, input.x, input.y) : undefined;
+}
+
+async function pressKey(input: PageInput): Promise<void> {
+  const contents = webContents.getFocusedWebContents();
+  if (!contents) return;
+  await sendInput(contents.id, input).catch((error) => {
+    // A key that closes the page is released when it is gone.
+    if (!contents.isDestroyed()) throw error;
+  });
+}
+
+async function readSelection(): Promise<string> {
+  const contents = webContents.getFocusedWebContents();
+  return contents ? ((await pages.evaluate(contents.id, SELECTION)) as string) : "";
+}
+
+/** Text fields keep their selection to themselves. */
+const SELECTION = /* js */ `(() => {
+  const { value, selectionStart, selectionEnd, type } = document.activeElement ?? {};
+  if (type === "password") return "";
+  return selectionStart == null ? String(getSelection()) : value.slice(selectionStart, selectionEnd);
+})()`;
+
+/** What a person at the screen page sees and does, for as long as the page is there. */
+export function createScreen(gone: AbortSignal): Screen {
+  return {
+    watch: (viewer, window) =>
+      watchDesktop(viewer, gone, window === undefined ? describeDesktop : () => describeAlone(window)),
+    changeDisplay,
+    mouse: moveMouse,
+    key: pressKey,
+    readSelection,
+    focusWindow(id) {
+      windows.restore(id);
+      windows.focus(id);
+    },
+    placeWindow: windows.place,
+    pressWindowButton(id, button) {
+      const isMaximized = windows.list().some((window) => window.id === id && window.state === "maximized");
+      if (button === "maximize" && isMaximized) windows.unmaximize(id);
+      else windows[button](id);
+    },
+    pickMenuItem: menus.pick,
+    closeMenu: menus.close,
+    answerBox: (id, button, checkboxChecked) => messageBoxes.answer(id, { button, checkboxChecked }),
+    dismissBox: (id) => messageBoxes.answer(id, {}),
+    clickTrayIcon: tray.click,
+    clickNotification: notifications.click,
+    pressNotificationAction: notifications.pressAction,
+    replyToNotification: notifications.reply,
+    closeNotification: (id) => notifications.close(id),
+  };
+}

@@ -1,0 +1,92 @@
+import { randomBytes } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { stripTypeScriptTypes } from "node:module";
+import { extname } from "node:path";
+import { WebSocketServer } from "ws";
+import { createSocketCalls } from "./socketRpc.ts";
+
+const LOOPBACK = "127.0.0.1";
+const SECRET_BYTES = 24;
+/** A page may be asked to take in a data URL of twenty million characters. */
+const MAX_MESSAGE_BYTES = 256 * 1024 * 1024;
+
+const runtimeFolder = new URL("../", import.meta.url);
+/** What a screen loads: everything else in the folder stays unreachable, even with the secret. */
+const SERVED = /^(pages\/[\w/-]+\.(html|css|svg|ts)|automation\/[\w-]+\.shared\.ts)$/;
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  ".html": "text/html; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".svg": "image/svg+xml",
+  ".ts": "text/javascript; charset=utf-8",
+};
+const HEADERS = {
+  "cache-control": "no-store",
+  "content-security-policy": "default-src 'self'; img-src 'self' blob: data:; frame-ancestors 'none'",
+  "referrer-policy": "no-referrer",
+  "x-content-type-options": "nosniff",
+};
+
+/**
+ * Serves the screen page and, over a WebSocket at the same address, what `offer` gives each visitor: a test, the
+ * picture command, a screen. Whoever knows the address can do everything that a person at the machine could, so
+ * it holds a secret and is reachable from this machine alone.
+ */
+export async function serveAutomation(offer: (gone: AbortSignal) => object): Promise<string> {
+  const root = `/${randomBytes(SECRET_BYTES).toString("base64url")}/`;
+  const server = createServer((request, response) => void serveFile(request, response, root));
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
+
+  server.on("upgrade", (request, socket, head) => {
+    if (request.url !== root || !isOwnPage(request)) return void socket.destroy();
+    sockets.handleUpgrade(request, socket, head, (webSocket) => {
+      const leave = new AbortController();
+      webSocket.on("error", () => webSocket.terminate());
+      webSocket.on("close", () => leave.abort());
+      createSocketCalls(webSocket, "The visitor is gone", offer(leave.signal));
+    });
+  });
+  // The application decides alone when its process ends.
+  server.on("connection", (socket) => socket.unref());
+  server.unref();
+
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject).listen(0, LOOPBACK, resolve);
+  });
+  const address = server.address();
+  if (address === null || typeof address === "string") throw new Error("The hand got no port");
+  return `http://${LOOPBACK}:${address.port}${root}`;
+}
+
+/** A page of another origin could otherwise connect, should it ever learn the address. */
+function isOwnPage({ headers }: IncomingMessage): boolean {
+  return headers.origin === undefined || URL.parse(headers.origin)?.host === headers.host;
+}
+
+async function serveFile(request: IncomingMessage, response: ServerResponse, root: string): Promise<void> {
+  const path = URL.parse(request.url ?? "", "http://localhost")?.pathname ?? "";
+  const file = path === root ? "pages/screen/screen.html" : path.slice(root.length);
+  if (request.method !== "GET" || !path.startsWith(root) || !SERVED.test(file)) {
+    response.writeHead(404, HEADERS).end();
+    return;
+  }
+  try {
+    const text = await readFile(new URL(file, runtimeFolder), "utf8");
+    const type = CONTENT_TYPES[extname(file)];
+    response.writeHead(200, { ...HEADERS, "content-type": type });
+    response.end(file.endsWith(".ts") ? removeTypes(text) : text);
+  } catch {
+    response.writeHead(404, HEADERS).end();
+  }
+}
+
+/** Node announces on its first use that the function may change; that is no news for who runs the application. */
+function removeTypes(code: string): string {
+  const { emitWarning } = process;
+  process.emitWarning = () => {};
+  try {
+    return stripTypeScriptTypes(code);
+  } finally {
+    process.emitWarning = emitWarning;
+  }
+}

@@ -1,0 +1,260 @@
+import type { WebPreferences } from "electron";
+import { isApplicationRun } from "../settings.ts";
+import { emitSafely } from "../shell/shellEvents.ts";
+import { Appearance } from "./appearance.ts";
+import type { Target } from "./browserProcess.ts";
+import { Channels } from "./channels.ts";
+import { type DevtoolsSession, ProtocolError } from "./connection.ts";
+import { followConsole } from "./console.ts";
+import { Dialogs } from "./dialogs.ts";
+import { FrameTree } from "./frames.ts";
+import { watchHeartbeat } from "./heartbeat.ts";
+import { Input } from "./input.ts";
+import { keepProcess } from "./keepProcess.ts";
+import { Navigation } from "./navigation.ts";
+import { isOnline, onOnlineChanged } from "./netState.ts";
+import type { PageControl, PageHost, PageInput } from "./pageHost.ts";
+import { PageWorlds } from "./pageWorlds.ts";
+import { Permissions } from "./permissions.ts";
+import { Popups } from "./popups.ts";
+import { Reports } from "./reports.ts";
+import { Scripts } from "./scripts.ts";
+import type { Session } from "./session.ts";
+import { Questions } from "./syncRequestHandler.ts";
+import type { WebContents } from "./webContents.ts";
+import type { WebFrameMain } from "./webFrameMain.ts";
+import { loadWorldScripts } from "./worldScripts.ts";
+
+let lastProcessId = 0;
+
+/** What stands behind a `WebContents`: a target in the browser, from its creation until it is closed. */
+export class Page implements PageControl {
+  readonly contents: WebContents;
+  readonly session: Session;
+  readonly host: PageHost;
+  readonly preferences: WebPreferences;
+  /** Another page opened it, so that it begins with a document of that page's origin. */
+  readonly isOpened: boolean;
+  readonly worlds = new PageWorlds(this);
+  processId = 0;
+  readonly frames: FrameTree;
+  readonly navigation = new Navigation(this);
+  readonly channels = new Channels(this);
+  readonly scripts = new Scripts(this);
+  readonly popups = new Popups(this);
+  readonly appearance = new Appearance(this);
+  readonly dialogs = new Dialogs(this);
+  readonly questions = new Questions(this);
+  readonly reports = new Reports(this);
+  readonly permissions = new Permissions(this);
+  readonly #input = new Input(this);
+  readonly #opened: Target | undefined;
+  #isStarted = false;
+  #stopWatching: (() => void)[] = [];
+  readonly #target = Promise.withResolvers<Target>();
+  readonly opener: WebFrameMain | null;
+  backgroundThrottling: boolean;
+  hasDevTools = false;
+  #userAgent: string | undefined;
+  isCrashed = false;
+  isClosed = false;
+
+  /** Commands keep their order, those given before the page exists included. */
+  readonly devtools: Pick<DevtoolsSession, "send" | "tell"> = {
+    send: async (command, ...parameters) => {
+      this.#start();
+      const { devtools } = await keepProcess(this.#target.promise);
+      return devtools.send(command, ...parameters);
+    },
+    tell: (command, ...parameters) => {
+      this.devtools.send(command, ...parameters).catch(() => {});
+    },
+  };
+
+  constructor(
+    contents: WebContents,
+    options: { session: Session; host: PageHost; preferences: WebPreferences; opened?: Target },
+  ) {
+    this.contents = contents;
+    this.session = options.session;
+    this.host = options.host;
+    this.preferences = options.preferences;
+    this.opener = options.opened?.opener ?? null;
+    this.isOpened = options.opened !== undefined;
+    this.backgroundThrottling = options.preferences.backgroundThrottling ?? true;
+    this.session.pages.add(this);
+    this.#enterProcess();
+    this.frames = new FrameTree(this);
+    this.#opened = options.opened;
+    // A unit test may need a window or a view without ever looking into it.
+    if (isApplicationRun() || this.isOpened) this.#start();
+    this.#target.promise.catch(() => {});
+  }
+
+  /** Settles when the page is set up; no document is loaded before. */
+  get isReady(): Promise<Target> {
+    return this.#target.promise;
+  }
+
+  /** Whether anything runs in the page that could be asked. */
+  get hasScripts(): boolean {
+    return this.#isStarted && !this.isCrashed && !this.isClosed;
+  }
+
+  /** Whether a bridge script will run in this document, so that messages to it can wait. */
+  expectsBridge(frame: WebFrameMain): boolean {
+    const hasDocument = this.isOpened || this.navigation.url !== "";
+    return this.preferences.preload !== undefined && hasDocument && frame === this.frames.main;
+  }
+
+  /** Brings the page in line with its host: size, focus, visibility. */
+  refresh(): void {
+    if (this.#isStarted && !this.isClosed) this.appearance.refresh(this.devtools);
+  }
+
+  picture(): Promise<Buffer> {
+    return this.appearance.picture();
+  }
+
+  input(event: PageInput): Promise<void> {
+    return this.#input.send(event);
+  }
+
+  askToUnload(): Promise<boolean> {
+    return this.dialogs.askToUnload();
+  }
+
+  crashed(status: string, exitCode: number): void {
+    if (this.isClosed) return;
+    this.isCrashed = true;
+    this.#enterProcess();
+    this.frames.reset();
+    this.navigation.reset();
+    this.reports.reset();
+    emitSafely(this.contents, "render-process-gone", {}, { reason: status, exitCode });
+  }
+
+  /** An editing command, as from the menu. */
+  edit(command: string): void {
+    this.devtools.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
+  }
+
+  get userAgent(): string {
+    return this.#userAgent ?? this.session.getUserAgent();
+  }
+
+  set userAgent(userAgent: string) {
+    this.#userAgent = userAgent;
+    this.devtools.tell("Emulation.setUserAgentOverride", { userAgent });
+  }
+
+  /** There are no tools to show; whoever asks learns what was wanted. */
+  showDevTools(shown: boolean): void {
+    if (shown === this.hasDevTools) return;
+    this.hasDevTools = shown;
+    emitSafely(this.contents, shown ? "devtools-opened" : "devtools-closed");
+  }
+
+  /** Closes the page without asking it; 'destroyed' follows when it is gone. */
+  close(): void {
+    if (!this.#isStarted) {
+      setImmediate(() => this.closed());
+      return;
+    }
+    this.#target.promise.then(
+      ({ id, browser }) => browser.closeTarget(id),
+      () => {},
+    );
+  }
+
+  destroy(): void {
+    if (this.isClosed) return;
+    this.close();
+    this.closed();
+  }
+
+  /** The page is no more, whoever closed it. */
+  closed(): void {
+    if (this.isClosed) return;
+    this.isClosed = true;
+    this.session.pages.delete(this);
+    for (const stop of this.#stopWatching) stop();
+    this.#target.promise.then(({ devtools }) => devtools.mute()).catch(() => {});
+    this.frames.reset();
+    this.dialogs.settle();
+    emitSafely(this.contents, "destroyed");
+  }
+
+  #start(): void {
+    if (this.#isStarted) return;
+    this.#isStarted = true;
+    this.#open(this.#opened).catch((error) => {
+      this.#target.reject(error);
+      // The page or the whole browser was closed before it was there.
+      if (error instanceof ProtocolError) return;
+      // No page can be shown without the browser, and nobody waits for this promise.
+      queueMicrotask(() => {
+        throw error;
+      });
+    });
+  }
+
+  #connect(online: boolean): void {
+    this.devtools.tell("Network.emulateNetworkConditions", {
+      offline: !online,
+      latency: 0,
+      downloadThroughput: -1,
+      uploadThroughput: -1,
+    });
+  }
+
+  #enterProcess(): void {
+    lastProcessId += 1;
+    this.processId = lastProcessId;
+  }
+
+  async #open(opened: Target | undefined): Promise<void> {
+    const { browser, id } = await this.session.openContext();
+    const scripts = await loadWorldScripts();
+    const target = opened ?? (await browser.createTarget(id));
+    const { devtools } = target;
+    if (this.isClosed) {
+      // `close` waits for the target, to close it.
+      this.#target.resolve(target);
+      return;
+    }
+
+    this.frames.open(target.id);
+    browser.claimFrame(target.id, this);
+    devtools.watch("Page.frameAttached", ({ frameId }) => browser.claimFrame(frameId, this));
+    devtools.on("Page.frameAttached", ({ frameId, parentFrameId }) =>
+      this.frames.attach(frameId, parentFrameId),
+    );
+    devtools.on("Page.frameDetached", ({ frameId }) => {
+      browser.releaseFrame(frameId);
+      this.frames.detach(frameId);
+      this.reports.forget(frameId);
+      this.navigation.forget(frameId);
+    });
+    devtools.on("Inspector.targetReloadedAfterCrash", () => {
+      this.isCrashed = false;
+    });
+    this.navigation.follow(devtools);
+    this.dialogs.follow(devtools);
+    followConsole(this, devtools);
+
+    devtools.tell("Page.enable");
+    devtools.tell("Runtime.enable");
+    devtools.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    this.worlds.install(devtools, scripts);
+    const { userAgent } = this;
+    if (userAgent) devtools.tell("Emulation.setUserAgentOverride", { userAgent });
+    this.appearance.refresh(devtools);
+    // A navigation may bring another process, which gets only what this one has acknowledged.
+    await devtools.send("Runtime.runIfWaitingForDebugger");
+    if (opened && this.preferences.preload !== undefined) await this.channels.untilWorldsMet();
+    this.#target.resolve(target);
+    this.#stopWatching = [watchHeartbeat(this), onOnlineChanged((online) => this.#connect(online))];
+    if (!isOnline()) this.#connect(false);
+  }
+}

@@ -1,0 +1,105 @@
+import { report } from "./reportSender.ts";
+import { ask } from "./syncRequest.ts";
+import { type PermissionDetails, type PermissionName, settings } from "./worldSettings.ts";
+
+type Method = (...parameters: never[]) => unknown;
+
+/** The browser's names, as `navigator.permissions.query` has them, and Electron's. */
+const NAMES: Readonly<Record<string, [PermissionName, PermissionDetails?]>> = {
+  camera: ["media", { mediaTypes: ["video"] }],
+  "clipboard-read": ["clipboard-read"],
+  "clipboard-write": ["clipboard-sanitized-write"],
+  "display-capture": ["display-capture"],
+  geolocation: ["geolocation"],
+  microphone: ["media", { mediaTypes: ["audio"] }],
+  notifications: ["notifications"],
+  "speaker-selection": ["speaker-selection"],
+};
+
+const waiting = new Map<string, (granted: boolean) => void>();
+
+/**
+ * The browser grants everything, and the application decides: what needs a permission asks the main process first.
+ * It runs in both worlds, because each has its own copy of these interfaces.
+ */
+export function guardPermissions(): void {
+  document.addEventListener(settings.answer, (event) => {
+    const { id, granted } = (event as CustomEvent<{ id: string; granted: boolean }>).detail;
+    waiting.get(id)?.(granted);
+    waiting.delete(id);
+  });
+
+  // Interfaces that only secure pages have are missing in others.
+  guard(globalThis.MediaDevices, "getUserMedia", "media", (constraints: MediaStreamConstraints = {}) => ({
+    mediaTypes: (["audio", "video"] as const).filter((type) => constraints[type]),
+  }));
+  for (const method of ["read", "readText"]) guard(globalThis.Clipboard, method, "clipboard-read");
+  for (const method of ["write", "writeText"])
+    guard(globalThis.Clipboard, method, "clipboard-sanitized-write");
+  guard(globalThis.Element, "requestFullscreen", "fullscreen");
+  guardGeolocation();
+  guardQueries();
+  guardNotifications();
+}
+
+function request(permission: PermissionName, details: PermissionDetails = {}): Promise<boolean> {
+  const id = `${Math.random()}`;
+  return new Promise((resolve) => {
+    waiting.set(id, resolve);
+    report({ type: "permission", id, permission, details });
+  });
+}
+
+function check(permission: PermissionName, details: PermissionDetails = {}): boolean {
+  return ask<boolean>({ type: "check", permission, details });
+}
+
+function guard(
+  owner: { prototype: object } | undefined,
+  name: string,
+  permission: PermissionName,
+  describe: Method = () => ({}),
+): void {
+  const methods = owner?.prototype as Record<string, Method> | undefined;
+  const own = methods?.[name];
+  if (!methods || !own) return;
+  methods[name] = async function (this: unknown, ...parameters: never[]) {
+    const granted = await request(permission, describe(...parameters) as PermissionDetails);
+    if (!granted) throw new DOMException("Permission denied", "NotAllowedError");
+    return own.apply(this, parameters);
+  };
+}
+
+function guardGeolocation(): void {
+  const own = globalThis.Geolocation?.prototype.getCurrentPosition;
+  if (!own) return;
+  Geolocation.prototype.getCurrentPosition = async function (found, failed, options) {
+    if (await request("geolocation")) own.call(this, found, failed, options);
+    else failed?.({ code: 1, message: "User denied Geolocation" } as GeolocationPositionError);
+  };
+}
+
+function guardQueries(): void {
+  const own = globalThis.Permissions?.prototype.query;
+  if (!own) return;
+  Permissions.prototype.query = async function (descriptor) {
+    const status = await own.call(this, descriptor);
+    const known = NAMES[descriptor.name];
+    if (known) Object.defineProperty(status, "state", { value: check(...known) ? "granted" : "denied" });
+    return status;
+  };
+}
+
+function guardNotifications(): void {
+  if (!globalThis.Notification) return;
+  const state = (granted: boolean) => (granted ? "granted" : "denied");
+  Object.defineProperty(Notification, "permission", {
+    get: () => state(check("notifications")),
+    configurable: true,
+  });
+  Notification.requestPermission = async (callback) => {
+    const answer = state(await request("notifications"));
+    callback?.(answer);
+    return answer;
+  };
+}

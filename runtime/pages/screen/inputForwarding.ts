@@ -1,0 +1,87 @@
+import type { Screen } from "../../automation/desktop.shared.ts";
+import type { Modifier, PageInput } from "../../engine/pageHost.ts";
+import { element } from "./dom.ts";
+
+const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
+const PIXELS_PER_LINE = 40;
+
+type MouseInput = Extract<PageInput, { x: number }>;
+
+export function mouseInput(type: MouseInput["type"], event: MouseEvent, surface: Element): PageInput {
+  const area = surface.getBoundingClientRect();
+  return {
+    type,
+    x: Math.round(event.clientX - area.left),
+    y: Math.round(event.clientY - area.top),
+    modifiers: readModifiers(event),
+    ...(type === "mouseDown" || type === "mouseUp"
+      ? { button: BUTTONS[event.button] ?? "left", clickCount: Math.max(1, event.detail) }
+      : {}),
+    ...(event instanceof WheelEvent ? readWheel(event) : {}),
+  };
+}
+
+function readWheel({ deltaX, deltaY, deltaMode }: WheelEvent): { deltaX: number; deltaY: number } {
+  const factor = deltaMode === WheelEvent.DOM_DELTA_PIXEL ? 1 : PIXELS_PER_LINE;
+  return { deltaX: deltaX * factor, deltaY: deltaY * factor };
+}
+
+function readModifiers(event: MouseEvent | KeyboardEvent): Modifier[] {
+  const held: [boolean, Modifier][] = [
+    [event.ctrlKey, "control"],
+    [event.shiftKey, "shift"],
+    [event.altKey, "alt"],
+    [event.metaKey, "meta"],
+  ];
+  return held.filter(([isHeld]) => isHeld).map(([, modifier]) => modifier);
+}
+
+/** Keys that stay with the browser that shows this page: full screen, and its developer tools. */
+const BROWSER_KEYS = ["F11", "F12"];
+
+/** The clipboard is the one of the machine on which this page is shown. */
+function isClipboardKey({ code, ctrlKey, metaKey }: KeyboardEvent, ...codes: string[]): boolean {
+  return (ctrlKey || metaKey) && codes.includes(code);
+}
+
+/**
+ * Hands on every key that is not meant for something on this page. An invisible text field has the focus,
+ * so that dead keys and input methods can compose, and a paste brings its text along.
+ */
+export function forwardKeyboard({ key: send, readSelection }: Screen): void {
+  const field = element("textarea", {
+    className: "keyboard",
+    ariaLabel: "Keyboard input for the application",
+  });
+  document.body.append(field);
+  const takeFocus = () => field.focus({ preventScroll: true });
+  takeFocus();
+  document.addEventListener("pointerup", (event) => {
+    if (!(event.target as Element).closest("input, .box, .menu")) takeFocus();
+  });
+
+  const forward = (type: "keyDown" | "keyUp") => (event: KeyboardEvent) => {
+    // What had the focus may be gone: a box that was answered, a menu.
+    if (event.target === document.body) takeFocus();
+    else if (event.target !== field) return;
+    const composes = event.isComposing || ["Dead", "Process", "Unidentified"].includes(event.key);
+    if (composes || BROWSER_KEYS.includes(event.key) || isClipboardKey(event, "KeyV")) return;
+    event.preventDefault();
+    if (type === "keyDown" && isClipboardKey(event, "KeyC", "KeyX")) {
+      void readSelection().then((text) => (text ? navigator.clipboard.writeText(text) : undefined));
+    }
+    const { key, code, repeat } = event;
+    void send({ type, key, code, modifiers: readModifiers(event), isAutoRepeat: repeat });
+  };
+  document.addEventListener("keydown", forward("keyDown"));
+  document.addEventListener("keyup", forward("keyUp"));
+  field.addEventListener("compositionend", ({ data }) => {
+    field.value = "";
+    if (data) void send({ type: "text", text: data });
+  });
+  field.addEventListener("paste", (event) => {
+    event.preventDefault();
+    const text = event.clipboardData?.getData("text/plain");
+    if (text) void send({ type: "text", text });
+  });
+}

@@ -1,0 +1,181 @@
+import { type BrowserWindow, type WebContents, WebContentsView } from "electron";
+import { getLocalAppUrl } from "../../ipc/localPages.ts";
+import { createHardenedWebPreferences, restrictWindowNavigation } from "../../ipc/pageSecurity.ts";
+import { listenTo } from "../../lang/listenTo.ts";
+import { withPromiseTimeout } from "../../lang/time.shared.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { getActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
+import { CHROME_BAR_HEIGHT } from "../chromeBar.shared.ts";
+import { type WorkspaceOutcome, watchActiveWorkspace } from "./launchSplashProbe.ts";
+import {
+  LAUNCH_SPLASH_MAX_MS,
+  ZORBEL_SPLASH_FADE_MS,
+  ZORBEL_SPLASH_SETTLE_BUDGET_MS,
+} from "./launchSplashTimes.shared.ts";
+
+const logger = createLogger("ui/launchSplash");
+
+export const ZORBEL_NATIVE_SPLASH_COLOR = "#FF006B";
+
+const LAUNCH_SPLASH_URL = getLocalAppUrl("launch-splash.html");
+const LAUNCH_SPLASH_HIDE_BUDGET_MS = ZORBEL_SPLASH_SETTLE_BUDGET_MS + ZORBEL_SPLASH_FADE_MS + 350;
+
+/** With these, there would be nothing beneath the splash until the shell is ready. */
+type ReasonAwaitingShell = "no-workspace-view" | "max-duration";
+type LaunchSplashHideReason = WorkspaceOutcome | ReasonAwaitingShell | "page-failed" | "shell-load-failed";
+
+interface LaunchSplashRecord {
+  readonly window: BrowserWindow;
+  readonly view: WebContentsView;
+  /** The view forgets its page as soon as that is destroyed. */
+  readonly contents: WebContents;
+  readonly shownAt: number;
+  readonly maxTimer: ReturnType<typeof setTimeout>;
+  readonly stopFollowingWindow: Undo;
+  readonly onHidden: () => void;
+  stopProbe?: Undo;
+  isHiding: boolean;
+}
+
+let splash: LaunchSplashRecord | undefined;
+let didShowLaunchSplash = false;
+let isShellReady = false;
+let hasMaximumPassed = false;
+let pendingShellReadyHideReason: ReasonAwaitingShell | undefined;
+
+/** Covers the window until the workspace in it has painted, or waiting for that is pointless. Once in a process. */
+export function showLaunchSplash(
+  window: BrowserWindow,
+  { version, onHidden }: { readonly version: string; readonly onHidden: () => void },
+): void {
+  if (didShowLaunchSplash || window.isDestroyed()) return;
+  didShowLaunchSplash = true;
+  const view = createSplashView();
+  const fitToWindow = () => {
+    const { width, height } = window.getContentBounds();
+    view.setBounds({ x: 0, y: 0, width, height });
+  };
+  fitToWindow();
+  window.contentView.addChildView(view);
+  const events = listenTo(window);
+  events.on("resize", fitToWindow);
+  events.on("closed", disposeLaunchSplash);
+
+  splash = {
+    window,
+    view,
+    contents: view.webContents,
+    shownAt: performance.now(),
+    maxTimer: setTimeout(passMaximum, LAUNCH_SPLASH_MAX_MS).unref(),
+    stopFollowingWindow: events.stop,
+    onHidden,
+    isHiding: false,
+  };
+  const fragment = `v=${encodeURIComponent(version)}&bar=${CHROME_BAR_HEIGHT}`;
+  splash.contents.loadURL(`${LAUNCH_SPLASH_URL}#${fragment}`).catch((error) => {
+    // A splash that has been taken away in the middle of its load has not failed.
+    if (!splash) return;
+    logger.warn("The launch splash page failed to load", error);
+    hideLaunchSplash("page-failed");
+  });
+}
+
+function createSplashView(): WebContentsView {
+  const view = new WebContentsView({
+    webPreferences: createHardenedWebPreferences({
+      autoplayPolicy: "user-gesture-required",
+      spellcheck: false,
+      // It would take the keyboard along when it leaves.
+      focusOnNavigation: false,
+    }),
+  });
+  view.setBackgroundColor("#00000000");
+  restrictWindowNavigation(view.webContents, (url) => url.split("#")[0] === LAUNCH_SPLASH_URL);
+  return view;
+}
+
+export function isLaunchSplashVisible(): boolean {
+  return splash !== undefined && !splash.isHiding;
+}
+
+/** For whoever has put a view on top of the window's others. */
+export function raiseLaunchSplash(): void {
+  if (!splash || splash.window.isDestroyed()) return;
+  const { contentView } = splash.window;
+  try {
+    if (contentView.children.at(-1) !== splash.view) contentView.addChildView(splash.view);
+  } catch (error) {
+    logger.warn("Could not raise the launch splash", error);
+  }
+}
+
+/** The page that the window now shows beneath the splash; null when it shows none. */
+export function noteActiveWorkspaceContents(contents: WebContents | null): void {
+  if (!splash || splash.isHiding) return;
+  splash.stopProbe?.();
+  if (!contents || contents.isDestroyed()) {
+    hideOnceShellIsReady("no-workspace-view");
+    return;
+  }
+  pendingShellReadyHideReason = hasMaximumPassed ? "max-duration" : undefined;
+  splash.stopProbe = watchActiveWorkspace(contents, hideLaunchSplash);
+}
+
+export function markLaunchSplashShellReady(): void {
+  isShellReady = true;
+  if (pendingShellReadyHideReason) hideLaunchSplash(pendingShellReadyHideReason);
+}
+
+export function releaseLaunchSplashAfterShellFailure(): void {
+  hideLaunchSplash("shell-load-failed");
+}
+
+function passMaximum(): void {
+  hasMaximumPassed = true;
+  hideOnceShellIsReady(pendingShellReadyHideReason ?? "max-duration");
+}
+
+function hideOnceShellIsReady(reason: ReasonAwaitingShell): void {
+  if (isShellReady) hideLaunchSplash(reason);
+  else pendingShellReadyHideReason = reason;
+}
+
+function hideLaunchSplash(reason: LaunchSplashHideReason): void {
+  if (!splash || splash.isHiding) return;
+  const { contents, shownAt, maxTimer, stopProbe, onHidden } = splash;
+  splash.isHiding = true;
+  clearTimeout(maxTimer);
+  stopProbe?.();
+  logger.info("Launch splash leaving", { reason, elapsedMs: Math.round(performance.now() - shownAt) });
+  void fadeOut(contents).then(onHidden).finally(disposeLaunchSplash);
+}
+
+async function fadeOut(contents: WebContents): Promise<void> {
+  if (contents.isDestroyed() || contents.isCrashed()) return;
+  const faded = contents.executeJavaScript("globalThis.zorbelLaunchSplash?.hide()", true);
+  // However that ends, the view goes.
+  await withPromiseTimeout(faded, LAUNCH_SPLASH_HIDE_BUDGET_MS, "The splash did not fade").catch(() => {});
+}
+
+function disposeLaunchSplash(): void {
+  if (!splash) return;
+  const { window, view, contents, maxTimer, stopProbe, stopFollowingWindow } = splash;
+  splash = undefined;
+  clearTimeout(maxTimer);
+  stopProbe?.();
+  stopFollowingWindow();
+  if (!window.isDestroyed()) detachSplashView(window, view, contents);
+  if (!contents.isDestroyed()) contents.close();
+}
+
+function detachSplashView(window: BrowserWindow, view: WebContentsView, contents: WebContents): void {
+  try {
+    // A click has given it the keyboard, which nobody would have afterwards.
+    const hasKeyboard = !contents.isDestroyed() && contents.isFocused();
+    window.contentView.removeChildView(view);
+    if (hasKeyboard) (getActiveWorkspaceTabContents() ?? window.webContents).focus();
+  } catch (error) {
+    logger.warn("Could not detach the launch splash", error);
+  }
+}

@@ -1,0 +1,29 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { BrowserWindow } from "electron";
+import { answerQuestions, GO_AHEAD, HERE, STAY, TestPage, THERE } from "../testing/testPages.ts";
+import { navigateView, reloadView } from "./viewRequestHandlers.ts";
+
+const window = { isDestroyed: () => true } as BrowserWindow;
+const tab = { serverId: HERE, tabId: "a" };
+
+test("a yes isn't carried out on a page that took the place of the one that was asked about", async (t) => {
+  const pages = [new TestPage(t, "a").joinMeeting()];
+  answerQuestions(t, () => {
+    pages.push(new TestPage(t, "a").joinMeeting());
+    return GO_AHEAD;
+  });
+  await reloadView(tab, window);
+  await navigateView({ ...tab, url: `${HERE}on` }, window);
+  assert.deepEqual(
+    pages.map(({ loads }) => loads),
+    [[], [], []],
+  );
+});
+
+test("a navigation is asked about only when it leads to another place in the same workspace", async (t) => {
+  const page = new TestPage(t, "a").joinMeeting();
+  const asked = answerQuestions(t, () => STAY);
+  for (const url of [THERE, `${HERE}a/`, `${HERE}b`]) await navigateView({ ...tab, url }, window);
+  assert.deepEqual([page.loads, asked.length], [[`${HERE}a/`], 1]);
+});

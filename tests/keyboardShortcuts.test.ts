@@ -1,0 +1,103 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { WORKSPACES } from "../service/workspaces.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
+
+const [LARKSPUR, TIDEWATER] = WORKSPACES.map(({ name }) => name) as [string, string];
+
+// One session: each test goes on where the one before it ended.
+const application = await startSignedIn();
+const { rootPage, shownPage, waitForTabs, answer } = createUser(application);
+const window = await rootPage();
+
+const waitForWindow = (title: string) =>
+  application.waitFor(`a window called ${title}`, async () =>
+    (await application.automation.windows.list()).find(({ looks }) => looks.title === title),
+  );
+
+test("tabs are opened, shown and closed by keys, and a key that is held down acts once", async () => {
+  await waitForWindow(`Inbox | ${LARKSPUR}`);
+  for (const [keys, tabs, repeats = 0] of [
+    ["Control+t", "Inbox *", 3],
+    ["Control+t", "Inbox, Inbox *"],
+    ["Control+Tab", "Inbox, Inbox"],
+    ["Control+Tab", "Inbox *, Inbox"],
+    ["Control+9", "Inbox, Inbox *"],
+    ["Control+2", "Inbox *, Inbox"],
+    ["Control+w", "Inbox *", 3],
+    ["Control+1", "Inbox"],
+    ["Control+w", "Inbox"],
+    ["Control+Shift+Tab", "Inbox *"],
+  ] as const) {
+    await application.press(keys, { repeats });
+    await waitForTabs(tabs);
+  }
+});
+
+test("work that is not saved is asked about before a key reloads or closes its page", async () => {
+  const page = await shownPage("Inbox");
+  await page.click("a", { text: "Your profile" });
+  await page.click("input[name=role]");
+  await page.type("!");
+  const loadedAt = await page.evaluate("performance.timeOrigin");
+
+  await application.press("F5");
+  await answer("Cancel");
+  assert.equal(await page.evaluate("performance.timeOrigin"), loadedAt);
+  await application.press("Control+r");
+  await answer("Reload and discard");
+  await page.waitFor(`performance.timeOrigin !== ${loadedAt}`);
+
+  await page.click("input[name=role]");
+  await page.type("!");
+  await application.press("Control+w");
+  await answer("Close and discard");
+  await waitForTabs("");
+});
+
+test("in the window's own bars the same keys act on the workspace that is shown", async () => {
+  await window.click('button[aria-label="Home"]');
+  await application.press("Control+Shift+2");
+  await waitForWindow(`Inbox | ${TIDEWATER}`);
+  const page = await shownPage(TIDEWATER);
+  const loadedAt = await page.evaluate("performance.timeOrigin");
+  await window.click('button[aria-label="Home"]');
+  await application.press("F5");
+  await page.waitFor(`performance.timeOrigin !== ${loadedAt}`);
+});
+
+test("a workspace keeps its zoom, in new tabs and the next time, and others keep theirs", async () => {
+  const waitForZoom = async () => (await shownPage(TIDEWATER)).waitFor("devicePixelRatio > 1.4");
+  await (await shownPage(TIDEWATER)).click("h2", { text: "Inbox" });
+  await application.press("Control+=", { repeats: 1 });
+  await waitForZoom();
+  await application.press("Control+t");
+  await waitForTabs("Inbox *");
+  await waitForZoom();
+  await application.quit();
+  await application.restart({ platform: "darwin" });
+  await application.waitForOutput(/initialization completed/);
+  await waitForZoom();
+  await (await shownPage(TIDEWATER)).click("h2", { text: "Inbox" });
+  await application.press("Meta+Alt+1");
+  assert.equal(await (await shownPage(LARKSPUR)).evaluate("devicePixelRatio"), 1);
+});
+
+test("macOS has keys of its own, and the one that closes a tab closes the window when there is none", async () => {
+  for (const [keys, tabs] of [
+    ["Meta+t", "Inbox *"],
+    ["Meta+Shift+]", "Inbox"],
+    ["Meta+Alt+ArrowLeft", "Inbox *"],
+    ["Meta+1", "Inbox"],
+    ["Meta+9", "Inbox *"],
+    ["Meta+w", ""],
+  ] as const) {
+    await application.press(keys);
+    await waitForTabs(tabs);
+  }
+  await application.press("Meta+w");
+  await application.waitFor("the window to hide", async () =>
+    (await application.automation.windows.list()).every(({ visible }) => !visible),
+  );
+});

@@ -1,0 +1,77 @@
+import assert from "node:assert/strict";
+import { after, test } from "node:test";
+import description from "../package.json" with { type: "json" };
+import { startService } from "../service/service.ts";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { LAUNCH_SPLASH_MAX_MS } from "../src/rootWindow/launchSplash/launchSplashTimes.shared.ts";
+import { type Application, startApplication } from "./support/application.ts";
+import { waitForLaunchSplashToLeave } from "./support/page.ts";
+import { createSignedInProfile } from "./support/signedIn.ts";
+
+const service = await startService();
+after(() => service.stop());
+const firstWorkspace = { host: new URL(WORKSPACE_SERVERS[0]!.url).hostname };
+
+/** The splash has all the time in the world here: it must leave for a better reason. */
+async function startWith(servers: typeof WORKSPACE_SERVERS): Promise<Application> {
+  const { appData, ...profile } = await createSignedInProfile(servers);
+  const environment = {
+    ...profile.environment,
+    NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
+    CHANGE_DELAY: `${LAUNCH_SPLASH_MAX_MS}:600000`,
+  };
+  return startApplication({ appData, environment, network: service.network });
+}
+
+async function readReasonToLeave(application: Application): Promise<string | undefined> {
+  const [, reason] = await application.waitForOutput(/splash leaving.*?reason\W+([\w-]+)/s);
+  await waitForLaunchSplashToLeave(application.automation, application.waitFor);
+  return reason;
+}
+
+test("the splash covers the window in its colour until the workspace has painted, and leaves it the keyboard", async (t) => {
+  const body = "<title>Slow</title><main style='height: 100vh'>Inbox</main>";
+  t.after(service.misbehave(firstWorkspace, { does: "answer wrongly", status: 200, body }));
+  await using application = await startWith(WORKSPACE_SERVERS);
+  const readWindow = async () => (await application.automation.windows.list())[0]!;
+  const splash = await application.page("launch-splash.html");
+  await splash.waitFor("globalThis.zorbelLaunchSplash");
+  assert.equal(
+    await splash.evaluate("document.querySelector('canvas').ariaLabel"),
+    `Zorbel is loading. Version ${description.version}`,
+  );
+
+  const workspace = await application.page(({ title }) => title === "Slow");
+  await application.waitFor(
+    "the workspace's turn",
+    async () => (await readWindow()).focusedPage === workspace.id,
+  );
+  const { looks, pages } = await readWindow();
+  assert.deepEqual([looks.backgroundColor, pages.at(-1)?.id], ["#FF006B", splash.id]);
+  for (const type of ["mouseDown", "mouseUp"] as const) {
+    await application.automation.pages.input(splash.id, {
+      type,
+      x: 200,
+      y: 200,
+      button: "left",
+      clickCount: 1,
+    });
+  }
+
+  await workspace.evaluate("document.documentElement.dataset.zorbelAppRendered = true");
+  assert.equal(await readReasonToLeave(application), "workspace-painted");
+  const uncovered = await readWindow();
+  assert.deepEqual([uncovered.looks.backgroundColor, uncovered.focusedPage], ["#ebebe8", workspace.id]);
+});
+
+test("without a workspace it leaves with the shell's coming", async () => {
+  await using application = await startWith([]);
+  assert.equal(await readReasonToLeave(application), "no-workspace-view");
+});
+
+test("a first workspace that can't be reached doesn't keep anybody waiting", async (t) => {
+  t.after(await service.leave());
+  await using application = await startWith(WORKSPACE_SERVERS);
+  // Which of them, depends on whether it fails before the shell has asked for it.
+  assert.match((await readReasonToLeave(application))!, /^(workspace-load-failed|no-workspace-view)$/);
+});
