@@ -1,5 +1,6 @@
-// The door to every other script here: `node scripts/run.mjs test`. It runs in whatever Node.js there is, installs
-// what is missing, and runs the script in the project's own Node.js, which knows TypeScript.
+// Runs the other scripts, as in `node scripts/run.mjs test`. Installs missing packages first, then starts the
+// script in the project's own Node.js. This file is JavaScript because the system's Node.js may be too old to
+// run TypeScript.
 import { spawn } from "node:child_process";
 import { existsSync, statSync, utimesSync } from "node:fs";
 import path from "node:path";
@@ -9,7 +10,7 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 const isWindows = process.platform === "win32";
 const projectNode = path.join(root, "node_modules/node/bin", isWindows ? "node.exe" : "node");
 const lockFile = path.join(root, "package-lock.json");
-/** npm writes it at the end of every installation. */
+/** npm writes this file at the end of every installation. */
 const installed = path.join(root, "node_modules/.package-lock.json");
 
 const waitForExit = (child) =>
@@ -30,15 +31,13 @@ function runNpm(...args) {
 async function install() {
   const isFirst = !existsSync(installed);
   console.log(
-    isFirst
-      ? "Installing what Zorbel is built with ..."
-      : "The packages changed: installing the difference ...",
+    isFirst ? "Installing dependencies ..." : "package-lock.json changed. Updating dependencies ...",
   );
-  // "ci" would take a present folder away from whoever uses it now.
+  // `npm ci` deletes an existing node_modules, which another running script may be using.
   const code = await (isFirst
     ? runNpm("ci", "--loglevel=error")
     : runNpm("install", "--no-save", "--loglevel=error"));
-  if (code !== 0) throw new Error("npm could not install the packages; its own words stand above.");
+  if (code !== 0) throw new Error("npm could not install the dependencies. See its output above.");
   const now = new Date();
   utimesSync(installed, now, now);
 }
@@ -46,7 +45,7 @@ async function install() {
 async function prepare() {
   const isCurrent = existsSync(installed) && statSync(installed).mtimeMs >= statSync(lockFile).mtimeMs;
   if (!isCurrent) await install();
-  // Where npm is set never to run install scripts, this package lacks its program.
+  // With npm's `ignore-scripts` setting, the "node" package is installed without its binary.
   if (!existsSync(projectNode)) await runNpm("rebuild", "node", "--ignore-scripts=false");
   if (!existsSync(projectNode)) {
     throw new Error("The project's own Node.js could not be installed. Delete node_modules and try again.");
@@ -54,19 +53,19 @@ async function prepare() {
 }
 
 function runScript(name, args) {
-  const endWithThis = new URL("../runtime/automation/exitWithParent.ts", import.meta.url).href;
+  const exitWithParent = new URL("../runtime/automation/exitWithParent.ts", import.meta.url).href;
   const script = spawn(
     projectNode,
-    ["--import", endWithThis, path.join(root, "scripts", `${name}.mjs`), ...args],
+    ["--import", exitWithParent, path.join(root, "scripts", `${name}.ts`), ...args],
     {
       cwd: root,
       stdio: ["ignore", "inherit", "inherit", "ipc"],
-      // Outside the terminal's group, or it would hear Ctrl+C twice: from the terminal and from here.
+      // In its own process group. Otherwise it would get Ctrl+C twice: from the terminal and from here.
       detached: !isWindows,
     },
   );
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => script.kill(signal));
-  // npm hands a signal to the shell between it and this process, and that one just ends.
+  // npm forwards signals to an intermediate shell, which exits without passing them on. Detect that exit.
   const { ppid } = process;
   const watch = setInterval(() => {
     if (process.ppid === ppid) return;

@@ -10,9 +10,9 @@ import { connectAutomation } from "../runtime/automation/client.ts";
 import { findAddress } from "../runtime/automation/runningApplications.ts";
 import { sleep } from "../src/lang/time.shared.ts";
 
-const door = fileURLToPath(new URL("../scripts/run.mjs", import.meta.url));
+const runScript = fileURLToPath(new URL("../scripts/run.mjs", import.meta.url));
 
-/** Every process that was started for this profile names it on its command line. */
+/** Finds the processes of this run by the profile's path on their command line. */
 const findProcessesOf = (profile: string) =>
   readdirSync("/proc").filter((entry) => {
     try {
@@ -22,13 +22,13 @@ const findProcessesOf = (profile: string) =>
     }
   });
 
-// Elsewhere it would open windows of Electron's on the screen of whoever runs the tests.
+// On macOS and Windows this test would open real Electron windows on the developer's screen.
 const skip = process.platform !== "linux";
 
-test("a newcomer's start shows workspaces, and Ctrl+C leaves nothing behind", { skip }, async (context) => {
+test("the first npm start shows workspaces, and Ctrl+C leaves no process", { skip }, async (context) => {
   const profile = mkdtempSync(join(tmpdir(), "zorbel-newcomer-"));
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...environment } = process.env;
-  const start = spawn("node", [door, "start"], {
+  const start = spawn("node", [runScript, "startLocally"], {
     env: { ...environment, ZORBEL_DEV_USER_DATA: profile },
     stdio: ["ignore", "pipe", "inherit"],
   });
@@ -40,11 +40,11 @@ test("a newcomer's start shows workspaces, and Ctrl+C leaves nothing behind", { 
   start.stdout.setEncoding("utf8").on("data", (text) => {
     output += text;
   });
-  const waitFor = async <T>(look: () => T | undefined | Promise<T | undefined>): Promise<T> => {
+  const waitFor = async <T>(probe: () => T | undefined | Promise<T | undefined>): Promise<T> => {
     for (;;) {
-      const found = await look();
+      const found = await probe();
       if (found) return found;
-      assert.equal(start.exitCode, null, `It ended too early:\n${output}`);
+      assert.equal(start.exitCode, null, `npm start exited too early:\n${output}`);
       await sleep(50);
     }
   };

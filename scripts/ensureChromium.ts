@@ -1,21 +1,21 @@
 import { spawnSync } from "node:child_process";
 import { findChromium, findOnPath } from "../runtime/engine/findChromium.ts";
 
-function runAptGet(...args) {
+function runAptGet(...args: string[]) {
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   return spawnSync("apt-get", ["--yes", ...args], { env, encoding: "utf8" });
 }
 
-function installFromDebian() {
-  console.log("Installing Chromium, in which Zorbel's windows are shown without Electron ...");
-  // Without fresh lists apt-get looks for versions that are gone; a failure shows in the installation itself.
+function installFromDebian(): void {
+  console.log("Installing Chromium, which the stand-in for Electron needs ...");
+  // Stale package lists name versions that no longer exist. If the update fails, the install reports it.
   runAptGet("update");
   const { status, stderr } = runAptGet("install", "--no-install-recommends", "chromium");
   if (status !== 0) console.error(stderr);
 }
 
-/** Why the stand-in runtime can't show windows here; undefined when it can. Installs Chromium where that needs nobody's leave. */
-export function ensureChromium() {
+/** Installs a missing Chromium when root can use apt-get. Returns an error message if it is still missing. */
+export function ensureChromium(): string | undefined {
   if (findChromium()) return undefined;
   const mayInstall = process.getuid?.() === 0 && findOnPath(["apt-get"]);
   if (mayInstall) installFromDebian();

@@ -1,22 +1,24 @@
 import { availableParallelism } from "node:os";
+import type { Duplex } from "node:stream";
 import { run } from "node:test";
-import { spec } from "node:test/reporters";
+import { spec, type TestEvent } from "node:test/reporters";
 
-/** Some start the whole application several times, on a machine that is busy with the others. */
-const LONGEST_TEST_MS = 120_000;
-/** A browser that starts keeps two cores busy. */
+/** Some tests start the whole application several times while other tests keep the machine busy. */
+const TEST_TIMEOUT_MS = 120_000;
+/** Starting Chromium keeps two cores busy. */
 const FILES_AT_ONCE = Math.ceil(availableParallelism() / 2);
 
-/** Tests of what goes wrong fill the log with it. What a file has printed helps only whoever sees it fail. */
-async function* keepQuietOfSuccess(events) {
-  const printed = new Map();
+/** Shows a test file's output only if one of its tests fails, because tests of error paths log a lot. */
+async function* hideOutputOfPassingFiles(events: AsyncIterable<TestEvent>) {
+  const printed = new Map<string | undefined, TestEvent[]>();
   for await (const event of events) {
-    const { file } = event.data;
     if (event.type === "test:stdout" || event.type === "test:stderr") {
+      const { file } = event.data;
       printed.set(file, [...(printed.get(file) ?? []), event]);
       continue;
     }
     if (event.type === "test:fail") {
+      const { file } = event.data;
       process.exitCode = 1;
       yield* printed.get(file) ?? [];
       printed.delete(file);
@@ -28,9 +30,9 @@ async function* keepQuietOfSuccess(events) {
 run({
   files: process.argv.slice(2),
   concurrency: FILES_AT_ONCE,
-  timeout: LONGEST_TEST_MS,
+  timeout: TEST_TIMEOUT_MS,
   execArgv: ["--import", "./runtime/register.ts"],
 })
-  .compose(keepQuietOfSuccess)
+  .compose<Duplex>(hideOutputOfPassingFiles)
   .compose(new spec())
   .pipe(process.stdout);

@@ -9,7 +9,7 @@ import { decodePng } from "../shell/png.ts";
 
 const appPath = fileURLToPath(new URL("fixture", import.meta.url));
 
-test("a picture shows a window as a person sees it: views above the page, boxes above both", async (t) => {
+test("a screenshot draws views above the page and dialogs above both", async (t) => {
   const folder = await mkdtemp(join(tmpdir(), "zorbel-picture-"));
   t.after(() => rm(folder, { recursive: true }));
   const file = join(folder, "window.png");
@@ -19,8 +19,8 @@ test("a picture shows a window as a person sees it: views above the page, boxes 
     (await windows.list()).find(({ visible }) => visible),
   );
 
-  /** Colours at points of the window's content. */
-  async function look(...points: [x: number, y: number][]): Promise<string[]> {
+  /** Takes a screenshot and returns the colours at these points of the window's content area. */
+  async function readColors(...points: [x: number, y: number][]): Promise<string[]> {
     await application.picture(file, window.id);
     const { width, height, pixels } = decodePng(await readFile(file));
     assert.equal(width, window.content.width);
@@ -33,14 +33,14 @@ test("a picture shows a window as a person sees it: views above the page, boxes 
     );
   }
 
-  assert.deepEqual(await look([100, 300], [450, 100]), ["0,0,255", "255,0,0"]);
+  assert.deepEqual(await readColors([100, 300], [450, 100]), ["0,0,255", "255,0,0"]);
 
   await windows.close(window.id);
-  await application.waitFor("the box", async () => (await messageBoxes.list()).length > 0);
-  const [page, view, box] = await look([10, 360], [590, 10], [300, 138]);
+  await application.waitFor("the dialog", async () => (await messageBoxes.list()).length > 0);
+  const [page, view, dialog] = await readColors([10, 360], [590, 10], [300, 138]);
   assert.match(page!, /^\d{1,2},\d{1,2},1\d\d$/);
   assert.match(view!, /^1\d\d,\d{1,2},\d{1,2}$/);
-  assert.equal(box, "255,255,255");
+  assert.equal(dialog, "255,255,255");
 
   await assert.rejects(
     application.picture(file, "Nothing"),

@@ -1,13 +1,14 @@
 import { watch } from "node:fs";
 import { app, webContents } from "electron";
 
-/** Part of the main process while `npm start -- --watch` runs: shows what was built anew. */
+// Bundled into the main process under `npm start -- --watch`. Reloads the pages after a rebuild.
+
 const LOCAL_PAGES = "zorbel-app:";
 
-let pause;
+let debounceTimer: NodeJS.Timeout | undefined;
 let bridgeScriptsChanged = false;
 
-function reload() {
+function reload(): void {
   const all = bridgeScriptsChanged;
   bridgeScriptsChanged = false;
   for (const page of webContents.getAllWebContents()) {
@@ -19,8 +20,8 @@ app.whenReady().then(() => {
   const watcher = watch(import.meta.dirname, (_event, file) => {
     if (!file || file.startsWith("main.js") || !/\.(js|css|html)$/.test(file)) return;
     bridgeScriptsChanged ||= file.endsWith(".bridge.js");
-    clearTimeout(pause);
-    pause = setTimeout(reload, 100);
+    clearTimeout(debounceTimer);
+    debounceTimer = setTimeout(reload, 100);
   });
   app.once("will-quit", () => watcher.close());
 });

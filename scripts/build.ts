@@ -1,64 +1,65 @@
 import { existsSync, globSync, watch as watchFolder } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { fileURLToPath } from "node:url";
-import { build as bundle, formatMessages } from "esbuild";
-import { findApplicationCode, findMisplacedImports } from "./whereCodeRuns.mjs";
+import { build as bundle, type BuildOptions as EsbuildOptions, type Plugin } from "esbuild";
+import { BuildFailure, isEsbuildFailure } from "./buildFailure.ts";
+import { findApplicationCode, findImportViolations } from "./checkImports.ts";
+import { REPOSITORY } from "./repository.ts";
 
-const root = fileURLToPath(new URL("..", import.meta.url));
-export const BUILT_APPLICATION = path.join(root, "dist");
+export const BUILT_APPLICATION = path.join(REPOSITORY, "dist");
 
 const STATIC_FILES = [".svg", ".png", ".ico", ".woff2", ".mp3", ".wav"];
 
-/** What a person reads when the code doesn't build; `errors` are esbuild's messages. */
-export class BuildFailure extends Error {
-  constructor(errors) {
-    super("Zorbel doesn't build");
-    this.errors = errors;
-  }
-
-  async print() {
-    const color = process.stderr.isTTY;
-    console.error((await formatMessages(this.errors, { kind: "error", color })).join(""));
-  }
+export interface BuildOptions {
+  readonly production?: boolean;
+  /** Adds `reloadPages.ts` to the main process. */
+  readonly watching?: boolean;
 }
 
-/** The schema library's catalogue of languages would be four fifths of every bridge script; its texts are for logs. */
-const withoutSchemaLanguages = {
-  name: "without schema languages",
+type BundleOptions = ReturnType<typeof optionsFor>;
+
+interface BuiltFile {
+  readonly path: string;
+  readonly contents: Uint8Array;
+}
+
+/** Leaves out Zod's locales, which would be 80% of every bridge script. Zod's messages are only logged. */
+const withoutZodLocales: Plugin = {
+  name: "without Zod locales",
   setup({ onResolve, onLoad }) {
     onResolve({ filter: /locales\/index\.js$/ }, ({ importer }) =>
-      /[\\/]zod[\\/]/.test(importer) ? { path: "none", namespace: "schema languages" } : undefined,
+      /[\\/]zod[\\/]/.test(importer) ? { path: "none", namespace: "zod-locales" } : undefined,
     );
-    onLoad({ filter: /.*/, namespace: "schema languages" }, () => ({ contents: "export {};" }));
+    onLoad({ filter: /.*/, namespace: "zod-locales" }, () => ({ contents: "export {};" }));
   },
 };
 
-const optionsFor = ({ production }) => ({
-  absWorkingDir: root,
-  outdir: "dist/app",
-  bundle: true,
-  write: false,
-  metafile: true,
-  logLevel: "silent",
-  minify: production,
-  sourcemap: production ? false : "linked",
-  external: ["electron"],
-  loader: Object.fromEntries(STATIC_FILES.map((ending) => [ending, "file"])),
-  assetNames: "[name]",
-  define: {
-    "process.env.NODE_ENV": production ? '"production"' : '"development"',
-    APP_RELEASE_DATE: JSON.stringify(new Date().toISOString().slice(0, 10)),
-  },
-  plugins: [withoutSchemaLanguages],
-  // A packaged launch sets the mode that its child processes inherit.
-  logOverride: { "assign-to-define": "silent" },
-});
+const optionsFor = (production: boolean) =>
+  ({
+    absWorkingDir: REPOSITORY,
+    outdir: "dist/app",
+    bundle: true,
+    write: false,
+    metafile: true,
+    logLevel: "silent",
+    minify: production,
+    sourcemap: production ? false : "linked",
+    external: ["electron"],
+    loader: Object.fromEntries(STATIC_FILES.map((ending) => [ending, "file" as const])),
+    assetNames: "[name]",
+    define: {
+      "process.env.NODE_ENV": production ? '"production"' : '"development"',
+      APP_RELEASE_DATE: JSON.stringify(new Date().toISOString().slice(0, 10)),
+    },
+    plugins: [withoutZodLocales],
+    // A packaged launch assigns `process.env.NODE_ENV` on purpose, for its child processes to inherit.
+    logOverride: { "assign-to-define": "silent" },
+  }) satisfies EsbuildOptions;
 
-/** Large and seldom needed: a file of its own, so that no start has to read it that doesn't import it. */
+/** Large and rarely needed, so it gets its own bundle, which is only read when it is imported. */
 const SEPARATE_MODULE = "src/errorReporting/errorReportingClient.ts";
 
-const loadsSeparately = {
+const loadsSeparately: Plugin = {
   name: "loads separately",
   setup({ onResolve }) {
     const name = path.basename(SEPARATE_MODULE, ".ts");
@@ -68,7 +69,7 @@ const loadsSeparately = {
   },
 };
 
-async function bundleSeparateModule(options) {
+async function bundleSeparateModule(options: BundleOptions): Promise<BuiltFile[]> {
   const { outputFiles } = await bundle({
     ...options,
     entryPoints: [SEPARATE_MODULE],
@@ -78,18 +79,18 @@ async function bundleSeparateModule(options) {
   return outputFiles;
 }
 
-/** One CommonJS file, in which a dynamic import is evaluated when it is reached and shares its modules' state. */
-async function bundleMainProcess(options, watching) {
-  if (!existsSync(path.join(root, "src/main.ts"))) return [];
-  const imports = ["./src/main.ts", ...(watching ? ["./scripts/reloadPages.mjs"] : [])];
+/** Builds one CommonJS file. Dynamically imported modules are included, but not evaluated until imported. */
+async function bundleMainProcess(options: BundleOptions, watching: boolean): Promise<BuiltFile[]> {
+  if (!existsSync(path.join(REPOSITORY, "src/main.ts"))) return [];
+  const imports = ["./src/main.ts", ...(watching ? ["./scripts/reloadPages.ts"] : [])];
   const { outputFiles } = await bundle({
     ...options,
     plugins: [...options.plugins, loadsSeparately],
-    // The separate file is required, like Electron itself, and so is there before the platform is ready.
+    // Turns `import()` into `require()`, so that the separate module has loaded before Electron's 'ready'.
     supported: { "dynamic-import": false },
     stdin: {
       contents: imports.map((file) => `import "${file}";`).join("\n"),
-      resolveDir: root,
+      resolveDir: REPOSITORY,
       sourcefile: "entry.js",
     },
     outdir: undefined,
@@ -102,10 +103,10 @@ async function bundleMainProcess(options, watching) {
   return outputFiles;
 }
 
-async function bundlePages(options, pages) {
+async function bundlePages(options: BundleOptions, pages: string[]): Promise<BuiltFile[]> {
   const entryPoints = pages.flatMap((page) =>
     [`src/pages/${page}/${page}.tsx`, `src/pages/${page}/${page}.ts`]
-      .filter((file) => existsSync(path.join(root, file)))
+      .filter((file) => existsSync(path.join(REPOSITORY, file)))
       .map((file) => ({ in: file, out: page })),
   );
   if (entryPoints.length === 0) return [];
@@ -113,8 +114,8 @@ async function bundlePages(options, pages) {
   return outputFiles;
 }
 
-/** A sandboxed page's bridge script is a single file: it can require nothing but Electron. */
-async function bundleBridgeScripts(options) {
+/** Builds each bridge script as a single file, because a sandboxed preload can only require "electron". */
+async function bundleBridgeScripts(options: BundleOptions): Promise<BuiltFile[]> {
   const scripts = findApplicationCode().filter((file) => file.endsWith(".bridge.ts"));
   if (scripts.length === 0) return [];
   const { outputFiles, metafile } = await bundle({
@@ -123,20 +124,20 @@ async function bundleBridgeScripts(options) {
     platform: "browser",
     format: "cjs",
   });
-  const partsOfOthers = new Set(
+  const importedByOthers = new Set(
     Object.values(metafile.inputs).flatMap(({ imports }) => imports.map((imported) => imported.path)),
   );
   const unneeded = scripts
-    .filter((file) => partsOfOthers.has(file))
+    .filter((file) => importedByOthers.has(file))
     .map((file) => path.join(BUILT_APPLICATION, "app", `${path.basename(file, ".ts")}.js`));
   return outputFiles.filter((output) => !unneeded.some((script) => output.path.startsWith(script)));
 }
 
-/** Pages' documents, icons and fonts, under the names they have in the page's folder. */
-async function readStaticFiles(pages) {
-  const found = [];
+/** Reads the pages' HTML, icons and fonts. Each keeps its path relative to its page's folder. */
+async function readStaticFiles(pages: string[]): Promise<BuiltFile[]> {
+  const found: BuiltFile[] = [];
   for (const page of pages) {
-    const folder = path.join(root, "src/pages", page);
+    const folder = path.join(REPOSITORY, "src/pages", page);
     for (const name of await readdir(folder, { recursive: true })) {
       if (![".html", ...STATIC_FILES].includes(path.extname(name))) continue;
       found.push({
@@ -148,22 +149,25 @@ async function readStaticFiles(pages) {
   return found;
 }
 
-/** The images of the window, the taskbar and the tray. A package has its icon of macOS from the packager. */
-async function readImages({ production }) {
+/** Reads the window, taskbar and tray icons. In a production build, electron-builder adds the macOS icon. */
+async function readImages(production: boolean): Promise<BuiltFile[]> {
   const patterns = ["images/icon.ico", "images/{taskbar,tray}/**/*.*"];
-  const places = globSync(patterns, { cwd: root }).map((file) => [file, path.join("app", file)]);
+  const places = globSync(patterns, { cwd: REPOSITORY }).map((file): [string, string] => [
+    file,
+    path.join("app", file),
+  ]);
   if (!production) places.push(["images/icon.icns", "build/icon.icns"]);
   return Promise.all(
     places.map(async ([from, to]) => ({
       path: path.join(BUILT_APPLICATION, to),
-      contents: await readFile(path.join(root, from)),
+      contents: await readFile(path.join(REPOSITORY, from)),
     })),
   );
 }
 
-async function describePackage() {
+async function createPackageJson(): Promise<BuiltFile> {
   const { name, productName, version, description, desktopName } = JSON.parse(
-    await readFile(path.join(root, "package.json"), "utf8"),
+    await readFile(path.join(REPOSITORY, "package.json"), "utf8"),
   );
   const shipped = { name, productName, version, description, desktopName, main: "app/main.js" };
   return {
@@ -172,11 +176,11 @@ async function describePackage() {
   };
 }
 
-async function makeFiles({ production, watching }) {
-  const misplaced = await findMisplacedImports();
-  if (misplaced.length > 0) throw new BuildFailure(misplaced);
-  const options = optionsFor({ production });
-  const pagesFolder = path.join(root, "src/pages");
+async function makeFiles({ production = false, watching = false }: BuildOptions): Promise<BuiltFile[]> {
+  const violations = await findImportViolations();
+  if (violations.length > 0) throw new BuildFailure(violations);
+  const options = optionsFor(production);
+  const pagesFolder = path.join(REPOSITORY, "src/pages");
   const pages = existsSync(pagesFolder)
     ? (await readdir(pagesFolder, { withFileTypes: true }))
         .filter((entry) => entry.isDirectory())
@@ -188,19 +192,19 @@ async function makeFiles({ production, watching }) {
     bundlePages(options, pages),
     bundleBridgeScripts(options),
     readStaticFiles(pages),
-    readImages({ production }),
-    describePackage(),
+    readImages(production),
+    createPackageJson(),
   ]);
   return made.flat();
 }
 
-function mapByPath(files) {
-  const byPath = new Map();
+function mapByPath(files: BuiltFile[]): Map<string, Buffer> {
+  const byPath = new Map<string, Buffer>();
   for (const { path: file, contents } of files) {
     const other = byPath.get(file);
     if (other && !other.equals(contents)) {
       throw new BuildFailure([
-        { text: `Two different files would be built as ${path.relative(root, file)}` },
+        { text: `Two different files would be built as ${path.relative(REPOSITORY, file)}` },
       ]);
     }
     byPath.set(file, Buffer.from(contents));
@@ -208,13 +212,13 @@ function mapByPath(files) {
   return byPath;
 }
 
-async function writeWhatChanged(files) {
-  const changed = [];
+async function writeChangedFiles(files: Map<string, Buffer>): Promise<string[]> {
+  const changed: string[] = [];
   for (const [file, contents] of files) {
     const present = await readFile(file).catch(() => undefined);
     if (present?.equals(contents)) continue;
     await mkdir(path.dirname(file), { recursive: true });
-    // A running application never reads half a file.
+    // Write and rename, so that a running application never reads a partial file.
     const unfinished = `${file}.${process.pid}.part`;
     await writeFile(unfinished, contents);
     await rename(unfinished, file);
@@ -223,55 +227,52 @@ async function writeWhatChanged(files) {
   return changed;
 }
 
-async function removeLeftovers(files) {
+async function removeLeftovers(files: Map<string, Buffer>): Promise<void> {
   for (const entry of await readdir(BUILT_APPLICATION, { recursive: true, withFileTypes: true })) {
-    const file = path.join(entry.parentPath ?? entry.path, entry.name);
+    const file = path.join(entry.parentPath, entry.name);
     if (entry.isFile() && !files.has(file) && !file.endsWith(".part")) await rm(file, { force: true });
   }
 }
 
-/**
- * Builds the application into dist/ and tells which of its files changed.
- * @returns {Promise<string[]>} relative to dist/
- */
-export async function build({ production = false, watching = false } = {}) {
+/** Builds the application into dist/. Returns the files that changed, relative to that folder. */
+export async function build(options: BuildOptions = {}): Promise<string[]> {
   try {
-    const files = mapByPath(await makeFiles({ production, watching }));
-    const changed = await writeWhatChanged(files);
+    const files = mapByPath(await makeFiles(options));
+    const changed = await writeChangedFiles(files);
     await removeLeftovers(files);
     return changed;
   } catch (failure) {
-    if (failure instanceof BuildFailure || !failure.errors) throw failure;
+    if (failure instanceof BuildFailure || !isEsbuildFailure(failure)) throw failure;
     throw new BuildFailure(failure.errors);
   }
 }
 
-/** Builds again whenever the source changed, after a first `build`; a failure is printed and waits for the next change. */
-export function rebuildOnChange(options, onBuilt) {
+/** Rebuilds whenever src/ changes, until the returned function is called. Build errors are only printed. */
+export function rebuildOnChange(options: BuildOptions, onBuilt: (changed: string[]) => void): () => void {
   let building = Promise.resolve();
-  let pause;
+  let debounceTimer: NodeJS.Timeout | undefined;
   const rebuild = async () => {
     try {
       const changed = await build({ ...options, watching: true });
-      if (changed.length > 0) await onBuilt(changed);
+      if (changed.length > 0) onBuilt(changed);
     } catch (failure) {
       if (!(failure instanceof BuildFailure)) throw failure;
       await failure.print();
     }
   };
-  const watcher = watchFolder(path.join(root, "src"), { recursive: true }, () => {
-    clearTimeout(pause);
-    pause = setTimeout(() => {
+  const watcher = watchFolder(path.join(REPOSITORY, "src"), { recursive: true }, () => {
+    clearTimeout(debounceTimer);
+    debounceTimer = setTimeout(() => {
       building = building.then(rebuild);
     }, 50);
   });
   return () => {
-    clearTimeout(pause);
+    clearTimeout(debounceTimer);
     watcher.close();
   };
 }
 
-async function runFromCommandLine() {
+async function runFromCommandLine(): Promise<void> {
   const options = {
     production: process.argv.includes("--production"),
     watching: process.argv.includes("--watch"),
@@ -288,4 +289,4 @@ async function runFromCommandLine() {
   if (options.watching) rebuildOnChange(options, (changed) => console.log(`Built ${changed.join(", ")}`));
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await runFromCommandLine();
+if (import.meta.main) await runFromCommandLine();

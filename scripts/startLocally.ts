@@ -4,11 +4,12 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { startRun } from "../runtime/automation/run.ts";
 import { startService } from "../service/service.ts";
-import { BUILT_APPLICATION, BuildFailure, build, rebuildOnChange } from "./build.mjs";
-import { ensureChromium } from "./chromium.mjs";
-import { findElectron, startOnElectron } from "./electron.mjs";
+import { BUILT_APPLICATION, build, rebuildOnChange } from "./build.ts";
+import { BuildFailure } from "./buildFailure.ts";
+import { findElectron, type Network, type StartedApplication, startOnElectron } from "./electronBinary.ts";
+import { ensureChromium } from "./ensureChromium.ts";
 
-/** The profile and everything else that development leaves behind; git ignores it. */
+/** Holds the development profile and other local files. Ignored by git. */
 const developmentFolder = fileURLToPath(new URL("../.zorbel", import.meta.url));
 const profile = process.env.ZORBEL_DEV_USER_DATA ?? path.join(developmentFolder, "profile");
 
@@ -16,33 +17,32 @@ const watching = process.argv.includes("--watch");
 const applicationArguments = process.argv.slice(2).filter((argument) => argument !== "--watch");
 const environment = { ...process.env, ZORBEL_DEV_USER_DATA: profile };
 
-/** So that a newcomer sees workspaces without an account; whoever signs out or adds some keeps that. */
-function seedNewProfile() {
+/** Adds sample workspaces to a new profile, so that no account is needed. Keeps an existing profile. */
+function seedNewProfile(): void {
   if (existsSync(path.join(profile, "state.db"))) return;
-  const files = ["../runtime/register.ts", "../service/seedProfile.ts"].map(
-    (file) => new URL(file, import.meta.url),
-  );
-  execFileSync(process.execPath, ["--import", files[0].href, fileURLToPath(files[1]), profile], {
+  const register = import.meta.resolve("../runtime/register.ts");
+  const seedProfile = fileURLToPath(new URL("../service/seedProfile.ts", import.meta.url));
+  execFileSync(process.execPath, ["--import", register, seedProfile, profile], {
     stdio: "inherit",
   });
 }
 
-function startOnStandIn(network) {
+function startOnStandIn(network: Network): StartedApplication {
   const run = startRun(
     { appPath: BUILT_APPLICATION, appData: developmentFolder, arguments: applicationArguments, network },
     environment,
   );
-  run.process.stdout.pipe(process.stdout);
-  run.process.stderr.pipe(process.stderr);
+  run.process.stdout?.pipe(process.stdout);
+  run.process.stderr?.pipe(process.stderr);
   return run;
 }
 
-function chooseShell() {
-  const { program, version, reason } = findElectron();
-  if (program) {
-    console.log(`Zorbel runs on Electron ${version}.`);
+function chooseRuntime(): (network: Network) => StartedApplication {
+  const electron = findElectron();
+  if ("program" in electron) {
+    console.log(`Zorbel runs on Electron ${electron.version}.`);
     return (network) =>
-      startOnElectron(program, {
+      startOnElectron(electron.program, {
         network,
         environment,
         arguments: [BUILT_APPLICATION, ...applicationArguments],
@@ -53,7 +53,7 @@ function chooseShell() {
     console.error(missingBrowser);
     process.exit(1);
   }
-  console.log(`Zorbel runs on its stand-in for Electron, because ${reason}.`);
+  console.log(`Zorbel runs on its stand-in for Electron, because ${electron.reason}.`);
   return startOnStandIn;
 }
 
@@ -66,38 +66,38 @@ try {
 }
 mkdirSync(developmentFolder, { recursive: true });
 seedNewProfile();
-const startApplication = chooseShell();
+const startApplication = chooseRuntime();
 const service = await startService();
 
-let application;
-let restarts = false;
-let leaving = false;
+let application: StartedApplication;
+let isRestarting = false;
+let isQuitting = false;
 
-function run() {
-  restarts = false;
+function run(): void {
+  isRestarting = false;
   application = startApplication(service.network);
   application.exit.then(async ({ code }) => {
-    if (restarts && !leaving) return run();
+    if (isRestarting && !isQuitting) return run();
     application.end();
     await service.stop();
     process.exit(code ?? 1);
   });
 }
 
-/** The first time as a person quits, with everybody asked; whoever asks again means it. */
-function leave() {
-  if (leaving) application.end();
+/** The first signal requests an orderly quit, and a second one kills the application. */
+function quit(): void {
+  if (isQuitting) application.end();
   else application.interrupt();
-  leaving = true;
+  isQuitting = true;
 }
 
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, leave);
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, quit);
 run();
 if (watching) {
-  // The pages see to themselves (reloadPages.mjs); the main process has to begin anew.
+  // reloadPages.ts reloads changed pages. A change to the main process needs a restart.
   rebuildOnChange({}, (changed) => {
     if (!changed.includes("app/main.js")) return;
-    restarts = true;
+    isRestarting = true;
     application.interrupt();
   });
 }

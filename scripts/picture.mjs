@@ -1,1 +1,0 @@
-import "../runtime/automation/picture.ts";
