@@ -11,8 +11,8 @@ import { getPersistableSnapshot } from "./persistableState.ts";
 import { invalidatePersistedPalvixCredentials, persistValuesDurably } from "./persistence.ts";
 
 /**
- * Writes what an account action will lead to, before it is dispatched: a crash in between loses neither a
- * new sign-in nor a sign-out. When this throws, the action must not be dispatched.
+ * Saves the state that an account action will produce, before the action is dispatched, so that a crash
+ * cannot lose a sign-in or a sign-out. If this throws, the action must not be dispatched.
  */
 export function persistPalvixActionDurably(action: DesktopAction): void {
   const state = getState();
@@ -20,7 +20,7 @@ export function persistPalvixActionDurably(action: DesktopAction): void {
   const nextPalvix = palvix(state.palvix, action);
   if (nextPalvix === state.palvix && !isFullLogout) return;
 
-  // The workspaces of an account go in the same write: a start after a crash must not find them without it.
+  // Save `servers` in the same write, so that a crash cannot leave workspaces without their account.
   const values = getPersistableSnapshot({ palvix: nextPalvix, servers: servers(state.servers, action) });
   if (isFullLogout) invalidatePersistedPalvixCredentials(values);
   else persistValuesDurably(values);
@@ -28,7 +28,7 @@ export function persistPalvixActionDurably(action: DesktopAction): void {
 
 const durablyPrecommittedActions = new WeakSet<DesktopAction>();
 
-/** For the very object that is dispatched next: it has been written and need not be written again. */
+/** Marks this action object as already saved, so that the guard does not save it again on dispatch. */
 export function markPalvixActionDurablyPrecommitted(action: DesktopAction): void {
   durablyPrecommittedActions.add(action);
 }
@@ -37,7 +37,7 @@ const SIGN_OUT_TYPES: readonly string[] = [PALVIX_LOGOUT, PALVIX_LOGOUT_ALL, PAL
 
 let isGuardInstalled = false;
 
-/** No sign-out is applied before it is on the disk, whoever dispatches it. */
+/** Saves every sign-out action to disk before it is reduced, regardless of who dispatches it. */
 export function installCredentialPersistenceGuard(): void {
   if (isGuardInstalled) return;
   isGuardInstalled = true;

@@ -14,7 +14,7 @@ import { useNewProfile } from "../testing/testLaunch.ts";
 
 const CRASHES = 25;
 
-/** All that saving needs of Electron, as long as nothing fails: folders and the credential store. */
+/** A minimal Electron stub with only what successful saves need: app paths and `safeStorage`. */
 const smallElectron: Plugin = {
   name: "small Electron",
   setup({ onLoad }) {
@@ -30,7 +30,7 @@ const smallElectron: Plugin = {
   },
 };
 
-/** As one file it starts several times faster than from its sources, and it starts often. */
+/** Bundles the writer script. The test spawns it many times, and a bundle starts several times faster. */
 async function bundleWriter(folder: string): Promise<string> {
   const outfile = join(folder, "writer.mjs");
   await build({
@@ -45,24 +45,24 @@ async function bundleWriter(folder: string): Promise<string> {
   return outfile;
 }
 
-/** What the process said before it was killed, some moment after it had begun to write. */
+/** Spawns the writer, kills it `delay` ms after its first output, and returns the messages it printed. */
 async function crash(writer: string, profile: string, delay: number): Promise<[Found, ...Step[]]> {
   const child = spawn(process.execPath, [writer, profile, app.getPath("appData")], {
     stdio: ["ignore", "pipe", "inherit"],
   });
-  let said = "";
+  let output = "";
   child.stdout.on("data", (text) => {
-    said += text;
+    output += text;
   });
-  const hasEnded = once(child, "close");
-  await Promise.race([once(child.stdout, "data"), hasEnded]);
+  const closed = once(child, "close");
+  await Promise.race([once(child.stdout, "data"), closed]);
   await sleep(delay);
   child.kill("SIGKILL");
-  assert.deepEqual(await hasEnded, [null, "SIGKILL"], "it was still writing");
-  return JSON.parse(`[${said.split("\n").slice(0, -1)}]`);
+  assert.deepEqual(await closed, [null, "SIGKILL"], "the writer exited before it was killed");
+  return JSON.parse(`[${output.split("\n").slice(0, -1)}]`);
 }
 
-function follow(state: State, { what, number }: Step): State {
+function applyStep(state: State, { what, number }: Step): State {
   const user = `user-${number}`;
   const others = (list: readonly string[]) => list.filter((one) => one !== user);
   const { accounts, workspaces, version } = state;
@@ -79,13 +79,13 @@ function stepAfter({ what, number }: Step): Step {
   return { what: "in", number: number + 1 };
 }
 
-test("a process killed while it writes leaves the state before or after, and nobody who had signed out", async (t) => {
+test("killing the process during a write leaves the old or the new state and never undoes a sign-out", async (t) => {
   const profile = useNewProfile(t);
   const writer = await bundleWriter(profile);
   let possible: State[] = [{ accounts: [], workspaces: [], version: 0 }];
   let lastSignOutOfAll = 0;
 
-  // Each start is the judge of the crash before it.
+  // Each launch verifies the state that the previous crash left behind.
   for (let crashes = 0; crashes <= CRASHES; crashes += 1) {
     const [found, ...steps] = await crash(writer, profile, Math.random() * 60);
     const where = `after ${crashes} crashes: ${JSON.stringify({ found, possible })}`;
@@ -100,12 +100,12 @@ test("a process killed while it writes leaves the state before or after, and nob
     assert.deepEqual([found.log, found.didRepairCorruptState], [[], false], where);
 
     for (const file of ["state.db", "state.db-wal"].map((name) => join(profile, name)).filter(existsSync)) {
-      assert.ok(!readFileSync(file).includes("eyJhbGci"), `a token in clear in ${file}`);
+      assert.ok(!readFileSync(file).includes("eyJhbGci"), `plaintext token in ${file}`);
     }
-    const before = steps.reduce(follow, found.state);
+    const before = steps.reduce(applyStep, found.state);
     const last = steps.at(-1);
-    const underWay: Step = last ? stepAfter(last) : { what: "in", number: before.version + 1 };
-    possible = [before, follow(before, underWay)];
+    const interruptedStep: Step = last ? stepAfter(last) : { what: "in", number: before.version + 1 };
+    possible = [before, applyStep(before, interruptedStep)];
     lastSignOutOfAll = steps.findLast(({ what }) => what === "all out")?.number ?? lastSignOutOfAll;
   }
 });

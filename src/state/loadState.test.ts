@@ -52,7 +52,7 @@ async function save(values: Record<string, unknown>): Promise<void> {
   zorbel.end();
 }
 
-test("everything is back after a restart, and a start without changes writes nothing", async (t) => {
+test("restores all state after a restart, and writes nothing on a start without changes", async (t) => {
   useNewProfile(t);
   const first = await start();
   signIn(first, "ada");
@@ -82,7 +82,7 @@ test("everything is back after a restart, and a start without changes writes not
   quit(third);
 });
 
-test("saved state that cannot be understood is kept beside the new one", async (t) => {
+test("backs up saved state in an unknown format before replacing it", async (t) => {
   const profile = useNewProfile(t);
   await save({ isMenuBarEnabled: false });
   const other = await launch();
@@ -114,7 +114,7 @@ test("saved state that cannot be understood is kept beside the new one", async (
   db.close();
 });
 
-test("an administrator fixes a setting, and the user's own choice is back when the file is gone", async (t) => {
+test("locks settings overridden by an administrator, and restores the user's values afterwards", async (t) => {
   const profile = useNewProfile(t);
   const file = join(profile, "overridden-settings.json");
   await save({ isSideBarEnabled: true, isMenuBarEnabled: false, workspaceLifecycle: "always-live" });
@@ -130,7 +130,7 @@ test("an administrator fixes a setting, and the user's own choice is back when t
     [isSideBarEnabledAtom, isMenuBarEnabledAtom, workspaceLifecycleAtom].map((atom) =>
       desktopStore.get(atom as never),
     );
-  assert.deepEqual(read(administered), [false, true, "lazy"], "one of the two bars stays");
+  assert.deepEqual(read(administered), [false, true, "lazy"], "the menu bar stays visible");
   administered.setIsSideBarEnabled(true);
   administered.setIsFlashFrameEnabled(true);
   assert.equal(administered.desktopStore.get(administered.isSideBarEnabledAtom), false);
@@ -143,11 +143,11 @@ test("an administrator fixes a setting, and the user's own choice is back when t
 
   fs.rmSync(file);
   const free = await start();
-  assert.deepEqual(read(free), [true, true, null], "a lifecycle that nobody chose outright is not kept");
+  assert.deepEqual(read(free), [true, true, null], "a lifecycle not chosen explicitly is reset");
   quit(free);
 });
 
-test("settings of the build never stand between a user and the accounts", async (t) => {
+test("ignores accounts in packaged settings and keeps the user's accounts and workspaces", async (t) => {
   const profile = useNewProfile(t);
   t.mock.method(app, "getAppPath", () => profile);
   const packaged = {
@@ -184,7 +184,7 @@ test("settings of the build never stand between a user and the accounts", async 
   quit(third);
 });
 
-test("stored workspaces move to their address of today, and the selection with them", async (t) => {
+test("migrates saved workspaces and the selection to their canonical URLs", async (t) => {
   useNewProfile(t);
   const moved = {
     id: "palvix:workspace-user:7",
@@ -221,7 +221,7 @@ test("stored workspaces move to their address of today, and the selection with t
   quit(zorbel);
 });
 
-test("credentials in saved addresses and unknown settings are gone from the disk at once", async (t) => {
+test("erases URL credentials and unknown settings from disk at start-up", async (t) => {
   const profile = useNewProfile(t);
   await save({
     servers: [{ url: "https://acme.example/?token=hunter2" }],
@@ -236,7 +236,7 @@ test("credentials in saved addresses and unknown settings are gone from the disk
   zorbel.end();
 });
 
-test("a sign-out holds from the moment it is applied, and is not applied when it cannot be saved", async (t) => {
+test("saves a sign-out before applying it, and does not apply it if the save fails", async (t) => {
   const profile = useNewProfile(t);
   const first = await start();
   signIn(first, "ada");
@@ -259,7 +259,7 @@ test("a sign-out holds from the moment it is applied, and is not applied when it
   second.markPalvixActionDurablyPrecommitted(precommitted);
   second.openDatabase().exec("PRAGMA query_only = ON");
   second.dispatch(precommitted);
-  assert.throws(() => second.dispatch({ type: actions.PALVIX_LOGOUT_ALL }), /readonly/, "another action");
+  assert.throws(() => second.dispatch({ type: actions.PALVIX_LOGOUT_ALL }), /readonly/, "not precommitted");
   second.end();
 
   const disk = ["state.db", "state.db-wal"]

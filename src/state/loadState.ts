@@ -35,8 +35,9 @@ import {
 } from "./storedWorkspaces.ts";
 
 /**
- * Brings the saved state, the administrator's settings and the build's own into the store, each over the one
- * before. Throws, having changed nothing, when the saved state may be sound but cannot be read now.
+ * Loads the saved state, the administrator's overrides and the packaged overrides into the store, in
+ * increasing order of precedence. Throws without changing the store if the saved state may be intact but
+ * cannot be read right now.
  */
 export async function mergePersistableValues(): Promise<{ didRepairCorruptState: boolean }> {
   installCredentialPersistenceGuard();
@@ -44,7 +45,8 @@ export async function mergePersistableValues(): Promise<{ didRepairCorruptState:
   const didRepairCorruptState = consumePersistedStateRepairRequired();
   const administered = normalizeSettingsSource(await loadUserDataOverriddenSettings());
 
-  // Nothing waits from here on: no action comes between the settings and the state that belongs to them.
+  // No `await` below this line, so that no action is dispatched between restoring the settings and the
+  // slices.
   const stored = normalizeSettingsSource(saved);
   const packaged = normalizeSettingsSource(getPackagedSettings());
   seedPersistedAtoms({ ...stored, ...administered, ...packaged });
@@ -59,7 +61,7 @@ export async function mergePersistableValues(): Promise<{ didRepairCorruptState:
   return { didRepairCorruptState };
 }
 
-/** The window never comes back in full screen, and is in focus whatever was saved. */
+/** The window always starts focused and never in full screen, regardless of the saved state. */
 function restoreRootWindowState(): void {
   const { visible, maximized, minimized, bounds } = desktopStore.get(rootWindowStateAtom);
   setRootWindowState({
@@ -74,8 +76,8 @@ function restoreRootWindowState(): void {
 }
 
 /**
- * What the build brings along is added to the user's own workspaces, and never takes them away. Of accounts it
- * has no say: they would be back after every sign-out.
+ * Appends packaged workspaces to the user's own. Packaged accounts are ignored, because they would reappear
+ * after every sign-out.
  */
 function mergeSlices(stored: SettingsSource, packaged: SettingsSource): PersistableSlices {
   const { palvix, servers } = getState();
@@ -103,7 +105,10 @@ function restoreSelection(workspaces: readonly RestoredWorkspace[]): void {
   currentViewActions.applySettings(url ? { url } : undefined, servers, lastSelected);
 }
 
-/** After loading: the current view follows the workspaces, and what may be written is saved. */
+/**
+ * Call after loading. Keeps the current view in sync with the workspaces and, if `allowWrites`, saves
+ * changes.
+ */
 export function watchAndPersistChanges({ allowWrites }: { allowWrites: boolean }): void {
   installCurrentViewWiring();
   if (allowWrites) saveEveryChange();

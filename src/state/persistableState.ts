@@ -13,12 +13,12 @@ export interface PersistableSlices {
   readonly palvix: PalvixState;
 }
 
-/** Everything that is saved: the two slices, and each setting under its key. */
+/** All persisted values: the two reducer slices, plus each setting under its key. */
 export type PersistableSnapshot = PersistableSlices & StateValues;
 
 let lastSlices: PersistableSlices | undefined;
 
-/** The very same object for as long as nothing in it differs, which is how a change to be saved is told. */
+/** Returns the same object until a persisted field changes, so callers can detect changes by identity. */
 export function selectPersistableValues(state: RootState): PersistableSlices {
   const slices = {
     servers: selectPersistableServers(state),
@@ -28,7 +28,7 @@ export function selectPersistableValues(state: RootState): PersistableSlices {
   return lastSlices;
 }
 
-/** Access tokens are never restored: they last an hour, and each start asks for new ones. */
+/** Access tokens are not saved: they expire after an hour, and new ones are requested at each start. */
 const withoutAccessTokens = memoizeByObject((accounts: readonly StoredAccount[]): readonly StoredAccount[] =>
   accounts.map((account) => ({ ...account, accessToken: "" })),
 );

@@ -47,7 +47,10 @@ async function measure(run: (round: number) => unknown): Promise<number> {
   return times.sort((left, right) => left - right)[Math.floor(ROUNDS / 2)]!;
 }
 
-/** What saving and loading cost the main process's thread, against writing and parsing the same JSON text. */
+/**
+ * Measures main-thread time for saving and loading, relative to `JSON.stringify` and `JSON.parse` of the same
+ * state.
+ */
 export default async function benchPersistence() {
   const profile = mkdtempSync(join(tmpdir(), "zorbel-bench-"));
   app.setPath("userData", profile);
@@ -85,10 +88,10 @@ export default async function benchPersistence() {
   const describe = (milliseconds: number) =>
     `${milliseconds.toFixed(1)} ms; the JSON text of ${WORKSPACES} workspaces with ${TABS} tabs takes ${text.toFixed(1)} ms`;
   return [
-    { name: "Saving a state that is new throughout", ratio: whole / text, detail: describe(whole) },
+    { name: "Saving a completely changed state", ratio: whole / text, detail: describe(whole) },
     { name: "Changing and saving one tab title", ratio: title / text, detail: describe(title) },
     {
-      name: "Loading the saved state at a start",
+      name: "Loading the saved state at start-up",
       ratio: loading / parsing,
       detail: `${loading.toFixed(1)} ms; parsing its JSON text takes ${parsing.toFixed(1)} ms`,
     },

@@ -5,7 +5,9 @@ import { launch, start, useNewProfile } from "../testing/testLaunch.ts";
 
 type Zorbel = Awaited<ReturnType<typeof launch>>;
 
-/** Both clocks of the save timer: the one that fires it, and the one that measures the burst. */
+/**
+ * Mocks `setTimeout` and `performance.now`, which the debounce uses. Returns a function that advances both.
+ */
 function useClock(t: TestContext): (milliseconds: number) => void {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   let now = 0;
@@ -21,31 +23,31 @@ function readSaved(zorbel: Zorbel): unknown {
   return row.kind === "ok" ? JSON.parse(row.value).values.value : undefined;
 }
 
-test("a change is saved when the changes pause, and at the latest after two seconds", async (t) => {
+test("debounces saves by 400 ms, with a maximum wait of two seconds", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();
-  const pass = useClock(t);
+  const advance = useClock(t);
   const settled: unknown[] = [];
   const change = (value: number) =>
     zorbel.persistValuesSoon({ value }, (isSaved) => settled.push([value, isSaved]));
 
   change(1);
-  pass(399);
+  advance(399);
   assert.equal(readSaved(zorbel), undefined);
-  pass(1);
+  advance(1);
   assert.equal(readSaved(zorbel), 1);
 
   for (let value = 2; value <= 21; value += 1) {
     change(value);
-    pass(100);
+    advance(100);
   }
   assert.equal(readSaved(zorbel), 21);
   change(22);
-  pass(399);
-  assert.equal(readSaved(zorbel), 21, "a new burst has its own pause");
+  advance(399);
+  assert.equal(readSaved(zorbel), 21, "a new burst restarts the debounce");
   zorbel.flushPendingStatePersistence();
   assert.equal(readSaved(zorbel), 22);
-  pass(5000);
+  advance(5000);
   assert.deepEqual(settled, [
     [1, true],
     [21, true],
@@ -53,35 +55,35 @@ test("a change is saved when the changes pause, and at the latest after two seco
   zorbel.end();
 });
 
-test("a durable write overtakes the pending save, and gives it back when it fails", async (t) => {
+test("a durable write cancels the pending save, and reschedules it on failure", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();
-  const pass = useClock(t);
+  const advance = useClock(t);
   const db = zorbel.openDatabase();
   zorbel.persistValuesSoon({ value: "older" }, () => {});
   zorbel.persistValuesDurably({ value: "durable" });
-  pass(5000);
+  advance(5000);
   assert.equal(readSaved(zorbel), "durable");
 
   zorbel.persistValuesSoon({ value: "pending" }, () => {});
   db.exec("PRAGMA query_only = ON");
   assert.throws(() => zorbel.persistValuesDurably({ value: "refused" }), /readonly/);
   db.exec("PRAGMA query_only = OFF");
-  pass(399);
+  advance(399);
   assert.equal(readSaved(zorbel), "durable");
-  pass(1);
+  advance(1);
   assert.equal(readSaved(zorbel), "pending");
   zorbel.end();
 });
 
-test("the last change is not lost because its save failed once", async (t) => {
+test("retries a failed save on flush", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();
-  const pass = useClock(t);
+  const advance = useClock(t);
   const db = zorbel.openDatabase();
   db.exec("PRAGMA query_only = ON");
   zorbel.persistValuesSoon({ value: "last" }, () => {});
-  pass(400);
+  advance(400);
   db.exec("PRAGMA query_only = OFF");
   assert.equal(readSaved(zorbel), undefined);
   zorbel.flushPendingStatePersistence();
@@ -89,7 +91,7 @@ test("the last change is not lost because its save failed once", async (t) => {
   zorbel.end();
 });
 
-test("signing out never writes a slice that still holds a token", async (t) => {
+test("refuses to save a sign-out whose account slice still holds credentials", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();
   for (const palvix of [
@@ -104,23 +106,23 @@ test("signing out never writes a slice that still holds a token", async (t) => {
   zorbel.end();
 });
 
-test("after three failed saves in a row the user is told, once in a run", async (t) => {
+test("shows one warning dialog per run after three consecutive failed saves", async (t) => {
   useNewProfile(t);
-  const boxes = t.mock.fn(async (_options: unknown) => ({ response: 0 }));
+  const showMessageBoxMock = t.mock.fn(async (_options: unknown) => ({ response: 0 }));
   const { showMessageBox } = dialog;
-  dialog.showMessageBox = boxes as never;
+  dialog.showMessageBox = showMessageBoxMock as never;
   t.after(() => {
     dialog.showMessageBox = showMessageBox;
   });
   const zorbel = await start();
-  const pass = useClock(t);
+  const advance = useClock(t);
   const db = zorbel.openDatabase();
   let isShown = false;
   const saveChanges = (count: number) => {
     for (let change = 0; change < count; change += 1) {
       isShown = !isShown;
       zorbel.setIsFlashFrameEnabled(isShown);
-      pass(400);
+      advance(400);
     }
   };
   db.exec("PRAGMA query_only = ON");
@@ -129,25 +131,25 @@ test("after three failed saves in a row the user is told, once in a run", async 
   saveChanges(1);
   db.exec("PRAGMA query_only = ON");
   saveChanges(2);
-  assert.equal(boxes.mock.callCount(), 0);
+  assert.equal(showMessageBoxMock.mock.callCount(), 0);
   saveChanges(5);
-  assert.equal(boxes.mock.callCount(), 1);
-  const [options] = boxes.mock.calls[0]!.arguments as [Electron.MessageBoxOptions];
+  assert.equal(showMessageBoxMock.mock.callCount(), 1);
+  const [options] = showMessageBoxMock.mock.calls[0]!.arguments as [Electron.MessageBoxOptions];
   assert.equal(options.type, "warning");
   zorbel.end();
 });
 
-test("what belongs to the run alone is not saved", async (t) => {
+test("does not write when only transient state changes or a change is reverted", async (t) => {
   useNewProfile(t);
   const zorbel = await start();
-  const pass = useClock(t);
+  const advance = useClock(t);
   const count = () => zorbel.openDatabase().prepare("SELECT total_changes() AS rows").get()?.rows;
   const before = count();
   zorbel.dispatch({ type: "palvix/set-sync-state", payload: { isSyncing: true } });
   zorbel.dispatch({ type: "palvix/login-requested" });
   zorbel.setIsFlashFrameEnabled(true);
   zorbel.setIsFlashFrameEnabled(false);
-  pass(5000);
+  advance(5000);
   assert.equal(count(), before);
   zorbel.end();
 });

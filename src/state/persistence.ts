@@ -21,12 +21,12 @@ import {
 
 const logger = createLogger("app/persistence");
 
-/** The values that the state row is known to hold; a failed write makes it unknown. */
+/** JSON fragments of the values known to be in the state row. Reset to undefined by a failed write. */
 let lastPersisted: readonly string[] | undefined;
 
 /**
- * The saved values; none at the first start, and none when they were unreadable, which are then kept in
- * quarantine. Throws when they may be sound and cannot be read now: nothing must be written over them.
+ * Returns the saved values, or an empty object on first start or if they were corrupt and have been
+ * quarantined. Throws if they may be intact but cannot be read right now; they must not be overwritten then.
  */
 export function getPersistedValues(): StateValues {
   const db = openDatabase();
@@ -47,7 +47,9 @@ export function getPersistedValues(): StateValues {
   return {};
 }
 
-/** An ordinary save. True when the row holds the values afterwards; false after a failure, already logged. */
+/**
+ * Saves without syncing to disk, and skips the write if nothing changed. Logs and returns false on failure.
+ */
 export function persistValues(values: StateValues): boolean {
   try {
     const pieces = toJsonPieces(values);
@@ -62,7 +64,7 @@ export function persistValues(values: StateValues): boolean {
   }
 }
 
-/** On the disk, and read back, when this returns. */
+/** Saves, verifies and syncs the values to disk before returning. Throws on failure. */
 export function persistValuesDurably(values: StateValues): void {
   try {
     writeInPlaceOfPendingSave(values);
@@ -73,7 +75,7 @@ export function persistValuesDurably(values: StateValues): void {
   }
 }
 
-/** Writes anew what was damaged or held credentials, and scrubs the database of what it replaces. */
+/** Overwrites state that was corrupt or contained credentials, then erases the old data from the database. */
 export function persistValuesAndSanitizeStorage(values: StateValues): void {
   try {
     writeInPlaceOfPendingSave(values, { isScrubNeeded: true });
@@ -84,7 +86,7 @@ export function persistValuesAndSanitizeStorage(values: StateValues): void {
   }
 }
 
-/** Signing out of everything: the accounts, sign-ins in progress, and every trace of both on the disk. */
+/** Saves a sign-out of all accounts: drops stored sign-ins, retires pending ones and erases the old data. */
 export function invalidatePersistedPalvixCredentials(values: StateValues): void {
   if (hasPlaintextCredentials(values.palvix)) {
     throw new Error("Zorbel refused to persist sign-in authority on logout");
@@ -98,7 +100,7 @@ export function invalidatePersistedPalvixCredentials(values: StateValues): void 
   resumeStorageSanitization(db, values);
 }
 
-/** A durable write supersedes the save that is still to come; when it fails, that save is due again. */
+/** Writes durably and cancels the pending debounced save. Reschedules that save if the write fails. */
 function writeInPlaceOfPendingSave(values: StateValues, options?: DurableStateWrite): void {
   const db = openDatabase();
   const superseded = takePendingSave();
@@ -125,8 +127,8 @@ let burstStartedAt: number | undefined;
 let isExitFlushRegistered = false;
 
 /**
- * Saves when the changes pause, or two seconds after the first of them. Only the newest values count:
- * `onSettled` is not called for values that were replaced, flushed or overtaken by a durable write.
+ * Debounced save, delayed by at most two seconds. Only the latest values are written: `onSettled` is not
+ * called for values that were replaced, flushed or superseded by a durable write.
  */
 export function persistValuesSoon(values: StateValues, onSettled: (isSaved: boolean) => void): void {
   pendingSave = { values, onSettled };
@@ -145,7 +147,7 @@ function savePending(): void {
   const save = takePendingSave();
   if (!save) return;
   const isSaved = persistValues(save.values);
-  // Without a timer: the next change replaces it, and when there is none, the end of the run tries once more.
+  // Keep a failed save pending, with no timer. The next change replaces it, or the flush at exit retries it.
   if (!isSaved) pendingSave = save;
   save.onSettled(isSaved);
 }

@@ -12,13 +12,13 @@ import { subscribePersistedAtoms } from "./settings/settings.shared.ts";
 
 const logger = createLogger("app/data");
 
-/** Saves the state as it is now, and from here on after every change. */
+/** Saves the state now and after every later change. */
 export function saveEveryChange(): void {
   recordSave(persistValues(getPersistableSnapshot()));
   subscribePersistableSnapshot((snapshot) => persistValuesSoon(snapshot, recordSave));
 }
 
-/** Calls the listener for changes that are worth saving only. Returns the undo. */
+/** Calls the listener only when persisted state changes. Returns an unsubscribe function. */
 function subscribePersistableSnapshot(listener: (snapshot: PersistableSnapshot) => void): () => void {
   let slices = selectPersistableValues(getState());
   const undoState = subscribeState(() => {

@@ -18,7 +18,7 @@ import type { SettingsSource } from "./settings/settingsSources.ts";
 
 const MAX_REFERENCE_LENGTH = 8192;
 
-/** A stored workspace at the URL that it has today, with its last page and its tabs moved along. */
+/** Migrates a saved workspace, including its `lastPath` and tabs, to its current canonical URL. */
 function normalizePersistedServer(server: Server, rootDomain: string): Server {
   const { subdomain, serverUrl, accountUserHash, workspaceUserId, id } = server;
   const isServiceWorkspace = accountUserHash || workspaceUserId || id?.startsWith("palvix:workspace");
@@ -46,12 +46,12 @@ function buildDashboardUrl(canonicalUrl: string, userHash: string | undefined): 
   return url.href;
 }
 
-/** A saved workspace on its way into the store. */
+/** A saved workspace at each stage of being restored. */
 export interface RestoredWorkspace {
-  /** As it was saved, which is how selections may name it still. */
+  /** The record as saved. Saved selections may still refer to its old id or URL. */
   readonly saved: Server;
   readonly moved: Server;
-  /** What the store makes of it: there, the host that a workspace's id names wins over its URL. */
+  /** `moved` after the store's normalization, in which the host in the workspace id overrides the URL. */
   readonly server: Server;
 }
 
@@ -66,7 +66,7 @@ export function restoreWorkspaces(
   });
 }
 
-/** Workspaces that were saved apart may have come to one address, and are one from then on. */
+/** Keeps the first workspace per id. Separately saved workspaces can have the same id after URL migration. */
 export function withoutRepeatedWorkspaces(
   workspaces: readonly RestoredWorkspace[],
 ): readonly RestoredWorkspace[] {
@@ -74,7 +74,7 @@ export function withoutRepeatedWorkspaces(
   return workspaces.filter(({ server }) => !ids.has(getServerId(server)) && ids.add(getServerId(server)));
 }
 
-/** The id of the workspace that a stored selection means, else of the first one. */
+/** Resolves a saved selection to a workspace id, falling back to the first workspace. */
 export function normalizePersistedSelectionReference(
   workspaces: readonly RestoredWorkspace[],
   reference: unknown,
@@ -91,7 +91,7 @@ export function normalizePersistedSelectionReference(
   return selected ? getServerId(selected.server) : wanted;
 }
 
-/** Earlier versions saved addresses as they were, some with a token or a password inside. */
+/** Earlier versions saved URLs unsanitized, so they may contain a token or password. */
 export function containsUrlCredentials({
   servers,
   currentView,

@@ -4,8 +4,9 @@ import { deleteRawRow, getRawRow, type RowRead, writeRawRow } from "../database/
 import { getProtectedRow, OAUTH_CHECKPOINT_ROW } from "./protectedValues.ts";
 
 /**
- * A sign-out of all accounts must also retire sign-ins in progress that it cannot unseal. It leaves a fence:
- * the digest of the sealed text. Whoever can unseal that very text later retires what is inside.
+ * Key of the "fence" row. Signing out of all accounts must also retire pending sign-ins that cannot be
+ * decrypted at that moment, so it stores a digest of their ciphertext here. If that same ciphertext is
+ * decrypted later, its checkpoints are retired then.
  */
 export const RETIRED_OAUTH_CHECKPOINT_KEY = `${OAUTH_CHECKPOINT_ROW.key}:retired`;
 
@@ -25,11 +26,11 @@ export function isFenceOf(fence: RowRead, protectedRow: RowRead): boolean {
   );
 }
 
-/** Inside the transaction of the sign-out. */
+/** Must be called inside the sign-out's transaction. */
 export function retireUnreadableCheckpoints(db: DatabaseSync): void {
   const protectedRow = getProtectedRow(db, OAUTH_CHECKPOINT_ROW);
   if (protectedRow.kind === "missing") {
-    // Left in clear by an earlier version, and not sealed since: nothing hides it, so it goes.
+    // Only a plaintext row from an earlier version exists. It needs no fence and can simply be deleted.
     deleteRawRow(db, OAUTH_CHECKPOINT_ROW.key);
     return;
   }

@@ -19,14 +19,14 @@ import {
   writeSecretRow,
 } from "./protectedValues.ts";
 import { isPersistedPalvixRevocationJobs, mergeRevocationJobs } from "./revocationJobs.ts";
-import { forgetObstacle, isSeenAgain, setAside } from "./unreadableRows.ts";
+import { forgetBlockingRow, isSeenAgain, setAside } from "./unreadableRows.ts";
 
 const MISSING: RowRead = { kind: "missing" };
 
 /**
- * Runs at every opening of the database, before anything else reads the credential rows. What is sealed and
- * what an earlier version left in clear become one. Rows that cannot be joined or read stay as they are, and
- * their key is unresolved for this run; those that still cannot be read at a later launch are set aside.
+ * Merges each encrypted credential row with any plaintext row left by an earlier version. Runs whenever the
+ * database is opened, before anything else reads those rows. Rows that cannot be read or merged are left
+ * unchanged and marked unresolved for this run; if they still fail at a later launch, they are set aside.
  */
 export function prepareCredentialRows(db: DatabaseSync): void {
   unresolvedCredentialRows.clear();
@@ -34,19 +34,19 @@ export function prepareCredentialRows(db: DatabaseSync): void {
   prepareRow(db, REVOCATION_ROW, prepareRevocations);
 }
 
-/** Returns the key of the stored row that stands in the way, if one does. */
+/** Returns the key of the row that prevents reconciliation, or undefined on success. */
 type Preparation = (db: DatabaseSync) => string | undefined;
 
 function prepareRow(db: DatabaseSync, row: CredentialRow, prepare: Preparation): void {
-  let obstacle = prepare(db);
-  // A locked credential store proves nothing about a row.
+  let blockingKey = prepare(db);
+  // While the credential store is locked, failing to decrypt a row does not mean that the row is bad.
   if (!isCredentialProtectionAvailable()) return;
-  while (obstacle && isSeenAgain(db, row, obstacle)) {
-    setAside(db, obstacle);
+  while (blockingKey && isSeenAgain(db, row, blockingKey)) {
+    setAside(db, blockingKey);
     unresolvedCredentialRows.delete(row.key);
-    obstacle = prepare(db);
+    blockingKey = prepare(db);
   }
-  if (!obstacle) forgetObstacle(db, row);
+  if (!blockingKey) forgetBlockingRow(db, row);
 }
 
 function prepareCheckpoints(db: DatabaseSync): string | undefined {
@@ -71,8 +71,8 @@ function prepareCheckpoints(db: DatabaseSync): string | undefined {
     return undefined;
   }
   unresolvedCredentialRows.add(row.key);
-  const isPrimarySound = migrateOAuthCheckpoints(parseRow(primary), [], options) !== undefined;
-  return isPrimarySound || protectedRow.kind === "missing" ? row.key : protectedRowKey(row.key);
+  const isPrimaryValid = migrateOAuthCheckpoints(parseRow(primary), [], options) !== undefined;
+  return isPrimaryValid || protectedRow.kind === "missing" ? row.key : protectedRowKey(row.key);
 }
 
 function prepareRevocations(db: DatabaseSync): string | undefined {
@@ -83,11 +83,11 @@ function prepareRevocations(db: DatabaseSync): string | undefined {
   if (primary.kind === "missing") return undefined;
 
   const isSealed = protectedRow.kind !== "missing";
-  const isPrimarySound = isPersistedPalvixRevocationJobs(parseRow(primary));
+  const isPrimaryValid = isPersistedPalvixRevocationJobs(parseRow(primary));
   const primaryKey = isSealed ? protectedRowKey(row.key) : row.key;
-  // A malformed queue that stands alone is not unresolved: whoever reads it is told what is wrong.
+  // With nothing to merge, a malformed queue is not marked unresolved, so reading it throws a specific error.
   if (duplicate.kind === "missing" && (primary.kind === "ok" || !isSealed)) {
-    return isPrimarySound ? undefined : primaryKey;
+    return isPrimaryValid ? undefined : primaryKey;
   }
 
   const jobs = mergeRevocationJobs(parseRow(primary), parseRow(duplicate));
@@ -96,7 +96,7 @@ function prepareRevocations(db: DatabaseSync): string | undefined {
     return undefined;
   }
   unresolvedCredentialRows.add(row.key);
-  return isPrimarySound ? row.key : primaryKey;
+  return isPrimaryValid ? row.key : primaryKey;
 }
 
 interface StoredCredentials {
@@ -108,7 +108,7 @@ function readCredentialRows(db: DatabaseSync, row: CredentialRow): StoredCredent
   return { protectedRow: getProtectedRow(db, row), plaintextRow: getRawRow(db, row.key, row.maxBytes) };
 }
 
-/** A row in clear counts as the stored value only when there is no sealed one. */
+/** The plaintext row is the primary value only if there is no encrypted row. */
 function decodeCredentialRows({ protectedRow, plaintextRow }: StoredCredentials): {
   primary: SecretRowRead;
   duplicate: RowRead;
@@ -123,7 +123,7 @@ function parseRow(row: SecretRowRead, missing?: unknown): unknown {
   return row.kind === "ok" ? tryParseJson(row.value) : undefined;
 }
 
-/** Replaces both rows by one sealed row, provided that nobody has changed them since they were read. */
+/** Replaces both rows with one encrypted row. Throws if they have changed since they were read. */
 function writeCredentialMigration(
   db: DatabaseSync,
   row: CredentialRow,

@@ -11,16 +11,16 @@ const checkpointSchema = z
     version: z.literal(2),
     provider: z.enum(["apple", "zorbel", "google", "microsoft", "passkey"]),
     appHandler: z.literal(DESKTOP_APP_AUTH_HANDLER),
-    /** Also the id of the pending login that the sign-in leads to. */
+    /** The OAuth `state`. Also used as the `pendingLoginId` of the resulting login. */
     state: text(128),
     rootDomain: z.string().check(z.refine(isZorbelAuthRootDomain)),
     codeVerifier: text(256),
     exchangeNonce: text(256),
     refreshDeliveryVerifier: text(256),
-    /** The one-time code of the callback, once it has arrived. */
+    /** The authorization code, once the callback has delivered it. */
     callbackCode: z.optional(text(4096)),
     createdAt: z.int(),
-    /** What a cancelled sign-in still yields is revoked, never adopted. */
+    /** Tokens that a cancelled sign-in still produces are revoked instead of used. */
     cancelledAt: z.optional(z.int()),
     expiresAt: z.int(),
   })
@@ -29,7 +29,7 @@ const checkpointSchema = z
     z.refine(({ createdAt, cancelledAt }) => cancelledAt === undefined || cancelledAt >= createdAt),
   );
 
-/** What a sign-in in the browser needs in order to go on after a crash. */
+/** The data needed to resume a browser sign-in after a crash. */
 export type PersistedPalvixOAuthRequest = Readonly<z.infer<typeof checkpointSchema>>;
 /** Oldest first. */
 export type OAuthCheckpoints = readonly PersistedPalvixOAuthRequest[];
@@ -57,7 +57,10 @@ export function mergePalvixOAuthCheckpoint(
   return [...others, added].slice(-MAX_PENDING_PALVIX_OAUTH_CHECKPOINTS);
 }
 
-/** Signing out ends every sign-in in progress; one that has its code is kept until its yield is revoked. */
+/**
+ * Called on sign-out. Drops all checkpoints except unexpired ones that already have a callback code: those
+ * are marked cancelled and kept until their tokens are revoked.
+ */
 export function retireCapturedOAuthCheckpoints(checkpoints: OAuthCheckpoints, now: number): OAuthCheckpoints {
   return checkpoints
     .filter((checkpoint) => isCaptured(checkpoint, now))
@@ -73,8 +76,9 @@ function cancel(checkpoint: PersistedPalvixOAuthRequest, now: number): Persisted
 }
 
 /**
- * One list out of the sealed row and a row in clear that an earlier version left beside it; nothing when
- * they contradict each other. A stored value is a list or, from an earlier version, one bare checkpoint.
+ * Merges the checkpoints of the encrypted row (`primary`) with those of a plaintext row from an earlier
+ * version (`duplicate`). Returns undefined if either is invalid or they conflict. Each value is a list or, in
+ * the older format, a single checkpoint.
  */
 export function migrateOAuthCheckpoints(
   primary: unknown,

@@ -10,30 +10,29 @@ import {
 } from "../database/rows.ts";
 
 /**
- * Credentials lie in the database only sealed by the credential store of the operating system, each under
- * its key with a suffix. Earlier versions wrote them in clear under the bare key: such rows are read and
- * moved, never written.
+ * Credentials are stored only encrypted with `safeStorage`, under their key plus this suffix. Earlier
+ * versions stored plaintext under the bare key; such rows are read and migrated, but never written.
  */
 const PROTECTED_ROW_SUFFIX = ":dpapi";
-/** The same on every platform, whatever seals. */
+/** Despite the name, this prefix is used on every OS and with every `safeStorage` backend. */
 const PROTECTED_VALUE_PREFIX = "dpapi-v1:";
 
 export interface CredentialRow {
   readonly key: string;
-  /** Of the plaintext, in UTF-8 bytes. */
+  /** Size limit of the plaintext, in UTF-8 bytes. */
   readonly maxBytes: number;
 }
 
-/** The sign-ins in progress in the browser. */
+/** Browser sign-ins that are in progress. */
 export const OAUTH_CHECKPOINT_ROW: CredentialRow = { key: "palvix-oauth-pending-v2", maxBytes: 65_536 };
-/** The sign-outs that the service has not confirmed. */
+/** Sign-outs that the service has not confirmed yet. */
 export const REVOCATION_ROW: CredentialRow = { key: "palvix-session-revocations-v2", maxBytes: 8_388_608 };
 export const CREDENTIAL_ROWS = [OAUTH_CHECKPOINT_ROW, REVOCATION_ROW] as const;
 
-/** "unreadable": something is stored, and this launch cannot unseal or reconcile it. */
+/** "unreadable" means that a row exists but cannot be decrypted or reconciled on this launch. */
 export type SecretRowRead = RowRead | { readonly kind: "unreadable" };
 
-/** Keys whose rows contradict each other or cannot be read: they are left alone until the next launch. */
+/** Keys of rows that conflict or cannot be read. These rows are left untouched until the next launch. */
 export const unresolvedCredentialRows = new Set<string>();
 
 let profileHasProtectedData = false;
@@ -42,10 +41,10 @@ export function noteProtectedData(): void {
   profileHasProtectedData = true;
 }
 
-/** Asked afresh at every use: people lock and unlock their credential store while Zorbel runs. */
+/** Not cached, because the user can lock or unlock the OS credential store while Zorbel runs. */
 export function isCredentialProtectionAvailable(): boolean {
   if (!safeStorage.isEncryptionAvailable()) return false;
-  // Without a secret service, Chromium on Linux would seal with a key that everybody knows.
+  // Without a secret service, Chromium on Linux uses `basic_text`, which encrypts with a hard-coded key.
   return process.platform !== "linux" || safeStorage.getSelectedStorageBackend() !== "basic_text";
 }
 
@@ -94,7 +93,9 @@ export function hasReadableSecretRow(db: DatabaseSync, row: CredentialRow): bool
   return kind === "ok" || kind === "oversized";
 }
 
-/** Inside the caller's durable transaction. Throws rather than write a credential in clear. */
+/**
+ * Must be called inside a durable transaction. Throws if encryption is unavailable; never writes plaintext.
+ */
 export function writeSecretRow(db: DatabaseSync, row: CredentialRow, plaintext: string): void {
   assertWithinByteLimit(plaintext, row.maxBytes);
   if (unresolvedCredentialRows.has(row.key)) {
@@ -112,14 +113,14 @@ export function writeSecretRow(db: DatabaseSync, row: CredentialRow, plaintext: 
   deleteRawRow(db, row.key);
 }
 
-/** Keeps what cannot be unsealed on this launch. */
+/** Deletes the row, unless it cannot be decrypted or reconciled on this launch. */
 export function deleteSecretRow(db: DatabaseSync, row: CredentialRow): void {
   if (unresolvedCredentialRows.has(row.key)) return;
   deleteRawRow(db, row.key);
   if (getSecretRow(db, row).kind !== "unreadable") deleteRawRow(db, protectedRowKey(row.key));
 }
 
-/** For comparing records with what was stored; records read from a row keep the order of their keys. */
+/** Compares records with their stored copy. Key order matters, but is stable for records read from a row. */
 export function hasSameJsonEncoding(left: unknown, right: unknown): boolean {
   return JSON.stringify(left) === JSON.stringify(right);
 }

@@ -7,7 +7,7 @@ const token = z.string().check(z.maxLength(131_072));
 const jobSchema = z
   .looseObject({
     version: z.literal(1),
-    /** The sign-out request's id: 32 random bytes. */
+    /** The id of the sign-out request: 32 random bytes in base64url. */
     id: z.string().check(z.regex(/^[A-Za-z0-9_-]{43}$/)),
     rootDomain: z.string().check(z.minLength(1), z.maxLength(4096)),
     userHash: z.string().check(z.minLength(1), z.maxLength(512)),
@@ -20,7 +20,7 @@ const jobSchema = z
   })
   .check(z.refine(({ accessToken, refreshToken }) => accessToken !== "" || refreshToken !== ""));
 
-/** A sign-out that the service has not confirmed yet, with the tokens that prove it. */
+/** A sign-out that the service has not confirmed yet, with the tokens needed to authorize it. */
 export type PersistedPalvixRevocationJob = Readonly<z.infer<typeof jobSchema>>;
 export type RevocationQueue = readonly PersistedPalvixRevocationJob[];
 
@@ -37,7 +37,10 @@ export function isPersistedPalvixRevocationJobs(value: unknown): value is Revoca
   );
 }
 
-/** The sealed queue with the jobs that only the other holds; nothing when the two contradict each other. */
+/**
+ * Appends jobs found only in the plaintext queue to the encrypted one. Returns undefined if either queue is
+ * invalid or they conflict.
+ */
 export function mergeRevocationJobs(sealed: unknown, clear: unknown): RevocationQueue | undefined {
   if (!isPersistedPalvixRevocationJobs(sealed) || !isPersistedPalvixRevocationJobs(clear)) return undefined;
   const merged = [...sealed];

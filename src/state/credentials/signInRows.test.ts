@@ -43,7 +43,7 @@ function job(letter: string, fields: Partial<PersistedPalvixRevocationJob> = {})
   } as PersistedPalvixRevocationJob;
 }
 
-function writeClear(zorbel: Zorbel, key: string, records: unknown): void {
+function writePlaintext(zorbel: Zorbel, key: string, records: unknown): void {
   zorbel.writeRawRow(zorbel.openDatabase(), key, JSON.stringify(records), 10_000_000);
 }
 
@@ -58,7 +58,7 @@ function readStates(zorbel: Zorbel): string[] {
   return list.map(({ state, cancelledAt }) => (cancelledAt === undefined ? state : `${state} (cancelled)`));
 }
 
-test("the newest four sign-ins are kept, and go on where they were after a restart", async (t) => {
+test("keeps the four newest OAuth checkpoints and restores them after a restart", async (t) => {
   useNewProfile(t);
   const first = await launch();
   first.persistPalvixOAuthRequest(checkpoint("expired", { createdAt: 1, expiresAt: 2 }));
@@ -71,7 +71,7 @@ test("the newest four sign-ins are kept, and go on where they were after a resta
   const second = await launch();
   assert.deepEqual(readStates(second), ["a", "c", "d", "e"]);
   assert.deepEqual(storedKeys(second), [`${CHECKPOINTS}:dpapi`]);
-  assert.equal(second.readPersistedPalvixOAuthRequest()?.state, "c", "the one whose code has arrived");
+  assert.equal(second.readPersistedPalvixOAuthRequest()?.state, "c", "prefers the one with a callback code");
   assert.equal(second.readPersistedPalvixOAuthRequest("d")?.codeVerifier, "verifier of d");
   assert.equal(second.readPersistedPalvixOAuthRequest("b"), null);
 
@@ -84,7 +84,7 @@ test("the newest four sign-ins are kept, and go on where they were after a resta
   second.end();
 });
 
-test("malformed records are refused and change nothing", async (t) => {
+test("rejects malformed checkpoints and revocation jobs without writing anything", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();
   for (const fields of [
@@ -116,7 +116,7 @@ test("malformed records are refused and change nothing", async (t) => {
   zorbel.end();
 });
 
-test("a locked credential store: nothing is written in clear and nothing sealed is lost", async (t) => {
+test("writes no plaintext and loses no encrypted rows while the credential store is locked", async (t) => {
   useNewProfile(t);
   const first = await launch();
   first.persistPalvixOAuthRequest(checkpoint("a"));
@@ -143,7 +143,7 @@ test("a locked credential store: nothing is written in clear and nothing sealed 
   unlocked.end();
 });
 
-test("rows that can never be unsealed again are set aside at the second launch that meets them", async (t) => {
+test("sets aside rows that fail to decrypt on two launches", async (t) => {
   useNewProfile(t);
   const before = await launch();
   before.persistPalvixOAuthRequest(checkpoint("a"));
@@ -173,10 +173,10 @@ test("rows that can never be unsealed again are set aside at the second launch t
   second.end();
 });
 
-test("a malformed revocation queue is reported, then set aside without a readable token", async (t) => {
+test("throws on a malformed revocation queue, then sets it aside encrypted", async (t) => {
   useNewProfile(t);
   const first = await launch();
-  writeClear(first, REVOCATIONS, [{ refreshToken: "secret" }]);
+  writePlaintext(first, REVOCATIONS, [{ refreshToken: "secret" }]);
   assert.throws(() => first.readPersistedPalvixRevocationJobs(), /queue is malformed/);
   first.end();
   const second = await launch();
@@ -190,13 +190,16 @@ test("a malformed revocation queue is reported, then set aside without a readabl
   third.end();
 });
 
-test("what an earlier version left in clear beside the sealed rows is joined with them", async (t) => {
+test("merges plaintext rows from an earlier version into the encrypted rows", async (t) => {
   useNewProfile(t);
   const before = await launch();
   before.persistPalvixOAuthRequest(checkpoint("a"));
   before.persistPalvixRevocationJobs([job("a")]);
-  writeClear(before, CHECKPOINTS, [checkpoint("without code"), checkpoint("b", { callbackCode: "code" })]);
-  writeClear(before, REVOCATIONS, [job("a", { attemptCount: 3 }), job("b")]);
+  writePlaintext(before, CHECKPOINTS, [
+    checkpoint("without code"),
+    checkpoint("b", { callbackCode: "code" }),
+  ]);
+  writePlaintext(before, REVOCATIONS, [job("a", { attemptCount: 3 }), job("b")]);
   before.end();
 
   const after = await launch();
@@ -204,20 +207,20 @@ test("what an earlier version left in clear beside the sealed rows is joined wit
   assert.deepEqual(after.readPersistedPalvixRevocationJobs(), [job("a"), job("b")]);
   assert.deepEqual(storedKeys(after), [`${CHECKPOINTS}:dpapi`, `${REVOCATIONS}:dpapi`]);
 
-  writeClear(after, CHECKPOINTS, [checkpoint("a", { callbackCode: "code", codeVerifier: "another" })]);
-  writeClear(after, REVOCATIONS, [job("b", { refreshToken: "another" })]);
+  writePlaintext(after, CHECKPOINTS, [checkpoint("a", { callbackCode: "code", codeVerifier: "another" })]);
+  writePlaintext(after, REVOCATIONS, [job("b", { refreshToken: "another" })]);
   after.end();
   const contradicting = await launch();
   contradicting.openDatabase();
   assert.deepEqual([...contradicting.unresolvedCredentialRows], [CHECKPOINTS, REVOCATIONS]);
   contradicting.end();
   const resolved = await launch();
-  assert.deepEqual(readStates(resolved), ["a", "b (cancelled)"], "the sealed rows are the ones that stay");
+  assert.deepEqual(readStates(resolved), ["a", "b (cancelled)"], "the encrypted rows win a conflict");
   assert.deepEqual(resolved.readPersistedPalvixRevocationJobs(), [job("a"), job("b")]);
   resolved.end();
 });
 
-test("signing out retires sign-ins that it cannot unseal, whenever they can be read again", async (t) => {
+test("retires checkpoints that were unreadable at sign-out once they can be decrypted", async (t) => {
   useNewProfile(t);
   t.after(() => credentialStoreControls.setLocked(false));
   const signOut = (zorbel: Zorbel) =>

@@ -28,7 +28,7 @@ import {
 } from "./protectedValues.ts";
 import { isPersistedPalvixRevocationJobs, type RevocationQueue } from "./revocationJobs.ts";
 
-/** Stores the checkpoint of a sign-in in the browser; on the disk when this returns. */
+/** Saves the checkpoint of a browser sign-in. It is synced to disk when this returns. */
 export function persistPalvixOAuthRequest(request: PersistedPalvixOAuthRequest): void {
   if (!isPersistedPalvixOAuthRequest(request)) {
     throw new Error("Refused to persist an invalid Zorbel OAuth checkpoint");
@@ -52,7 +52,7 @@ function readCommittedCheckpoints(db: DatabaseSync): OAuthCheckpoints {
   }
 }
 
-/** Removes the checkpoint of one sign-in, or retires them all. True when something changed. */
+/** Removes the checkpoint for `expectedState`, or retires all if it is omitted. True if anything changed. */
 export function clearPersistedPalvixOAuthRequest(expectedState?: string): boolean {
   const db = openDatabase();
   const checkpoints = readCheckpoints(db);
@@ -69,7 +69,10 @@ export function clearPersistedPalvixOAuthRequest(expectedState?: string): boolea
   return true;
 }
 
-/** Of one sign-in; else the first that has its callback code, else the newest. */
+/**
+ * Returns the checkpoint for `expectedState`. If that is omitted, returns the first checkpoint with a
+ * callback code, or else the newest.
+ */
 export function readPersistedPalvixOAuthRequest(expectedState?: string): PersistedPalvixOAuthRequest | null {
   const checkpoints = readCheckpoints(openDatabase());
   const found =
@@ -79,7 +82,7 @@ export function readPersistedPalvixOAuthRequest(expectedState?: string): Persist
   return found ?? null;
 }
 
-/** Inside the durable transaction of a sign-out of all accounts. */
+/** Must be called inside the durable transaction that signs out all accounts. */
 export function retireOAuthCheckpointsForLogout(db: DatabaseSync): void {
   if (getSecretRow(db, OAUTH_CHECKPOINT_ROW).kind === "unreadable") retireUnreadableCheckpoints(db);
   else writeCheckpoints(db, retireCapturedOAuthCheckpoints(readCheckpoints(db), Date.now()));
@@ -96,12 +99,12 @@ function readCheckpoints(db: DatabaseSync): OAuthCheckpoints {
     }
     return [];
   }
-  // The credential store was locked when everybody signed out, and has been unlocked since.
+  // A matching fence means that all accounts were signed out while the credential store was locked.
   const isRetired = isFenceOf(readOAuthFence(db), getProtectedRow(db, OAUTH_CHECKPOINT_ROW));
   return isRetired ? retireCapturedOAuthCheckpoints(checkpoints, Date.now()) : checkpoints;
 }
 
-/** Inside a durable transaction of the caller. */
+/** Must be called inside a durable transaction. */
 function writeCheckpoints(db: DatabaseSync, checkpoints: OAuthCheckpoints): void {
   if (checkpoints.length === 0) {
     deleteSecretRow(db, OAUTH_CHECKPOINT_ROW);
@@ -111,7 +114,7 @@ function writeCheckpoints(db: DatabaseSync, checkpoints: OAuthCheckpoints): void
   } else {
     writeSecretRow(db, OAUTH_CHECKPOINT_ROW, JSON.stringify(checkpoints));
   }
-  // The fence names the sealed text that has just been replaced.
+  // Delete the fence: it refers to the ciphertext that was just replaced.
   if (getSecretRow(db, OAUTH_CHECKPOINT_ROW).kind !== "unreadable") {
     deleteRawRow(db, RETIRED_OAUTH_CHECKPOINT_KEY);
   }
@@ -124,7 +127,7 @@ export function readPersistedPalvixRevocationJobs(): RevocationQueue {
   return readRevocationJobs(openDatabase());
 }
 
-/** Stores the whole queue; on the disk when this returns. */
+/** Replaces the whole queue. It is synced to disk when this returns. */
 export function persistPalvixRevocationJobs(jobs: RevocationQueue): void {
   if (!isPersistedPalvixRevocationJobs(jobs)) {
     throw new Error("Refused to persist an invalid Zorbel revocation queue");
@@ -150,7 +153,7 @@ export function persistPalvixRevocationJobs(jobs: RevocationQueue): void {
   }
 }
 
-/** Unlike malformed checkpoints, a malformed queue is never deleted by reading: it holds live tokens. */
+/** Throws on a malformed queue instead of deleting it like malformed checkpoints: it holds live tokens. */
 function readRevocationJobs(db: DatabaseSync): RevocationQueue {
   const row = getSecretRow(db, REVOCATION_ROW);
   if (row.kind === "missing" || row.kind === "unreadable") return [];

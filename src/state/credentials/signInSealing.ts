@@ -14,10 +14,12 @@ const MAX_PALVIX_STATE_BYTES = 2_097_152;
 const MAX_PREFERENCE_LENGTH = 4096;
 const MAX_HIDDEN_WORKSPACE_IDS = 1000;
 
-/** The sealed account slice as it stands in the saved state. */
+/** The encrypted account slice, as stored in the state row. */
 export interface SealedSignIns {
   readonly text: string;
-  /** The user hashes whose tokens are inside; absent when this launch could not unseal it. */
+  /**
+   * User hashes of the accounts whose tokens it holds. Undefined if it could not be decrypted on this launch.
+   */
   readonly owners?: readonly string[];
 }
 
@@ -29,9 +31,9 @@ export interface SealedState {
 let didWarnAboutUnprotectableSignIn = false;
 
 /**
- * Takes the tokens out of the values: the account slice is sealed whole, and only its preferences stay in
- * clear. What cannot be sealed now is left out, never written in clear; `kept`, the sealed slice that is
- * stored so far, then stays as long as nobody in it has signed out.
+ * Encrypts the whole account slice and leaves only its preferences in the plaintext values. If encryption is
+ * unavailable, the credentials are omitted rather than written as plaintext, and `kept` (the currently stored
+ * ciphertext) is reused unless one of its accounts has signed out.
  */
 export function sealSignIns(values: StateValues, kept: SealedSignIns | undefined): SealedState {
   const { palvix } = values;
@@ -59,7 +61,10 @@ function warnAboutUnprotectableSignIn(): void {
   logger.warn("Zorbel cannot protect sign-ins on this launch; a new sign-in lasts until Zorbel quits");
 }
 
-/** The reverse: puts the whole account slice back into the values, or keeps what cannot be unsealed. */
+/**
+ * The inverse of `sealSignIns`. If decryption fails, the ciphertext is returned in `signIns` so that later
+ * saves keep it.
+ */
 export function unsealSignIns(values: StateValues, protectedPalvix: unknown): SealedState {
   if (typeof protectedPalvix !== "string") return { values };
   noteProtectedData();
@@ -83,7 +88,7 @@ export function unsealSignIns(values: StateValues, protectedPalvix: unknown): Se
   };
 }
 
-/** False for an account slice of the wrong shape or size, wherever it was stored. */
+/** True if the account slice is an object within the size limit. */
 export function isBoundedPalvix(palvix: unknown): boolean {
   return isRecord(palvix) && Buffer.byteLength(toJsonText(palvix)) <= MAX_PALVIX_STATE_BYTES;
 }
@@ -113,7 +118,7 @@ function withPalvixPreferencesOnly({ palvix, ...values }: StateValues): StateVal
   return preferences ? { ...values, palvix: preferences } : values;
 }
 
-/** What of the account slice is no secret; nothing when none of it is set. */
+/** Returns the non-secret fields of the account slice, or undefined if none is set. */
 export function getPalvixPreferences(palvix: unknown): StateValues | undefined {
   if (!isRecord(palvix)) return undefined;
   const isPreference = (value: unknown) => isBoundedString(value, MAX_PREFERENCE_LENGTH, false);

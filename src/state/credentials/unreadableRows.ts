@@ -26,31 +26,31 @@ const DIGEST_BYTES = 43;
 const MAX_STORED_BYTES = getProtectedRowMaxBytes(REVOCATION_ROW.maxBytes);
 
 /**
- * A credential row whose key is lost (a keychain reset, a profile moved to another machine) can never be
- * read again, and would refuse every sign-in and sign-out for ever. So the digest of a row that stands in
- * the way is remembered: true when an earlier launch met the very same text.
+ * Records a digest of the row at `blockingKey`, and returns true if an earlier launch recorded the same one.
+ * This detects rows whose encryption key is lost (keychain reset, profile moved to another machine), which
+ * would otherwise block every sign-in and sign-out permanently.
  */
-export function isSeenAgain(db: DatabaseSync, row: CredentialRow, obstacle: string): boolean {
-  const digest = digestRow(readStored(db, obstacle));
-  const seen = getRawRow(db, seenObstacleKey(row), DIGEST_BYTES);
+export function isSeenAgain(db: DatabaseSync, row: CredentialRow, blockingKey: string): boolean {
+  const digest = digestRow(readStored(db, blockingKey));
+  const seen = getRawRow(db, blockingDigestKey(row), DIGEST_BYTES);
   if (seen.kind === "ok" && seen.value === digest) return true;
-  writeRawRow(db, seenObstacleKey(row), digest, DIGEST_BYTES);
+  writeRawRow(db, blockingDigestKey(row), digest, DIGEST_BYTES);
   return false;
 }
 
-export function forgetObstacle(db: DatabaseSync, row: CredentialRow): void {
-  if (hasRawRow(db, seenObstacleKey(row))) deleteRawRow(db, seenObstacleKey(row));
+export function forgetBlockingRow(db: DatabaseSync, row: CredentialRow): void {
+  if (hasRawRow(db, blockingDigestKey(row))) deleteRawRow(db, blockingDigestKey(row));
 }
 
-/** Keeps the row under a key of its own, where nothing reads it. */
+/** Renames the row to a unique key that nothing reads. */
 export function setAside(db: DatabaseSync, key: string): void {
   const stored = readStored(db, key);
   const keptKey = `${key}:kept-${digestRow(stored)}`;
-  const isInClear = CREDENTIAL_ROWS.some((row) => row.key === key);
+  const isPlaintext = CREDENTIAL_ROWS.some((row) => row.key === key);
   runDurableTransaction(db, () => {
     renameRawRow(db, key, keptKey);
-    // In clear, its tokens would outlive every sign-out.
-    if (isInClear && stored.kind === "ok") {
+    // Encrypt a plaintext row, or its tokens would stay readable after every sign-out.
+    if (isPlaintext && stored.kind === "ok") {
       writeRawRow(db, keptKey, protectSecret(stored.value), MAX_STORED_BYTES);
     }
     if (key === protectedRowKey(OAUTH_CHECKPOINT_ROW.key)) deleteRawRow(db, RETIRED_OAUTH_CHECKPOINT_KEY);
@@ -58,7 +58,7 @@ export function setAside(db: DatabaseSync, key: string): void {
   logger.warn("Saved sign-in work could not be read on two launches; it was set aside", { key });
 }
 
-function seenObstacleKey(row: CredentialRow): string {
+function blockingDigestKey(row: CredentialRow): string {
   return `${row.key}:unreadable`;
 }
 

@@ -11,7 +11,7 @@ import { hasUnresolvedStateQuarantine } from "./quarantine.ts";
 
 const STATE_LIMIT = 8_388_608;
 
-test("a file that is no database is set aside with its log, and Zorbel goes on with a new one", async (t) => {
+test("quarantines a file that is not a database, logs it and creates a new one", async (t) => {
   const profile = useNewProfile(t);
   const garbage = Buffer.alloc(9000, "not a database ");
   fs.writeFileSync(join(profile, "state.db"), garbage);
@@ -37,7 +37,7 @@ test("a file that is no database is set aside with its log, and Zorbel goes on w
   zorbel.end();
 });
 
-test("a database that another process holds is left alone, and opens once it is free", async (t) => {
+test("does not quarantine a locked database, and opens it once the lock is released", async (t) => {
   const profile = useNewProfile(t);
   const first = await launch();
   first.writeStateRow(first.openDatabase(), { isMenuBarEnabled: false });
@@ -58,11 +58,11 @@ test("a database that another process holds is left alone, and opens once it is 
   zorbel.end();
 });
 
-/** As on a profile that belongs to somebody else: it may be read, and its modes cannot be changed. */
+/** Simulates a profile owned by another user: readable, but not writable, and `chmod` fails. */
 function withoutWritePermission(t: TestContext, profile: string, use: () => void): void {
   fs.chmodSync(join(profile, "state.db"), 0o444);
   fs.chmodSync(profile, 0o555);
-  // No mode holds root back, so root becomes nobody, who has to get as far as the profile.
+  // Root ignores file modes, so run as "nobody", who needs permission to traverse the parent directory.
   const isRoot = process.geteuid?.() === 0;
   if (isRoot) fs.chmodSync(dirname(profile), fs.statSync(dirname(profile)).mode | 0o011);
   const chmod = t.mock.method(fs, "chmodSync", () => assert.fail("Operation not permitted"));
@@ -77,7 +77,7 @@ function withoutWritePermission(t: TestContext, profile: string, use: () => void
   }
 }
 
-test("a profile without write permission fails the load, and is not taken for a damaged one", async (t) => {
+test("fails to load a read-only profile without treating it as corrupt", async (t) => {
   const profile = useNewProfile(t);
   const first = await launch();
   first.writeStateRow(first.openDatabase(), { isMenuBarEnabled: false });
@@ -94,7 +94,7 @@ test("a profile without write permission fails the load, and is not taken for a 
   zorbel.end();
 });
 
-test("limits count UTF-8 bytes, and what is too long is never loaded", async (t) => {
+test("measures row limits in UTF-8 bytes and does not load oversized values", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();
   const db = zorbel.openDatabase();
@@ -110,7 +110,7 @@ test("limits count UTF-8 bytes, and what is too long is never loaded", async (t)
   zorbel.end();
 });
 
-test("a full disk leaves the saved state as it was, and saving works again afterwards", async (t) => {
+test("keeps the saved state when the disk is full, and saves again once there is space", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();
   const db = zorbel.openDatabase();
@@ -134,7 +134,7 @@ test("a full disk leaves the saved state as it was, and saving works again after
   zorbel.end();
 });
 
-test("after a failed load only the saved state is read-only", async (t) => {
+test("blocks state writes but not credential writes after a failed load", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();
   const db = zorbel.openDatabase();
@@ -145,7 +145,7 @@ test("after a failed load only the saved state is read-only", async (t) => {
   zorbel.end();
 });
 
-test("quarantined state is kept for 30 days, and holds off the clean-up as long", async (t) => {
+test("keeps quarantined files for 30 days and reports them as unresolved until then", async (t) => {
   const profile = useNewProfile(t);
   const now = Date.now();
   const create = (names: string[]) => {
@@ -161,7 +161,7 @@ test("quarantined state is kept for 30 days, and holds off the clean-up as long"
   create([`state.db.corrupt-${now - 29 * MS_PER_DAY}-shm`]);
   assert.equal(await hasUnresolvedStateQuarantine(), true);
   fs.rmSync(profile, { recursive: true });
-  assert.equal(await hasUnresolvedStateQuarantine(), true, "a folder that cannot be listed proves nothing");
+  assert.equal(await hasUnresolvedStateQuarantine(), true, "unresolved if the folder cannot be listed");
 });
 
 function renameOnWindows(t: TestContext, failures: readonly string[]): number {
@@ -182,7 +182,7 @@ function renameOnWindows(t: TestContext, failures: readonly string[]): number {
   return rename.mock.callCount();
 }
 
-test("a rename waits for Windows to let go of the file, six attempts in all", (t) => {
+test("retries renaming a locked file on Windows, up to six attempts", (t) => {
   assert.equal(renameOnWindows(t, ["EBUSY", "EPERM", "EACCES"]), 4);
   assert.throws(() => renameOnWindows(t, ["ENOENT", "EBUSY"]), /ENOENT/);
   assert.throws(() => renameOnWindows(t, Array(6).fill("EBUSY")), /EBUSY/);

@@ -17,8 +17,8 @@ let stateWritesBlockedUntilRestart = false;
 let persistedStateRepairRequired = false;
 
 /**
- * What could not be loaded must not be overwritten: refuses every later write of the saved state in this
- * run. The credential rows stay writable.
+ * Makes all further writes of the state row throw, so that state that failed to load is not overwritten. The
+ * credential rows stay writable.
  */
 export function blockStateWritesUntilRestart(): void {
   stateWritesBlockedUntilRestart = true;
@@ -31,7 +31,7 @@ export function assertStateWritesAllowed(): void {
   );
 }
 
-/** What was saved could not be taken over whole: start-up writes it anew. */
+/** Records that the saved state could not be fully loaded, so that start-up rewrites it. */
 export function requirePersistedStateRepair(): void {
   persistedStateRepairRequired = true;
 }
@@ -46,7 +46,7 @@ export function consumePersistedStateRepairRequired(): boolean {
   return wasRequired;
 }
 
-/** The one connection of this run, open until the process ends. */
+/** Returns the shared connection, opening it on first use. It stays open until the process exits. */
 export function openDatabase(): DatabaseSync {
   if (dbHandle) return dbHandle;
   prepareStateDirectory();
@@ -96,11 +96,13 @@ function closeQuietly(db: DatabaseSync): void {
   try {
     db.close();
   } catch {
-    // The failure that led here is the one that matters.
+    // Ignored: the caller is already handling the original error.
   }
 }
 
-/** For corruption that shows only when the saved state is read: sets the file aside and starts a new one. */
+/**
+ * Quarantines the file and opens a new database. For corruption that is detected on read instead of on open.
+ */
 export function recreateDatabaseCorruptedOnRead(error: unknown): DatabaseSync {
   if (dbHandle) closeQuietly(dbHandle);
   dbHandle = undefined;
@@ -112,13 +114,13 @@ export function recreateDatabaseCorruptedOnRead(error: unknown): DatabaseSync {
 export function isSqliteCorruptionError(error: unknown): boolean {
   const errcode = error instanceof Error && "errcode" in error ? error.errcode : undefined;
   if (typeof errcode !== "number") return false;
-  // The low byte is the primary result code; the rest says more about it.
+  // `errcode` is an extended result code; its low byte is the primary result code.
   return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(errcode & 0xff);
 }
 
 /**
- * Removes from the disk what the rows no longer hold: superseded pages of the file and of its log. False,
- * already logged, when that has to be tried again at the next start.
+ * Erases deleted and overwritten data from the database file and its WAL. On failure, logs a warning and
+ * returns false, and the cleanup is retried at the next start.
  */
 export function sanitizeDatabaseStorage(db: DatabaseSync): boolean {
   try {
@@ -132,7 +134,7 @@ export function sanitizeDatabaseStorage(db: DatabaseSync): boolean {
   }
 }
 
-/** Moves the log into the file and empties it; false when another connection still uses it. */
+/** Checkpoints and truncates the WAL. Returns false if another connection is still using it. */
 export function checkpointWal(db: DatabaseSync): boolean {
   const rows = db.prepare("PRAGMA wal_checkpoint(TRUNCATE)").all() as { busy: number }[];
   return !rows.some(({ busy }) => busy > 0);

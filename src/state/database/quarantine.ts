@@ -12,12 +12,12 @@ import { chmodBestEffort, getDatabasePath } from "./databaseFile.ts";
 
 const logger = createLogger("app/persistence");
 
-/** Saved state that could not be read is kept beside the database for at least this long. */
+/** Minimum time that quarantined files are kept next to the database. */
 const STATE_QUARANTINE_MAX_AGE_MS = 30 * MS_PER_DAY;
 
 const QUARANTINED_NAME = /^state\.db\.corrupt-(\d+)(?:-\d+)?(?:-wal|-shm)?$/;
 
-/** Moves a database that SQLite cannot read out of the way, and returns where it is now. */
+/** Renames a corrupt database and its -wal and -shm files. Returns the new path. */
 export function quarantineCorruptDatabase(dbPath: string): string {
   const quarantinedPath = findFreeQuarantinePath(dbPath);
   renameSyncWithRetry(dbPath, quarantinedPath);
@@ -35,12 +35,12 @@ export function quarantineCorruptDatabase(dbPath: string): string {
 }
 
 /**
- * Copies a sound database whose saved state cannot be understood, so that the state may be written anew.
- * When this throws, the only copy is the one in the database.
+ * Backs up an intact database whose state row cannot be parsed, so that the row can be overwritten. If this
+ * throws, there is no backup.
  */
 export function copyDatabaseToQuarantine(db: DatabaseSync): string {
   const copyPath = findFreeQuarantinePath(getDatabasePath());
-  // SQLite accepts an empty file as the target: created here, it is never readable by others.
+  // `VACUUM INTO` accepts an empty target file. Create it first so that other users can never read the copy.
   fs.closeSync(fs.openSync(copyPath, "wx", USER_ONLY_FILE_MODE));
   try {
     db.prepare("VACUUM INTO ?").run(copyPath);
@@ -60,8 +60,8 @@ function findFreeQuarantinePath(dbPath: string): string {
 }
 
 /**
- * Whether saved state may still lie in quarantine, so that whatever belongs to its workspaces must stay.
- * Deletes what has been there too long.
+ * True if quarantined state may exist, in which case its workspaces' partitions must not be cleaned up. Also
+ * deletes expired quarantine files.
  */
 export async function hasUnresolvedStateQuarantine(): Promise<boolean> {
   const directory = dirname(getDatabasePath());

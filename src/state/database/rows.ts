@@ -8,7 +8,7 @@ export type RowRead =
   | { readonly kind: "oversized"; readonly byteLength: number }
   | { readonly kind: "ok"; readonly value: string };
 
-/** A value longer than the limit is measured inside the database and never loaded. */
+/** The size is checked in SQL, so a value over `maxBytes` is never returned to JavaScript. */
 export function getRawRow(db: DatabaseSync, key: string, maxBytes: number): RowRead {
   const row = db
     .prepare(
@@ -48,7 +48,7 @@ export function renameRawRow(db: DatabaseSync, key: string, newKey: string): voi
   db.prepare("UPDATE OR REPLACE kv SET key = ? WHERE key = ?").run(newKey, key);
 }
 
-/** All or nothing. Transactions never nest. */
+/** Commits if `operation` returns and rolls back if it throws. Must not be nested. */
 export function runInTransaction<Result>(db: DatabaseSync, operation: () => Result): Result {
   db.exec("BEGIN");
   try {
@@ -62,7 +62,7 @@ export function runInTransaction<Result>(db: DatabaseSync, operation: () => Resu
 }
 
 function rollBack(db: DatabaseSync): void {
-  // A full disk and some other failures make SQLite roll back by itself.
+  // SQLite rolls back automatically after some errors, such as a full disk.
   if (!db.isTransaction) return;
   try {
     db.exec("ROLLBACK");
@@ -71,7 +71,7 @@ function rollBack(db: DatabaseSync): void {
   }
 }
 
-/** As above; what it wrote is on the disk when it returns, and survives a power failure. */
+/** Like `runInTransaction`, but syncs the commit to disk so that it survives a power failure. */
 export function runDurableTransaction<Result>(db: DatabaseSync, operation: () => Result): Result {
   db.exec("PRAGMA synchronous = FULL");
   try {

@@ -7,16 +7,16 @@ export const STATE_KEY = "state";
 export const MAX_PERSISTED_STATE_BYTES = 8_388_608;
 
 const LOCAL_STATE_FORMAT = "zorbel-local-state-v2";
-/** Read, never written: its account slice is stale, and only the preferences beside it count. */
+/** Read but never written. Its account slice is stale, so only `palvixPreferences` is used instead. */
 const LEGACY_STATE_FORMAT = "zorbel-secure-state-v1";
 
 export interface StateEnvelope {
   readonly isLegacy: boolean;
   readonly values: StateValues;
-  /** The sealed account slice. */
+  /** The encrypted account slice. */
   readonly protectedPalvix?: string;
   readonly palvixPreferences?: unknown;
-  /** Freed pages of the database may still hold what was removed. */
+  /** True if free database pages may still contain deleted data. */
   readonly needsStorageSanitization: boolean;
 }
 

@@ -1,11 +1,11 @@
 import { memoizeByObject } from "../../lang/memoize.shared.ts";
 
-/** Everything that is saved, by its key. */
+/** All persisted values, by key. */
 export type StateValues = Readonly<Record<string, unknown>>;
 
 const toObjectText = memoizeByObject((value) => JSON.stringify(value));
 
-/** Remembered for as long as the value lives: state is replaced, never changed in place. */
+/** Memoized by object identity, which is safe because state objects are never mutated. */
 export function toJsonText(value: unknown): string {
   return typeof value === "object" && value !== null
     ? toObjectText(value)
@@ -13,8 +13,8 @@ export function toJsonText(value: unknown): string {
 }
 
 /**
- * The JSON text of a record in pieces. What has not changed since the last save costs next to nothing,
- * neither to write nor to compare: a new tab title serialises one workspace, not a hundred.
+ * Serializes the values as a list of JSON fragments. Unchanged objects reuse their memoized fragment, so they
+ * are cheap to serialize and compare: a new tab title serializes only the workspace that it belongs to.
  */
 export function toJsonPieces(values: StateValues): string[] {
   const pieces = ["{"];

@@ -29,7 +29,7 @@ function readPalvix(zorbel: Zorbel): unknown {
   return read.kind === "ok" ? read.values.palvix : assert.fail(read.kind);
 }
 
-test("tokens are sealed; only the preferences of the account slice lie in clear", async (t) => {
+test("encrypts the account slice and stores only its preferences as plaintext", async (t) => {
   useNewProfile(t);
   const first = await launch();
   first.writeStateRow(first.openDatabase(), { servers: [], palvix: signedIn("a"), isMenuBarEnabled: true });
@@ -41,7 +41,7 @@ test("tokens are sealed; only the preferences of the account slice lie in clear"
   second.end();
 });
 
-test("a credential store that is locked while Zorbel runs costs nobody the sign-in", async (t) => {
+test("keeps stored sign-ins while the credential store is locked, unless one of them signs out", async (t) => {
   useNewProfile(t);
   t.after(() => credentialStoreControls.setLocked(false));
   const save = (zorbel: Zorbel, palvix: unknown) => zorbel.writeStateRow(zorbel.openDatabase(), { palvix });
@@ -71,11 +71,11 @@ test("a credential store that is locked while Zorbel runs costs nobody the sign-
 
   credentialStoreControls.setLocked(false);
   const last = await launch();
-  assert.deepEqual(readPalvix(last), preferences, "what held the signed-out account is gone for good");
+  assert.deepEqual(readPalvix(last), preferences, "the ciphertext with the signed-out account is gone");
   last.end();
 });
 
-test("sign-ins that cannot be unsealed are kept until a new sign-in replaces them", async (t) => {
+test("keeps sign-ins that cannot be decrypted until a new sign-in replaces them", async (t) => {
   useNewProfile(t);
   const first = await launch();
   first.writeStateRow(first.openDatabase(), { palvix: signedIn("a") });
@@ -103,7 +103,7 @@ test("sign-ins that cannot be unsealed are kept until a new sign-in replaces the
   third.end();
 });
 
-test("what earlier versions left in clear is sealed, and gone from the disk", async (t) => {
+test("encrypts plaintext credentials from earlier versions and erases them from disk", async (t) => {
   const profile = useNewProfile(t);
   const readDisk = () =>
     ["state.db", "state.db-wal"].map((name) => readFileSync(join(profile, name), "latin1")).join("");
@@ -146,7 +146,7 @@ test("what earlier versions left in clear is sealed, and gone from the disk", as
   legacy.end();
 });
 
-test("a row that is no saved state is reported as corrupt", async (t) => {
+test("reports an invalid state row as corrupt", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();
   const format = "zorbel-local-state-v2";
@@ -170,7 +170,7 @@ test("a row that is no saved state is reported as corrupt", async (t) => {
   zorbel.end();
 });
 
-test("a locked setting keeps what the user had chosen", async (t) => {
+test("saves the user's own value for a policy-locked setting", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();
   zorbel.setPolicyLockedStoredValues(

@@ -44,15 +44,17 @@ const logger = createLogger("app/persistence");
 
 const LEGACY_CREDENTIAL_KEYS = ["palvix-oauth-pending-v1", "palvix-session-revocations-v1"];
 
-/** Freed pages of the database may still hold removed credentials; a marker in the row says so. */
+/** True while free database pages may contain deleted credentials. Saved as `needsStorageSanitization`. */
 let storageSanitizationPending = false;
-/** The sealed account slice in the row. */
+/** The encrypted account slice currently in the state row. */
 let storedSignIns: SealedSignIns | undefined;
-/** The row as it was read at start-up, until it is first written. */
+/** The raw row read at start-up. Cleared by the first write. */
 let hydratedRawState: string | undefined;
 let policyLockedStoredValues: ReadonlyMap<string, unknown> = new Map();
 
-/** For every setting that is locked in this run, what the user had chosen, or nothing. */
+/**
+ * Sets the values to save for policy-locked settings: the user's own value, or undefined if there is none.
+ */
 export function setPolicyLockedStoredValues(storedValues: ReadonlyMap<string, unknown>): void {
   policyLockedStoredValues = storedValues;
 }
@@ -94,13 +96,13 @@ function verifyStateRow(db: DatabaseSync, { raw }: SerializedState): void {
   }
 }
 
-/** Only once the row is committed: a write that is rolled back leaves the stored sign-ins as they were. */
+/** Call only after the commit, because a rolled-back write leaves the stored sign-ins unchanged. */
 function noteStateWritten({ signIns }: SerializedState): void {
   storedSignIns = signIns;
   hydratedRawState = undefined;
 }
 
-/** One statement that commits by itself. */
+/** Writes the row with a single auto-committed statement. */
 export function writeStateRow(db: DatabaseSync, values: StateValues): void {
   const state = serializeState(values, storageSanitizationPending, storedSignIns);
   writeSerializedState(db, state);
@@ -108,15 +110,15 @@ export function writeStateRow(db: DatabaseSync, values: StateValues): void {
 }
 
 export interface DurableStateWrite {
-  /** Credentials or a damaged state are being replaced: marks the database for a scrub. */
+  /** Marks the database for sanitization. Set when credentials or corrupt state are being replaced. */
   readonly isScrubNeeded?: boolean;
-  /** Signing out of everything also drops sign-ins that this launch cannot read. */
+  /** Also drops stored sign-ins that cannot be decrypted. Set when signing out of all accounts. */
   readonly dropsStoredSignIns?: boolean;
-  /** Commits or fails together with the state. */
+  /** Runs in the same transaction as the state write. */
   readonly alongside?: () => void;
 }
 
-/** On the disk, and read back, when this returns. */
+/** Writes the row, verifies it by reading it back, and syncs it to disk. */
 export function writeStateRowDurably(
   db: DatabaseSync,
   values: StateValues,
@@ -133,7 +135,7 @@ export function writeStateRowDurably(
   storageSanitizationPending = isMarked;
 }
 
-/** True while the row is what was read at start-up, and these values would be written as the same text. */
+/** True if the row has not been written since start-up and `values` serialize to the same text. */
 export function isStateRowUpToDate(values: StateValues): boolean {
   return (
     hydratedRawState !== undefined &&
@@ -141,7 +143,10 @@ export function isStateRowUpToDate(values: StateValues): boolean {
   );
 }
 
-/** Scrubs the database. What fails here is tried again at the next start, for as long as the marker stays. */
+/**
+ * Erases deleted data from the database, then clears the `needsStorageSanitization` marker. After a failure
+ * the marker stays, so the next start tries again.
+ */
 export function resumeStorageSanitization(db: DatabaseSync, values: StateValues): void {
   if (!sanitizeDatabaseStorage(db)) return;
   try {
@@ -163,7 +168,7 @@ export type StateRead =
   | { readonly kind: "corrupt" }
   | { readonly kind: "ok"; readonly values: StateValues };
 
-/** Reads the saved state at start-up, and moves what earlier versions left in another form or in clear. */
+/** Reads the saved state at start-up, and migrates legacy formats and plaintext credentials. */
 export function readStateRow(db: DatabaseSync): StateRead {
   const read = readStateEnvelope(db);
   if (read.kind === "missing") return read;
@@ -173,7 +178,7 @@ export function readStateRow(db: DatabaseSync): StateRead {
   }
   const { envelope } = read;
   const values = takeValues(envelope);
-  // On Windows equal values never seal to equal texts, so there would be nothing to recognise.
+  // On Windows, encrypting the same value twice gives different ciphertexts, so the row would never match.
   const isAsWritten = process.platform !== "win32" && !envelope.isLegacy && !isPersistedStateRepairRequired();
   hydratedRawState = isAsWritten ? read.raw : undefined;
   storageSanitizationPending = envelope.needsStorageSanitization;
@@ -197,19 +202,22 @@ function takeValues(envelope: StateEnvelope): StateValues {
   return others;
 }
 
-/** One transaction seals whatever an earlier version left in clear, here and in the credential rows. */
+/**
+ * Rewrites a legacy state row and encrypts any plaintext account slice or credential rows, in one
+ * transaction.
+ */
 function migrateStoredState(db: DatabaseSync, envelope: StateEnvelope, values: StateValues): void {
   const { isLegacy, protectedPalvix } = envelope;
   const canSeal = isCredentialProtectionAvailable();
-  const clearRows = canSeal ? CREDENTIAL_ROWS.filter((row) => isLeftInClear(db, row)) : [];
-  const isSliceInClear = canSeal && protectedPalvix === undefined && hasPlaintextCredentials(values.palvix);
-  if (!isLegacy && !isSliceInClear && clearRows.length === 0) return;
+  const plaintextRows = canSeal ? CREDENTIAL_ROWS.filter((row) => isPlaintextRow(db, row)) : [];
+  const isSlicePlaintext = canSeal && protectedPalvix === undefined && hasPlaintextCredentials(values.palvix);
+  if (!isLegacy && !isSlicePlaintext && plaintextRows.length === 0) return;
 
   writeStateRowDurably(db, values, {
     isScrubNeeded: true,
     alongside: () => {
       if (isLegacy) for (const key of LEGACY_CREDENTIAL_KEYS) deleteRawRow(db, key);
-      for (const row of clearRows) {
+      for (const row of plaintextRows) {
         const stored = getRawRow(db, row.key, row.maxBytes);
         if (stored.kind === "ok") writeSecretRow(db, row, stored.value);
       }
@@ -217,8 +225,8 @@ function migrateStoredState(db: DatabaseSync, envelope: StateEnvelope, values: S
   });
 }
 
-/** Rows that are too large or could not be reconciled stay where they are. */
-function isLeftInClear(db: DatabaseSync, row: CredentialRow): boolean {
+/** True for a plaintext row that can be encrypted. Oversized and unresolved rows are left as they are. */
+function isPlaintextRow(db: DatabaseSync, row: CredentialRow): boolean {
   return (
     !unresolvedCredentialRows.has(row.key) &&
     !hasRawRow(db, protectedRowKey(row.key)) &&

@@ -1,6 +1,6 @@
 import { atom } from "jotai/vanilla";
 import { syncAtomFromMain } from "../../store/atomSync.shared.ts";
 
-/** Of the running application; set once, when it starts. */
+/** The version of the running app. Set once at start-up. */
 export const appVersionAtom = atom<string | null>(null);
 export const setAppVersion = syncAtomFromMain(appVersionAtom, "appVersion");

@@ -4,7 +4,7 @@ import { syncAtomFromMain } from "../../store/atomSync.shared.ts";
 export type ExternalMeetingStatus =
   "idle" | "detected" | "accepted" | "creating" | "capturing" | "streaming" | "error";
 
-/** How far the transcription of a meeting in another application has come. */
+/** Progress of transcribing a meeting that runs in another application. */
 export interface ExternalMeetingState {
   readonly status: ExternalMeetingStatus;
   readonly platform: string | null;

@@ -7,7 +7,7 @@ import {
   subscribeTranscriptionIndicatorState,
 } from "./transcriptionIndicator.ts";
 
-test("a listener hears the current state at once and each later one, whatever other listeners do", () => {
+test("calls a state listener immediately and on each change, even if another listener throws", () => {
   const streaming = {
     status: "streaming",
     label: "Standup",
@@ -18,24 +18,24 @@ test("a listener hears the current state at once and each later one, whatever ot
   const stopFailing = subscribeTranscriptionIndicatorState((state) => {
     if (state) throw new Error("The dock is gone");
   });
-  const heard: unknown[] = [];
-  const listener = (state: unknown) => heard.push(state);
+  const received: unknown[] = [];
+  const listener = (state: unknown) => received.push(state);
   subscribeTranscriptionIndicatorState(listener);
   setTranscriptionIndicatorState(streaming);
   stopFailing();
   const stopListening = subscribeTranscriptionIndicatorState(listener);
   stopListening();
   setTranscriptionIndicatorState(null);
-  assert.deepEqual(heard, [null, streaming, streaming]);
+  assert.deepEqual(received, [null, streaming, streaming]);
 });
 
-test("a listener that leaves during a delivery is not called any more", () => {
-  const heard: string[] = [];
+test("does not call a listener that is removed during an emit", () => {
+  const received: string[] = [];
   onTranscriptionIndicatorCommand((command) => {
-    heard.push(command);
+    received.push(command);
     stopSecond();
   });
-  const stopSecond = onTranscriptionIndicatorCommand(() => heard.push("too late"));
+  const stopSecond = onTranscriptionIndicatorCommand(() => received.push("too late"));
   emitTranscriptionIndicatorCommand("pause");
-  assert.deepEqual(heard, ["pause"]);
+  assert.deepEqual(received, ["pause"]);
 });

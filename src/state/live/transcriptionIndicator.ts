@@ -12,7 +12,7 @@ export interface TranscriptionIndicatorState {
 
 export type TranscriptionIndicatorCommand = "open" | "pause" | "resume" | "stop";
 
-/** Gives the latest lines of the running transcription. */
+/** Returns the latest lines of the running transcription. */
 export type TranscriptProvider = () => Promise<readonly unknown[]>;
 
 type Listener<Value> = (value: Value) => void;
@@ -46,7 +46,7 @@ export function setTranscriptionIndicatorState(next: TranscriptionIndicatorState
   deliver(stateListeners, next);
 }
 
-/** The listener hears the current state at once. */
+/** Also calls the listener immediately with the current state. */
 export function subscribeTranscriptionIndicatorState(
   listener: Listener<TranscriptionIndicatorState | null>,
 ): () => void {
@@ -69,12 +69,12 @@ export function setTranscriptProvider(provider: TranscriptProvider | undefined):
   transcriptProvider = provider;
 }
 
-/** The very function that was set last: a reader can tell that another transcription has taken its place. */
+/** Returns the provider unwrapped, so callers can compare identity to detect a different transcription. */
 export function getTranscriptProvider(): TranscriptProvider | undefined {
   return transcriptProvider;
 }
 
-/** From 0 to 1: how loud the transcribed microphone is. */
+/** Publishes the audio level of the transcribed microphone, from 0 to 1. */
 export function publishTranscriptionIndicatorLevel(level: number): void {
   deliver(levelListeners, level);
 }

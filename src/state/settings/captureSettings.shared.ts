@@ -12,7 +12,7 @@ const MAX_COORDINATE = 100_000;
 const isCoordinate = (value: unknown): value is number =>
   isFiniteNumber(value) && Math.abs(value) <= MAX_COORDINATE;
 
-/** Where the user left the controls of a recording, by display. */
+/** The last position of the capture pill (the floating recording control), by display id. */
 export const { atom: capturePillPositionsAtom, set: setCapturePillPositions } = createPersistedAtom<
   Readonly<Record<string, Point>>
 >("capturePillPositions", {}, (value) =>

@@ -18,7 +18,7 @@ const listOf = (names: string): Server[] => Array.from(names, (name) => ({ url: 
 const load = (names: string, selected?: string | null) =>
   dispatch({ type: actions.SERVERS_LOADED, payload: { servers: listOf(names), selected } });
 const select = (name: string) => dispatch({ type: actions.SIDE_BAR_SERVER_SELECTED, payload: urlOf(name) });
-/** Takes workspaces away without naming a selection. */
+/** Replaces the workspace list without specifying a selection. */
 const keep = (names: string) =>
   dispatch({
     type: actions.APP_SETTINGS_LOADED,
@@ -40,7 +40,7 @@ beforeEach(() => {
   select("a");
 });
 
-test("when the current workspace goes, the next of the side bar takes its place, else the last before it", () => {
+test("selects the next workspace when the current one is removed, or else the previous one", () => {
   for (const [selected, left, next] of [
     ["c", "abde", "d"],
     ["e", "abcd", "d"],
@@ -54,7 +54,7 @@ test("when the current workspace goes, the next of the side bar takes its place,
   }
 });
 
-test("without a neighbour the last selected workspace is shown, or the first", () => {
+test("falls back to the last selected workspace, or else the first, when there is no neighbour", () => {
   setCurrentViewState({ url: "gone" });
   selectLastServer(urlOf("c"));
   keep("abcd");
@@ -67,10 +67,10 @@ test("without a neighbour the last selected workspace is shown, or the first", (
   assert.equal(current(), "add-new-server");
 });
 
-test("the view follows selections, and a loaded list after it was reconciled with it", () => {
+test("updates the current view on selection actions, SERVERS_LOADED and sign-out", () => {
   dispatch({ type: actions.MENU_BAR_ADD_NEW_SERVER_CLICKED });
   keep("abcdef");
-  assert.equal(current(), "add-new-server", "it is not left because workspaces come and go");
+  assert.equal(current(), "add-new-server", "a changed workspace list does not leave this view");
   dispatch({ type: actions.WORKSPACE_VIEW_FOCUS_REQUESTED, payload: { url: urlOf("b"), view: "server" } });
   assert.deepEqual([current(), last()], [{ url: urlOf("b") }, urlOf("b")]);
   load("abc", urlOf("c"));
@@ -82,13 +82,13 @@ test("the view follows selections, and a loaded list after it was reconciled wit
   assert.equal(current(), "add-new-server");
 });
 
-test("the same workspace is not selected twice, and no reference at all selects nothing", () => {
-  const heard = mock.fn();
-  const undo = desktopStore.sub(currentViewAtom, heard);
+test("ignores a selection that is empty or equivalent to the current one", () => {
+  const subscriber = mock.fn();
+  const undo = desktopStore.sub(currentViewAtom, subscriber);
   currentViewActions.selectServer(urlOf("a").slice(0, -1).toUpperCase());
   dispatch({ type: actions.SIDE_BAR_SERVER_SELECTED, payload: "" });
   undo();
-  assert.equal(heard.mock.callCount(), 0);
+  assert.equal(subscriber.mock.callCount(), 0);
   assert.deepEqual([current(), last()], [{ url: urlOf("a") }, ""]);
   assert.equal(
     findMatchingServer([{ url: "http://not-allowed.example/" }], "http://other.example/"),

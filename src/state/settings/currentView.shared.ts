@@ -15,7 +15,7 @@ import { createPersistedAtom } from "./persistedAtom.shared.ts";
 
 const logger = createLogger("state/currentView");
 
-/** What the root window shows: the view that signs in and adds workspaces, or one workspace by reference. */
+/** The root window's content: the sign-in and add-workspace view, or a workspace by server id or URL. */
 export type CurrentView = "add-new-server" | { readonly url: string };
 
 type Servers = readonly Server[];
@@ -37,7 +37,7 @@ export const currentServerAtom = atom((get) => {
     : resolveSelectedServer(get(rootStateAtom).servers, view.url)?.server;
 });
 
-/** The workspace that the user chose last, or "". It takes over when the current one goes. */
+/** The workspace that the user selected last, or "". The fallback when the current workspace is missing. */
 export const { atom: lastSelectedServerUrlAtom, set: setLastSelectedServerUrl } = createPersistedAtom<string>(
   "lastSelectedServerUrl",
   "",
@@ -57,7 +57,7 @@ export function setCurrentViewState(view: CurrentView): void {
   if (!isSame) currentView.set(view);
 }
 
-/** Two references that are no reference at all do not match, though both normalise to "". */
+/** Two different invalid references do not match, although both normalize to "". */
 export function referencesMatch(left: string, right: string): boolean {
   if (!left || !right) return false;
   if (left === right) return true;
@@ -65,7 +65,7 @@ export function referencesMatch(left: string, right: string): boolean {
   return normalized !== "" && normalized === normalizeServerReference(right);
 }
 
-/** Every change of any workspace asks for these, and few of them change. */
+/** Memoized because this runs for the whole list whenever any one server changes. */
 const normalizedReferencesOf = memoizeByObject((server: Server) =>
   [getServerId(server), server.url, server.displayUrl].flatMap((reference) =>
     reference ? [reference, normalizeServerReference(reference)] : [],
@@ -87,7 +87,10 @@ export function getFallbackWorkspaceView(servers: Servers, lastSelectedServerUrl
   return server ? viewOf(server) : "add-new-server";
 }
 
-/** When the current workspace has been removed: the next one of the side bar that is left, else the last before it. */
+/**
+ * If the current workspace was removed, returns the next remaining one in side bar order, or else the
+ * previous one.
+ */
 export function findNeighbourAfterRemoval(
   previousServers: Servers | undefined,
   servers: Servers,
@@ -98,10 +101,11 @@ export function findNeighbourAfterRemoval(
   if (!previousServers || !removed) return undefined;
 
   const remainingIds = new Set(servers.map(getServerId));
-  const isLeft = (server: Server) => remainingIds.has(getServerId(server));
+  const isRemaining = (server: Server) => remainingIds.has(getServerId(server));
   const position = previousServers.indexOf(removed);
   return (
-    previousServers.slice(position + 1).find(isLeft) ?? previousServers.slice(0, position).findLast(isLeft)
+    previousServers.slice(position + 1).find(isRemaining) ??
+    previousServers.slice(0, position).findLast(isRemaining)
   );
 }
 
@@ -118,7 +122,7 @@ export const currentViewActions = {
     setCurrentViewState("add-new-server");
   },
 
-  /** Keeps a view whose workspace exists, and replaces one whose workspace does not. */
+  /** Applies `incoming` (default: the current view), or a fallback if its workspace does not exist. */
   applySettings(incoming: CurrentView | undefined, servers: Servers, lastSelectedServerUrl: string): void {
     const view = incoming ?? desktopStore.get(currentViewAtom);
     if (view === "add-new-server") setCurrentViewState(view);
@@ -142,7 +146,9 @@ function followServers(servers: Servers, previousServers: Servers | undefined): 
   currentViewActions.applySettings(undefined, servers, desktopStore.get(lastSelectedServerUrlAtom));
 }
 
-/** From here on the view follows the user's choices and the list of workspaces. Returns the undo. */
+/**
+ * Keeps the current view in sync with user selections and the workspace list. Returns an uninstall function.
+ */
 export function installCurrentViewWiring(): () => void {
   return combineUndos(
     listen(actions.SIDE_BAR_SERVER_SELECTED, ({ payload }) => selectByUser(payload)),
@@ -158,7 +164,7 @@ export function installCurrentViewWiring(): () => void {
         try {
           followServers(servers, previousServers);
         } catch (error) {
-          // Thrown on, it would keep the action's listeners from hearing of it.
+          // Rethrowing would stop the action from reaching its `listen` subscribers.
           logger.error("The current view could not follow the workspaces:", error);
         }
       },

@@ -40,7 +40,7 @@ export function getExternalMeetingMicDevice(): ExternalMeetingMicDevice | null {
 const MAX_MUTED_APPS = 256;
 const MAX_APP_NAME_LENGTH = 512;
 
-/** Names of the applications whose meetings are not announced. */
+/** Names of the applications for which no meeting prompt is shown. */
 export const { atom: externalMeetingMutedAppsAtom, set: setExternalMeetingMutedApps } = createPersistedAtom<
   readonly string[]
 >("externalMeetingMutedApps", [], normalizeMutedApps);
@@ -70,7 +70,7 @@ export function isExternalMeetingAppMuted(mutedApps: readonly string[], app: str
 }
 
 interface DismissedExternalMeetingSource {
-  /** 0 when the detector did not know it. */
+  /** 0 if the detector did not report a start time. */
   readonly sessionStartedAt: number;
   readonly dismissedAt: number;
 }
@@ -79,7 +79,7 @@ const MAX_DISMISSED_SOURCES = 32;
 const MAX_SOURCE_KEY_LENGTH = 512;
 const DISMISSED_SOURCE_TTL_MS = 4 * MS_PER_HOUR;
 
-/** Meetings that the user does not want to hear of again for some hours, by source. */
+/** Meeting prompts that the user dismissed, by source key. Entries expire after `DISMISSED_SOURCE_TTL_MS`. */
 export const { atom: dismissedExternalMeetingSourcesAtom, set: setExternalMeetingDismissedSources } =
   createPersistedAtom<Readonly<Record<string, DismissedExternalMeetingSource>>>(
     "externalMeetingDismissedSources",
@@ -110,7 +110,7 @@ export function recordDismissedExternalMeetingSource(sourceKey: string, sessionS
   });
 }
 
-/** A later session of the same source is news again. */
+/** A dismissal does not apply to a session of the same source that started later. */
 export function isExternalMeetingSourceDismissed(sourceKey: string, sessionStartedAt: number): boolean {
   const sources = desktopStore.get(dismissedExternalMeetingSourcesAtom);
   const source = Object.hasOwn(sources, sourceKey) ? sources[sourceKey] : undefined;

@@ -8,7 +8,7 @@ import {
 } from "./externalProtocols.ts";
 import { externalProtocolsAtom } from "./workspaceSettings.shared.ts";
 
-test("nothing that could harm is opened, whatever its spelling", async () => {
+test("refuses a denied protocol regardless of case, and an invalid URL", async () => {
   await assert.rejects(
     openExternal("FILE:///etc/passwd"),
     /^Error: Blocked unsafe external URL protocol: file:$/,
@@ -16,7 +16,7 @@ test("nothing that could harm is opened, whatever its spelling", async () => {
   await assert.rejects(openExternal("no url"), /Invalid URL/);
 });
 
-test("an answer is remembered by scheme, except for an approval of the system's own", () => {
+test("stores permissions by scheme, and cannot remember approval of Windows or denied schemes", () => {
   setExternalProtocolPermission("zoommtg:", true);
   setExternalProtocolPermission("skype:", false);
   assert.deepEqual(desktopStore.get(externalProtocolsAtom), { "zoommtg:": true, "skype:": false });

@@ -9,10 +9,12 @@ import {
 
 type Settings = Readonly<Record<string, unknown>>;
 
-/** The file of an administrator, in the user's data, and one of the same name that a build may carry. */
+/**
+ * Name of both override files: the administrator's in `userData`, and an optional one packaged with the app.
+ */
 const FILE_NAME = "overridden-settings.json";
 
-/** What the administrator's file may fix; a build may fix every setting. */
+/** Settings that the administrator's file may override. The packaged file may override any setting. */
 const OVERRIDABLE_SETTING_KEYS: ReadonlySet<string> = new Set([
   "doCheckForUpdatesOnStartup",
   "externalProtocols",
@@ -41,7 +43,7 @@ const packagedSettings = readPackagedSettings();
 function readPackagedSettings(): Settings {
   const text = readPackagedFile(join(app.getAppPath(), FILE_NAME));
   const settings: unknown = text === undefined ? {} : JSON.parse(text);
-  // A build that was meant to fix settings must not run without them.
+  // Fail hard: a build with packaged overrides must not run without them.
   if (!isRecord(settings)) throw new Error("Packaged settings override must be a JSON object");
   return Object.freeze(settings);
 }
@@ -59,7 +61,7 @@ export function getPackagedSettings(): Record<string, unknown> {
   return { ...packagedSettings };
 }
 
-/** The administrator's settings; none when the file is missing or unusable. */
+/** Returns the administrator's overrides, or an empty object if the file is missing or invalid. */
 export async function loadUserDataOverriddenSettings(): Promise<Settings> {
   try {
     return pickOverridable(await readBoundedJsonObjectFile(getAdministratorFilePath()));
@@ -70,7 +72,9 @@ export async function loadUserDataOverriddenSettings(): Promise<Settings> {
 
 let startupUserOverrides: Settings | undefined;
 
-/** The same, as they were when first asked for, without their values being checked yet. */
+/**
+ * Synchronous version of `loadUserDataOverriddenSettings`, cached on first call. Values are not validated.
+ */
 export function loadStartupUserOverrides(): Settings {
   startupUserOverrides ??= readUserOverridesSync();
   return startupUserOverrides;

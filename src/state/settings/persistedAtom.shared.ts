@@ -6,27 +6,29 @@ import { desktopStore } from "../../store/store.shared.ts";
 
 export interface PersistedAtomHandle<Value> {
   readonly atom: PrimitiveAtom<Value>;
-  /** A value that is refused, or fixed by an administrator, changes nothing. */
+  /** Does nothing if the value is invalid or the setting is locked by an override. */
   set(value: Value): void;
 }
 
 export interface PersistedAtomEntry {
   readInto(values: Record<string, unknown>): void;
-  /** Nothing for a value that is refused. */
+  /** Returns undefined for an invalid value. */
   normalize(value: unknown): unknown;
-  /** Past every lock, and without telling the pages. False for a value that is refused. */
+  /**
+   * Sets the value, ignoring policy locks and without broadcasting to pages. Returns false if it is invalid.
+   */
   seed(value: unknown): boolean;
   subscribe(callback: () => void): () => void;
 }
 
-/** Every setting that is declared, in that order. */
+/** All persisted atoms, in declaration order. */
 export const persistedAtoms = new Map<string, PersistedAtomEntry>();
 
 export function normalizeBoolean(value: unknown): boolean | undefined {
   return typeof value === "boolean" ? value : undefined;
 }
 
-/** A setting or another value that outlives the run, mirrored into the pages that declare it too. */
+/** Creates an atom that is saved across restarts and synced with the pages that also declare it. */
 export function createPersistedAtom(key: PersistedAtomKey, initial: boolean): PersistedAtomHandle<boolean>;
 export function createPersistedAtom<Value>(
   key: PersistedAtomKey,

@@ -14,7 +14,7 @@ afterEach(() => {
   settings.seedPersistedAtoms(defaults);
 });
 
-test("whoever loads the settings has all that are saved, each with a default that it accepts", () => {
+test("declares an atom with a valid default for every key in PERSISTED_ATOM_KEYS", () => {
   assert.deepEqual([...persistedAtoms.keys()].sort(), [...PERSISTED_ATOM_KEYS].sort());
   const { changedValue, rejectedInvalidValue } = settings.normalizePersistedAtomValues(defaults);
   assert.deepEqual([changedValue, rejectedInvalidValue], [false, false]);
@@ -77,7 +77,7 @@ const cases: readonly (readonly [key: string, offered: unknown, stored: unknown]
   ["workspaceLifecycle", null, null],
 ];
 
-test("a stored value is cleaned, or refused and left out", () => {
+test("normalizes stored values and drops invalid ones", () => {
   for (const [key, offered, stored] of cases) {
     const result = settings.normalizePersistedAtomValues({ [key]: offered, unknown: 1 });
     const expected = stored === REFUSED ? { unknown: 1 } : { [key]: stored, unknown: 1 };
@@ -86,7 +86,7 @@ test("a stored value is cleaned, or refused and left out", () => {
   }
 });
 
-test("seeding passes every lock and tells whether something was refused; setting does neither", () => {
+test("seedPersistedAtoms bypasses locks and reports invalid values, while setters do neither", () => {
   const callback = mock.fn();
   const undo = settings.subscribePersistedAtoms(callback);
   lockRendererAtomWritesToPolicy(["isMenuBarEnabled"]);
@@ -104,7 +104,7 @@ test("seeding passes every lock and tells whether something was refused; setting
   assert.deepEqual([isMenuBarEnabled, isSideBarEnabled], [false, true]);
 });
 
-test("a dismissed meeting is quiet for four hours, a later one of the same source is not", () => {
+test("suppresses a dismissed meeting for four hours, but not a later session of the same source", () => {
   mock.timers.enable({ apis: ["Date"], now: 1000 });
   for (let source = 0; source < 33; source += 1) {
     meetings.recordDismissedExternalMeetingSource(`source ${source}`, 500);
@@ -113,15 +113,16 @@ test("a dismissed meeting is quiet for four hours, a later one of the same sourc
   const kept = Object.keys(desktopStore.get(meetings.dismissedExternalMeetingSourcesAtom));
   assert.equal(kept.length, 32);
   assert.equal(kept.includes("source 0"), false);
-  const isQuiet = (startedAt: number) => meetings.isExternalMeetingSourceDismissed("source 32", startedAt);
-  assert.deepEqual([isQuiet(500), isQuiet(0), isQuiet(501)], [true, true, false]);
+  const isDismissed = (startedAt: number) =>
+    meetings.isExternalMeetingSourceDismissed("source 32", startedAt);
+  assert.deepEqual([isDismissed(500), isDismissed(0), isDismissed(501)], [true, true, false]);
   assert.equal(meetings.isExternalMeetingSourceDismissed("constructor", 0), false);
   mock.timers.tick(4 * 3_600_000 - 1);
-  assert.equal(isQuiet(500), false);
+  assert.equal(isDismissed(500), false);
   mock.timers.reset();
 });
 
-test("applications are muted by their trimmed names", () => {
+test("mutes applications by trimmed name", () => {
   meetings.addExternalMeetingMutedApp(" Zoom");
   meetings.addExternalMeetingMutedApp("x".repeat(513));
   const muted = () => desktopStore.get(meetings.externalMeetingMutedAppsAtom);

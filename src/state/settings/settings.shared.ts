@@ -3,7 +3,7 @@ import { combineUndos } from "../../lang/undo.shared.ts";
 import { areJsonValuesEqual, isRecord } from "../../lang/values.shared.ts";
 import { createPersistedAtom, persistedAtoms } from "./persistedAtom.shared.ts";
 import { isFiniteNumber } from "./storedValues.shared.ts";
-// Every setting is declared before anybody reads or saves them; these belong to features of their own.
+// Imported for their side effects, so that every setting is declared before any is loaded or saved.
 import "./captureSettings.shared.ts";
 import "./currentView.shared.ts";
 import "./externalMeetingSettings.shared.ts";
@@ -116,7 +116,7 @@ export function getPersistedAtomValues(): Record<string, unknown> {
   return values;
 }
 
-/** The values as they may be stored, without those that are refused. Other fields stay as they are. */
+/** Normalizes the persisted atoms' values and drops invalid ones. Other keys are passed through unchanged. */
 export function normalizePersistedAtomValues(values: Values): {
   changedValue: boolean;
   rejectedInvalidValue: boolean;
@@ -138,7 +138,7 @@ export function normalizePersistedAtomValues(values: Values): {
   return result;
 }
 
-/** At start-up, before there is a page to tell. True when a value was refused. */
+/** Sets the initial values at start-up, before any page exists. Returns true if a value was invalid. */
 export function seedPersistedAtoms(values: Values): boolean {
   let hasRefused = false;
   for (const [key, entry] of persistedAtoms) {

@@ -19,8 +19,9 @@ import {
 const logger = createLogger("app/data");
 
 /**
- * Fixes the overridden settings for this run, while the saved state keeps what the user had chosen. Accounts
- * and workspaces are never fixed: sign-ins would not be saved, and old tokens would survive a sign-out.
+ * Locks the overridden settings for this run; the saved state keeps the user's own values. The account and
+ * server slices are never locked, because sign-ins would not be saved and old tokens would survive a
+ * sign-out.
  */
 export function lockOverriddenSettings(overrides: StateValues, stored: StateValues): void {
   const sliceKeys: readonly string[] = REDUCER_SLICE_KEYS;
@@ -30,13 +31,13 @@ export function lockOverriddenSettings(overrides: StateValues, stored: StateValu
   reconcileWorkspaceLifecycleChoice(typeof overrides.workspaceLifecycle === "string");
 }
 
-/** A lifecycle that nobody has chosen outright does not outlive the run. */
+/** Resets `workspaceLifecycle` unless the user chose it explicitly or an override forces it. */
 function reconcileWorkspaceLifecycleChoice(forcedByOverride: boolean): void {
   if (forcedByOverride || desktopStore.get(workspaceLifecycleExplicitAtom)) return;
   if (desktopStore.get(workspaceLifecycleAtom) !== null) setWorkspaceLifecycle(null);
 }
 
-/** With both bars hidden there would be no way back to either. */
+/** If both the menu bar and the side bar were hidden, the user could not turn either back on. */
 export function keepOneBarVisible(): void {
   if (desktopStore.get(isMenuBarEnabledAtom) || desktopStore.get(isSideBarEnabledAtom)) return;
   if (!isAtomPolicyLocked("isSideBarEnabled")) setIsSideBarEnabled(true);

@@ -14,7 +14,7 @@ export interface SettingsSource extends StateValues {
   readonly palvix?: Partial<PalvixState>;
 }
 
-/** The values of any source as they may enter the store; what does not pass is dropped. */
+/** Validates saved or overridden values for the store, dropping unknown keys and invalid values. */
 export function normalizeSettingsSource(source: StateValues): SettingsSource {
   const { servers, palvix, ...settings } = Object.fromEntries(
     Object.entries(source).filter(([key]) => persistedKeys.has(key)),
@@ -27,15 +27,15 @@ export function normalizeSettingsSource(source: StateValues): SettingsSource {
 }
 
 /**
- * Coercing fills in what is missing as empty: a source that fixes only the root domain would sign everybody
- * out. So a source speaks for the fields that it names.
+ * Keeps only the fields present in the source. `coercePersistedPalvixState` fills in missing lists as empty,
+ * so a source that sets only `rootDomain` would otherwise sign out every account.
  */
 function coerceNamedFields(palvix: Record<string, unknown>): Partial<PalvixState> {
   const fields = Object.entries(coercePersistedPalvixState(palvix).value);
   return Object.fromEntries(fields.filter(([field]) => Object.hasOwn(palvix, field)));
 }
 
-/** Whether normalising changes what was saved, so that it has to be written anew. */
+/** True if normalization changes the saved state, which must then be rewritten. */
 export function settingsContainMalformedState(stored: StateValues): boolean {
   const { servers, palvix } = stored;
   return (
@@ -46,7 +46,7 @@ export function settingsContainMalformedState(stored: StateValues): boolean {
   );
 }
 
-/** The account slice as it lies beside its sealed form. */
+/** True if the slice holds only the preferences that are stored in plaintext next to the encrypted copy. */
 function isPreferencesOnly(palvix: unknown): boolean {
   if (!isRecord(palvix)) return false;
   const keys = Object.keys(palvix);

@@ -10,7 +10,7 @@ async function saveAndQuit(values: Record<string, unknown>): Promise<void> {
   zorbel.end();
 }
 
-test("settings can be read before the store exists, without the accounts", async (t) => {
+test("reads settings, but not accounts, before the store exists", async (t) => {
   useNewProfile(t);
   assert.equal((await launch()).readStartupSetting("isReportEnabled"), null);
   await saveAndQuit({ isReportEnabled: true, palvix: { rootDomain: "palvix.example" } });
@@ -19,10 +19,10 @@ test("settings can be read before the store exists, without the accounts", async
   assert.equal(zorbel.readStartupSetting("isReportEnabled"), true);
   assert.equal(zorbel.readStartupSetting("palvix"), null);
   await saveAndQuit({ isReportEnabled: false });
-  assert.equal(zorbel.readStartupSetting("isReportEnabled"), true, "as they were at the start of this run");
+  assert.equal(zorbel.readStartupSetting("isReportEnabled"), true, "the first read is cached");
 });
 
-test("a boolean of the administrator's is in force before the store exists", async (t) => {
+test("applies an administrator's boolean overrides before the store exists", async (t) => {
   const profile = useNewProfile(t);
   await saveAndQuit({ isReportEnabled: false, workspaceLifecycle: null, lastSelectedServerUrl: "mine" });
   const overrides = { isReportEnabled: true, workspaceLifecycle: "lazy", lastSelectedServerUrl: "theirs" };

@@ -6,20 +6,20 @@ import type { StateValues } from "../database/stateJson.ts";
 import { getPackagedSettings, loadStartupUserOverrides } from "./overriddenSettings.ts";
 
 /*
- * Settings that are needed before the store exists. They come from a short look into the database of their
- * own, which never waits long and never writes.
+ * Reads settings that are needed before the store exists, through a separate read-only database connection
+ * with a short busy timeout.
  */
 const BUSY_TIMEOUT_MS = 1000;
 
 let startupSnapshot: StateValues | undefined;
 
-/** As it was saved when the application started; null when it was not, or cannot be read. */
+/** Returns the value that was saved at launch, or null if it is missing or unreadable. */
 export function readStartupSetting(key: string): unknown {
   startupSnapshot ??= readStoredSettings();
   return startupSnapshot[key] ?? null;
 }
 
-/** What will be in force: an override decides, as long as it is a boolean, before what was saved. */
+/** Returns the packaged or administrator override if it is a boolean, or else the saved value. */
 export function readEffectiveStartupSetting(key: string): unknown {
   const overrides = [getPackagedSettings()[key], loadStartupUserOverrides()[key]];
   return overrides.find((value) => typeof value === "boolean") ?? readStartupSetting(key);

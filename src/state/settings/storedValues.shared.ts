@@ -1,6 +1,9 @@
 import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
 
-/** Keeps what passes of the first entries of a stored record; gives nothing for what is no record. */
+/**
+ * Maps the first `maxEntries` entries through `accept`, dropping those for which it returns undefined.
+ * Returns undefined if `record` is not an object.
+ */
 export function keepEntries<Value>(
   record: unknown,
   maxEntries: number,
@@ -19,7 +22,7 @@ export function isFiniteNumber(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value);
 }
 
-/** Halves go up. Never -0, which a stored value would not keep. */
+/** `Math.round`, but with -0 converted to 0, because -0 does not survive a JSON round trip. */
 export function roundStored(value: number): number {
   return Math.round(value) + 0;
 }

@@ -5,7 +5,7 @@ import { isFiniteNumber, keepEntries, oneOf, roundStored } from "./storedValues.
 export const WORKSPACE_LIFECYCLE_MODES = ["always-live", "lazy"] as const;
 export type WorkspaceLifecycleMode = (typeof WORKSPACE_LIFECYCLE_MODES)[number];
 
-/** Null until the user has chosen; then workspaces are lazy. */
+/** Null until the user chooses a mode. Null means "lazy". */
 export const { atom: workspaceLifecycleAtom, set: setWorkspaceLifecycle } =
   createPersistedAtom<WorkspaceLifecycleMode | null>(
     "workspaceLifecycle",
@@ -29,7 +29,7 @@ export function clampZoomLevel(level: number): number {
   return Math.min(Math.max(roundStored(level), MIN_ZOOM_LEVEL), MAX_ZOOM_LEVEL);
 }
 
-/** By server reference. */
+/** Zoom levels by server id or URL. */
 export const { atom: workspaceZoomLevelsAtom, set: setWorkspaceZoomLevels } = createPersistedAtom<
   Readonly<Record<string, number>>
 >("workspaceZoomLevels", {}, (value) =>
@@ -43,7 +43,7 @@ export const { atom: workspaceZoomLevelsAtom, set: setWorkspaceZoomLevels } = cr
 const MAX_EXTERNAL_PROTOCOLS = 256;
 const MAX_PROTOCOL_LENGTH = 128;
 
-/** Whether a workspace's links of a scheme ("zoommtg:") may open another application: what the user answered. */
+/** The user's remembered decisions, by scheme ("zoommtg:"), on whether links may open another application. */
 export const { atom: externalProtocolsAtom, set: setExternalProtocols } = createPersistedAtom<
   Readonly<Record<string, boolean>>
 >("externalProtocols", {}, normalizeExternalProtocols);
