@@ -20,7 +20,7 @@ import { dispatch, getState, listen } from "./store.shared.ts";
 
 type PageStore = typeof import("./pageStore.shared.ts") & typeof import("./store.shared.ts");
 
-/** What happens in the main process between the reading of the state and the reply that carries it. */
+/** Runs in the main process after the initial state is read and before the reply is sent. */
 let duringReply = () => {};
 
 before(() => {
@@ -63,10 +63,10 @@ async function openTrustedPage(): Promise<TestPage & { store: PageStore }> {
   return { ...page, store };
 }
 
-test("a page gets every action once: in its initial state, or after it", async () => {
+test("delivers each action to a page exactly once, in the initial state or after it", async () => {
   const { store, bridge, contents } = await openTrustedPage();
   const observed: unknown[] = [];
-  // An earlier document of the same page asked already, so that actions are on their way before the state is.
+  // Simulate a reload: the contents is already connected, so actions are sent before the new initial state.
   await bridge.invoke(ACTION_BUS_INITIAL_STATE_CHANNEL);
   const connected = store.connectRendererStore(bridge, ({ payload }) => observed.push(payload?.pageTitle));
   changeTitle("in the state");
@@ -80,7 +80,7 @@ test("a page gets every action once: in its initial state, or after it", async (
   contents.emit("destroyed");
 });
 
-test("actions that the state overtakes on its way are not applied to it again", async () => {
+test("ignores actions from before the boundary that arrive after the initial state", async () => {
   const { store, bridge, contents } = await openTrustedPage();
   const state = await bridge.invoke(ACTION_BUS_INITIAL_STATE_CHANNEL);
   let deliver = (_message: unknown) => {};
@@ -103,7 +103,7 @@ test("actions that the state overtakes on its way are not applied to it again", 
   contents.emit("destroyed");
 });
 
-test("what a page dispatches reaches the main process and the other pages, and does not come back", async () => {
+test("forwards a page's action to the main process and other pages, but not back to the sender", async () => {
   const [one, other] = [await openTrustedPage(), await openTrustedPage()];
   await Promise.all([one, other].map(({ store, bridge }) => store.connectRendererStore(bridge)));
   one.received.length = other.received.length = 0;
@@ -125,7 +125,7 @@ test("what a page dispatches reaches the main process and the other pages, and d
   assert.deepEqual([one.received.length, other.received.length], [1, 1]);
 });
 
-test("no refresh token travels to a page, and none is taken from one", async () => {
+test("never sends refresh tokens to a page, and rejects actions from a page that contain one", async () => {
   const page = await openTrustedPage();
   const account = { accessToken: "access", userHash: "u1", email: "a@example.com", expiresAt: 1 };
   const accounts = [{ ...account, refreshToken: "SECRET" }];
@@ -137,8 +137,8 @@ test("no refresh token travels to a page, and none is taken from one", async () 
   assert.equal(page.received.length, 3, "boundary, state and action");
   assert.doesNotMatch(JSON.stringify(page.received), /SECRET|refresh_?token/i);
 
-  const heard = mock.fn();
-  const undo = listen(actions.PALVIX_ACCOUNTS_LOADED, heard);
+  const listener = mock.fn();
+  const undo = listen(actions.PALVIX_ACCOUNTS_LOADED, listener);
   page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, loaded);
   page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, { type: "test", payload: { deep: [{ refresh_token: "x" }] } });
   page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, {
@@ -147,10 +147,10 @@ test("no refresh token travels to a page, and none is taken from one", async () 
   });
   await settle();
   undo();
-  assert.equal(heard.mock.callCount(), 1);
+  assert.equal(listener.mock.callCount(), 1);
 });
 
-test("the overlay sees nobody and sends what its dialogs report", async () => {
+test("gives the overlay no accounts or workspaces, and accepts only its dialog actions", async () => {
   const page = openPage();
   actionBus.markRendererAsTrustedDispatcher(
     page.contents,
@@ -162,20 +162,20 @@ test("the overlay sees nobody and sends what its dialogs report", async () => {
   assert.deepEqual([state.servers, state.palvix.accounts, state.palvix.isAuthenticated], [[], [], false]);
   assert.equal(state.palvix.rootDomain, getState().palvix.rootDomain);
 
-  const heard: string[] = [];
+  const dispatchedTypes: string[] = [];
   const undo = listen(
     () => true,
-    ({ type }) => heard.push(type),
+    ({ type }) => dispatchedTypes.push(type),
   );
   page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, { type: actions.MENU_BAR_ABOUT_CLICKED });
   page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, { type: actions.ABOUT_DIALOG_DISMISSED });
   await settle();
   undo();
-  assert.deepEqual(heard, [actions.ABOUT_DIALOG_DISMISSED]);
+  assert.deepEqual(dispatchedTypes, [actions.ABOUT_DIALOG_DISMISSED]);
   assert.equal(page.received.length, 2, "boundary and state, no actions");
 });
 
-test("a hosted page speaks for its own workspace, from its own document, in two sentences", async () => {
+test("accepts only valid allowlisted actions from a hosted page's main frame, for its own workspace", async () => {
   const page = openPage();
   const url = "https://b.example.com/";
   const sendBadge = async (badge: unknown, change: object = {}) => {
@@ -201,7 +201,7 @@ test("a hosted page speaks for its own workspace, from its own document, in two 
   });
 });
 
-test("a page whose bridge fails does not start, and hears nothing any more", async () => {
+test("connectRendererStore rejects and stops listening if the initial state request fails", async () => {
   const { store, bridge } = await openTrustedPage();
   const stopped = mock.fn();
   const failing = {
@@ -213,7 +213,7 @@ test("a page whose bridge fails does not start, and hears nothing any more", asy
   assert.equal(stopped.mock.callCount(), 1);
 });
 
-test("a page that is gone costs the others nothing", () => {
+test("ignores send errors for a destroyed page and revokes its trust", () => {
   const { contents } = openPage();
   Object.assign(contents, {
     send: () => {

@@ -16,13 +16,13 @@ import {
 const logger = createLogger("store/ipc");
 
 type StateProjection = (state: RootState) => unknown;
-/** Gives the action as the page gets it, or nothing when the page does not get it. */
+/** Returns the action to send to the page, or undefined to send nothing. */
 type ActionProjection = (action: DesktopAction) => DesktopAction | undefined;
 
 interface PageTrust {
   readonly projectState?: StateProjection;
   readonly projectAction?: ActionProjection;
-  /** All types when absent. */
+  /** Action types that the page may dispatch. All types are allowed if omitted. */
   readonly originatedActions?: ReadonlySet<string>;
 }
 
@@ -31,7 +31,7 @@ interface WorkspaceRendererScope {
   readonly serverUrl: string;
 }
 
-// By the ids of page contents, which outlive a reload but not their page.
+// Keyed by `WebContents` id. Entries survive a reload and are removed on 'destroyed'.
 const trustedDispatchers = new Map<number, PageTrust>();
 const workspaceRendererScopes = new Map<number, WorkspaceRendererScope>();
 const connectedPages = new Map<number, WebContents>();
@@ -42,7 +42,10 @@ function register<Value>(registry: Map<number, Value>, contents: WebContents, va
   registry.set(id, value);
 }
 
-/** Lets a page of ours see the state and send actions: all of both, where nothing narrows it. */
+/**
+ * Lets one of our pages read the state and exchange actions, without limits unless the optional arguments set
+ * them.
+ */
 export function markRendererAsTrustedDispatcher(
   contents: WebContents,
   projectState?: StateProjection,
@@ -56,7 +59,7 @@ export function isRendererTrustedDispatcher({ id }: Pick<WebContents, "id">): bo
   return trustedDispatchers.has(id);
 }
 
-/** Binds a hosted page to the workspace that it shows: what it reports is taken as that workspace's. */
+/** Binds a hosted page to its workspace, so that its actions can apply only to that workspace. */
 export function registerWorkspaceRendererActionScope(
   contents: WebContents,
   serverUrl: string,
@@ -76,7 +79,10 @@ export function projectInitialStateForUntrustedRenderer(state: unknown) {
   };
 }
 
-/** The boundary and the reply follow the reading of the state without a pause, or actions would get lost. */
+/**
+ * Must stay synchronous: an action dispatched between reading the state and sending the boundary would be
+ * lost.
+ */
 function answerInitialStateRequest(contents: WebContents): unknown {
   register(connectedPages, contents, contents);
   const state = getState();
@@ -87,7 +93,7 @@ function answerInitialStateRequest(contents: WebContents): unknown {
   return projected;
 }
 
-/** Pages that may not send an action are not told so. */
+/** Disallowed actions are dropped silently. */
 function receiveRendererAction({ sender, senderFrame }: IpcMainEvent, action: unknown): void {
   if (!isFSA(action)) return;
   const trust = trustedDispatchers.get(sender.id);
@@ -128,7 +134,7 @@ export function isActionAllowedFromUntrustedRenderer(
   );
 }
 
-/** Whatever workspace the page named, it speaks for its own. */
+/** Overwrites `payload.url` with the sender's own workspace, whichever one the page specified. */
 export function bindWorkspaceActionToAssignedServer(
   action: DesktopAction,
   { id }: Pick<WebContents, "id">,
@@ -140,7 +146,7 @@ export function bindWorkspaceActionToAssignedServer(
   return { ...action, payload: { ...action.payload, url: scope.serverReference } };
 }
 
-/** Marked "local", so that the pages do not send it back. */
+/** Forwarded actions get the "local" scope, so that pages do not send them back. */
 function forwardToPages(action: DesktopAction): void {
   if (!isFSA(action) || isLocallyScoped(action)) return;
   const forwarded: DesktopAction = { ...action, ipcMeta: { ...action.ipcMeta, scope: "local" } };
@@ -160,14 +166,14 @@ export function sendActionToRenderer(contents: WebContents, action: DesktopActio
   try {
     contents.send(ACTION_BUS_FORWARD_CHANNEL, projected);
   } catch {
-    // A page that is going gets a fresh state when it comes back.
+    // The page is navigating or closing. It requests the full state again when it loads.
   }
 }
 
 export interface ActionBusTransport {
-  /** Only for main frames. */
+  /** The transport must call `handler` only for main frames. */
   registerInitialStateHandler(handler: (sender: WebContents) => unknown): void;
-  /** Unchecked: the bus looks at every sender and message itself. */
+  /** The transport need not validate anything: the bus checks every sender and message itself. */
   registerRendererActionHandler(handler: (event: IpcMainEvent, action: unknown) => void): void;
 }
 

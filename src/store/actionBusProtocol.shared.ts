@@ -1,14 +1,14 @@
 import { isRecord } from "../lang/values.shared.ts";
 
-/** A page asks for its view of the state. */
+/** Invoked by a page to get its projection of the state. */
 export const ACTION_BUS_INITIAL_STATE_CHANNEL = "action-bus/get-initial-state";
 
-/** Actions, one a message, in both directions. */
+/** Carries one action per message, in both directions. */
 export const ACTION_BUS_FORWARD_CHANNEL = "action-bus/action-forwarded";
 
 /**
- * Sent among the actions, just before the reply that carries the initial state: what a page got before this
- * mark is part of that state, what comes after it is not.
+ * Marker sent on the action channel just before the initial state reply. Actions received before it are
+ * already included in that state; actions received after it are not.
  */
 export const INITIAL_STATE_BOUNDARY = {
   initialStateBoundary: "action-bus/initial-state-boundary",

@@ -22,10 +22,10 @@ interface SignedIn {
   readonly expiresAt: number;
 }
 
-/** Pages have accounts without their refresh tokens. */
+/** `refreshToken` is optional because pages never have it. */
 type LoadedAccount = Omit<StoredAccount, "refreshToken"> & { readonly refreshToken?: string };
 
-/** What actions carry. Types that are missing here carry nothing. */
+/** Payload types by action type. Actions that are not listed have no payload. */
 export interface ActionPayloads {
   [actions.APP_SETTINGS_LOADED]: { readonly palvix: PalvixState; readonly servers: readonly Server[] };
   [actions.SETTINGS_SET_REPORT_OPT_IN_CHANGED]: boolean;
@@ -102,10 +102,10 @@ export interface ActionPayloads {
   [actions.UPDATES_NEW_VERSION_AVAILABLE]: string;
 }
 
-/** An action whose payload is checked as soon as its type is known by name. */
+/** An action whose payload is type-checked if `Type` is a key of `ActionPayloads`. */
 export type ActionOf<Type extends string> = Omit<actions.DesktopAction, "type" | "payload"> & {
   readonly type: Type;
 } & (Type extends keyof ActionPayloads
     ? { readonly payload: ActionPayloads[Type] }
-    : // biome-ignore lint/suspicious/noExplicitAny: an action that passes through is checked by who made it
+    : // biome-ignore lint/suspicious/noExplicitAny: a forwarded action is type-checked where it is created
       { readonly payload?: any });

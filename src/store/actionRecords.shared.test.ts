@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { hasPayload, isErrored, isFSA, isResponse, isSingleScoped } from "./actionRecords.shared.ts";
 
-test("records are taken at their word, not at their look", () => {
+test("action predicates check exact field types and reject look-alikes", () => {
   const type = "test";
   assert.deepEqual([null, [], { type: 1 }, "test", { type }].map(isFSA), [false, false, false, false, true]);
   assert.equal(isResponse({ type, meta: { response: "true", id: "1" } as never }), false);

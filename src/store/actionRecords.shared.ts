@@ -28,7 +28,7 @@ export function isErrored(action: DesktopAction): boolean {
   return action.error === true && action.payload instanceof Error;
 }
 
-/** A payload of `undefined` is a payload too. */
+/** Also true if `payload` is present but `undefined`. */
 export function hasPayload(action: DesktopAction): boolean {
   return "payload" in action;
 }

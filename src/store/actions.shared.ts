@@ -1,6 +1,5 @@
 /**
- * What can happen in Zorbel. Every change of the state, and every event that one part announces to the
- * others through the store, is an action of one of these types.
+ * All action types. Actions either change the state or announce an event to other modules through the store.
  */
 
 // Application and settings
@@ -96,13 +95,13 @@ export const PALVIX_LOGIN_SURFACE_NOTICE = "palvix/login-surface-notice";
 export const PALVIX_WORKSPACE_ONBOARDING_STATE = "palvix/workspace-onboarding-state";
 
 export interface ActionRouting {
-  /** The page that the action came from, or the one page that it is meant for. */
+  /** The page that sent the action or, with the "single" scope, the page that should receive it. */
   readonly webContentsId?: number;
-  /** "local" stays in the process that dispatches it; "single" goes to one page alone. */
+  /** "local" actions stay in the dispatching process; "single" actions are forwarded to one page only. */
   readonly scope?: "local" | "single";
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: payloads are as many as types; reducers and listeners name theirs
+// biome-ignore lint/suspicious/noExplicitAny: payloads vary by type; reducers and listeners narrow them
 export interface DesktopAction<Payload = any> {
   readonly type: string;
   readonly payload?: Payload;

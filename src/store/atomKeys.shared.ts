@@ -1,9 +1,9 @@
 /**
- * Every value that is mirrored between the main process and the trusted pages, beside the reducers' state.
- * The pages' bridge scripts let exactly these through.
+ * Keys of all atoms that are synced between the main process and trusted pages. The pages' bridge scripts
+ * allow atom channels for these keys only.
  */
 
-/** Only the main process writes them. */
+/** Atoms that only the main process can write. */
 export const MAIN_OWNED_ATOM_KEYS = [
   "appVersion",
   "clearCacheTargetWebContentsId",
@@ -19,7 +19,7 @@ export const MAIN_OWNED_ATOM_KEYS = [
   "updateOperationStatus",
 ] as const;
 
-/** Settings: saved, and written by the main process and by the trusted pages alike. */
+/** Persisted settings. Both the main process and trusted pages can write them. */
 export const PERSISTED_ATOM_KEYS = [
   "capturePillPositions",
   "currentView",
@@ -58,7 +58,7 @@ export const PERSISTED_ATOM_KEYS = [
   "workspaceZoomLevels",
 ] as const;
 
-/** What the overlay's dialogs may change. */
+/** Settings that the overlay's dialogs may change. */
 export const OVERLAY_WRITABLE_ATOM_KEYS = [
   "externalMeetingMutedApps",
   "isCalendarReminderLinkOnly",

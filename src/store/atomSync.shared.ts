@@ -3,7 +3,7 @@ import type { MainOwnedAtomKey, PersistedAtomKey } from "./atomKeys.shared.ts";
 import { followAtomOfMain } from "./pageAtoms.shared.ts";
 import { desktopStore } from "./store.shared.ts";
 
-/** Gives the value as it may be stored, or nothing to refuse it. */
+/** Returns the normalized value, or undefined if it is invalid. */
 export type Normalizer<Value> = (value: unknown) => Value | undefined;
 export type Equality<Value> = (left: Value, right: Value) => boolean;
 
@@ -11,11 +11,11 @@ export function atomChannel(key: string): string {
   return `atom-state/${key}`;
 }
 
-/** A value that this process owns, as the channels to the pages see it. */
+/** A main-process atom, as exposed to the IPC channels. */
 export interface OwnedAtom {
   readonly key: string;
   get(): unknown;
-  /** Only where pages may write. */
+  /** Present only if pages may write the atom. */
   set?(value: unknown): void;
 }
 
@@ -28,22 +28,22 @@ const ownedAtoms: OwnedAtom[] = [];
 let mirror: AtomMirror | undefined;
 
 /**
- * Atoms are declared while modules load, in whatever order that is. The main process connects them to its
- * channels once, before it creates the first page.
+ * Connects all atoms, whether declared earlier or later, to IPC, so that module load order does not matter.
+ * The main process calls this once, before it creates the first page.
  */
 export function installAtomMirror(installed: AtomMirror): void {
   mirror = installed;
   for (const atom of ownedAtoms) installed.serve(atom);
 }
 
-function own(atom: OwnedAtom): void {
+function registerOwnedAtom(atom: OwnedAtom): void {
   ownedAtoms.push(atom);
   mirror?.serve(atom);
 }
 
 const policyLockedAtomKeys = new Set<string>();
 
-/** Fixes these settings, and no others, for the rest of the run: neither a page nor we ourselves change them. */
+/** Replaces the set of locked settings. Neither pages nor the main process can change a locked setting. */
 export function lockRendererAtomWritesToPolicy(keys: Iterable<string>): void {
   policyLockedAtomKeys.clear();
   for (const key of keys) policyLockedAtomKeys.add(key);
@@ -63,7 +63,9 @@ export function setAtomIfChanged<Value>(
   return true;
 }
 
-/** Sends what is stored by then, which a subscriber may have replaced; and sends it although one has failed. */
+/**
+ * Broadcasts the atom's final value, which a subscriber may have changed again, even if a subscriber throws.
+ */
 function setAndBroadcast<Value>(
   atom: PrimitiveAtom<Value>,
   value: Value,
@@ -80,7 +82,7 @@ function setAndBroadcast<Value>(
 
 const isInPage = () => "desktopIpc" in globalThis;
 
-/** A value that only the main process writes. In a page, the setter throws. */
+/** Syncs an atom that only the main process can write. Returns its setter, which throws in a page. */
 export function syncAtomFromMain<Value>(
   atom: PrimitiveAtom<Value>,
   key: MainOwnedAtomKey,
@@ -92,11 +94,11 @@ export function syncAtomFromMain<Value>(
       throw new Error(`syncAtomFromMain: ${channel} is main-write-only; called from renderer`);
     };
   }
-  own({ key, get: () => desktopStore.get(atom) });
+  registerOwnedAtom({ key, get: () => desktopStore.get(atom) });
   return (value) => setAndBroadcast(atom, value, Object.is, channel);
 }
 
-/** A value that the main process and the trusted pages write. The main process has the last word on it. */
+/** Syncs an atom that the main process and trusted pages can write. The main process is authoritative. */
 export function syncAtomFromRenderer<Value>(
   atom: PrimitiveAtom<Value>,
   key: PersistedAtomKey,
@@ -113,6 +115,6 @@ export function syncAtomFromRenderer<Value>(
     const accepted = normalize(value);
     if (accepted !== undefined) setAndBroadcast(atom, accepted, isEqual, `${channel}/value`);
   };
-  own({ key, get: () => desktopStore.get(atom), set });
+  registerOwnedAtom({ key, get: () => desktopStore.get(atom), set });
   return set;
 }

@@ -26,7 +26,7 @@ function openTrustedPage(): TestPage {
   return page;
 }
 
-/** The settings as the page has them. */
+/** Loads the page's own copy of the settings module. */
 async function loadSettings(page: TestPage) {
   const copy = await page.load<typeof settings>(import.meta.resolve("../state/settings/settings.shared.ts"));
   const { desktopStore: store } = await page.load<typeof import("./store.shared.ts")>(
@@ -35,12 +35,12 @@ async function loadSettings(page: TestPage) {
   return { ...copy, isShown: () => store.get(copy.isSideBarEnabledAtom) };
 }
 
-test("a setting that one page changes flips in the main process and in the other page", async () => {
+test("syncs a setting changed in one page to the main process and other pages", async () => {
   settings.setIsSideBarEnabled(false);
   const pages = [openTrustedPage(), openTrustedPage()];
   const [one, other] = [await loadSettings(pages[0]!), await loadSettings(pages[1]!)];
   await settle();
-  assert.deepEqual([one.isShown(), other.isShown()], [false, false], "both ask for the value");
+  assert.deepEqual([one.isShown(), other.isShown()], [false, false], "both fetch the initial value");
 
   one.setIsSideBarEnabled(true);
   assert.equal(one.isShown(), true, "the page does not wait for the main process");
@@ -54,11 +54,11 @@ test("a setting that one page changes flips in the main process and in the other
   assert.deepEqual(
     pages.map(({ received }) => received.length),
     [0, 0],
-    "nothing has changed",
+    "unchanged and invalid values are not broadcast",
   );
 });
 
-test("a late answer does not replace a newer value, whoever set it", async () => {
+test("a late initial value does not overwrite a newer value from the main process or the page", async () => {
   for (const setNewer of [
     () => settings.setIsSideBarEnabled(false),
     (page: Awaited<ReturnType<typeof loadSettings>>) => page.setIsSideBarEnabled(false),
@@ -82,17 +82,17 @@ test("a late answer does not replace a newer value, whoever set it", async () =>
   }
 });
 
-test("a page that may not write a setting changes nothing, and one that an administrator fixed flips back", async () => {
-  const [overlay, stranger, root] = [openTrustedPage(), openPage(), openTrustedPage()];
+test("ignores writes from unauthorized pages, and reverts a page's write to a locked setting", async () => {
+  const [overlay, untrusted, root] = [openTrustedPage(), openPage(), openTrustedPage()];
   restrictRendererAtomWrites(overlay.contents, OVERLAY_WRITABLE_ATOM_KEYS);
   overlay.bridge.send(`${CHANNEL}/set`, false);
-  stranger.bridge.send(`${CHANNEL}/set`, false);
+  untrusted.bridge.send(`${CHANNEL}/set`, false);
   overlay.bridge.send("atom-state/isCalendarReminderLinkOnly/set", false);
   await settle();
   assert.equal(isShown(), true);
   assert.equal(settings.getPersistedAtomValues().isCalendarReminderLinkOnly, false);
-  assert.equal(await stranger.bridge.invoke(`${CHANNEL}/initial`), undefined);
-  assert.deepEqual(stranger.received.length, 1);
+  assert.equal(await untrusted.bridge.invoke(`${CHANNEL}/initial`), undefined);
+  assert.deepEqual(untrusted.received.length, 1);
 
   const copy = await loadSettings(root);
   await settle();
@@ -105,7 +105,7 @@ test("a page that may not write a setting changes nothing, and one that an admin
   assert.equal(isShown(), true);
 });
 
-test("the pages end with what is stored, also when a subscriber replaced the value or failed", async () => {
+test("broadcasts the final value even if a subscriber changes it or throws", async () => {
   const page = openTrustedPage();
   const copy = await loadSettings(page);
   await settle();
@@ -125,7 +125,7 @@ test("the pages end with what is stored, also when a subscriber replaced the val
   assert.deepEqual([isShown(), copy.isShown()], [false, false]);
 });
 
-test("a value of the main process alone is sent whenever it is set anew, and no page can set it", async () => {
+test("broadcasts a main-owned atom for each new object, and throws if a page sets it", async () => {
   const opened = atom<unknown>(null);
   const setOpened = syncAtomFromMain(opened, "openDialog");
   const page = openTrustedPage();
@@ -154,7 +154,7 @@ test("a value of the main process alone is sent whenever it is set anew, and no 
   assert.throws(() => set("x"), /syncAtomFromMain: atom-state\/openDialog is main-write-only/);
 });
 
-test("a page whose bridge refuses a channel goes on without it", async () => {
+test("logs an error and continues when the page's bridge rejects a channel", async () => {
   const errors = mock.method(console, "error", () => {});
   const page = openTrustedPage();
   page.bridge.send = (channel) => {

@@ -8,7 +8,7 @@ const logger = createLogger("state/sync");
 
 const restrictedWriters = new Map<number, ReadonlySet<string>>();
 
-/** Lets a trusted page write these settings only. */
+/** Restricts a trusted page to writing only these settings. */
 export function restrictRendererAtomWrites(contents: WebContents, keys: Iterable<string>): void {
   const { id } = contents;
   if (!restrictedWriters.has(id)) contents.once("destroyed", () => restrictedWriters.delete(id));
@@ -29,7 +29,7 @@ export function sendToAtomSyncTargets(
   }
 }
 
-/** Gives every atom of this process its channels to the trusted pages. */
+/** Registers the IPC channels that sync the main process's atoms with trusted pages. */
 export function mirrorAtoms(runtime: MainRuntime): void {
   const { channels } = runtime;
   installAtomMirror({
@@ -43,7 +43,7 @@ export function mirrorAtoms(runtime: MainRuntime): void {
       channels.on(`${channel}/set`, ({ sender }, value: unknown) => {
         if (!canRendererWriteAtom(sender, key)) return;
         if (isAtomPolicyLocked(key)) {
-          // Puts the page back in line, which has changed its own copy already.
+          // The page has already updated its own copy, so send the locked value to revert it.
           if (!sender.isDestroyed()) sender.send(`${channel}/value`, get());
           return;
         }

@@ -3,7 +3,9 @@ import { type ActionBusTransport, installActionBus } from "./actionBus.ts";
 import { mirrorAtoms } from "./atomSync.ts";
 import { markStoreReady } from "./store.shared.ts";
 
-/** Opens the state to the pages: its actions over the transport, its atoms over channels of their own. */
+/**
+ * Exposes the store to pages (actions over `transport`, atoms over their own channels) and marks it ready.
+ */
 export function createMainActionBus(transport: ActionBusTransport): void {
   installActionBus(transport);
   mirrorAtoms(getMainRuntime());

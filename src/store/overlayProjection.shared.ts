@@ -2,7 +2,7 @@ import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
 import * as actions from "./actions.shared.ts";
 import type { RootState } from "./rootState.shared.ts";
 
-/** What the overlay's dialogs report. The overlay sends nothing else. */
+/** The only action types that the overlay may dispatch. */
 export const OVERLAY_ORIGINATED_ACTIONS: ReadonlySet<string> = new Set([
   actions.ABOUT_DIALOG_DISMISSED,
   actions.CLEAR_CACHE_DIALOG_DELETE_LOGIN_DATA_CLICKED,
@@ -19,7 +19,7 @@ export const OVERLAY_ORIGINATED_ACTIONS: ReadonlySet<string> = new Set([
   actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
 ]);
 
-/** The overlay sees nobody signed in and no workspace; it needs the service's address alone. */
+/** Returns a signed-out state with no workspaces. The overlay needs only `rootDomain`. */
 export function createRestrictedOverlayState({ palvix }: RootState): RootState {
   const restricted: Omit<RootState["palvix"], "hiddenWorkspaces" | "pendingLogin"> = {
     isAuthenticated: false,
@@ -39,7 +39,7 @@ export function createRestrictedOverlayState({ palvix }: RootState): RootState {
   return { palvix: restricted as RootState["palvix"], servers: [] };
 }
 
-/** It follows the mirrored values and gets no actions. */
+/** The overlay receives no actions; it relies on synced atoms. */
 export function projectOverlayAction(): undefined {
   return undefined;
 }

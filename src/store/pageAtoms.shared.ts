@@ -4,7 +4,7 @@ import { desktopStore } from "./store.shared.ts";
 
 const logger = createLogger("state/sync");
 
-/** A page's bridge refuses the channels that the page may not use: that step is left out. */
+/** The bridge throws for channels that the page may not use. Logs the error and skips that step. */
 function runWithBridge(channel: string, step: () => void): void {
   try {
     step();
@@ -14,8 +14,8 @@ function runWithBridge(channel: string, step: () => void): void {
 }
 
 /**
- * Keeps a page's copy of a value of the main process. `accept` gives the value to store, or nothing to ignore
- * it. `write` changes the copy at once and then tells the main process.
+ * Keeps a page's copy of a main-process atom in sync. `accept` returns the value to store, or undefined to
+ * ignore it. `write` updates the copy immediately and then sends the value to the main process.
  */
 export function followAtomOfMain<Value>(
   atom: PrimitiveAtom<Value>,
@@ -24,7 +24,8 @@ export function followAtomOfMain<Value>(
   accept: (value: unknown) => Value | undefined,
 ): { write(value: unknown): void } {
   const bridge = globalThis.desktopIpc;
-  // Counts the values that the page got or wrote, so that a late answer never replaces a newer value.
+  // Incremented for each value received or written, so that a late initial value cannot overwrite a newer
+  // one.
   let version = 0;
 
   runWithBridge(valueChannel, () =>
@@ -55,7 +56,7 @@ export function followAtomOfMain<Value>(
       try {
         desktopStore.set(atom, accepted);
       } finally {
-        // Otherwise a subscriber wrote the atom again, and has told the main process so.
+        // If the version changed, a subscriber wrote the atom again and has already sent the newer value.
         if (version === written) {
           runWithBridge(`${channel}/set`, () => bridge.send(`${channel}/set`, desktopStore.get(atom)));
         }

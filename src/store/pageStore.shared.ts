@@ -21,8 +21,8 @@ import {
 } from "./store.shared.ts";
 
 /**
- * Joins the page's store to the main process's. `observe` sees each action from there just before the store
- * does. Resolves, once the page has the state, to the function that disconnects it.
+ * Connects the page's store to the main process's. `observe` is called with each incoming action just before
+ * it is dispatched. Resolves to a disconnect function once the initial state has arrived.
  */
 export async function connectRendererStore(
   bridge: Pick<DesktopIpc, "invoke" | "send" | "on">,
@@ -36,8 +36,8 @@ export async function connectRendererStore(
       reportUnhandledError(error);
     }
   };
-  // Actions from before the boundary are part of the state that the page asks for, also when the reply with that
-  // state overtakes them. Those from after it wait for the state.
+  // Actions sent before the boundary are already in the initial state and are dropped, even if they arrive
+  // after it. Actions sent after the boundary are held until the initial state arrives.
   const held: DesktopAction[] = [];
   let isPastBoundary = false;
   let hasState = false;
@@ -56,7 +56,7 @@ export async function connectRendererStore(
     try {
       bridge.send(ACTION_BUS_FORWARD_CHANNEL, action);
     } catch {
-      // The page goes on with its own copy of the state.
+      // Ignored: the action is still applied to the page's own copy of the state.
     }
   });
 
@@ -81,7 +81,7 @@ function adoptInitialState(reply: unknown): void {
   if (state.palvix?.rootDomain) setRootDomain(state.palvix.rootDomain);
 }
 
-/** Changes this page's copy alone, at once: for what the main process has already done on its behalf. */
+/** Dispatches immediately, in this page only. For changes that the main process has already applied. */
 export function dispatchLocal<Type extends string>(action: ActionOf<Type>): void {
   internalDispatch({ ...action, ipcMeta: { ...action.ipcMeta, scope: "local" } });
 }

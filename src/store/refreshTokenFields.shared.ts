@@ -1,4 +1,7 @@
-/** Refresh tokens stay in the main process: they are taken out of what pages get, and refused from them. */
+/**
+ * Refresh tokens stay in the main process. These fields are stripped from messages to pages, and actions from
+ * pages that set them are rejected.
+ */
 const REFRESH_TOKEN_FIELD_NAMES: ReadonlySet<string> = new Set(["refreshToken", "refresh_token"]);
 
 const MAX_DEPTH = 12;

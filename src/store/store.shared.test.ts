@@ -19,29 +19,29 @@ const about = { type: MENU_BAR_ABOUT_CLICKED };
 
 before(store.markStoreReady);
 
-test("actions wait for the store, the latest 256 of them, and follow with the next one in order", async () => {
+test("queues the latest 256 actions until the store is ready, and runs them before the next dispatch", async () => {
   const fresh: typeof store = await import(`./store.shared.ts${"?fresh"}`);
-  const heard: unknown[] = [];
+  const calls: unknown[] = [];
   fresh.listen(
     () => true,
     ({ payload }) => {
-      heard.push(payload);
+      calls.push(payload);
       if (payload === 100) throw new Error("reported, not thrown");
     },
   );
   for (let payload = 0; payload <= 256; payload += 1) fresh.dispatch({ type: "test", payload });
   fresh.markStoreReady();
-  assert.deepEqual(heard, []);
+  assert.deepEqual(calls, []);
   fresh.dispatch({ type: "test", payload: "next" });
-  assert.deepEqual(heard, [...Array.from({ length: 256 }, (_, index) => index + 1), "next"]);
+  assert.deepEqual(calls, [...Array.from({ length: 256 }, (_, index) => index + 1), "next"]);
 });
 
-test("a value calls its subscribers at once, in their order, all of them, and only when it is another", () => {
+test("calls atom subscribers synchronously and in order on a change, even if one throws", () => {
   const value = atom<unknown>(0);
-  const heard: string[] = [];
+  const calls: string[] = [];
   const subscribe = (name: string, react = () => {}) =>
     store.desktopStore.sub(value, () => {
-      heard.push(`${name} ${store.desktopStore.get(value)}`);
+      calls.push(`${name} ${store.desktopStore.get(value)}`);
       react();
     });
   subscribe("first", () => {
@@ -53,17 +53,17 @@ test("a value calls its subscribers at once, in their order, all of them, and on
     () => store.desktopStore.set(value, 3),
     ({ errors }) => errors.map(({ message }: Error) => message).join() === "second,third",
   );
-  assert.deepEqual(heard.splice(0), ["first 3", "second 3", "third 3"]);
+  assert.deepEqual(calls.splice(0), ["first 3", "second 3", "third 3"]);
   store.desktopStore.set(value, 3);
   undo();
   assert.throws(() => store.desktopStore.set(value, 1));
-  assert.deepEqual(heard.splice(0), ["first 1", "first 2", "third 2", "third 2"]);
+  assert.deepEqual(calls.splice(0), ["first 1", "first 2", "third 2", "third 2"]);
   assert.throws(() => store.desktopStore.set(value, Number.NaN));
   store.desktopStore.set(value, Number.NaN);
-  assert.equal(heard.length, 2);
+  assert.equal(calls.length, 2);
 });
 
-test("an action passes who may stop it, then the bus, the reducers, who watches the state and who listens", () => {
+test("runs before-dispatch subscribers, the interceptor, reducers, watchers and listeners in order", () => {
   const steps: string[] = [];
   const title = () => store.getState().servers[0]?.url;
   store.setDispatchInterceptor(() => steps.push(`bus ${title()}`));
@@ -80,10 +80,10 @@ test("an action passes who may stop it, then the bus, the reducers, who watches 
   assert.deepEqual(steps, [`before ${none}`, `bus ${none}`, `state ${a}`, `listener ${a}`, `bus ${a}`]);
 });
 
-test("a dispatch within a dispatch is handled completely before the outer one goes on", () => {
-  const heard: string[] = [];
+test("completes a nested dispatch before the outer one continues", () => {
+  const calls: string[] = [];
   const note = (who: string) => (action: DesktopAction) =>
-    heard.push(`${who}: ${action.type} ${store.getState().servers[0]?.url}`);
+    calls.push(`${who}: ${action.type} ${store.getState().servers[0]?.url}`);
   store.dispatch(loadServer("outer"));
   const undos = [
     store.listen(MENU_BAR_ABOUT_CLICKED, () => store.dispatch(loadServer("inner"))),
@@ -91,14 +91,14 @@ test("a dispatch within a dispatch is handled completely before the outer one go
   ];
   store.dispatch(about);
   for (const undo of undos) undo();
-  assert.deepEqual(heard, [
+  assert.deepEqual(calls, [
     `later: ${SERVERS_LOADED} https://inner.example.com/`,
     `later: ${MENU_BAR_ABOUT_CLICKED} https://inner.example.com/`,
   ]);
   assert.equal(store.getLastAction(), undefined);
 });
 
-test("whoever runs before the dispatch can stop the action", () => {
+test("cancels the action when a before-dispatch subscriber throws", () => {
   const state = store.getState();
   const undo = store.subscribeBeforeDispatch(() => {
     throw new Error("not written");
@@ -108,8 +108,8 @@ test("whoever runs before the dispatch can stop the action", () => {
   assert.equal(store.getState(), state);
 });
 
-test("a failing watcher keeps the listeners from hearing, but neither the state nor other watchers", () => {
-  const heard: string[] = [];
+test("a throwing watcher skips the action listeners, but not the state update or other watchers", () => {
+  const calls: string[] = [];
   const undos = [
     store.watch(
       ({ servers }) => servers,
@@ -117,23 +117,23 @@ test("a failing watcher keeps the listeners from hearing, but neither the state 
         if (previous) throw new Error("watcher");
       },
     ),
-    store.subscribeState(() => heard.push("other watcher")),
-    store.listen(SERVERS_LOADED, () => heard.push("listener")),
+    store.subscribeState(() => calls.push("other watcher")),
+    store.listen(SERVERS_LOADED, () => calls.push("listener")),
   ];
   assert.throws(
     () => store.dispatch(loadServer("kept")),
     (error) => error instanceof AggregateError && error.errors[0].message === "watcher",
   );
   for (const undo of undos) undo();
-  assert.deepEqual(heard, ["other watcher"]);
+  assert.deepEqual(calls, ["other watcher"]);
   assert.equal(store.getState().servers[0]?.url, "https://kept.example.com/");
 });
 
-test("watchers hear of other values only, listeners of every action", () => {
+test("calls watchers only when the selected value changes, and listeners for every matching action", () => {
   store.dispatch(loadServer("one"));
   const state = store.getState();
   const seen: unknown[] = [];
-  let heard = 0;
+  let listenerCalls = 0;
   const undos = [
     store.watch(
       ({ servers }) => servers[0]?.url,
@@ -144,7 +144,7 @@ test("watchers hear of other values only, listeners of every action", () => {
       () => seen.push("length"),
     ),
     store.listen(MENU_BAR_ABOUT_CLICKED, () => {
-      heard += 1;
+      listenerCalls += 1;
     }),
   ];
   store.dispatch(about);
@@ -156,7 +156,7 @@ test("watchers hear of other values only, listeners of every action", () => {
     "length",
     ["https://two.example.com/", "https://one.example.com/"],
   ]);
-  assert.equal(heard, 1);
+  assert.equal(listenerCalls, 1);
 
   const failing = () =>
     store.watch(
@@ -167,7 +167,7 @@ test("watchers hear of other values only, listeners of every action", () => {
   store.dispatch(loadServer("three"));
 });
 
-test("a question is settled by its own answer, also one given while it is still being asked", async () => {
+test("request settles with its matching response, even a synchronous one, or times out", async () => {
   const ask = () =>
     store.request<unknown>(
       {

@@ -10,9 +10,9 @@ import type { RootState } from "./rootState.shared.ts";
 import { servers } from "./servers/serversReducer.shared.ts";
 
 /**
- * The state of this process. The main process's copy is the one that counts; a trusted page mirrors what it
- * is sent. Setting a value calls its subscribers at once, in the order in which they subscribed; all of them
- * run although one throws, and then the errors leave the call together.
+ * This process's store. The main process's copy is authoritative, and trusted pages mirror it. Setting an
+ * atom calls its subscribers synchronously, in subscription order. All of them run even if one throws; the
+ * errors are then thrown together as an `AggregateError`.
  */
 export const desktopStore = createStore();
 
@@ -26,11 +26,11 @@ function reduce(state: RootState | undefined, action: DesktopAction): RootState 
 
 export const INITIAL_STATE: RootState = reduce(undefined, { type: "@@INIT" });
 
-/** Only dispatching writes it, and in a page the initial state that the main process sends. */
+/** Written only by dispatch and, in a page, when the initial state arrives from the main process. */
 export const rootStateAtom = atom(INITIAL_STATE);
 
-// Sets, because a subscriber may remove itself or add others during the walk: a removed one is not called any
-// more, an added one still is.
+// Sets, because subscribers may be added or removed during iteration: a removed one is skipped, and an added
+// one is still called.
 const beforeDispatchSubscribers = new Set<(action: DesktopAction) => void>();
 const actionSubscribers = new Set<() => void>();
 let dispatchInterceptor: ((action: DesktopAction) => void) | undefined;
@@ -53,14 +53,15 @@ export function getLastAction(): DesktopAction | undefined {
   return lastAction;
 }
 
-/** The action bus listens here to pass each action on before this process reduces it. */
+/** The action bus uses the interceptor to forward each action before this process reduces it. */
 export function setDispatchInterceptor(interceptor: (action: DesktopAction) => void): void {
   dispatchInterceptor = interceptor;
 }
 
 /**
- * Dispatches at once. An error of a subscriber reaches the caller: one that runs before the dispatch keeps the
- * action from happening; one that watches the state keeps the action's listeners from hearing of it.
+ * Dispatches immediately, even if the store is not ready. Subscriber errors propagate to the caller: an error
+ * in a before-dispatch subscriber cancels the action, and one in a state subscriber skips the action
+ * listeners.
  */
 export function internalDispatch(action: DesktopAction): void {
   for (const subscriber of beforeDispatchSubscribers) subscriber(action);
@@ -78,7 +79,7 @@ export function internalDispatch(action: DesktopAction): void {
   }
 }
 
-/** Until the store is ready the action waits, and of those that wait the latest 256 are kept. */
+/** Until the store is ready, actions are queued. Only the latest `MAX_PENDING_ACTIONS` are kept. */
 export function dispatch<Type extends string>(action: ActionOf<Type>): void {
   if (!isReady) {
     if (pendingActions.length === MAX_PENDING_ACTIONS) pendingActions.shift();
@@ -99,7 +100,7 @@ export function dispatchPendingActions(): void {
   }
 }
 
-/** The waiting actions follow with the next one that is dispatched. */
+/** Does not flush the queue; that happens on the next `dispatch` or `dispatchPendingActions`. */
 export function markStoreReady(): void {
   isReady = true;
 }
@@ -109,7 +110,7 @@ function addTo<Listener>(listeners: Set<Listener>, listener: Listener): () => vo
   return () => listeners.delete(listener);
 }
 
-/** Called first on every dispatch; whoever throws here stops the action. */
+/** The listener is called first on every dispatch, and can cancel the action by throwing. */
 export function subscribeBeforeDispatch(listener: (action: DesktopAction) => void): () => void {
   return addTo(beforeDispatchSubscribers, listener);
 }
@@ -123,7 +124,7 @@ export function subscribeState(listener: () => void): () => void {
   return desktopStore.sub(rootStateAtom, () => listener());
 }
 
-/** Called with the value as it is now, and then with each other value that the selector gives. */
+/** Calls `watcher` immediately with the selected value, and again whenever that value changes. */
 export function watch<Value>(
   selector: (state: RootState) => Value,
   watcher: (value: Value, previous?: Value) => void,
@@ -146,7 +147,7 @@ export function watch<Value>(
   return unsubscribe;
 }
 
-/** Called for each action of the type, or that the predicate accepts, once the state holds its outcome. */
+/** Calls `listener` for each action that matches the type or predicate, after the state has been updated. */
 export function listen<Type extends string>(
   type: Type,
   listener: (action: ActionOf<Type>) => void,
@@ -170,7 +171,7 @@ export function listen(
 
 const DEFAULT_REQUEST_TIMEOUT_MS = 5 * MS_PER_MINUTE;
 
-/** Dispatches the action as a question and settles with the action that answers it. */
+/** Dispatches a request action and settles with the payload of the matching response. Rejects on timeout. */
 export function request<Answer>(action: DesktopAction, ...responseTypes: readonly string[]): Promise<Answer> {
   const { promise, resolve, reject } = Promise.withResolvers<Answer>();
   const id = createRandomId();

@@ -9,7 +9,7 @@ const isAcceptedWith = (extra: unknown) =>
     payload: { url: "https://sales.palvix.example/", badge: 1, extra },
   });
 
-test("a page cannot keep the main process busy with measuring what it sent", () => {
+test("stops measuring an action as soon as it exceeds the size limit", () => {
   let reads = 0;
   let doubled: unknown = {
     get leaf() {

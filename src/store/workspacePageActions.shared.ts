@@ -6,7 +6,7 @@ import {
   WORKSPACE_VIEW_USER_LOGGED_IN,
 } from "./actions.shared.ts";
 
-/** All that a hosted workspace page may tell the state: its unread badge and whether it is signed in. */
+/** The only actions that a hosted page may dispatch: its unread badge and whether it is signed in. */
 export const WORKSPACE_RENDERER_ACTION_ALLOWLIST: ReadonlySet<string> = new Set([
   WORKSPACE_VIEW_UNREAD_CHANGED,
   WORKSPACE_VIEW_USER_LOGGED_IN,
@@ -24,7 +24,10 @@ export function isValidUntrustedRendererAction(action: unknown): boolean {
   return action.type === WORKSPACE_VIEW_USER_LOGGED_IN && typeof userLoggedIn === "boolean";
 }
 
-/** Gives up on the way: a small message whose parts are shared, or an array of bytes, makes a text of any length. */
+/**
+ * Aborts serialization once the limit is exceeded, because a small message with shared references or a typed
+ * array can expand to a huge JSON string.
+ */
 function isShortEnough(action: DesktopAction): boolean {
   let leastLength = 0;
   const count = (_key: string, value: unknown) => {

@@ -4,7 +4,7 @@ import { coerceStoredAccount, isUsableStoredAccount } from "./storedAccounts.sha
 
 export type Accounts = readonly StoredAccount[];
 
-/** An account as an action brings it: whoever has no refresh token at hand leaves the field out. */
+/** An account in an action payload. `refreshToken` is omitted if the sender does not have it. */
 export type LoadedAccount = ActionPayloads["palvix/accounts-loaded"]["accounts"][number];
 
 export function findAccount(accounts: Accounts, userHash: string | null): StoredAccount | undefined {
@@ -16,15 +16,15 @@ export function withoutAccount(accounts: Accounts, userHash: string | null): Acc
 }
 
 /**
- * In a page, an account may hold neither token and be signed in all the same, because the main process has
- * its refresh token. Dropping it there would end the sync of its workspaces.
+ * In a page, a signed-in account may have neither token, because only the main process holds the refresh
+ * token. It still counts as signed in; dropping it would stop its workspaces from syncing.
  */
 function hasStoredAccountCredentials(account: LoadedAccount): boolean {
   if (account.refreshToken === undefined) return account.userHash !== "";
   return isUsableStoredAccount(coerceStoredAccount(account));
 }
 
-/** The current session as an account, when it has credentials. */
+/** Returns the current session as an account, or undefined if it has no credentials. */
 function buildStoredAccount(state: PalvixState): StoredAccount | undefined {
   const account = {
     accessToken: state.accessToken ?? "",
@@ -36,7 +36,7 @@ function buildStoredAccount(state: PalvixState): StoredAccount | undefined {
   return hasStoredAccountCredentials(account) ? account : undefined;
 }
 
-/** Puts an account in the place of the one with its user hash, or at the end. */
+/** Replaces the account with the same user hash, or appends it. */
 export function upsertAccount(accounts: Accounts, account: StoredAccount): Accounts {
   if (!account.userHash) return accounts;
   const index = accounts.findIndex(({ userHash }) => userHash === account.userHash);
@@ -54,7 +54,7 @@ export function getKnownAccounts(state: PalvixState): Accounts {
 
 function withKnownRefreshToken(account: LoadedAccount, accounts: Accounts): StoredAccount {
   const refreshToken = account.refreshToken ?? findAccount(accounts, account.userHash)?.refreshToken ?? "";
-  // Without any token it is an account that a page mirrors, which keeps lacking the field.
+  // An account with no tokens is a page's mirrored copy, so leave `refreshToken` absent.
   const isMirrored = account.refreshToken === undefined && !refreshToken && !account.accessToken;
   return isMirrored ? (account as StoredAccount) : { ...account, refreshToken };
 }
@@ -67,8 +67,8 @@ export function upsertLoadedAccounts(accounts: Accounts, loaded: readonly Loaded
 }
 
 /**
- * Accounts that were signed in together share a refresh token. When it rotates, all of them take the new
- * one, and only the account that was refreshed has an access token that still holds.
+ * Accounts that were signed in together share a refresh token. When it rotates, all of them get the new one,
+ * and only the `refreshed` account keeps a valid access token.
  */
 export function rotateRefreshToken(
   accounts: Accounts,

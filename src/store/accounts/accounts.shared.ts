@@ -1,6 +1,6 @@
 /**
- * A signed-in account, one per user hash. Its refresh token stays in the main process: the records that pages
- * mirror lack the field.
+ * A signed-in account, one per user hash. `refreshToken` stays in the main process and is absent from the
+ * copies that pages hold.
  */
 export interface StoredAccount {
   readonly accessToken: string;

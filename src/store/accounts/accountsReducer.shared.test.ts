@@ -28,14 +28,14 @@ function workspace(accountUserHash: string, serverId: string, fields: object = {
   return { ...named, chatUrl: `https://${serverId}.palvix.example/`, ...fields } as WorkspaceEntry;
 }
 
-/** What a page has of the state, or of an action: everything but refresh tokens. */
+/** Strips refresh tokens from a state or action, as happens before it is sent to a page. */
 function mirrored<Value>(value: Value): Value {
   return JSON.parse(JSON.stringify(value, (key, member) => (key === "refreshToken" ? undefined : member)));
 }
 
 const hashes = (state: PalvixState) => state.accounts.map(({ userHash }) => userHash);
 
-test("an action that changes nothing gives the very same slice", () => {
+test("returns the same slice object when an action changes nothing", () => {
   const state = { ...signedIn(ada, bob), workspaces: [workspace("ada", "a")] };
   const idle: [string, unknown?][] = [
     [actions.PALVIX_ADD_WORKSPACE, {}],
@@ -53,7 +53,7 @@ test("an action that changes nothing gives the very same slice", () => {
   for (const [type, payload] of idle) assert.equal(reduce(state, type, payload), state, type);
 });
 
-test("a stored slice comes back with its refresh tokens, its environment and nothing under way", () => {
+test("restores refresh tokens and the root domain from a saved slice, and resets transient fields", () => {
   const stored = account("ada", { refreshToken: createRefreshToken([{ userId: 42, userHash: "ada" }]) });
   const palvixState = {
     ...signedIn(stored),
@@ -74,7 +74,7 @@ test("a stored slice comes back with its refresh tokens, its environment and not
   assert.equal(getRootDomain(), PRODUCTION_ROOT);
 });
 
-test("another environment signs everybody out, and one that is none is refused", () => {
+test("signs out all accounts when the root domain changes, and throws on an unknown domain", () => {
   const state = reduce(signedIn(ada), actions.PALVIX_SET_ROOT_DOMAIN, { domain: "PALVIX.test" });
   assert.deepEqual(state, { ...signedOut, rootDomain: "palvix.test" });
   assert.equal(getRootDomain(), "palvix.test");
@@ -84,7 +84,7 @@ test("another environment signs everybody out, and one that is none is refused",
   setRootDomain(PRODUCTION_ROOT);
 });
 
-test("a sign-in runs from the request to its commit, with the accounts linked to it", () => {
+test("stages linked accounts during a sign-in and adds them on commit", () => {
   const dora = { ...account("dora"), pendingLoginId: "state" };
   let state = reduce(signedIn(ada), actions.PALVIX_LOGIN_REQUESTED);
   assert.equal(reduce(state, actions.PALVIX_LOGIN_RESUME_FAILED, { error: "x" }), state);
@@ -113,7 +113,7 @@ test("a sign-in runs from the request to its commit, with the accounts linked to
   });
 });
 
-test("a sign-in without a pending one leaves that alone, and keeps a known refresh token", () => {
+test("a login without a pendingLoginId keeps the pending login and the known refresh token", () => {
   const pendingLogin = { ...cleo, pendingLoginId: "state" };
   const state = { ...signedIn(ada, bob), pendingLogin };
   const { refreshToken, ...withoutToken } = { ...bob, accessToken: "new" };
@@ -123,7 +123,7 @@ test("a sign-in without a pending one leaves that alone, and keeps a known refre
   assert.equal(next.pendingLogin, pendingLogin);
 });
 
-test("a refresh token that rotates does so for all who share it", () => {
+test("rotates a refresh token for every account that shares it", () => {
   const shared = { refreshToken: "shared" };
   const pendingLogin = { ...cleo, ...shared, pendingLoginId: "state", accounts: [account("dora", shared)] };
   const state = { ...signedIn(account("ada", shared), bob), pendingLogin };
@@ -142,7 +142,7 @@ test("a refresh token that rotates does so for all who share it", () => {
   assert.deepEqual(advanced.pendingLogin, { ...pendingLogin, refreshToken: "next", accounts: [loaded[1]] });
 });
 
-test("signing out hands over to the first account that remains, and takes only its own workspaces", () => {
+test("signing out switches to the first remaining account and removes only that user's workspaces", () => {
   const workspaces = [workspace("ada", "a"), workspace("bob", "b")];
   const pendingLogin = { ...cleo, pendingLoginId: "state", accounts: [account("dora")] };
   const state = { ...signedIn(ada, bob, cleo), workspaces, hiddenWorkspaces: workspaces, pendingLogin };
@@ -162,7 +162,7 @@ test("signing out hands over to the first account that remains, and takes only i
   assert.equal(reduce(signedIn(ada), actions.PALVIX_LOGOUT).isAuthenticated, false);
 });
 
-test("a failed sign-in leaves the others signed in", () => {
+test("keeps existing accounts signed in after a failed sign-in", () => {
   const failed = reduce({ ...signedIn(ada), isLoading: true }, actions.PALVIX_LOGIN_FAILED, { error: "No" });
   assert.deepEqual(failed, { ...signedIn(ada), error: "No" });
   const withoutTokens = account("ada", { accessToken: "", refreshToken: "" });
@@ -170,7 +170,7 @@ test("a failed sign-in leaves the others signed in", () => {
   assert.equal(none.isAuthenticated, false);
 });
 
-test("a page that mirrors accounts without their refresh tokens keeps them all", () => {
+test("keeps accounts without refresh tokens in a page's copy of the slice", () => {
   const restored = [ada, bob, cleo].map((stored) => ({ ...stored, accessToken: "" }));
   let page = mirrored<PalvixState>({ ...signedIn(...restored), accessToken: null });
   const rotated = [account("bob", { accessToken: "new" }), account("dora", { accessToken: "" })];
@@ -180,7 +180,7 @@ test("a page that mirrors accounts without their refresh tokens keeps them all",
   assert.equal(page.accessToken, "new");
 });
 
-test("a hidden workspace stays away from the sync until it is restored", () => {
+test("excludes a hidden workspace from syncs until it is restored", () => {
   const [a, b] = [workspace("ada", "a"), workspace("bob", "b")];
   let state: PalvixState = { ...signedIn(ada), workspaces: [a, b] };
   state = reduce(state, actions.SIDE_BAR_REMOVE_SERVER_CLICKED, "https://A.palvix.example");
@@ -203,7 +203,7 @@ test("a hidden workspace stays away from the sync until it is restored", () => {
   assert.deepEqual([state.hiddenWorkspaceIds, state.hiddenWorkspaces], [["b"], []]);
 });
 
-test("restorable workspaces are listed by name, and only once for each slice", () => {
+test("sorts restorable workspaces by name and memoizes the result per slice", () => {
   const names = ["Zeta", "éclair", "Echo", "alpha"];
   const hiddenWorkspaces = names.map((name) => workspace("ada", name));
   const state = { ...signedIn(ada), hiddenWorkspaces, hiddenWorkspaceIds: names };

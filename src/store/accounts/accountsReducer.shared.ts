@@ -38,8 +38,8 @@ const SIGNED_OUT: PalvixState = {
 };
 
 /**
- * The accounts, the sign-in under way and the workspaces they are members of. Gives the very same slice when
- * an action changes nothing: whoever watches the state goes by that.
+ * Reducer for accounts, the pending sign-in and workspace memberships. Returns the same object if an action
+ * changes nothing, because subscribers compare by identity.
  */
 export function palvix(state: PalvixState = SIGNED_OUT, action: actions.DesktopAction): PalvixState {
   const next = reduce(state, action);
@@ -112,7 +112,10 @@ function restorePersistedPalvixState(state: PalvixState, persisted: unknown): Pa
   };
 }
 
-/** Accounts belong to one environment. A domain that is none fails the dispatch. */
+/**
+ * Signs out all accounts, since they belong to one environment. Throws if `domain` is not a known root
+ * domain.
+ */
 function applyRootDomainChange(state: PalvixState, domain: string): PalvixState {
   const rootDomain = normalizePalvixRootDomain(domain);
   if (rootDomain === state.rootDomain) return state;

@@ -20,7 +20,7 @@ const findRestorableWorkspaces = memoizeByObject((state: PalvixState): Workspace
     .sort((left, right) => left.workspaceName.localeCompare(right.workspaceName));
 });
 
-/** The hidden workspaces that a menu can offer, by name. */
+/** Returns the hidden workspaces of signed-in accounts, sorted by name, for a menu to offer. */
 export function selectRestorableWorkspaces({ palvix }: Pick<RootState, "palvix">): Workspaces {
   return findRestorableWorkspaces(palvix);
 }
@@ -53,7 +53,7 @@ function matchesWorkspaceReference(workspace: WorkspaceEntry, reference: string)
   );
 }
 
-/** Hides a workspace that left the side bar, so that the next sync does not bring it back. */
+/** Hides a workspace that was removed from the side bar, so that the next sync does not add it again. */
 export function applyServerRemoved(state: PalvixState, serverReference: string): PalvixState {
   const reference = serializeReference(serverReference);
   const hidden =
@@ -75,7 +75,7 @@ function withoutWorkspace(workspaces: Workspaces, serverId: string): Workspaces 
   return workspaces.filter((workspace) => workspace.serverId !== serverId);
 }
 
-/** The next sync adds the workspace's server back. */
+/** Unhides a workspace. The next sync adds it back to the `servers` slice. */
 export function applyServerRestored(state: PalvixState, serverId: string): PalvixState {
   const restored = state.hiddenWorkspaces.find((workspace) => workspace.serverId === serverId);
   if (!restored || !state.hiddenWorkspaceIds.includes(serverId)) return state;

@@ -37,7 +37,7 @@ export function updatePendingLogin(state: PalvixState, update: PendingLogin): Pa
   return isRotated ? withAccounts(next, rotate(getKnownAccounts(state))) : next;
 }
 
-/** The current session's tokens follow its account. */
+/** Sets `accounts` and copies the current account's tokens to the session fields. */
 function withAccounts(state: PalvixState, accounts: Accounts): PalvixState {
   const current = findAccount(accounts, state.userHash);
   if (!current) return { ...state, accounts };
@@ -74,7 +74,7 @@ export function applyLoginSucceeded(
   };
 }
 
-/** A staged account replaces a known one only when its refresh token is provably the later. */
+/** A staged account replaces a known one only if its refresh token is definitely newer. */
 function mergeStagedAccounts(known: Accounts, staged: Accounts): Accounts {
   return staged.reduce((accounts, account) => {
     const listed = findAccount(accounts, account.userHash);
@@ -166,7 +166,7 @@ function stageAccounts(
   );
 }
 
-/** The pending sign-in shares its refresh token with accounts; when theirs was rotated, its own follows. */
+/** If `loaded` rotates a refresh token that the pending sign-in shares, updates the pending sign-in too. */
 function advancePendingLoginCredential(
   pendingLogin: PendingLogin | null,
   known: Accounts,

@@ -39,7 +39,7 @@ function workspaceOf(userHash: string, serverId: string, fields: object = {}): W
 
 const coerce = (stored: unknown) => coercePersistedPalvixState(stored).value;
 
-test("a sound slice reads back unchanged, its current account with it", () => {
+test("returns a valid slice unchanged, including its current account", () => {
   const [first, second] = [accountOf(ada, { email: "ada@x.example", expiresAt: 5 }), accountOf(bob)];
   const stored = {
     isAuthenticated: true,
@@ -62,7 +62,7 @@ test("a sound slice reads back unchanged, its current account with it", () => {
   assert.equal(coerce({ ...stored, userHash: "gone" }).userHash, "ada");
 });
 
-test("an access token is not read back, and the stored copy must go", () => {
+test("strips stored access tokens and reports the slice as changed", () => {
   const account = accountOf(ada, { accessToken: "secret" });
   const { changed, value } = coercePersistedPalvixState({ accounts: [account], accessToken: "secret" });
   assert.ok(changed);
@@ -70,7 +70,7 @@ test("an access token is not read back, and the stored copy must go", () => {
   assert.equal(value.refreshToken, account.refreshToken);
 });
 
-test("an account without a refresh token of its own is dropped, with its workspaces", () => {
+test("drops an account whose refresh token belongs to another user, and its workspaces", () => {
   const value = coerce({
     accounts: [accountOf(ada), accountOf(bob, { refreshToken: createRefreshToken([ada]) }), null, "x"],
     workspaces: [workspaceOf("ada", "a"), workspaceOf("bob", "b"), workspaceOf("", "c"), {}],
@@ -90,7 +90,7 @@ test("an account without a refresh token of its own is dropped, with its workspa
   );
 });
 
-test("of two records of one account the later rotation stays, else the one that lasts longer", () => {
+test("merges duplicate accounts, preferring the newer refresh token, then the later expiry", () => {
   const older = accountOf(ada, { email: "ada@x.example", expiresAt: 9 });
   const rotated = accountOf(ada, { refreshToken: createRefreshToken([ada], 2), expiresAt: 1 });
   const merged = { ...rotated, email: "ada@x.example" };
@@ -103,7 +103,7 @@ test("of two records of one account the later rotation stays, else the one that 
   assert.deepEqual(coerce({ accounts: [older, expiring(9)] }).accounts, [older]);
 });
 
-test("long lists are cut, hidden ids at their old end", () => {
+test("truncates long lists, keeping the newest hidden workspace ids", () => {
   const ids = Array.from({ length: 1200 }, (_, index) => `${index}`);
   const hiddenWorkspaces = ids.map((id) => workspaceOf("", id));
   const value = coerce({ hiddenWorkspaceIds: [...ids, 7], hiddenWorkspaces });
@@ -111,7 +111,7 @@ test("long lists are cut, hidden ids at their old end", () => {
   assert.equal(value.hiddenWorkspaces!.at(-1)!.serverId, "999");
 });
 
-test("a pending sign-in is kept only with a token of its own account", () => {
+test("keeps a pending sign-in only if its refresh token belongs to its account", () => {
   const pendingLogin = { ...accountOf(ada), pendingLoginId: "state", email: null };
   const staged = [accountOf(bob, { accessToken: "secret" }), accountOf(bob, { userHash: "x" })];
   assert.deepEqual(coerce({ pendingLogin }).pendingLogin, pendingLogin);
@@ -122,7 +122,7 @@ test("a pending sign-in is kept only with a token of its own account", () => {
   }
 });
 
-test("a workspace needs the URLs it is reached by, not its logo", () => {
+test("rejects a workspace with invalid fields, but only clears an invalid logo URL", () => {
   const logo = workspaceOf("", "a", { logoUrl: "not a url" });
   assert.deepEqual(coerceWorkspace({ ...logo, unknown: 1 }), { ...logo, logoUrl: "" });
   for (const broken of [
@@ -136,7 +136,7 @@ test("a workspace needs the URLs it is reached by, not its logo", () => {
   }
 });
 
-test("anything else is an empty slice", () => {
+test("coerces missing or invalid input to an empty slice", () => {
   assert.deepEqual(coercePersistedPalvixState(undefined), { changed: false, value: {} });
   for (const stored of [null, [], 7]) {
     assert.deepEqual(coercePersistedPalvixState(stored), { changed: true, value: {} });

@@ -60,10 +60,10 @@ const workspaceSchema = z.object({
 });
 
 /**
- * A start reads the same records more than once: each is looked at once, and is given back itself when nothing
- * in it had to change.
+ * Memoizes `coerce` per record, because start-up coerces the same records several times. Returns the original
+ * object if coercion changed nothing.
  */
-function rememberRecords<Item extends object>(
+function memoizeCoercion<Item extends object>(
   coerce: (record: object) => Item | null,
 ): (value: unknown) => Item | null {
   const coerceOnce = memoizeByObject((record: object) => {
@@ -85,8 +85,8 @@ function ownsItsRefreshToken(account: { readonly refreshToken: string; readonly 
   return isWorkspaceNativeRefreshTokenStructurallyUsable(account.refreshToken, account.userHash);
 }
 
-/** Access tokens are never taken from storage: an account is read back with its refresh token alone. */
-export const coercePersistedStoredAccount = rememberRecords<StoredAccount>((record) => {
+/** Clears the access token: only refresh tokens are restored from storage. */
+export const coercePersistedStoredAccount = memoizeCoercion<StoredAccount>((record) => {
   const account = coerceStoredAccount(record);
   return account && ownsItsRefreshToken(account) ? { ...account, accessToken: "" } : null;
 });
@@ -106,7 +106,7 @@ export function coercePendingLogin(value: unknown): PendingLogin | null {
   return { ...pendingLogin, accessToken: "", ...(accounts.length > 0 && { accounts }) };
 }
 
-export const coerceWorkspace = rememberRecords<WorkspaceEntry>((record) => {
+export const coerceWorkspace = memoizeCoercion<WorkspaceEntry>((record) => {
   const workspace = workspaceSchema.safeParse(record).data;
   const chatUrl = tryNormalizeHttpUrl(workspace?.chatUrl);
   const displayUrl = tryNormalizeHttpUrl(workspace?.displayUrl);
@@ -119,7 +119,7 @@ export function dedupeWorkspaces(entries: readonly WorkspaceEntry[]): readonly W
   return entries.filter(({ serverId }) => !serverIds.has(serverId) && serverIds.add(serverId));
 }
 
-/** Of two records of an account, the one whose refresh token is the later rotation, else the longer lasting. */
+/** Merges two records of one account, preferring the newer refresh token, then the later `expiresAt`. */
 function mergeStoredAccounts(stored: StoredAccount, incoming: StoredAccount): StoredAccount {
   const freshness = compareWorkspaceRefreshTokenFreshness(incoming.refreshToken, stored.refreshToken);
   const incomingWins = freshness > 0 || (freshness === 0 && incoming.expiresAt > stored.expiresAt);
@@ -141,7 +141,7 @@ type CurrentSession = Pick<
   "isAuthenticated" | "accessToken" | "refreshToken" | "userHash" | "email" | "expiresAt"
 >;
 
-/** The session fields of the slice while this account is the current one, or while none is. */
+/** Returns the slice's session fields for the given current account, or signed-out values for undefined. */
 export function toCurrentSession(account: StoredAccount | undefined): CurrentSession {
   return {
     isAuthenticated: account !== undefined,
@@ -153,7 +153,7 @@ export function toCurrentSession(account: StoredAccount | undefined): CurrentSes
   };
 }
 
-/** The account of that user, else the first one. */
+/** Returns the account with `userHash`, or else the first account. */
 export function chooseCurrentAccount(
   accounts: readonly StoredAccount[],
   userHash: unknown,
@@ -195,12 +195,12 @@ const keepError = (value: unknown) =>
   value === null || isBoundedString(value, MAX_PERSISTED_IDENTITY_LENGTH) ? value : undefined;
 
 export interface CoercedPalvixState {
-  /** The stored copy needed repair, and must be written anew. */
+  /** True if the stored copy needed repair and must be rewritten. */
   readonly changed: boolean;
   readonly value: Partial<PalvixState>;
 }
 
-/** Makes a stored account slice of any shape safe. What does not pass is dropped, never guessed. */
+/** Validates a stored account slice of unknown shape. Invalid values are dropped. */
 export function coercePersistedPalvixState(stored: unknown): CoercedPalvixState {
   if (!isRecord(stored)) return { changed: stored !== undefined, value: {} };
   const accounts = collectPersistedAccounts(stored.accounts);

@@ -1,7 +1,9 @@
 import type { Server } from "../../servers/server.shared.ts";
 import type { RootState } from "../rootState.shared.ts";
 
-/** What is unread in all workspaces together: its count, or "•" where nobody counts. */
+/**
+ * Returns the total unread count of all workspaces. If it is 0, returns "•" if any workspace has that badge.
+ */
 export function selectGlobalBadge({ servers }: RootState): Server["badge"] {
   const count = servers.reduce((sum, { badge }) => sum + (typeof badge === "number" ? badge : 0), 0);
   return count || (servers.some(({ badge }) => badge === "•") ? "•" : undefined);

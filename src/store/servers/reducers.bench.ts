@@ -15,7 +15,7 @@ function createWorkspaces(count: number): readonly Server[] {
   return servers(undefined, { type: actions.SERVERS_LOADED, payload: { servers: stored } });
 }
 
-/** Ten things that happen in a workspace, then ten in the next one, round and round. */
+/** Generates ten actions per workspace, cycling through the workspaces. */
 function createActions(workspaces: readonly Server[]): readonly actions.DesktopAction[] {
   return Array.from({ length: ACTIONS }, (_, step) => {
     const round = Math.floor(step / 10);

@@ -3,7 +3,7 @@ import { tryNormalizeServer } from "../../servers/normalizeServer.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { getServerId, tryNormalizeHttpUrl } from "../../servers/serverIdentity.shared.ts";
 
-/** Actions name a server by its id or by its URL, which may be written in many ways. */
+/** Actions refer to a server by id or by URL. Normalizes URLs so that equivalent spellings compare equal. */
 export function canonicalizeUrlReference(reference: string): string {
   return tryNormalizeHttpUrl(reference) ?? reference;
 }
@@ -14,7 +14,7 @@ export function findServerIndexByReference(servers: readonly Server[], reference
   return servers.findIndex((server) => getServerId(server) === canonical || server.url === canonical);
 }
 
-/** Lays fields over the server that the reference names; the very same list when that changes nothing. */
+/** Merges `fields` into the referenced server. Returns the same array if nothing changes. */
 export function update(
   servers: readonly Server[],
   reference: string,

@@ -25,7 +25,7 @@ const tab = (id: string, active = false): ServerTab => ({ id, url: acmeUrl + id,
 const tabIds = (state: Servers) => state[0]!.tabs!.map(({ id }) => id);
 const activeTab = (state: Servers) => getActiveTabId(state[0]!.tabs);
 
-/** The warnings that an action logs. */
+/** Returns the log entries written during `run`. */
 function warningsOf(run: () => void): unknown[][] {
   const lines: unknown[][] = [];
   const unregister = registerLoggerSink({ onLog: (_level, _scope, values) => lines.push(values) });
@@ -34,7 +34,7 @@ function warningsOf(run: () => void): unknown[][] {
   return lines;
 }
 
-test("a loaded list keeps what can be a server, with its identity worked out", () => {
+test("normalizes loaded servers and drops invalid ones with a warning", () => {
   const warnings = warningsOf(() => {
     const state = load(
       { id: acmeId, url: "", lastPath: "https://elsewhere.example/a", title: "" },
@@ -57,7 +57,7 @@ test("a loaded list keeps what can be a server, with its identity worked out", (
   ]);
 });
 
-test("a reloaded list keeps the tabs of this run, each back at the URL it was opened with", () => {
+test("keeps open tabs and their original URLs when the server list is reloaded", () => {
   let state = withTabs({ ...tab("a"), originalUrl: `${acmeUrl}a` });
   state = reduce(state, actions.SERVER_TAB_URL_UPDATED, {
     serverUrl: acmeId,
@@ -71,7 +71,7 @@ test("a reloaded list keeps the tabs of this run, each back at the URL it was op
   assert.equal(reduce(state, actions.APP_SETTINGS_LOADED, { servers: state }), state);
 });
 
-test("a new tab becomes active, and one in the background waits for its title", () => {
+test("activates a new tab, and marks a background tab loadInBackground until it has a title", () => {
   const add = (state: Servers, payload: object) =>
     reduce(state, actions.SERVER_TAB_ADDED, { serverUrl: acmeUrl, ...payload });
   let state = add(withTabs(tab("a", true)), { tabId: "b", tabUrl: `${acmeUrl}b` });
@@ -85,7 +85,7 @@ test("a new tab becomes active, and one in the background waits for its title", 
   assert.deepEqual(state[0]!.tabs![2], { ...tab("c"), originalUrl: `${acmeUrl}c`, title: "C" });
 });
 
-test("a tab that can't be shown in the workspace changes nothing", () => {
+test("ignores a new tab with an invalid id, an unknown server, a foreign origin or a download URL", () => {
   const state = withTabs(tab("a", true), tab("b"));
   const file = `${acmeUrl}api/v1/file/report.pdf?file_hash=1`;
   const refused = [
@@ -107,7 +107,7 @@ test("a tab that can't be shown in the workspace changes nothing", () => {
   assert.equal(warnings.length, 1);
 });
 
-test("a tab without a first URL survives leaving its workspace", () => {
+test("keeps a tab without an originalUrl when it navigates to a foreign origin", () => {
   const state = withTabs(tab("a", true), tab("b"));
   const leave = { serverUrl: acmeId, tabId: "a", url: "https://sign-in.example/" };
   assert.equal(reduce(state, actions.SERVER_TAB_URL_UPDATED, leave), state);
@@ -142,7 +142,7 @@ test("tabs are activated by id and by position", () => {
   }
 });
 
-test("what a workspace's page reports is kept, and repeating it changes nothing", () => {
+test("stores values reported by a workspace view, and returns the same state for repeats", () => {
   const reports: [string, object, Partial<Server>][] = [
     [actions.WORKSPACE_VIEW_UNREAD_CHANGED, { badge: 3 }, { badge: 3 }],
     [actions.WORKSPACE_VIEW_UNREAD_CHANGED, { badge: 0 }, { badge: 0 }],
@@ -163,7 +163,7 @@ test("what a workspace's page reports is kept, and repeating it changes nothing"
   assert.deepEqual(reduce(unread, actions.WORKSPACE_VIEW_UNREAD_CHANGED, { url: acmeUrl }), before);
 });
 
-test("a report never moves a server to the URL that it was addressed by", () => {
+test("does not overwrite a server's URL with the reference in the action", () => {
   const state = load({ id: "https://old.example/", url: "https://new.example/" });
   const [server] = reduce(state, actions.WORKSPACE_VIEW_UNREAD_CHANGED, {
     url: "https://old.example",
@@ -172,7 +172,7 @@ test("a report never moves a server to the URL that it was addressed by", () => 
   assert.deepEqual(server, { ...state[0], badge: 1 });
 });
 
-test("a synced workspace is added once, refreshed, and adopts the server added by its URL", () => {
+test("adds a synced workspace once, updates it, and merges it with a server added by URL", () => {
   const add = (state: Servers, server: Server) => reduce(state, actions.PALVIX_ADD_WORKSPACE, { server });
   const byUrl: Server = { url: acmeUrl, title: "My Acme", badge: 3, tabs: [tab("a", true)] };
   let state = add(load(manual, byUrl), acme);
@@ -192,7 +192,7 @@ test("a synced workspace is added once, refreshed, and adopts the server added b
   assert.equal(add(state, { url: "ftp://x" }), state);
 });
 
-test("a workspace that moved to another origin takes its tabs along", () => {
+test("migrates a workspace's tabs when its origin changes", () => {
   const before = "https://acme.eu.palvix.example/";
   const old: Server = {
     url: before,
@@ -204,7 +204,7 @@ test("a workspace that moved to another origin takes its tabs along", () => {
   assert.deepEqual(moved!.tabs, [tab("a", true)]);
 });
 
-test("workspaces leave with their membership or their account, other servers stay", () => {
+test("removes workspaces whose membership or account is gone, and keeps other servers", () => {
   const other: Server = { url: "https://other.palvix.example/", workspaceUserId: 7, accountUserHash: "you" };
   const unowned: Server = { url: "https://unowned.palvix.example/", workspaceUserId: 8 };
   const state = load(manual, acme, other, unowned);
@@ -228,7 +228,7 @@ test("workspaces leave with their membership or their account, other servers sta
   assert.equal(reduce(state, actions.PALVIX_LOGOUT), state);
 });
 
-test("servers are put in the order they are named, the others after them", () => {
+test("sorts servers in the given order, with unlisted ones last", () => {
   const state = load(manual, acme, { url: "https://third.example/" });
   const sort = (...references: string[]) => reduce(state, actions.SIDE_BAR_SERVERS_SORTED, references);
   assert.deepEqual(sort("https://third.example"), [state[2], state[0], state[1]]);

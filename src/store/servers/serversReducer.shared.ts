@@ -22,8 +22,8 @@ type Servers = readonly Server[];
 const NO_SERVERS: Servers = [];
 
 /**
- * The workspaces of the side bar, in its order. Gives the very same list when an action changes nothing:
- * whoever watches the state goes by that.
+ * Reducer for the workspaces, in side bar order. Returns the same array if an action changes nothing, because
+ * subscribers compare by identity.
  */
 export function servers(state: Servers = NO_SERVERS, action: actions.DesktopAction): Servers {
   const { payload } = action;
@@ -103,7 +103,9 @@ export function isPalvixWorkspaceServer(server: Server): boolean {
   return Boolean(server.workspaceUserId) || Boolean(server.id?.startsWith(WORKSPACE_USER_ID_PREFIX));
 }
 
-/** Drops the workspaces that no account is a member of any more. Added ones come by themselves. */
+/**
+ * Removes workspaces that no account is a member of any more. New ones arrive through `PALVIX_ADD_WORKSPACE`.
+ */
 function reduceWorkspacesLoaded(
   state: Servers,
   { workspaces }: ActionPayloads["palvix/workspaces-loaded"],
@@ -127,7 +129,7 @@ function isSameWorkspaceServer(existing: Server, candidate: Server): boolean {
   );
 }
 
-/** A server that was added by its URL alone, and turns out to be a workspace of an account. */
+/** True if `existing` was added by URL only and `candidate` is an account's workspace at the same URL. */
 function isIdentitylessUrlMatch(existing: Server, candidate: Server): boolean {
   return (
     !existing.workspaceUserId &&
@@ -137,7 +139,7 @@ function isIdentitylessUrlMatch(existing: Server, candidate: Server): boolean {
   );
 }
 
-/** A workspace that the service moved to another origin takes its tabs along. */
+/** Returns the server's tabs, migrated to `url` if the service has moved the workspace. */
 function getTabsOn(url: string, existing: Server): Server["tabs"] {
   if (existing.url === url) return existing.tabs;
   return canonicalizeWorkspaceTabs(existing.tabs, url, [existing.url, existing.displayUrl]);
@@ -162,7 +164,7 @@ function reduceAddWorkspace(state: Servers, { server }: ActionPayloads["palvix/a
   return merged && !areJsonValuesEqual(existing, merged) ? state.with(index, merged) : state;
 }
 
-/** A tab begins again at the URL that it was opened with. */
+/** Resets a tab to the URL that it was opened with. */
 function rewindTab(tab: ServerTab): ServerTab {
   return tab.originalUrl && tab.originalUrl !== tab.url ? { ...tab, url: tab.originalUrl } : tab;
 }

@@ -13,7 +13,7 @@ type Servers = readonly Server[];
 type Tabs = readonly ServerTab[];
 type TabReference = ActionPayloads["server/tab/removed"];
 
-/** `change` gives nothing when there is nothing to change. */
+/** `change` returns undefined if there is nothing to change. */
 function changeTabs(servers: Servers, serverUrl: string, change: (tabs: Tabs) => Tabs | undefined): Servers {
   const server = servers[findServerIndexByReference(servers, serverUrl)];
   const tabs = server && change(server.tabs ?? []);
@@ -21,8 +21,8 @@ function changeTabs(servers: Servers, serverUrl: string, change: (tabs: Tabs) =>
 }
 
 /**
- * A workspace keeps no tab on a foreign origin. When the tab that an action opens or moves would be dropped
- * for that, everything stays as it was: otherwise the tab that was active would have lost its place to it.
+ * Like `changeTabs`, but discards the whole change if normalization drops the target tab for having a foreign
+ * origin. Otherwise the previously active tab would be deactivated for a tab that does not exist.
  */
 function changeTabsKeeping(
   servers: Servers,
@@ -68,7 +68,7 @@ export function reduceTabAdded(servers: Servers, payload: ActionPayloads["server
   });
 }
 
-/** The right-hand neighbour of a removed active tab takes its place, or else the last tab. */
+/** Removing the active tab activates its right-hand neighbour, or else the last tab. */
 export function reduceTabRemoved(servers: Servers, { serverUrl, tabId }: TabReference): Servers {
   return changeTabs(servers, serverUrl, (tabs) => {
     const index = tabs.findIndex((tab) => tab.id === tabId);
