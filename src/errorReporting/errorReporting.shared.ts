@@ -2,13 +2,16 @@ import { type LoggerSink, registerLoggerSink } from "../logging/logger.shared.ts
 import { sanitizeErrorReportEvent, sanitizeValueForLog } from "../logging/scrubbing.shared.ts";
 import { ERROR_REPORT_ENDPOINT, ERROR_REPORT_IPC_NAMESPACE } from "./errorReportSettings.shared.ts";
 
-/** What its two forms have in common: the main process's, which sends, and the pages', which hands over. */
+/**
+ * The API common to the main-process client, which uploads reports, and the renderer client, which forwards
+ * them to the main process.
+ */
 export type ErrorReportingClient = Pick<
   typeof import("@sentry/electron/renderer"),
   "setTag" | "addBreadcrumb" | "captureException" | "captureMessage"
 >;
 
-/** How long a closing client may take to send what it holds. */
+/** Timeout for sending queued reports when the client is flushed or closed. */
 export const ERROR_REPORT_FLUSH_MS = 2000;
 
 export function isErrorReportingAllowed(preference: boolean, isMacAppStoreBuild: boolean): boolean {
@@ -29,7 +32,7 @@ export const errorReportingOptions = {
   beforeBreadcrumb: scrub,
 } as const;
 
-/** Reports every line that is logged as an error. Returns the undo. */
+/** Reports every error-level log entry. Returns a function that unregisters the sink. */
 export function registerErrorReportingLoggerSink(
   client: ErrorReportingClient,
   onForwardingFailure: (error: unknown) => void,

@@ -7,21 +7,21 @@ import { SETTINGS_SET_REPORT_OPT_IN_CHANGED } from "../store/actions.shared.ts";
 import { freshModules } from "../testing/freshModules.ts";
 import { useNewProfile } from "../testing/testLaunch.ts";
 
-let isPlatformReady = false;
-mock.method(app, "isReady", () => isPlatformReady);
+let isAppReady = false;
+mock.method(app, "isReady", () => isAppReady);
 mock.method(protocol, "registerSchemesAsPrivileged", () => {});
 const removeTransport = mock.method(session.defaultSession.protocol, "unhandle", () => {});
 
 beforeEach((t) => useNewProfile(t as TestContext));
 
-/** The application as it starts with a consent that was given, or refused, in an earlier run. */
+/** Simulates an app start with error-reporting consent already granted or refused. */
 async function startRun(consent: boolean) {
   writeFileSync(
     join(app.getPath("userData"), "overridden-settings.json"),
     JSON.stringify({ isReportEnabled: consent }),
   );
   const loadModule = freshModules(import.meta.url);
-  isPlatformReady = false;
+  isAppReady = false;
   const reporting = await loadModule<typeof import("./errorReporting.ts")>("./errorReporting.ts");
   const { createLogger } = await loadModule<typeof import("../logging/logger.shared.ts")>(
     "../logging/logger.shared.ts",
@@ -44,7 +44,7 @@ async function startRun(consent: boolean) {
   const load = mock.fn(async () => client as never);
   await reporting.loadErrorReportingClient(load);
   reporting.applyLaunchReportPreference();
-  isPlatformReady = true;
+  isAppReady = true;
   store.desktopStore.set(settings.isReportEnabledAtom, consent);
   reporting.setupMainErrorHandling();
   return {
@@ -52,7 +52,7 @@ async function startRun(consent: boolean) {
     load,
     reporting,
     logger: createLogger("palvix/example"),
-    decide: (payload: boolean) =>
+    setConsent: (payload: boolean) =>
       store.internalDispatch({ type: SETTINGS_SET_REPORT_OPT_IN_CHANGED, payload }),
   };
 }
@@ -60,20 +60,20 @@ async function startRun(consent: boolean) {
 const argumentsOf = (operation: { mock: { calls: { arguments: unknown[] }[] } }) =>
   operation.mock.calls.map((call) => call.arguments);
 
-test("without consent nothing is loaded; consent given later waits for the next start", async () => {
-  const { client, load, reporting, logger, decide } = await startRun(false);
+test("does not load the client without consent, and requires a restart if consent is given later", async () => {
+  const { client, load, reporting, logger, setConsent } = await startRun(false);
   logger.error("Nobody hears of this");
   assert.equal(load.mock.callCount(), 0);
   assert.equal(reporting.isMainErrorReportingRestartRequired(), false);
-  decide(true);
+  setConsent(true);
   assert.equal(reporting.isMainErrorReportingRestartRequired(), true);
-  decide(false);
+  setConsent(false);
   assert.equal(reporting.isMainErrorReportingRestartRequired(), false);
   assert.equal(client.init.mock.callCount(), 0);
 });
 
-test("with consent each logged error is reported, until the consent is withdrawn", async () => {
-  const { client, reporting, logger, decide } = await startRun(true);
+test("reports every logged error until consent is withdrawn", async () => {
+  const { client, reporting, logger, setConsent } = await startRun(true);
   assert.equal(client.init.mock.callCount(), 1);
   const error = new Error("Broken");
 
@@ -94,18 +94,18 @@ test("with consent each logged error is reported, until the consent is withdrawn
     ],
   ]);
 
-  decide(false);
+  setConsent(false);
   logger.error("After the withdrawal", error);
   reporting.captureError(error);
   assert.equal(client.captureException.mock.callCount(), 1);
   assert.deepEqual(argumentsOf(client.close), [[2000]]);
   assert.equal(removeTransport.mock.callCount(), 1);
-  decide(true);
+  setConsent(true);
   assert.equal(reporting.isMainErrorReportingRestartRequired(), true);
   assert.equal(client.init.mock.callCount(), 1);
 });
 
-test("a client that fails in any way never disturbs whoever logs", async () => {
+test("never throws to the caller when the reporting client fails", async () => {
   const { client, reporting, logger } = await startRun(true);
   const warning = mock.method(process, "emitWarning", () => {});
   const fail = () => {

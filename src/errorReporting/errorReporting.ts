@@ -20,7 +20,7 @@ type Client = typeof import("./errorReportingClient.ts");
 
 const logger = createLogger("errorReporting/main");
 
-/** The client's own handlers would compete with ours, which also see to a safe end of the process. */
+/** These default integrations would conflict with our own handlers, which also exit the process safely. */
 const REPLACED_INTEGRATIONS = ["OnUncaughtException", "OnUnhandledRejection"];
 
 let client: Client | undefined;
@@ -30,20 +30,20 @@ let isRestartRequired = false;
 let isFollowingConsent = false;
 let unregisterLoggerSink = () => {};
 
-/** A warning: error lines are reported themselves, and a failing report must not cause another. */
+/** Logs at warning level: error-level entries are reported, so a failed report would trigger another. */
 export function logLocalError(message: string, error: unknown): void {
   logger.warn(message, error);
 }
 
 const isAllowed = (preference: boolean) => isErrorReportingAllowed(preference, process.mas ?? false);
 
-/** The consent that this run started with: it decides whether the main process can report at all. */
+/** The consent at launch. It determines whether the main process can report at all in this run. */
 function getInitialReportPreference(): boolean {
   initialPreference ??= readEffectiveStartupSetting("isReportEnabled") === true;
   return initialPreference;
 }
 
-/** Before the platform is ready, which is the client's last chance to start. */
+/** Must finish before the app's 'ready' event, because the client cannot be initialized after it. */
 export async function loadErrorReportingClient(
   load: () => Promise<Client> = () => import("./errorReportingClient.ts"),
 ): Promise<void> {
@@ -60,12 +60,12 @@ export function applyLaunchReportPreference(): void {
   setErrorReportingEnabled(getInitialReportPreference());
 }
 
-/** Consent was given too late for this run: only the next one reports what happens in the main process. */
+/** True if consent was given after 'ready', so main-process reporting cannot start until the next launch. */
 export function isMainErrorReportingRestartRequired(): boolean {
   return isRestartRequired;
 }
 
-/** Once the saved settings are known: applies them, and follows the person's decision from then on. */
+/** Call after the settings have loaded. Applies the consent setting and listens for changes to it. */
 export function setupMainErrorHandling(): void {
   setErrorReportingEnabled(desktopStore.get(isReportEnabledAtom));
   if (isFollowingConsent) return;
@@ -113,13 +113,14 @@ function initErrorReporting(): void {
     ipcMode: client.IPCMode.Protocol,
     includeServerName: false,
     beforeSend: (event, hint) => {
-      // A crashed process leaves an image of its memory, which nobody can clean of what people wrote.
+      // Drop attachments: a native crash attaches a minidump, and user content cannot be scrubbed from it.
       hint.attachments = [];
       return errorReportingOptions.beforeSend(event);
     },
     integrations: (defaults) => defaults.filter(({ name }) => !REPLACED_INTEGRATIONS.includes(name)),
   });
-  // The client has registered its scheme and forgotten ours; it adds its own to every later list.
+  // `init` called `registerSchemesAsPrivileged`, which replaced our scheme with the client's. Register ours
+  // again; the client adds its own scheme to every later call.
   registerLocalAppScheme();
   client.setTag("process", "main");
   client.setTag("platform", process.platform);
@@ -143,7 +144,7 @@ function closeErrorReporting(): void {
   }
 }
 
-/** With a mechanism, the error is one that ends the process. */
+/** Reports an error. Passing `mechanismType` marks it as fatal and unhandled. */
 export function captureError(error: Error, mechanismType?: string): void {
   if (!isInitialized || !client) return;
   try {
@@ -158,7 +159,7 @@ export function captureError(error: Error, mechanismType?: string): void {
   }
 }
 
-/** Waits until the captured reports are out, within limits. Never fails. */
+/** Waits up to `ERROR_REPORT_FLUSH_MS` for captured reports to be sent. Never rejects. */
 export async function flushErrorReports(): Promise<void> {
   if (!isInitialized || !client) return;
   try {

@@ -1,5 +1,5 @@
-// Most runs report nothing, and this library is larger than much of the application: the build makes this module a
-// file of its own, which only a run that reports ever reads.
+// The SDK is large and most runs have reporting off, so the build emits this module as a separate bundle that
+// is loaded only when reporting is enabled.
 export {
   addBreadcrumb,
   captureException,
