@@ -27,7 +27,7 @@ import { toolbar } from "./en/toolbar.shared.ts";
 import { tray } from "./en/tray.shared.ts";
 import { workspace } from "./en/workspace.shared.ts";
 
-/** Every text that a person sees. A key is the path of names to its text: "dialog.resetAppData.title". */
+/** All user-visible strings. A key is the dotted path to its string, e.g. "dialog.resetAppData.title". */
 export const catalogue = {
   contextMenu,
   dialog,

@@ -3,7 +3,7 @@ import { changeUiLanguage, setUpTranslator, toUiLanguage } from "./translate.sha
 
 let ready: Promise<void> | undefined;
 
-/** The main process's translator: set up first thing, awaited before the shell is shown. */
+/** The main process's translator. Call `setUp` early in start-up and await `wait` before showing the UI. */
 export const mainI18n = {
   setUp(): void {
     if (ready) return;
@@ -12,7 +12,7 @@ export const mainI18n = {
       .whenReady()
       .then(() => changeUiLanguage(toUiLanguage(app.getSystemLocale())))
       .catch(() => {
-        // The language stays "en", and with it every text.
+        // Keep the default language, "en".
       });
   },
   wait(): Promise<void> {

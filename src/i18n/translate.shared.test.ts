@@ -28,7 +28,7 @@ const lookups: [TextKey, TextValues | undefined, string][] = [
   ],
   ["dialog.disconnectAccount.message", { email: "<b>a</b>" }, "Disconnect <b>a</b>?"],
   ["jumpList.openWorkspace", { name: "a & <i>b</i>" }, "Open a & <i>b</i>"],
-  // What a person named a workspace is a value, never a lookup or a placeholder of its own.
+  // A user-chosen workspace name is inserted literally: `$t()` and placeholders in it are not expanded.
   ["jumpList.openWorkspace", { name: "$t(common.close) {{count}}" }, "Open $t(common.close) {{count}}"],
 ];
 
@@ -36,7 +36,7 @@ for (const [key, values, text] of lookups) {
   test(`${key} ${JSON.stringify(values ?? {})}`, () => assert.equal(t(key, values), text));
 }
 
-test("a text that the catalogue lacks gives its default, filled in, or its key", () => {
+test("falls back to the interpolated default, or to the key, when a string is missing", () => {
   const values = { chosenLabel: "Desk mic", usedName: "Laptop" };
   assert.equal(
     translateOr(
@@ -49,12 +49,12 @@ test("a text that the catalogue lacks gives its default, filled in, or its key",
   assert.equal(t("dialog.nothingOfTheKind" as TextKey), "dialog.nothingOfTheKind");
 });
 
-test("a placeholder that names a format shows dates as the language writes them", () => {
+test("formats a date for the UI language when the placeholder has a format", () => {
   const values = { day: new Date(2026, 1, 3), name: "x" };
   assert.equal(translateOr("{{day, date}} {{name, date}}", "no.such.text", values), "03/02/2026 x");
 });
 
-test("locales give a variant of English or plain English", () => {
+test("toUiLanguage keeps English variants and maps all other locales to en", () => {
   const cases = {
     en: "en",
     en_gb: "en-GB",

@@ -10,12 +10,12 @@ type Leaves<Texts, Path extends string = ""> = {
 type Leaf = Leaves<typeof catalogue>;
 type CountedText<Key extends string> = Key extends `${infer Name}_one` ? Name : never;
 
-/** A text of the catalogue. Counted texts are looked up without their `_one` and `_other`, with a `count`. */
+/** A catalogue key. For plurals, omit the `_one` or `_other` suffix and pass a `count`. */
 export type TextKey = Leaf | CountedText<Leaf>;
 
 export type TextValues = Readonly<Record<string, string | number | Date>>;
 
-/** A placeholder that names a format shows a date as its language writes dates, and all else as plain text. */
+/** Formats placeholders like `{{day, date}}`: a `Date` in the UI language, anything else with `String`. */
 const dateFormatter: FormatterModule = {
   type: "formatter",
   init() {},
@@ -30,8 +30,8 @@ const dateFormatter: FormatterModule = {
 const translator = i18next.createInstance().use(dateFormatter);
 
 /**
- * Texts can be looked up as soon as this returns. The language decides about plurals and dates alone: the
- * catalogue is English.
+ * Initialises synchronously, so `t` works as soon as this returns. `language` only affects plurals and dates,
+ * because the catalogue is English only.
  */
 export function setUpTranslator(language = "en"): Promise<void> {
   return translator
@@ -49,7 +49,7 @@ export function t(key: TextKey, values?: TextValues): string {
   return translator.t(key, values ?? {});
 }
 
-/** For keys that are put together at run time: the default stands in where the catalogue has no such text. */
+/** Translates a key that is built at run time. Uses `defaultValue` if the catalogue has no such key. */
 export function translateOr(defaultValue: string, key: string, values: TextValues = {}): string {
   return translator.t(key, { ...values, defaultValue });
 }
@@ -70,7 +70,7 @@ export async function changeUiLanguage(language: string): Promise<void> {
   await translator.changeLanguage(language);
 }
 
-/** The variant of English that a locale asks for; "en" for every other language. */
+/** Returns the canonical tag of an English locale (e.g. "en-GB"), or "en" for any other language. */
 export function toUiLanguage(locale: string | undefined): string {
   if (!locale || !/^en(?:[-_]|$)/i.test(locale)) return "en";
   try {

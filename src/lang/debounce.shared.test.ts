@@ -3,12 +3,12 @@ import { test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { debounce } from "./debounce.shared.ts";
 
-test("the latest call of a burst runs, and its failure stays unheard", async (t) => {
+test("runs only the last call of a burst and swallows its error", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const calls: number[] = [];
   const call = debounce((value: number) => {
     calls.push(value);
-    throw new Error("unheard");
+    throw new Error("ignored");
   }, 100);
   for (const value of [1, 2, 3]) {
     call(value);
@@ -21,7 +21,7 @@ test("the latest call of a burst runs, and its failure stays unheard", async (t)
   assert.deepEqual(calls, [3]);
 });
 
-test("a flush also waits for what is called meanwhile, and then tells the first failure", async () => {
+test("flush waits for calls made while flushing, then rejects with the first error", async () => {
   const finished: string[] = [];
   const call = debounce(async (name: string) => {
     await settle();

@@ -1,10 +1,10 @@
 export interface Debounced<Args extends unknown[]> {
   (...args: Args): void;
-  /** Runs a call that still waits, and settles when no run is left. Fails as the first of those failed. */
+  /** Runs any pending call now and waits for all runs to finish. Rejects with the first error among them. */
   flush(): Promise<void>;
 }
 
-/** Runs the latest call once none has come for `waitMs`. Only `flush` tells of a failure. */
+/** Runs the latest call after `waitMs` without further calls. Errors are only reported by `flush`. */
 export function debounce<Args extends unknown[]>(
   callback: (...args: Args) => unknown,
   waitMs = 20,

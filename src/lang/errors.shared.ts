@@ -1,4 +1,4 @@
-/** The text of any caught value: an error's own message, else the fallback, else what the value says of itself. */
+/** Returns a message for any caught value: an error's message, else `fallback`, else the value as text. */
 export function getErrorMessage(error: unknown, fallback?: string): string {
   if (error instanceof Error) return error.message || fallback || "";
   return fallback ?? stringifyValue(error);
@@ -24,7 +24,7 @@ function stringifyObject(value: object): string {
     const json: string | undefined = JSON.stringify(value);
     if (json !== undefined) return json;
   } catch {
-    // A cycle, a big integer inside, or a `toJSON` that throws.
+    // A circular reference, a nested bigint, or a `toJSON` that throws.
   }
   return Object.prototype.toString.call(value);
 }

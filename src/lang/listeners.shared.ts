@@ -2,7 +2,7 @@ import type { Undo } from "./undo.shared.ts";
 
 export interface Listeners<Args extends unknown[]> {
   add(listener: (...args: Args) => void): Undo;
-  /** Calls them at once, in the order in which they were added. One that throws keeps no other from hearing. */
+  /** Calls the listeners synchronously, in the order added. If one throws, the others still run. */
   notify(...args: Args): void;
 }
 

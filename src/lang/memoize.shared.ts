@@ -1,6 +1,6 @@
 /**
- * Remembers a function's result for each object it was asked about, for as long as the object lives. For
- * objects that never change, such as the records of the state.
+ * Caches a function's result per argument object, for as long as that object lives. Only for immutable
+ * objects, such as store records.
  */
 export function memoizeByObject<Key extends object, Result>(
   compute: (key: Key) => Result,

@@ -3,12 +3,12 @@ export interface ProcessInformation {
   readonly env: Readonly<Record<string, string | undefined>>;
 }
 
-// A page has `desktopProcess` from its bridge script. The bridge script itself has `process`, but only as a
-// parameter of its wrapper, so it is not to be found on `globalThis`.
+// Pages get `desktopProcess` from their bridge script. A bridge script has `process`, but only as a parameter
+// of Electron's preload wrapper, not on `globalThis`.
 declare const desktopProcess: ProcessInformation | undefined;
 declare const process: ProcessInformation | undefined;
 
-/** The operating system and the environment, in any process. A page knows a few variables of it. */
+/** Returns the platform and environment in any process. Pages see only a few environment variables. */
 export function getProcessInformation(): ProcessInformation {
   if (typeof desktopProcess !== "undefined") return desktopProcess;
   return typeof process === "undefined" ? { platform: "", env: {} } : process;

@@ -1,4 +1,4 @@
-/** A random version-4 UUID. Pages without a secure context have no `randomUUID`, but all have this source. */
+/** Returns a random v4 UUID. Avoids `crypto.randomUUID`, which exists only in secure contexts. */
 export function createRandomId(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(16));
   bytes[6] = (bytes[6]! & 0x0f) | 0x40;

@@ -1,11 +1,11 @@
-/** The record without its members that hold no value. */
+/** Returns the record without its undefined properties, or the same object if it has none. */
 export function omitUndefined<Fields extends object>(record: Fields): Fields {
   const values = Object.values(record);
   if (!values.includes(undefined)) return record;
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Fields;
 }
 
-/** Whether two records have the same fields with the same values, objects compared by identity. */
+/** Shallow equality: the same keys, with values compared by `Object.is`. */
 export function haveSameFields(left: object, right: object): boolean {
   const leftFields = Object.entries(left);
   return (

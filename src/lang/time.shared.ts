@@ -8,7 +8,7 @@ export function sleep(milliseconds: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }
 
-/** Settles as the promise does, or fails with `message` when the time runs out first. */
+/** Settles like `promise`, or rejects with `message` if the timeout expires first. */
 export function withPromiseTimeout<T>(
   promise: Promise<T>,
   milliseconds: number,

@@ -1,7 +1,7 @@
-/** What every registration returns. */
+/** Reverses a registration. Every function that registers something returns one. */
 export type Undo = () => void;
 
-/** One undo for several registrations. The last one made is undone first. */
+/** Combines several undos into one that runs them in reverse order. */
 export function combineUndos(...undos: readonly Undo[]): Undo {
   return () => {
     for (const undo of undos.toReversed()) undo();

@@ -7,7 +7,7 @@ export function isHttpUrl(rawUrl: string): boolean {
   return protocol === "http:" || protocol === "https:";
 }
 
-/** Exactly the required keys once each, and any of the optional ones at most once. */
+/** True if each required key occurs once, each optional key at most once, and there are no others. */
 export function hasExactSearchParamKeys(
   params: URLSearchParams,
   required: readonly string[],

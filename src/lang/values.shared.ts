@@ -4,7 +4,7 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
-/** A key-value object: neither a list nor an instance of a class. */
+/** True for a plain object: not an array and not a class instance. */
 export function isPlainRecord(value: unknown): value is Record<string, unknown> {
   if (!isRecord(value)) return false;
   const prototype = Object.getPrototypeOf(value);
@@ -27,7 +27,7 @@ export function getErrorCode(error: unknown): string | undefined {
   return isRecord(error) && typeof error.code === "string" ? error.code : undefined;
 }
 
-/** For stable orders of keys and identifiers: by UTF-16 code units, whatever the locale. */
+/** Compares by UTF-16 code units, so that keys and ids sort the same in every locale. */
 export function compareStringsAscending(left: string, right: string): -1 | 0 | 1 {
   if (left === right) return 0;
   return left < right ? -1 : 1;

@@ -26,7 +26,7 @@ const readEntries = () =>
     .split("\n")
     .map((line) => JSON.parse(line));
 
-test("lines are written together, 250 ms after the first of them", () => {
+test("writes lines in one batch 250 ms after the first", () => {
   mock.timers.enable({ apis: ["setTimeout", "Date"], now: Date.UTC(2025, 0, 31, 9, 15, 2, 123) });
   const sink = createFileSink(userData);
   sink.onLog("info", "main", ["one", 12345678901234567890n]);
@@ -42,7 +42,7 @@ test("lines are written together, 250 ms after the first of them", () => {
   assert.equal(fs.statSync(path.dirname(logPath)).mode & 0o777, 0o700);
 });
 
-test("a long entry shrinks to its beginning; many lines are written at once", () => {
+test("truncates a long entry and flushes immediately when the queue is full", () => {
   const sink = createFileSink(userData);
   const text = "a".repeat(8192);
   sink.onLog("info", "main", [text]);
@@ -56,7 +56,7 @@ test("a long entry shrinks to its beginning; many lines are written at once", ()
   sink.flush();
 });
 
-test("a batch that no longer fits begins a new file, also when another process filled the old one", () => {
+test("rotates when a batch does not fit, even if another process filled the file", () => {
   const file = new RotatingFile(userData, "logs", "zorbel-main.log");
   file.append("first\n");
   fs.writeFileSync(`${logPath}.1`, "older\n");
@@ -67,7 +67,7 @@ test("a batch that no longer fits begins a new file, also when another process f
   assert.equal(read(".2"), "older\n");
 });
 
-test("after a failed rotation, batches that need one are dropped for a minute", () => {
+test("drops batches that need a rotation for a minute after one fails", () => {
   let now = 0;
   fs.mkdirSync(path.dirname(logPath));
   fs.writeFileSync(logPath, "x".repeat(MAX_LOG_BYTES));
@@ -86,7 +86,7 @@ test("after a failed rotation, batches that need one are dropped for a minute", 
   assert.equal(read(), "written");
 });
 
-test("nothing is written through a link", () => {
+test("never writes through a hard link or a symlink", () => {
   let now = 0;
   const elsewhere = path.join(userData, "elsewhere");
   fs.mkdirSync(elsewhere);

@@ -5,16 +5,16 @@ import { sanitizeValueForConsole } from "./scrubbing.shared.ts";
 const FLUSH_DELAY_MS = 250;
 const MAX_QUEUED_BYTES = 256 * 1024;
 const MAX_LINE_BYTES = 16_384;
-const KEPT_CHARACTERS_OF_A_LONG_LINE = 3000;
+const TRUNCATED_LINE_LENGTH = 3000;
 
 export interface FileSink extends LoggerSink {
   onLog(level: LogLevel, scope: string, scrubbedArguments: unknown[]): void;
   flush(): void;
-  /** Makes its directory anew. Throws when it cannot. */
+  /** Recreates the log directory. Throws on failure. */
   reopen(): void;
 }
 
-/** Lines are queued and written together: soon after the first of them, or when they have become many. */
+/** Buffers lines and writes them `FLUSH_DELAY_MS` after the first, or at once at `MAX_QUEUED_BYTES`. */
 export function createFileSink(userDataDirectory: string): FileSink {
   const open = () => new RotatingFile(userDataDirectory, "logs", "zorbel-main.log");
   let file = open();
@@ -56,7 +56,7 @@ function serializeEntry(level: LogLevel, scope: string, scrubbedArguments: unkno
   if (Buffer.byteLength(line) <= MAX_LINE_BYTES) return line;
   return JSON.stringify({
     ...entry,
-    args: [line.slice(0, KEPT_CHARACTERS_OF_A_LONG_LINE)],
+    args: [line.slice(0, TRUNCATED_LINE_LENGTH)],
     truncated: true,
   });
 }

@@ -4,7 +4,7 @@ import { registerLoggerSink } from "./logger.shared.ts";
 
 let sink: FileSink | undefined;
 
-/** Packaged builds write down what the main process logs. Without a safe place for it there is no file. */
+/** Writes the main process's log to a file, in packaged builds only. */
 export function setupMainFileLogging(): void {
   if (sink || !app.isPackaged) return;
   try {
@@ -12,15 +12,15 @@ export function setupMainFileLogging(): void {
     process.once("exit", sink.flush);
     registerLoggerSink(sink);
   } catch {
-    // Nobody could read a complaint about a log file that does not exist.
+    // The log file cannot be opened safely. Run without one; there is nowhere to report this.
   }
 }
 
-/** After the profile was emptied, the log's directory with it. */
+/** Call after a profile reset, which deletes the log directory. */
 export function reopenMainLogFile(): void {
   try {
     sink?.reopen();
   } catch {
-    // As at the start: no safe place, no file.
+    // As in `setupMainFileLogging`: run without a log file.
   }
 }

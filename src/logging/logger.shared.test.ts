@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { afterEach, beforeEach, mock, test } from "node:test";
 import { createLogger, errorLogFields, type LoggerSink, registerLoggerSink } from "./logger.shared.ts";
 
-const SWITCHES = ["ZORBEL_DEBUG", "ZORBEL_DEBUG_SERVERVIEW_WCV", "ZORBEL_EXTERNAL_MEETING_DEBUG"];
+const DEBUG_VARIABLES = ["ZORBEL_DEBUG", "ZORBEL_DEBUG_SERVERVIEW_WCV", "ZORBEL_EXTERNAL_MEETING_DEBUG"];
 let printed: unknown[][];
 
 beforeEach(() => {
@@ -14,7 +14,7 @@ beforeEach(() => {
 
 afterEach(() => {
   mock.restoreAll();
-  for (const name of SWITCHES) delete process.env[name];
+  for (const name of DEBUG_VARIABLES) delete process.env[name];
 });
 
 function withSink(sink: LoggerSink, run: () => void): void {
@@ -26,15 +26,15 @@ function withSink(sink: LoggerSink, run: () => void): void {
   }
 }
 
-test("a line is scrubbed, printed with its scope and handed to every sink", () => {
-  const heard: unknown[][] = [];
+test("scrubs a line, prints it with its scope and passes it to every sink", () => {
+  const received: unknown[][] = [];
   const failing: LoggerSink = {
     onLog: () => {
       throw new Error("sink");
     },
   };
   withSink(failing, () =>
-    withSink({ onLog: (...line) => heard.push(line) }, () => {
+    withSink({ onLog: (...line) => received.push(line) }, () => {
       createLogger("main").info("Sent to ann@example.com", { token: "abc" });
       createLogger("main").warn("late");
     }),
@@ -43,28 +43,30 @@ test("a line is scrubbed, printed with its scope and handed to every sink", () =
     ["log", "[main]", "Sent to [redacted-email]", { token: "[redacted]" }],
     ["warn", "[main]", "late"],
   ]);
-  assert.deepEqual(heard, [
+  assert.deepEqual(received, [
     ["info", "main", ["Sent to [redacted-email]", { token: "[redacted]" }]],
     ["warn", "main", ["late"]],
   ]);
 });
 
-test("error reporting hears of the errors themselves, and its failure stops nobody", () => {
+test("passes the original error to onError, even if another sink throws", () => {
   const error = new Error("token=abc");
-  const heard: unknown[][] = [];
+  const received: unknown[][] = [];
   const failing: LoggerSink = {
     onError: () => {
       throw new Error("sink");
     },
   };
   withSink(failing, () =>
-    withSink({ onError: (...line) => heard.push(line) }, () => createLogger("main").error("Failed:", error)),
+    withSink({ onError: (...line) => received.push(line) }, () =>
+      createLogger("main").error("Failed:", error),
+    ),
   );
-  assert.equal((heard[0]![1] as unknown[])[1], error);
+  assert.equal((received[0]![1] as unknown[])[1], error);
   assert.equal((printed[0]![3] as Error).message, "token=[redacted]");
 });
 
-test("debug lines are written only for the scopes that the environment switches on", () => {
+test("writes debug lines only for scopes enabled in the environment", () => {
   const scopes = ["serverView/wcv", "external-meeting/detector", "main"];
   const writtenWith = (name?: string, value = "1") => {
     if (name) process.env[name] = value;
@@ -84,7 +86,7 @@ test("debug lines are written only for the scopes that the environment switches 
   assert.deepEqual(writtenWith("ZORBEL_EXTERNAL_MEETING_DEBUG"), ["[external-meeting/detector]"]);
 });
 
-test("in a page the switches come from its bridge script", () => {
+test("reads the debug variables from desktopProcess in a page", () => {
   const page = globalThis as { desktopProcess?: unknown };
   page.desktopProcess = { env: { ZORBEL_DEBUG: "1" } };
   try {
@@ -95,14 +97,14 @@ test("in a page the switches come from its bridge script", () => {
   assert.equal(printed.length, 1);
 });
 
-test("an argument that cannot be looked at does not fail the caller", () => {
+test("does not throw on an argument that cannot be inspected", () => {
   const { proxy, revoke } = Proxy.revocable({}, {});
   revoke();
   createLogger("main").info(proxy, 1);
   assert.deepEqual(printed, [["log", "[main]", "[uninspectable]", 1]]);
 });
 
-test("a record names the error without carrying it", () => {
+test("errorLogFields returns only the error's name", () => {
   assert.deepEqual(errorLogFields(new RangeError("x")), { errorName: "RangeError" });
   assert.deepEqual(errorLogFields("x"), { errorName: "Error" });
 });

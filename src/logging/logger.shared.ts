@@ -4,17 +4,17 @@ import { sanitizeErrorForLog, sanitizeValueForConsole } from "./scrubbing.shared
 export type LogLevel = "debug" | "info" | "warn" | "error";
 
 export interface Logger {
-  /** Printed only when the environment asks for it: `ZORBEL_DEBUG`, or the scope's own switch. */
+  /** Printed only if `ZORBEL_DEBUG` or `ZORBEL_DEBUG_<SCOPE>` is "1". */
   debug(...values: unknown[]): void;
   info(...values: unknown[]): void;
   warn(...values: unknown[]): void;
   error(...values: unknown[]): void;
 }
 
-/** Called within the logging call: a sink that reads or writes anything queues that work. */
+/** Sinks are called synchronously from the logging call, so they must queue any I/O. */
 export interface LoggerSink {
   onLog?(level: LogLevel, scope: string, scrubbedArguments: unknown[]): void;
-  /** For error lines only, with the arguments as the caller passed them. */
+  /** Called for `logger.error` only, with the original, unscrubbed arguments. */
   onError?(scope: string, rawArguments: unknown[]): void;
 }
 
@@ -52,7 +52,7 @@ function writeLine(level: LogLevel, scope: string, values: unknown[]): void {
     try {
       sink.onLog?.(level, scope, scrubbed);
     } catch {
-      // A line about a sink that cannot take lines would come back to it.
+      // Not logged, because the message would go to the same failing sink.
     }
   }
 }
@@ -61,7 +61,7 @@ function scrubArgument(value: unknown): unknown {
   try {
     return value instanceof Error ? sanitizeErrorForLog(value) : sanitizeValueForConsole(value);
   } catch {
-    // A revoked proxy does not even tell what it is.
+    // Even `instanceof` throws on a revoked proxy.
     return "[uninspectable]";
   }
 }
@@ -76,12 +76,12 @@ function reportToSinks(scope: string, values: unknown[]): void {
   }
 }
 
-/** To the page's hook for uncaught errors. The main process has none: there the error is dropped. */
+/** Passes the error to the page's global `reportError`. The main process has none and drops the error. */
 export function reportUnhandledError(error: unknown): void {
   (globalThis as { reportError?: (error: unknown) => void }).reportError?.(error);
 }
 
-/** For records in a log line, where an error itself would lose its name and message. */
+/** Returns an error's name for use in a logged object. A nested `Error` would lose its name and message. */
 export function errorLogFields(error: unknown): { errorName: string } {
   return { errorName: error instanceof Error ? error.name : "Error" };
 }

@@ -1,6 +1,6 @@
 import { sanitizeValueForConsole } from "./scrubbing.shared.ts";
 
-/** What the application writes on a common day: short sentences, a small record, now and then a URL. */
+/** Typical log lines: short messages, small objects and an occasional URL. */
 const LINES: readonly (readonly unknown[])[] = [
   ["Workspace view attached"],
   ["[reducer] Ignoring a tab without a workspace"],

@@ -11,7 +11,7 @@ import {
 
 const JWT = "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.c2lnbmF0dXJl";
 
-test("a URL loses its credentials and nothing else", () => {
+test("scrubUrl redacts credentials and keeps the rest", () => {
   const cases: Record<string, string> = {
     "https://ann:secret@example.com/a?b=1": "https://%5Bredacted%5D:%5Bredacted%5D@example.com/a?b=1",
     "https://example.com/?code=abc&q=2": "https://example.com/?code=%5Bredacted%5D&q=2",
@@ -30,7 +30,7 @@ test("a URL loses its credentials and nothing else", () => {
   for (const [url, scrubbed] of Object.entries(cases)) assert.equal(scrubUrl(url), scrubbed, url);
 });
 
-test("a URL without credentials comes back exactly as it was written", () => {
+test("scrubUrl returns a URL without credentials unchanged", () => {
   for (const url of [
     "https://Example.COM/A%20b?q=a+b#top",
     "https://[broken",
@@ -40,24 +40,24 @@ test("a URL without credentials comes back exactly as it was written", () => {
   }
 });
 
-test("a credential behind several rounds of encoding is found, prose with a percent sign is not one", () => {
+test("detects credentials encoded several times and ignores prose with a percent sign", () => {
   assert.equal(containsCredentialUrlAssignment("a=1&next=x%2526token%253D1"), true);
   assert.equal(containsCredentialUrlAssignment("50% done, token spent"), false);
   assert.equal(redactSensitiveUrlPath("/a%253Btoken%253Dx/b"), "/[redacted-path]");
   assert.equal(redactSensitiveUrlPath("/100%/b"), "/100%/b");
 });
 
-test("user info counts in an authority only", () => {
+test("detects user info only in the URL's authority", () => {
   assert.equal(containsUrlUserInfo("  //ann@example.com/ "), true);
   assert.equal(containsUrlUserInfo("https://example.com/@ann"), false);
 });
 
-test("a value too long to examine is sensitive when it may hold a URL", () => {
+test("treats an oversized value as sensitive if it may contain a URL", () => {
   assert.equal(hasSensitiveBearingNestedUrlValue(`${"a".repeat(9000)}HTTPS:`), true);
   assert.equal(hasSensitiveBearingNestedUrlValue("a".repeat(9000)), false);
 });
 
-test("stored queries lose credential pairs and keep personal ones", () => {
+test("stripCredentialUrlSearchParams removes credentials and keeps personal data", () => {
   const params = new URLSearchParams({
     code: "1",
     q: "2",

@@ -2,9 +2,9 @@ import { tryParseUrl } from "../lang/urls.shared.ts";
 import { isCredentialUrlParameterName, isSensitiveUrlParameterName } from "./sensitiveNames.shared.ts";
 
 /**
- * How credentials and personal data are taken out of the parts of a URL: user info, path, query, fragment.
- * Whatever the input, the work grows with its length and no faster: a pattern here never has two ways to
- * match the same run of characters, and never scans one run again from each of its characters.
+ * Redacts credentials and personal data from a URL's user info, path, query and fragment. Run time must stay
+ * linear in the input length: no pattern here may match the same characters in two ways, or rescan a run of
+ * characters from each position in it.
  */
 
 const MAX_EXAMINED_LENGTH = 8192;
@@ -12,10 +12,10 @@ const MAX_DECODING_ROUNDS = 3;
 
 type NameTest = (name: string) => boolean;
 
-/** Nothing when an escape is malformed. */
+/** Returns undefined if an escape is malformed. */
 function percentDecode(text: string): string | undefined {
   if (!text.includes("%")) return text;
-  // Most malformed texts are prose ("50% done"); finding them here costs less than an exception.
+  // Most malformed input is prose ("50% done"), and this check is cheaper than an exception.
   if (/%(?![0-9a-f]{2})/i.test(text)) return undefined;
   try {
     return decodeURIComponent(text);
@@ -24,7 +24,7 @@ function percentDecode(text: string): string | undefined {
   }
 }
 
-/** What the text reads after one, two and three rounds of decoding, as far as each round changes it. */
+/** Returns the text after each round of decoding, stopping when a round fails or changes nothing. */
 function decodedForms(text: string, { plusIsSpace }: { plusIsSpace: boolean }): string[] {
   const forms: string[] = [];
   let form = text;
@@ -80,7 +80,7 @@ export function containsUrlUserInfo(text: string): boolean {
 
 const EMBEDDED_URL_USERINFO_PATTERN = /\/\/[^/?#\s"'`<>]*@/;
 
-/** Looks back from each "@", so that no run of letters is tried from each of its word boundaries. */
+/** Matches the "@" first and uses a lookbehind, to avoid rescanning from every word boundary. */
 export const EMAIL_LIKE_PATTERN = /@(?<=\b([a-z0-9._%+-]{1,64})@)[a-z0-9.-]{1,253}\.[a-z]{2,63}\b/i;
 
 const JWT_PATH_SEGMENT = /(^|\/)eyJ[\w-]+\.[\w-]+\.[\w-]+(?=[/;?#]|$)/g;
@@ -94,7 +94,7 @@ function redactRawSensitiveUrlPath(path: string): string {
   );
 }
 
-/** A path whose credential shows only after decoding is replaced whole, never written half decoded. */
+/** If a credential only appears after decoding, the whole path is replaced, never partly decoded. */
 export function redactSensitiveUrlPath(path: string): string {
   const redacted = redactRawSensitiveUrlPath(path);
   if (redacted !== path) return redacted;
@@ -111,7 +111,7 @@ function hasNestedUrlValueMatching(
   { includingEmail }: { includingEmail: boolean },
 ): boolean {
   if (value.length > MAX_EXAMINED_LENGTH) return /https?:|\/\/|%2f/i.test(value);
-  // Each of the signs below needs one of these, in clear or behind a "%".
+  // Fast path: every check below needs one of these, either literally or percent-encoded.
   if (!/[=@%]|eyJ/.test(value)) return false;
   return (
     containsAssignment(value) ||
@@ -142,8 +142,8 @@ function findParameterNames(params: URLSearchParams, isWantedName: NameTest, isW
 }
 
 /**
- * The query with one "[redacted]" pair in place of all pairs of a sensitive name; the same object when there
- * is nothing to hide.
+ * Replaces all values of each sensitive parameter with a single "[redacted]". Returns `params` itself if
+ * there is nothing to redact.
  */
 function redactSensitiveUrlSearchParams(params: URLSearchParams): URLSearchParams {
   const sensitiveNames = findParameterNames(
@@ -165,8 +165,8 @@ function redactSensitiveUrlSearchParams(params: URLSearchParams): URLSearchParam
 }
 
 /**
- * Deletes every pair whose name or value carries a credential; true when something was deleted. Each name
- * costs a search through the query, so callers give it queries of bounded length.
+ * Deletes every parameter whose name or value carries a credential, and returns true if there were any. Each
+ * deletion scans the whole query, so callers must limit its length.
  */
 export function stripCredentialUrlSearchParams(params: URLSearchParams): boolean {
   const names = findParameterNames(params, isCredentialUrlParameterName, hasCredentialBearingNestedUrlValue);
@@ -194,7 +194,7 @@ function scrubHash(hash: string): string {
   return `#${scrubbedPath}${scrubbedPath && scrubbedQuery ? "?" : ""}${scrubbedQuery}`;
 }
 
-/** An absolute URL without its credentials; exactly the given text when it has none. */
+/** Redacts the sensitive parts of an absolute URL. Returns `rawUrl` unchanged if there are none. */
 export function scrubUrl(rawUrl: string): string {
   const url = tryParseUrl(rawUrl);
   if (!url) {
@@ -216,7 +216,7 @@ export function scrubUrl(rawUrl: string): string {
   return url.href;
 }
 
-/** For "//host/path" in a text; `lead` is the character before it, or empty at the start of the text. */
+/** `String.replace` callback for "//host/path". `lead` is the preceding character, if any. */
 export function scrubSchemeRelativeUrl(match: string, lead: string): string {
   const rawUrl = match.slice(lead.length);
   if (containsUrlUserInfo(rawUrl)) return `${lead}[redacted-url]`;

@@ -5,13 +5,12 @@ export const MAX_LOG_BYTES = 2 * 1024 * 1024;
 const ROTATION_RETRY_DELAY_MS = 60_000;
 const DIRECTORY_REVALIDATE_MS = 10_000;
 
-const APPEND_ONLY_TO_THE_FILE_ITSELF =
+const APPEND_NO_FOLLOW_FLAGS =
   fs.constants.O_WRONLY | fs.constants.O_APPEND | fs.constants.O_CREAT | (fs.constants.O_NOFOLLOW ?? 0);
 
 /**
- * A file that keeps its last two predecessors beside it as ".1" and ".2". It writes only where it was set up:
- * once a link stands in the way of the directory or the file, what should be written is dropped until the
- * link is gone.
+ * An append-only file that rotates to ".1" and ".2". Writes are dropped while the directory or the file is a
+ * symlink, or the file has another hard link.
  */
 export class RotatingFile {
   readonly #directory: string;
@@ -21,7 +20,7 @@ export class RotatingFile {
   #directoryTrustedUntil = Number.NEGATIVE_INFINITY;
   #noRotationUntil = Number.NEGATIVE_INFINITY;
 
-  /** Throws when the directory or the file is not what it should be. */
+  /** Throws if the directory is a symlink or the file is not a regular file. */
   constructor(parentDirectory: string, directory: string, name: string, now = () => performance.now()) {
     this.#directory = path.join(fs.realpathSync(parentDirectory), directory);
     this.#path = path.join(this.#directory, name);
@@ -37,15 +36,15 @@ export class RotatingFile {
     this.#size = file?.size ?? 0;
   }
 
-  /** Writes all of the text or none of it, and never throws. */
+  /** Appends the text in one piece or drops it. Never throws. */
   append(text: string): void {
     try {
       const bytes = Buffer.from(text);
-      // The known size may be stale: another process may have written since. The exact one is known then,
-      // and makes the second attempt rotate.
+      // The cached size is stale if another process has written to the file. The first attempt refreshes it,
+      // so the second one rotates.
       if (this.#tryAppend(bytes) === "full") this.#tryAppend(bytes);
     } catch {
-      // There is no place left to tell it.
+      // There is nowhere to log a logging failure.
     }
   }
 
@@ -53,7 +52,7 @@ export class RotatingFile {
     if (!this.#isDirectoryInPlace()) return undefined;
     if (this.#size + bytes.length > MAX_LOG_BYTES && !this.#rotate()) return undefined;
 
-    const file = fs.openSync(this.#path, APPEND_ONLY_TO_THE_FILE_ITSELF, 0o600);
+    const file = fs.openSync(this.#path, APPEND_NO_FOLLOW_FLAGS, 0o600);
     try {
       const opened = fs.fstatSync(file, { bigint: true });
       const named = fs.lstatSync(this.#path, { bigint: true });

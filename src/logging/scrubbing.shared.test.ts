@@ -14,7 +14,7 @@ function toBase64Url(text: string): string {
   return Buffer.from(text).toString("base64url");
 }
 
-test("texts lose what is secret or personal and stay readable otherwise", () => {
+test("redacts secrets and personal data from strings and keeps the rest readable", () => {
   const cases: Record<string, string> = {
     // Prose
     "Loaded 4 tabs, 50% done at 12:30": "Loaded 4 tabs, 50% done at 12:30",
@@ -45,13 +45,13 @@ test("texts lose what is secret or personal and stay readable otherwise", () => 
     "(//ann:x@example.com/)": "([redacted-url]",
     // Fields
     'answer {"data":{"accessToken":"a\\"b,c","ok":1}}': 'answer {"data":{"accessToken":"[redacted]","ok":1}}',
-    // What no single rule can take out safely costs the whole text.
+    // If no rule can safely remove the secret, the whole string is redacted.
     "my password=abc": "[redacted]",
   };
   for (const [text, scrubbed] of Object.entries(cases)) assert.equal(sanitizeUrlForLog(text), scrubbed, text);
 });
 
-test("a harmless name in front does not carry a secret past the rules", () => {
+test("redacts a secret that follows a harmless key", () => {
   assert.equal(sanitizeValueForLog("attempt=2 failed: token=a1b2c3"), "attempt=2 failed: token=[redacted]");
   assert.equal(
     sanitizeValueForLog("Sign-in failed: password: hunter2"),
@@ -59,7 +59,7 @@ test("a harmless name in front does not carry a secret past the rules", () => {
   );
 });
 
-test("a secret is found in records within texts, however they were printed, and within encoded texts", () => {
+test("redacts secrets in inspected objects, nested JSON and percent-encoded text", () => {
   const cases: Record<string, string> = {
     "{ code: 'ENOENT', password: 'my \\'word\\'', 'x-auth-token': `a` }":
       "{ code: 'ENOENT', password: \"[redacted]\", 'x-auth-token': \"[redacted]\" }",
@@ -71,7 +71,7 @@ test("a secret is found in records within texts, however they were printed, and 
   for (const [text, scrubbed] of Object.entries(cases)) assert.equal(sanitizeUrlForLog(text), scrubbed, text);
 });
 
-test("a share grant is told from other signed texts by its fields", () => {
+test("recognises a share grant by its fields and keeps other signed values", () => {
   const grant = {
     host: "h",
     user_hash: "u",
@@ -91,7 +91,7 @@ test("a share grant is told from other signed texts by its fields", () => {
   assert.equal(sanitizeValueForLog(other), other);
 });
 
-test("a text is cut before it is scrubbed, and half a secret does not survive the cut", () => {
+test("truncates before scrubbing and redacts a secret split by the truncation", () => {
   const filling = "x ".repeat(4080);
   assert.equal(sanitizeValueForLog("a".repeat(9000)), "a".repeat(8192));
   assert.equal(sanitizeValueForLog(filling + JWT.repeat(2)), `${filling}[redacted-jwt]`);
@@ -104,11 +104,11 @@ test("a text is cut before it is scrubbed, and half a secret does not survive th
   }
 });
 
-test("a text that grew past the limit while it was scrubbed is given up when it may hold a URL", () => {
+test("redacts a whole string that outgrows the limit during scrubbing and may contain a URL", () => {
   assert.equal(sanitizeValueForLog(`//x ${"a@b.cc ".repeat(1100)}`), "[redacted]");
 });
 
-test("values are walked to a limit, without running their code", () => {
+test("limits depth and array length and does not invoke getters", () => {
   const child = { id: 1 };
   const value = {
     deep: { b: { c: { d: { e: { f: 1 } } } } },
@@ -140,7 +140,7 @@ test("values are walked to a limit, without running their code", () => {
   assert.equal(1 in (sanitizeValueForLog(new Array(3)) as unknown[]), false);
 });
 
-test("the console keeps counts and states, and JSON text stays JSON text", () => {
+test("sanitizeValueForConsole keeps count and status fields and keeps JSON strings valid", () => {
   assert.deepEqual(sanitizeValueForConsole({ tokenCount: 3, sessionStatus: "open", sessionToken: "abc" }), {
     tokenCount: 3,
     sessionStatus: "open",
@@ -154,7 +154,7 @@ test("the console keeps counts and states, and JSON text stays JSON text", () =>
   assert.deepEqual(sanitizeValueForLog({ tokenCount: 3 }), { tokenCount: "[redacted]" });
 });
 
-test("an error keeps its name, message, stack and codes, an aborted request's too", () => {
+test("keeps an error's name, message, stack and codes, including for an AbortError", () => {
   const error = Object.assign(new TypeError("no ann@example.com"), { code: "E_X", cause: 1, extra: 2 });
   const scrubbed = sanitizeErrorForLog(error) as Record<string, unknown>;
   assert.deepEqual(Object.keys(scrubbed), ["name", "message", "stack", "code", "errno"]);
@@ -169,7 +169,7 @@ test("an error keeps its name, message, stack and codes, an aborted request's to
   assert.deepEqual(sanitizeErrorForLog({ code: 1 }), { code: 1 });
 });
 
-test("the stack frames of an error report may nest deeper than the rest of it", () => {
+test("allows deeper nesting in an error report's stack frames", () => {
   const nest = (depth: number): unknown => (depth === 0 ? "end" : { in: nest(depth - 1) });
   const event = {
     exception: { values: [{ stacktrace: { frames: [{ vars: nest(3) }] } }] },
@@ -181,7 +181,7 @@ test("the stack frames of an error report may nest deeper than the rest of it", 
   assert.deepEqual(sanitizeErrorReportEvent("text"), {});
 });
 
-test("no text makes scrubbing slow: eight times the length costs about eight times the time", () => {
+test("scrubs hostile input in linear time", () => {
   const hostile = [
     ...["eyJ", "eyJ-", "eyJa.", "eyJa.eyJb.!", "@", "a.a@a.", "a.aaaa@aaa.aaaaa_", "//", "a://", "a."],
     ...['"', '"a":"', '"token":"\\', "%", "%25", "/%25", ";a=", ";token=", "?a=", "&atoken=x", "#", "["],

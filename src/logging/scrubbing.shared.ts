@@ -7,18 +7,18 @@ const MAX_STACK_FRAME_DEPTH = 10;
 const MAX_ELEMENTS = 100;
 const MAX_INHERITANCE_LEVELS = 10;
 
-/** Where the stack frames of an error report lie; they may nest deeper than anything else. */
+/** Path to the stack frames in an error report, which may nest deeper than other values. */
 const STACK_FRAME_PATH = ["exception", "values", Number, "stacktrace", "frames", Number];
 
 interface Walk {
   readonly seen: Set<object>;
-  /** Keep numbers and words like `tokenCount` and `sessionStatus`, whose names alone look sensitive. */
+  /** Keep scalar fields such as `tokenCount` and `sessionStatus`, whose names only look sensitive. */
   readonly keepsDiagnostics: boolean;
 }
 
 const SAFE_DIAGNOSTIC_FIELD_SUFFIX = /(?:count|length|status|type)$/i;
 
-/** How many segments of `STACK_FRAME_PATH` lead to this place; once all of them do, that stays. */
+/** Returns how many segments of `STACK_FRAME_PATH` match after `segment`. A full match is never reset. */
 function advanceOnStackFramePath(matched: number, segment: string | number): number {
   if (matched === STACK_FRAME_PATH.length) return matched;
   const expected = STACK_FRAME_PATH[matched];
@@ -67,7 +67,7 @@ function scrubInspectableValue(record: object, depth: number, walk: Walk, frameP
     const value = readDataProperty(record, key);
     entries.push([key, scrubField(key, value, depth + 1, walk, framePath)]);
   }
-  // Also right for a field of the name "__proto__", which an assignment would take for the prototype.
+  // Unlike assignment, `Object.fromEntries` treats a "__proto__" key as an ordinary property.
   return Object.fromEntries(entries);
 }
 
@@ -80,7 +80,7 @@ function scrubField(key: string, value: unknown, depth: number, walk: Walk, fram
   return scrubValue(value, depth, walk, advanceOnStackFramePath(framePath, key));
 }
 
-/** Listing the keys of a large byte array would make a text of each of its indices. */
+/** Avoids `Object.keys` on typed arrays, where it would create a string for every index. */
 function firstKeys(record: object): string[] {
   if (ArrayBuffer.isView(record) && "length" in record) {
     return Array.from({ length: Math.min(Number(record.length), MAX_ELEMENTS) }, (_, index) => String(index));
@@ -89,10 +89,10 @@ function firstKeys(record: object): string[] {
 }
 
 /**
- * The engine's own getters, which run no code of ours and none of a page's: newer engines show even an
- * error's stack as an accessor, and an aborted request's name and message always were ones.
+ * Built-in getters that are safe to call because they run no app or page code. Newer V8 versions expose an
+ * error's `stack` as an accessor, and a `DOMException`'s name, message and code are accessors too.
  */
-const ENGINE_GETTERS = new Set(
+const BUILT_IN_GETTERS = new Set(
   [
     Object.getOwnPropertyDescriptor(new Error(), "stack"),
     ...["name", "message", "code"].map((key) => Object.getOwnPropertyDescriptor(DOMException.prototype, key)),
@@ -107,7 +107,7 @@ function readDataProperty(value: object, key: string, { inherited = false } = {}
   let holder: object | null = value;
   for (let level = 0; holder && level < (inherited ? MAX_INHERITANCE_LEVELS : 1); level += 1) {
     const property = Object.getOwnPropertyDescriptor(holder, key);
-    if (property?.get && inherited && ENGINE_GETTERS.has(property.get)) return property.get.call(value);
+    if (property?.get && inherited && BUILT_IN_GETTERS.has(property.get)) return property.get.call(value);
     if (property) return dataOf(property);
     holder = Object.getPrototypeOf(holder);
   }
@@ -122,21 +122,21 @@ export function sanitizeUrlForLog(url: unknown): unknown {
   return sanitizeValueForLog(url);
 }
 
-/** Like `sanitizeValueForLog`, with counts and states kept readable. JSON text stays JSON text. */
+/** Like `sanitizeValueForLog`, but keeps count and status fields. A JSON string stays valid JSON. */
 export function sanitizeValueForConsole(value: unknown): unknown {
   const parsed = typeof value === "string" ? parseJsonText(value) : undefined;
   const scrubbed = scrubValue(parsed ?? value, 1, { seen: new Set(), keepsDiagnostics: true });
   return parsed === undefined ? scrubbed : JSON.stringify(scrubbed);
 }
 
-/** Most texts that begin with a bracket are prose ("[scope] message"); the parser need not fail on them. */
+/** Checks the shape before parsing, because most strings that start with "[" are "[scope] message". */
 function parseJsonText(text: string): unknown {
   const mayBeJson =
     /^\s*(?:\{\s*["}]|\[\s*[\][{"\dtfn-])/.test(text) && /[\]}]/.test(text.trimEnd().slice(-1));
   return mayBeJson ? tryParseJson(text) : undefined;
 }
 
-/** An error's name, message, stack and codes; its other fields and its cause are not written down. */
+/** Returns an error's scrubbed name, message, stack and codes. Drops `cause` and all other fields. */
 export function sanitizeErrorForLog(error: unknown): unknown {
   try {
     if (!(error instanceof Error)) return sanitizeValueForLog(error);

@@ -1,6 +1,6 @@
 /**
- * Which names tell that their value must not be written down. All tables hold normalised names: lower
- * case, letters and digits only, so that "X-User-Id", "x_user_id" and "xUserId" are one name.
+ * Field and parameter names whose values must not be logged. The tables hold normalised names (lower case,
+ * letters and digits only), so "X-User-Id", "x_user_id" and "xUserId" all match the same entry.
  */
 
 const CREDENTIAL_PARAMETER_NAMES = new Set([
@@ -36,7 +36,7 @@ const CREDENTIAL_PARAMETER_NAMES = new Set([
 const CREDENTIAL_NAME_SUFFIX =
   /(?:token|secret|password|passwd|credential|apikey|accesskey|privatekey|sessionid|signature)$/;
 
-/** They name a person, not a credential: kept where URLs are stored, hidden where they are logged. */
+/** Personal data rather than credentials: kept in stored URLs, redacted in logged ones. */
 const TELEMETRY_ONLY_PARAMETER_NAMES = new Set(["email", "t", "user", "userhash"]);
 
 const SENSITIVE_OBJECT_FIELD_NAMES = new Set([
@@ -73,18 +73,18 @@ export function normalizeFieldName(name: string): string {
   return name.toLowerCase().replace(/[^a-z0-9]+/g, "");
 }
 
-const MAX_REMEMBERED_NAMES = 2000;
-const MAX_REMEMBERED_NAME_LENGTH = 64;
+const MAX_CACHED_NAMES = 2000;
+const MAX_CACHED_NAME_LENGTH = 64;
 
-/** Log lines use the same few names over and over: each answer is worked out once. */
-function rememberingAnswers(isWanted: (normalizedName: string) => boolean): (name: string) => boolean {
+/** Caches the result per name, because log lines repeat the same few names. */
+function memoizeNameTest(isWanted: (normalizedName: string) => boolean): (name: string) => boolean {
   const answers = new Map<string, boolean>();
   return (name) => {
-    const remembered = answers.get(name);
-    if (remembered !== undefined) return remembered;
+    const cached = answers.get(name);
+    if (cached !== undefined) return cached;
     const answer = isWanted(normalizeFieldName(name));
-    if (name.length > MAX_REMEMBERED_NAME_LENGTH) return answer;
-    if (answers.size >= MAX_REMEMBERED_NAMES) answers.clear();
+    if (name.length > MAX_CACHED_NAME_LENGTH) return answer;
+    if (answers.size >= MAX_CACHED_NAMES) answers.clear();
     answers.set(name, answer);
     return answer;
   };
@@ -94,12 +94,12 @@ export function isCredentialLikeNormalizedName(normalizedName: string): boolean 
   return CREDENTIAL_PARAMETER_NAMES.has(normalizedName) || CREDENTIAL_NAME_SUFFIX.test(normalizedName);
 }
 
-export const isCredentialUrlParameterName = rememberingAnswers(isCredentialLikeNormalizedName);
+export const isCredentialUrlParameterName = memoizeNameTest(isCredentialLikeNormalizedName);
 
-export const isSensitiveUrlParameterName = rememberingAnswers(
+export const isSensitiveUrlParameterName = memoizeNameTest(
   (name) => isCredentialLikeNormalizedName(name) || TELEMETRY_ONLY_PARAMETER_NAMES.has(name),
 );
 
-export const isSensitiveObjectFieldName = rememberingAnswers(
+export const isSensitiveObjectFieldName = memoizeNameTest(
   (name) => SENSITIVE_OBJECT_FIELD_NAMES.has(name) || SENSITIVE_OBJECT_FIELD_PATTERN.test(name),
 );

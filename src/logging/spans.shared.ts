@@ -5,26 +5,26 @@ export interface Span {
 }
 
 /**
- * Replaces parts of a text that begin before, or end behind, what a pattern can match without trying the same
- * characters again and again: the pattern (a global one) finds a sure sign, `toSpan` says what to replace
- * around it. Signs within a replaced part are skipped; `copied` is where the last of them ended.
+ * Like `String.replace`, but the replaced span may extend beyond the match, so that `pattern` (which must be
+ * global) can stay simple and avoid backtracking. `toSpan` returns the span to replace for a match; `copied`
+ * is the end of the previous span. Matches inside a replaced span are skipped.
  */
 export function replaceSpans(
   text: string,
-  sign: RegExp,
+  pattern: RegExp,
   toSpan: (match: RegExpExecArray, copied: number) => Span | undefined,
 ): string {
   let result = "";
   let copied = 0;
-  sign.lastIndex = 0;
-  for (let match = sign.exec(text); match; match = sign.exec(text)) {
-    const next = sign.lastIndex;
+  pattern.lastIndex = 0;
+  for (let match = pattern.exec(text); match; match = pattern.exec(text)) {
+    const next = pattern.lastIndex;
     const span = toSpan(match, copied);
     if (span) {
       result += text.slice(copied, span.start) + span.replacement;
       copied = span.end;
     }
-    sign.lastIndex = Math.max(next, copied);
+    pattern.lastIndex = Math.max(next, copied);
   }
   return copied === 0 ? text : result + text.slice(copied);
 }

@@ -15,10 +15,10 @@ import { redactJwts, redactNativeShareGrant, redactSharedCapabilityPath } from "
 
 const MAX_STRING_LENGTH = 8192;
 
-/** Every rule below needs one of these; most log lines have none and are done after this one look. */
+/** Fast path: every rule below needs one of these, and most log lines contain none. */
 const MAY_NEED_SCRUBBING = /[=:@%/\\]|eyJ|bearer|user[_-]?hash|request scoped to/i;
 
-/** A text of any origin, fit to be written down: at most its first 8192 characters, without secrets. */
+/** Makes any string safe to log: truncates it to `MAX_STRING_LENGTH` and redacts secrets. */
 export function scrubString(text: string): string {
   const wasCut = text.length > MAX_STRING_LENGTH;
   const kept = wasCut ? redactCutSecret(text.slice(0, MAX_STRING_LENGTH)) : text;
@@ -34,11 +34,13 @@ export function scrubString(text: string): string {
   scrubbed = redactAssignments(scrubbed);
   scrubbed = scrubUrls(scrubbed);
   scrubbed = scrubEmailAddresses(scrubbed);
-  if (stillBearsSecrets(scrubbed)) return "[redacted]";
+  if (stillContainsSecrets(scrubbed)) return "[redacted]";
   return redactSwallowedAssignments(redactJwts(scrubbed, { withinWords: true }));
 }
 
-/** Half a token is no token to the patterns, but still half a secret; so are user info and addresses. */
+/**
+ * Redacts a JWT, URL user info or e-mail address split by truncation, which the other patterns would miss.
+ */
 function redactCutSecret(text: string): string {
   const lastRun = /(?<![\w.-])[\w.-]+$/.exec(text);
   const start = lastRun ? text.indexOf("eyJ", lastRun.index) : -1;
@@ -48,7 +50,7 @@ function redactCutSecret(text: string): string {
 
 const POSIX_USER_PATH_PATTERN = /\/Users\/[^/\s"'`\\)]+/g;
 const LINUX_USER_PATH_PATTERN = /\/home\/[^/\s"'`\\)]+/g;
-// In JSON and in what Node prints, each backslash stands twice.
+// Backslashes are doubled in JSON and in `util.inspect` output.
 const WINDOWS_USER_PATH_PATTERN = /([a-z]:)(\\{1,2})Users\\{1,2}[^\\\r\n"'`/)]+/gi;
 const WINDOWS_UNC_USER_PATH_PATTERN =
   /(\\\\[^\\\s"'`/)]+\\{1,2}(?:Users|Profiles\$?)\\{1,2})[^\\\r\n"'`/)]+/gi;
@@ -71,16 +73,19 @@ function redactUserDirectories(text: string): string {
   return redacted;
 }
 
-/** The quotes are escaped where the JSON is itself a text in JSON. */
+/** The quotes are escaped when the JSON is nested in a JSON string. */
 const QUOTED_JSON_FIELD_PATTERN = /"([A-Za-z][\w.-]{0,127})\\*"\s*:\s*/g;
 const QUOTED_JSON_VALUE = /"[^"\\]*(?:\\.[^"\\]*)*"|[^,}\]\r\n]{1,512}/suy;
 const CUT_QUOTED_JSON_VALUE = /"[^"\\]*(?:\\.[^"\\]*)*(?:"|\\?$)|[^,}\]\r\n]{1,512}/suy;
 
-/** As Node prints a record: `{ token: 'abc', 'x-api-key': 'def' }`. */
+/** Matches `util.inspect` output: `{ token: 'abc', 'x-api-key': 'def' }`. */
 const PRINTED_FIELD_PATTERN = /: (?<=\b([A-Za-z][\w.-]{0,127})'?: )(?=["'`])/g;
 const PRINTED_VALUE = /(["'`])(?:\\.|(?!\1)[^\\])*(?:\1|\\?$)/sy;
 
-/** Fields of records inside a text. In a text that was cut, a string without its end is hidden up to the cut. */
+/**
+ * Redacts sensitive fields of serialised objects. If the text was truncated, an unterminated string is
+ * redacted up to the end.
+ */
 function redactQuotedFields(text: string, wasCut: boolean): string {
   if (!/["'`]/.test(text)) return text;
   const withoutJson = redactFields(
@@ -100,7 +105,7 @@ function redactFields(text: string, pattern: RegExp, value: RegExp): string {
   });
 }
 
-const HEADER_OR_PROSE_SIGN = /authorization|bearer|cookie|user[_-]?hash|request scoped to/i;
+const HEADER_OR_PROSE_KEYWORD = /authorization|bearer|cookie|user[_-]?hash|request scoped to/i;
 const AUTHORIZATION_HEADER_PATTERN = /\b(authorization\s*[:=]\s*)[^\r\n]+/gi;
 const BEARER_TOKEN_PATTERN = /\b(bearer\s+)[a-z0-9._~+/-]+=*/gi;
 const COOKIE_HEADER_PATTERN = /\b(set-cookie|cookie)\s*[:=]\s*[^\r\n]+/gi;
@@ -108,7 +113,7 @@ const PROSE_ACCOUNT_IDENTIFIER_PATTERN = /\b(user[_-]?hash\s+)[^\s,;"'`<>]{1,512
 const PROSE_SCOPED_ACCOUNT_PATTERN = /\b(request scoped to\s+)[^\s,;"'`<>]{1,512}/giu;
 
 function redactHeadersAndProse(text: string): string {
-  if (!HEADER_OR_PROSE_SIGN.test(text)) return redactJwts(text);
+  if (!HEADER_OR_PROSE_KEYWORD.test(text)) return redactJwts(text);
   const withoutHeaders = text
     .replace(AUTHORIZATION_HEADER_PATTERN, "$1[redacted]")
     .replace(BEARER_TOKEN_PATTERN, "$1[redacted]")
@@ -120,7 +125,7 @@ function redactHeadersAndProse(text: string): string {
 
 const NESTED_URL_ASSIGNMENT_PATTERN = /=(?<=[?&#][^=&#\s]{1,128}=)([^&#\s"'`<>]{1,8192})/gu;
 
-/** A harmless parameter whose value is itself a URL with something to hide. */
+/** Redacts the value of a harmless parameter if it is itself a URL with sensitive parts. */
 function redactNestedUrlAssignments(text: string): string {
   if (!text.includes("=")) return text;
   return text.replace(NESTED_URL_ASSIGNMENT_PATTERN, (assignment, value: string) =>
@@ -134,7 +139,7 @@ function isSensitiveAssignment(key: string, separator: string, value: string): b
   return isSensitiveUrlParameterName(key) && !isProseAssignment(key, separator, value);
 }
 
-/** "token: expired." and "state: 2" tell what happened; "password: swordfish" does not become prose. */
+/** True for prose such as "token: expired." or "state: 2", but never for "password: swordfish". */
 function isProseAssignment(key: string, separator: string, value: string): boolean {
   return (
     !separator.includes("=") &&
@@ -159,8 +164,8 @@ const REDACTION_MARKER = "(?:\\[|%5B)redacted(?:-[a-z]+)?(?:\\]|%5D)";
 const STARTS_WITH_MARKER = new RegExp(`^${REDACTION_MARKER}`, "i");
 
 /**
- * "attempt=2 failed: token=…" is first read as assignments of the harmless names "attempt" and "failed", the
- * second of which swallows the secret as its value. URLs are left alone: they are scrubbed by now.
+ * Catches secrets that `redactAssignments` misses. In "attempt=2 failed: token=…" it reads "token=…" as the
+ * value of the harmless key "failed". URLs are skipped because they are already scrubbed.
  */
 function redactSwallowedAssignments(text: string): string {
   if (!/[:=].*[:=]/s.test(text)) return text;
@@ -180,7 +185,7 @@ function redactSwallowedAssignments(text: string): string {
   });
 }
 
-/** Looks back from each "://", so that no run of letters and dots is tried from each of its boundaries. */
+/** Matches the "://" first and uses a lookbehind, to avoid rescanning from every word boundary. */
 const ABSOLUTE_URL_PATTERN = /:(?<=\b([a-z][a-z0-9+.-]*):)\/\/[^\s"'`<>]+/gi;
 const SCHEME_RELATIVE_URL_PATTERN = /(^|[\s"'`(<])\/\/[^\s"'`<>]+/g;
 
@@ -213,7 +218,7 @@ const PLAIN_MARKER = "(?:\\[redacted\\]|%5Bredacted%5D)";
 const REDACTED_USER_INFO = new RegExp(`//${PLAIN_MARKER}(?::${PLAIN_MARKER})?@`, "gi");
 const REDACTED_URL_ASSIGNMENT = new RegExp(`=(?<=(?:^|[?&#])([^=&#\\s]{1,128})=)${REDACTION_MARKER}`, "giu");
 
-/** What is redacted already must not count as a secret again. */
+/** Removes parameters that are already redacted, so that the final check does not flag them again. */
 function removeRedactedUrlAssignmentsForResidualCheck(text: string): string {
   let remaining = text;
   for (let round = 0; round < MAX_RESIDUAL_ROUNDS; round += 1) {
@@ -228,8 +233,8 @@ function removeRedactedUrlAssignmentsForResidualCheck(text: string): string {
   return remaining;
 }
 
-/** The last look at the whole text: whatever slipped through every rule costs the text, not the secret. */
-function stillBearsSecrets(text: string): boolean {
+/** Final check for secrets that every rule missed. If it finds one, the whole string is redacted. */
+function stillContainsSecrets(text: string): boolean {
   return hasSensitiveBearingNestedUrlValue(
     /redacted/i.test(text)
       ? removeRedactedUrlAssignmentsForResidualCheck(text.replace(REDACTED_USER_INFO, "//"))

@@ -1,7 +1,7 @@
 import { isPlainRecord, tryParseJson } from "../lang/values.shared.ts";
 import { replaceSpans } from "./spans.shared.ts";
 
-/** Credentials that are recognised by their form alone, wherever they stand. */
+/** Redacts credentials that can be recognised by their format alone, anywhere in a string. */
 
 const TOKEN_SEGMENT = /[\w-]*/y;
 const JWT_BODY_AND_SIGNATURE = /\.[\w-]+\.[\w-]+/y;
@@ -12,9 +12,8 @@ function matchEnd(pattern: RegExp, text: string, start: number): number {
 }
 
 /**
- * Replaces every JWT that begins at a word boundary, or any at all: "%22eyJ…" has none. One pattern for the whole
- * token would try each "eyJ" of a long run up to the run's end again; here the rest of a run that is no JWT is
- * skipped at once.
+ * Redacts JWTs that start at a word boundary, or anywhere with `withinWords` (needed for "%22eyJ…"). Scans by
+ * hand, because a single regex would take quadratic time on a long run with many "eyJ".
  */
 export function redactJwts(text: string, { withinWords = false } = {}): string {
   let result = "";
@@ -83,7 +82,7 @@ export function redactNativeShareGrant(text: string, replacement: string): strin
   });
 }
 
-/** The paths whose next segment is the key to what it names: whoever has the link may open it. */
+/** Path prefixes whose next segment is a secret: anyone who has the link can open the resource. */
 const CAPABILITY_PREFIXES = [
   ["shared"],
   ["finance", "proposal-view"],
@@ -92,7 +91,7 @@ const CAPABILITY_PREFIXES = [
   ["tavus-training-audio"],
 ];
 
-/** A pattern for one word in which each character may be percent-encoded, once or several times over. */
+/** Builds a pattern that matches `word` with any of its characters percent-encoded one or more times. */
 function encodedPathSegment(word: string): string {
   return Array.from(word, (character) => {
     const codes = new Set(

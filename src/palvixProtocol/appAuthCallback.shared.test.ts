@@ -10,7 +10,7 @@ const STATE = "s".repeat(32);
 const withCode = (length = 32, state = STATE) =>
   `app_auth_code=${"c".repeat(length)}&app_pkce=1&state=${state}`;
 
-test("a callback is accepted in its two forms, and comes out in one spelling", () => {
+test("accepts code and error callbacks and canonicalises them", () => {
   for (const [link, fragment] of [
     [`${BASE}#${withCode()}`, withCode()],
     [`${BASE}/#${withCode(128, "s".repeat(256))}`, withCode(128, "s".repeat(256))],
@@ -23,7 +23,7 @@ test("a callback is accepted in its two forms, and comes out in one spelling", (
   }
 });
 
-test("anything more, less or else is no callback", () => {
+test("rejects callbacks with missing, extra or malformed parts", () => {
   for (const link of [
     BASE,
     `${BASE}?${withCode()}`,

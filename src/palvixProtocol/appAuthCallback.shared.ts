@@ -13,7 +13,7 @@ const DESKTOP_APP_AUTH_CALLBACK_ERRORS = [
   "oauth_provider_error",
 ];
 
-// The two forms in which a sign-in comes back from the browser, each in its canonical order.
+// The parameters of a successful and of a failed sign-in callback, in canonical order.
 const CODE_KEYS = ["app_auth_code", "app_pkce", "state"];
 const ERROR_KEYS = ["error", "state"];
 
@@ -28,7 +28,7 @@ export function isCurrentDesktopAppAuthCallbackParams(params: URLSearchParams): 
   );
 }
 
-/** The parameters of a callback link, which carries them in its fragment and carries nothing else. */
+/** Returns the parameters from a callback link's fragment, or null if the link is not exactly that format. */
 export function parseCurrentDesktopAppAuthCallback(link: string): URLSearchParams | null {
   const url = tryParseUrl(link);
   if (url?.protocol !== `${DESKTOP_APP_AUTH_PROTOCOL}:`) return null;

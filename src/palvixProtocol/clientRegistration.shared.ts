@@ -1,4 +1,4 @@
-// What the service issued to this application, or fixed for all its clients. `service/` uses the same values.
+// Constants assigned by the service, to this app or to all its clients. `service/` uses the same values.
 
 export const PALVIX_CLIENT_ID = "zorbelDesktop4Palvix1";
 

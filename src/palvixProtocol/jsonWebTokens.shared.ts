@@ -3,7 +3,7 @@ import { MS_PER_MINUTE, MS_PER_SECOND, SECONDS_PER_DAY } from "../lang/time.shar
 import { isBoundedString } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 
-// Tokens are read here, never verified: signatures are checked once, when a sign-in is exchanged.
+// This module decodes tokens without verifying them. Signatures are checked once, in the sign-in exchange.
 
 const logger = createLogger("palvix/jwt");
 
@@ -11,12 +11,12 @@ export const MAX_PALVIX_ACCESS_TOKEN_LENGTH = 4096;
 export const MAX_PALVIX_REFRESH_TOKEN_LENGTH = 3500;
 const COMPACT_JWT_PATTERN = /^[\w-]+\.[\w-]+\.[\w-]+$/;
 const DEFAULT_ACCESS_TOKEN_TTL_MS = 30 * MS_PER_MINUTE;
-/** By how much a lifetime that the service reports may exceed the token's own. */
+/** How far the lifetime reported by the service (`expires_in`) may exceed the token's own. */
 const REPORTED_LIFETIME_TOLERANCE_SECONDS = 60;
 
 export type TokenKind = "access" | "refresh";
 
-/** For callers who want the claims as they are. */
+/** Schema for reading the claims without validating them. */
 export const jwtClaimsRecord = z.record(z.string(), z.unknown());
 
 export function isBoundedPalvixAuthToken(value: unknown, kind: TokenKind): value is string {
@@ -42,7 +42,7 @@ export function decodeJwtPayload<Schema extends z.ZodMiniType>(
   try {
     return schema.parse(JSON.parse(decodeBase64UrlText(token.split(".")[1]!)));
   } catch {
-    // The reason may quote the claims.
+    // Do not log the error: its message may contain claims.
     logger.warn("Failed to decode JWT payload");
     return null;
   }
@@ -62,7 +62,7 @@ export interface TokenLifetime {
   readonly exp: number;
 }
 
-/** Without a look at the clock: a token that the service has just issued is good even when the clock is off. */
+/** Ignores the local clock, so that a newly issued token is accepted even if the clock is wrong. */
 export function hasSafeFreshTokenLifetime(
   { iat, exp }: TokenLifetime,
   maxTtlSeconds: number,

@@ -19,7 +19,7 @@ const users = [
 const [ada] = users;
 const issuedAtMs = ISSUED_AT * 1000;
 
-test("a refresh token is usable for its own accounts, until it expires", () => {
+test("a refresh token is usable for its own accounts and delivery type until it expires", () => {
   const native = createRefreshToken(users);
   assert.ok(isWorkspaceNativeRefreshTokenStructurallyUsable(native, "Bob-1"));
   assert.ok(isWorkspaceNativeRefreshTokenUsable(native, "ada", issuedAtMs));
@@ -31,7 +31,7 @@ test("a refresh token is usable for its own accounts, until it expires", () => {
   assert.ok(!isWorkspaceNativeRefreshTokenStructurallyUsable(cookie, "ada"));
 });
 
-test("a malformed refresh token is usable for nobody", () => {
+test("rejects malformed refresh tokens", () => {
   const identity = { user_id: 42, user_hash: "ada", lineage_root_jti: "r".repeat(31) };
   const jti = (count: number) =>
     Object.fromEntries(
@@ -65,7 +65,7 @@ test("a malformed refresh token is usable for nobody", () => {
   assert.ok(!isUsable({ padding: "x".repeat(3500) }));
 });
 
-test("a token of the right form that can't be read is logged once, without its text", () => {
+test("logs an undecodable JWT once, without its content", () => {
   const lines: unknown[][] = [];
   const unregister = registerLoggerSink({ onLog: (...line) => lines.push(line) });
   for (const token of ["a.abcde.c", `a.${btoa("[1]").replaceAll("=", "")}.c`]) {
@@ -77,7 +77,7 @@ test("a token of the right form that can't be read is logged once, without its t
   unregister();
 });
 
-test("a later rotation is recognised up to sixteen steps on, in either order of sorting", () => {
+test("recognises a successor up to sixteen rotations later, in either sort order", () => {
   const codeUnits = (left: string, right: string) => (left < right ? -1 : 1);
   for (const order of [undefined, codeUnits]) {
     const rotated = (rotations: number) => createRefreshToken(users, rotations, {}, order);
@@ -94,7 +94,7 @@ test("a later rotation is recognised up to sixteen steps on, in either order of 
   }
 });
 
-test("a token that only resembles a successor proves nothing", () => {
+test("does not treat a token with a different lineage, user or client as a successor", () => {
   const source = createRefreshToken([ada!]);
   const successor = createRefreshToken([ada!], 1);
   const claims = JSON.parse(Buffer.from(successor.split(".")[1]!, "base64url").toString());
@@ -112,7 +112,7 @@ test("a token that only resembles a successor proves nothing", () => {
   for (const token of impostors) assert.equal(compareWorkspaceRefreshTokenFreshness(token, source), 0);
 });
 
-test("all tokens of a chain share their lineage key", () => {
+test("all tokens in a rotation chain have the same lineage key", () => {
   const key = buildAccountRefreshLineageKey(createRefreshToken(users));
   assert.match(key, /^lineage:[\w-]{31},[\w-]{31},[\w-]{31}$/);
   assert.equal(buildAccountRefreshLineageKey(createRefreshToken(users.toReversed(), 4)), key);

@@ -9,10 +9,10 @@ const MAX_SAFE_JWT_TIMESTAMP_SECONDS = Math.floor(Number.MAX_SAFE_INTEGER / MS_P
 const SESSION_ID_LENGTH = 31;
 const MAX_DETERMINISTIC_REFRESH_SUCCESSOR_HOPS = 16;
 
-/** `native_bearer` tokens are this application's own, `browser_cookie` ones live in a workspace's session. */
+/** `native_bearer` tokens are held by this app; `browser_cookie` tokens are in a workspace's session. */
 type RefreshDelivery = "browser_cookie" | "native_bearer";
 
-/** What can be known of a refresh token without checking its signature. */
+/** Metadata read from a refresh token without verifying its signature. */
 export interface WorkspaceRefreshTokenMetadata {
   readonly clientId: string | null;
   readonly expiresAtMs: number | null;
@@ -53,7 +53,7 @@ export function decodeWorkspaceRefreshTokenMetadata(refreshToken: string): Works
   };
 }
 
-/** The token's expiry when it is a usable token of that account and delivery. */
+/** Returns the token's expiry, or null unless it is well-formed and matches `userHash` and `delivery`. */
 function getUsableExpiryMs(refreshToken: string, userHash: string, delivery: RefreshDelivery): number | null {
   if (!userHash || !isCompactPalvixJwt(refreshToken, "refresh")) return null;
   const metadata = decodeWorkspaceRefreshTokenMetadata(refreshToken);
@@ -66,7 +66,7 @@ function getUsableExpiryMs(refreshToken: string, userHash: string, delivery: Ref
   return isUsable ? expiresAtMs : null;
 }
 
-/** Whatever the clock says. */
+/** Like `isWorkspaceNativeRefreshTokenUsable`, but also accepts an expired token. */
 export function isWorkspaceNativeRefreshTokenStructurallyUsable(
   refreshToken: string,
   userHash: string,
@@ -92,8 +92,8 @@ export function isWorkspaceBrowserRefreshTokenUsable(
 
 type JtiOrder = (left: string, right: string) => number;
 
-// Installations of the service sort the session ids in either way. A collator of our own would cost every start
-// ten milliseconds.
+// Installations of the service sort session ids in one of these two orders. `localeCompare` is used because
+// creating an `Intl.Collator` would add 10 ms to every start.
 const JTI_FINGERPRINT_ORDERS: readonly JtiOrder[] = [
   (left, right) => left.localeCompare(right, "en"),
   compareStringsAscending,
@@ -102,8 +102,8 @@ const JTI_FINGERPRINT_ORDERS: readonly JtiOrder[] = [
 const hashParts = (...parts: readonly (string | number)[]) => sha256Base64Url(parts.join("\0"));
 
 /**
- * When the service rotates a refresh token it derives each account's new session id from the ids before. By
- * walking the same way from the source, a later token of its chain is recognised without asking.
+ * On rotation, the service derives each account's new session id from the previous ids. Repeating that
+ * derivation from `source` identifies a later token in the same chain without a network request.
  */
 function provesDeterministicSuccessor(
   candidate: WorkspaceRefreshTokenMetadata,
@@ -148,13 +148,13 @@ export function isWorkspaceRefreshTokenSuccessor(candidateToken: string, sourceT
   );
 }
 
-/** 0 when neither is provably later. */
+/** Returns 1 if `left` is a later rotation of `right`, -1 for the reverse, and 0 if neither is provable. */
 export function compareWorkspaceRefreshTokenFreshness(left: string, right: string): 1 | -1 | 0 {
   if (isWorkspaceRefreshTokenSuccessor(left, right)) return 1;
   return isWorkspaceRefreshTokenSuccessor(right, left) ? -1 : 0;
 }
 
-/** The same for all tokens of one chain of rotations. May hold the token itself, so it is never logged. */
+/** Returns a key shared by all tokens in a rotation chain. Never log it: it may contain the token itself. */
 export function buildAccountRefreshLineageKey(refreshToken: string): string {
   const { identities } = decodeWorkspaceRefreshTokenMetadata(refreshToken);
   if (identities.length === 0) return `token:${refreshToken}`;

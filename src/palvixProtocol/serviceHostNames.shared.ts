@@ -1,12 +1,12 @@
 /**
- * The service's host names. A build for another installation of the service changes this file alone;
- * the rules over these names (serviceHosts.shared.ts) depend on their relations, not on their values.
+ * The service's host names. To build for another installation, change only this file: the rules in
+ * servers/serviceHosts.shared.ts depend on how the names relate, not on their values.
  */
 export const PRODUCTION_ROOT = "palvix.example";
-/** `service/` answers for this root and everything under it. */
+/** `service/` serves this root and all its subdomains. */
 export const DEVELOPMENT_ROOT = "palvix.test";
 export const SIBLING_ROOT = "quorvane.example";
-/** Links under it mean the same host under the production root. */
+/** Alias domain: a link to a host under it refers to the same host under `PRODUCTION_ROOT`. */
 export const SECOND_LINK_DOMAIN = "palvix-links.example";
 
 export const REGIONAL_AUTHORITY = `eu.${PRODUCTION_ROOT}`;
@@ -16,7 +16,7 @@ export const PRODUCTION_API_HOST = `api.${PRODUCTION_ROOT}`;
 export const DEVELOPMENT_API_HOST = `api.${DEVELOPMENT_ROOT}`;
 export const DOCUMENTATION_HOSTS = [`guide.${PRODUCTION_ROOT}`, `learn.${PRODUCTION_ROOT}`] as const;
 
-/** First labels that the service keeps for itself. */
+/** Subdomain labels that the service reserves. */
 export const RESERVED_LABELS = [
   "eu",
   "us",
@@ -44,7 +44,7 @@ export const RESERVED_LABELS = [
   "www",
 ] as const;
 
-/** Reserved labels that are workspaces all the same when they stand directly under the production root. */
+/** Reserved labels that are nevertheless workspaces when directly under `PRODUCTION_ROOT`. */
 export const PRODUCTION_LABEL_EXCEPTIONS = ["team", "labs"] as const;
 
 /** Exact hosts under the development root that are never workspaces. */

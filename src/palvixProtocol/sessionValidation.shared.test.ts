@@ -16,7 +16,7 @@ const day = 86_400;
 const nowMs = ISSUED_AT * 1000;
 const claimOf = (user: typeof ada) => ({ user_id: user.userId, user_hash: user.userHash });
 
-test("an access token names its accounts in one way, or in two that agree", () => {
+test("accepts identities in users, in jti, or in both if they agree", () => {
   const decode = (claims: object) =>
     decodeJwtPayload(createAccessToken([ada], claims), nativeAccessClaimsSchema);
   assert.equal(decode({ jti: "session-id" })?.jti, undefined);
@@ -34,7 +34,7 @@ test("an access token names its accounts in one way, or in two that agree", () =
   for (const claims of refused) assert.equal(decode(claims), null, JSON.stringify(claims));
 });
 
-test("an access token is bound to the account that its subject or its hashes name", () => {
+test("binds an access token to the account in its sub or user hash claims", () => {
   const isBound = (claims: object) =>
     hasBoundAccessTokenIdentity(createAccessToken([ada, bob], claims), "ada");
   const bound = [
@@ -58,7 +58,7 @@ test("an access token is bound to the account that its subject or its hashes nam
   for (const claims of unbound) assert.ok(!isBound(claims), JSON.stringify(claims));
 });
 
-test("a session's lifetime is checked against the clock unless it is fresh", () => {
+test("checks a session's expiry against the clock unless fresh is set", () => {
   const token = createAccessToken([ada], { exp: ISSUED_AT + 3600 });
   const isValid = (expiresIn?: number, options?: object) =>
     isValidatedPalvixAccessSession(token, "ada", expiresIn, { nowMs, ...options });
@@ -74,7 +74,7 @@ test("a session's lifetime is checked against the clock unless it is fresh", () 
   assert.ok(!isValidatedPalvixAccessSession(byJtiOnly, "ada", undefined, { fresh: true }));
 });
 
-test("a refreshed session's tokens belong together and to the account that asked", () => {
+test("requires refreshed tokens to match each other and the requesting account", () => {
   const response = {
     access_token: createAccessToken([ada, bob]),
     refresh_token: createRefreshToken([bob, ada]),
@@ -97,7 +97,7 @@ test("a refreshed session's tokens belong together and to the account that asked
   assert.ok(hasBoundRefreshTokenIdentity(response.refresh_token, "bob"));
 });
 
-test("an access token without an expiry lasts half an hour", () => {
+test("defaults to a 30-minute lifetime for an access token without exp", () => {
   assert.equal(resolveAccessTokenExpiry(createToken({ exp: 1.5 }), nowMs), 1500);
   assert.equal(resolveAccessTokenExpiry(createToken({}), nowMs), nowMs + 1_800_000);
   assert.equal(resolveAccessTokenExpiry("opaque", nowMs), nowMs + 1_800_000);

@@ -29,7 +29,7 @@ function decodeOwnRefreshClaims(refreshToken: string) {
 const includesUser = (identities: readonly ClaimIdentity[], userHash: string) =>
   identities.some((identity) => identity.user_hash === userHash);
 
-/** A user id written in full, or nothing: `042` is not one. */
+/** Parses `sub` as a canonical decimal user id. Returns undefined for anything else, such as "042". */
 function parseSubject(subject: unknown): number | undefined {
   if (typeof subject !== "string" || !/^(?:0|[1-9]\d*)$/.test(subject)) return undefined;
   return Number.isSafeInteger(Number(subject)) ? Number(subject) : undefined;
@@ -56,7 +56,7 @@ export function hasBoundRefreshTokenIdentity(refreshToken: string, userHash: str
   return claims !== null && includesUser(Object.values(claims.jti), userHash);
 }
 
-/** Whether both tokens carry the very same accounts. */
+/** True if both tokens list exactly the same accounts. */
 export function hasConsistentTokenIdentities(accessToken: string, refreshToken: string): boolean {
   const access = decodeJwtPayload(accessToken, nativeAccessClaimsSchema);
   const refresh = decodeJwtPayload(refreshToken, nativeRefreshClaimsSchema, "refresh");
@@ -65,7 +65,7 @@ export function hasConsistentTokenIdentities(accessToken: string, refreshToken: 
 }
 
 export interface AccessSessionOptions {
-  /** The service has just issued the token, so the clock has no say. */
+  /** Set for a token that was just issued, to skip the check against the local clock. */
   readonly fresh?: boolean;
   readonly nowMs?: number;
 }
@@ -77,7 +77,7 @@ export function isValidatedPalvixAccessSession(
   { fresh = false, nowMs }: AccessSessionOptions = {},
 ): boolean {
   const claims = decodeJwtPayload(accessToken, nativeAccessClaimsSchema);
-  // Accounts that only `jti` names don't make a session.
+  // A session requires the `users` claim; identities in `jti` alone are not enough.
   if (!claims?.users || claims.client_id !== PALVIX_CLIENT_ID || !USER_HASH_PATTERN.test(userHash))
     return false;
   const hasSafeLifetime = fresh
@@ -86,7 +86,7 @@ export function isValidatedPalvixAccessSession(
   return hasSafeLifetime && includesUser(claims.users, userHash);
 }
 
-/** What the service answers to a refresh. */
+/** The service's response to a token refresh. */
 export interface TokenResponse {
   readonly access_token: string;
   readonly refresh_token: string;

@@ -13,7 +13,7 @@ const claimIdentity = z.looseObject({
   user_hash: z.string().check(z.regex(USER_HASH_PATTERN)),
 });
 
-/** One account of a token; accounts that were signed in together share their tokens. */
+/** One account in a token. Accounts that were signed in together share their tokens. */
 export type ClaimIdentity = Pick<z.output<typeof claimIdentity>, "user_id" | "user_hash">;
 
 function isIdentityList(identities: readonly ClaimIdentity[], maxIdentities: number): boolean {
@@ -32,7 +32,7 @@ export function haveSameIdentities(left: readonly ClaimIdentity[], right: readon
   return left.length === right.length && right.every((identity) => keys.has(keyOf(identity)));
 }
 
-/** The claim may be the map from session ids to identities, its JSON text, or a plain session id. */
+/** `jti` may be a map from session id to identity, that map as JSON, or a plain session id (no map). */
 function parseJtiMap(jti: unknown): Record<string, unknown> | undefined {
   const map = isBoundedString(jti, MAX_SERIALIZED_JTI_LENGTH) ? tryParseJson(jti) : jti;
   return isRecord(map) ? map : undefined;
@@ -43,7 +43,9 @@ const jtiIdentities = (jti: unknown) => {
   return map && Object.values(map);
 };
 
-/** In the result `jti` is the list of identities that the claim names, and absent when it names none. */
+/**
+ * Schema for access token claims. It turns `jti` into a list of identities, or undefined if it has no map.
+ */
 export function accessTokenClaims(maxIdentities: number) {
   const identityList = z.array(claimIdentity).check(z.refine((list) => isIdentityList(list, maxIdentities)));
   return z
@@ -76,7 +78,7 @@ export const nativeRefreshClaimsSchema = z.looseObject({
 
 export interface RefreshTokenIdentity {
   readonly jti: string;
-  /** The session id with which this account's chain of rotations began. */
+  /** The first session id in this account's rotation chain. */
   readonly lineageRootJti: string;
   readonly userHash: string;
   readonly userId: number;
