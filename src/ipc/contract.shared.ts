@@ -7,13 +7,13 @@ type BuiltArgs<Builds extends SchemaBuilds> = z.output<
   z.ZodMiniTuple<{ -readonly [Index in keyof Builds]: ReturnType<Builds[Index]> }, null>
 >;
 
-/** What one channel carries: its argument list, and the reply to it. */
+/** The schemas for one IPC channel's arguments and reply. */
 export interface DesktopIpcContract<Args = unknown[], Result = unknown> {
   readonly args: Schema<Args>;
   readonly result: Schema<Result>;
 }
 
-/** Both schemas are built when either is first read. Without a `result` there is nothing to reply. */
+/** Defines a contract whose schemas are built on first access. Omit `result` if there is no reply value. */
 export function contract<const Builds extends SchemaBuilds, Result = void>(
   args: Builds,
   result?: () => Schema<Result>,

@@ -62,13 +62,13 @@ const REFUSED: [DesktopIpcChannel, ...unknown[]][] = [
   ["clip-camera-overlay/failed", text(20_001)],
 ];
 
-test("contracts accept what their pages send", () => {
+test("accepts valid arguments unchanged", () => {
   for (const [channel, ...args] of ACCEPTED) {
     assert.deepEqual(parseDesktopIpcArgs(channel, args), { success: true, data: args }, channel);
   }
 });
 
-test("contracts refuse what lies just beyond them", () => {
+test("rejects arguments just outside a contract's limits", () => {
   for (const [channel, ...args] of REFUSED) {
     assert.equal(
       parseDesktopIpcArgs(channel, args).success,
@@ -78,7 +78,7 @@ test("contracts refuse what lies just beyond them", () => {
   }
 });
 
-test("a caller's blank name arrives empty", () => {
+test("trims a blank caller_name to an empty string", () => {
   const lookup = parseDesktopIpcArgs("incoming-call/set", [ring]);
   assert.deepEqual(lookup.success && lookup.data, [{ ...ring, caller_name: "" }]);
 });

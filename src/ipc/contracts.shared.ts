@@ -10,7 +10,7 @@ import { ownedWindowContracts } from "./contracts/ownedWindowContracts.shared.ts
 import { rootWindowContracts } from "./contracts/rootWindowContracts.shared.ts";
 import { workspaceTabContracts } from "./contracts/workspaceTabContracts.shared.ts";
 
-/** Every channel between a page and the main process, except those of the action bus and of the atoms. */
+/** All IPC channels between pages and the main process, except the action bus and atom sync channels. */
 export const desktopIpcContracts = {
   ...accountContracts,
   ...rootWindowContracts,
@@ -32,7 +32,7 @@ export type DesktopIpcResult<Channel extends DesktopIpcChannel> = z.output<Contr
 export function getContract<Channel extends DesktopIpcChannel>(
   channel: Channel,
 ): DesktopIpcContract<DesktopIpcArgs<Channel>, DesktopIpcResult<Channel>> {
-  // The compiler can't follow a channel that it doesn't know yet to the channel's own entry.
+  // TypeScript cannot narrow the table entry for a generic `Channel`.
   return desktopIpcContracts[channel] as never;
 }
 
@@ -50,13 +50,13 @@ export function parseByContract<T>(schema: z.core.$ZodType<T>, value: unknown): 
   try {
     return z.safeParse(schema, value);
   } catch (error) {
-    // Zod runs out of stack over a value with some hundred thousand issues.
+    // Zod overflows the stack on a value with hundreds of thousands of issues.
     if (!(error instanceof RangeError)) throw error;
     return { success: false, error: { issues: [{ path: [], message: "Too many issues" }] } };
   }
 }
 
-/** Texts come back trimmed where the contract says so; nothing else about the arguments changes. */
+/** Validates a channel's arguments. The only change made to them is trimming, where the contract asks. */
 export function parseDesktopIpcArgs<Channel extends DesktopIpcChannel>(
   channel: Channel,
   args: readonly unknown[],
@@ -73,7 +73,7 @@ export function parseDesktopIpcResult<Channel extends DesktopIpcChannel>(
 
 const MAX_LOGGED_PATHS = 20;
 
-/** Where the issues lie, for the log. What was sent stays out of it. */
+/** Formats the issues' paths for the log. Never includes the rejected values. */
 export function formatContractIssues(issues: readonly ContractIssue[]): string {
   return issues
     .slice(0, MAX_LOGGED_PATHS)

@@ -1,10 +1,10 @@
-/** All that a page of ours has of the main process. Its bridge script puts both into the page, once. */
+/** A page's only access to the main process. Its bridge script exposes this and `DesktopProcess`. */
 export interface DesktopIpc {
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   send(channel: string, ...args: unknown[]): void;
-  /** The listener gets the message's arguments. Returns the undo. */
+  /** The listener receives the message's arguments without the event. Returns a function that removes it. */
   on(channel: string, listener: (...args: unknown[]) => void): () => void;
-  /** 0 lifts the limit. */
+  /** 0 means unlimited. */
   setMaxListeners(count: number): void;
 }
 

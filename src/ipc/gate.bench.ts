@@ -36,7 +36,7 @@ async function timeOf(call: Call): Promise<number> {
   return ((performance.now() - start) / CALLS) * 1000;
 }
 
-/** The best of several rounds, taken in turns, so that a busy machine slows all of them or none. */
+/** Returns each call's best time. Rounds are interleaved so that machine load affects all calls alike. */
 async function timesOf(calls: readonly Call[]): Promise<number[]> {
   const best = calls.map(() => Number.POSITIVE_INFINITY);
   for (let round = 0; round < ROUNDS; round += 1) {

@@ -19,13 +19,13 @@ function openPage() {
   });
   return {
     page: page as unknown as WebContents,
-    /** What may end the document that is calling. */
+    /** Ways in which the calling document can go away. */
     leave: {
-      "for another frame": () => {
+      "changes its main frame": () => {
         page.mainFrame = { processId: 7, frameToken: "second document" };
       },
-      "within its frame": () => page.emit("did-navigate"),
-      "for good": () =>
+      "navigates in the same frame": () => page.emit("did-navigate"),
+      "is destroyed": () =>
         Object.defineProperty(page, "mainFrame", {
           get() {
             throw new TypeError("Object has been destroyed");
@@ -39,7 +39,7 @@ function openPage() {
 
 const tab = { serverId: " s ", tabId: "t" };
 
-test("a call reaches its handler with the sender and the checked arguments", async () => {
+test("passes the sender and the validated arguments to the handler", async () => {
   const { page, messageFrom } = openPage();
   const handler = mock.fn((_sender: WebContents, _tab: unknown) => true);
   const call = createValidatedIpcHandler("wcv/set-active", handler, {
@@ -50,14 +50,14 @@ test("a call reaches its handler with the sender and the checked arguments", asy
   assert.deepEqual(handler.mock.calls[0]?.arguments, [page, { serverId: "s", tabId: "t" }]);
 });
 
-test("a handler's failure is the call's failure", async () => {
+test("rejects with the handler's error", async () => {
   const call = createValidatedIpcHandler("wcv/hide-all", () => {
     throw new Error("No window");
   });
   await assert.rejects(call(openPage().messageFrom()), { message: "No window" });
 });
 
-test("an embedded frame is refused before anybody is asked about its page", async () => {
+test("rejects a subframe without calling isAllowedSender", async () => {
   const isAllowedSender = mock.fn(() => true);
   const options = { mainFrameOnly: true, isAllowedSender };
   const call = createValidatedIpcHandler("wcv/hide-all", () => {}, options);
@@ -68,7 +68,7 @@ test("an embedded frame is refused before anybody is asked about its page", asyn
   assert.equal(isAllowedSender.mock.callCount(), 0);
 });
 
-test("a foreign page is refused, and its arguments are neither read nor logged", async () => {
+test("rejects a disallowed sender without parsing or logging its arguments", async () => {
   const call = createValidatedIpcHandler("wcv/hide-all", () => {}, { isAllowedSender: () => false });
   await assert.rejects(call(openPage().messageFrom(), "too much"), {
     message: "IPC request not permitted: wcv/hide-all",
@@ -76,8 +76,8 @@ test("a foreign page is refused, and its arguments are neither read nor logged",
   assert.deepEqual(warnings, ["[ipc] Rejected wcv/hide-all; IPC request not permitted"]);
 });
 
-for (const way of ["for another frame", "within its frame", "for good"] as const) {
-  test(`a document that the page leaves ${way} while it is being authorised is refused`, async () => {
+for (const way of ["changes its main frame", "navigates in the same frame", "is destroyed"] as const) {
+  test(`rejects a call if the page ${way} during authorisation`, async () => {
     const { messageFrom, leave } = openPage();
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const handler = mock.fn(() => {});
@@ -92,7 +92,7 @@ for (const way of ["for another frame", "within its frame", "for good"] as const
   });
 }
 
-test("rejected arguments are logged by their paths, twenty at most", async () => {
+test("logs only the paths of invalid arguments, at most twenty", async () => {
   const { messageFrom } = openPage();
   const hideAll = createValidatedIpcHandler("wcv/hide-all", () => {});
   await assert.rejects(hideAll(messageFrom(), "secret"), { message: "Invalid IPC arguments: wcv/hide-all" });
@@ -107,7 +107,7 @@ test("rejected arguments are logged by their paths, twenty at most", async () =>
   ]);
 });
 
-test("a value with more issues than the validator can gather is refused like any other", async () => {
+test("rejects a value with enough issues to overflow Zod's stack", async () => {
   const seed = createValidatedIpcHandler("palvix/seed-workspace-auth", () => {});
   const workspaces = Array(10_000).fill({ previousWorkspaceOrigins: Array(32).fill("") });
   await assert.rejects(seed(openPage().messageFrom(), { workspaces }), {
@@ -115,7 +115,7 @@ test("a value with more issues than the validator can gather is refused like any
   });
 });
 
-test("one-way messages are dropped: a stranger's without a trace, bad arguments with a warning", () => {
+test("drops one-way messages: silently for a disallowed sender, with a warning for invalid arguments", () => {
   const listener = mock.fn();
   const { messageFrom } = openPage();
   const event = messageFrom();

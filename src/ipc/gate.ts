@@ -15,7 +15,7 @@ import { captureDocument, isMainFrame } from "./pageSecurity.ts";
 const logger = createLogger("ipc/main");
 
 export interface IpcHandleOptions {
-  /** Only the document that the page shows, and only while it still shows it once the sender is authorised. */
+  /** Accept calls from the main frame only, and only if it has not navigated during `isAllowedSender`. */
   readonly mainFrameOnly?: boolean;
   readonly isAllowedSender?: (sender: WebContents) => boolean | Promise<boolean>;
 }
@@ -30,8 +30,11 @@ export type IpcListener<Channel extends DesktopIpcChannel> = (
   ...args: DesktopIpcArgs<Channel>
 ) => void;
 
-/** Compiling a schema takes as long as some hundred messages do, and makes each one after it several times cheaper. */
-const MESSAGES_WORTH_COMPILING = 200;
+/**
+ * Compiling a schema costs as much as parsing a few hundred messages, and makes later parses several times
+ * faster.
+ */
+const COMPILE_AFTER_MESSAGES = 200;
 
 function createArgsParser<Channel extends DesktopIpcChannel>(
   channel: Channel,
@@ -41,18 +44,21 @@ function createArgsParser<Channel extends DesktopIpcChannel>(
   let compiled: typeof contract.args | undefined;
   return (args) => {
     messages += 1;
-    if (messages === MESSAGES_WORTH_COMPILING) compiled = compile(contract.args);
+    if (messages === COMPILE_AFTER_MESSAGES) compiled = compile(contract.args);
     return parseByContract(compiled ?? contract.args, args);
   };
 }
 
 function refuseSender(channel: DesktopIpcChannel, reason: string): never {
-  // The channel comes first: the log hides whatever follows "authorization:".
+  // The channel goes first, because the log scrubber redacts everything after "authorization:".
   logger.warn(`[ipc] Rejected ${channel}; ${reason}`);
   throw new Error(`${reason}: ${channel}`);
 }
 
-/** Settles who is asking before it looks at what was sent: a stranger's arguments are neither read nor logged. */
+/**
+ * Wraps an invoke handler with sender and argument checks. The sender is checked first, so the arguments of
+ * an unauthorised sender are never parsed or logged.
+ */
 export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
   channel: Channel,
   handler: IpcHandler<Channel>,
@@ -83,8 +89,8 @@ export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
 }
 
 /**
- * For one-way messages; the caller attaches it to the channel. A refused sender leaves no trace, and bad arguments
- * only their paths in the log.
+ * Wraps a listener for one-way messages; the caller attaches it to the channel. Messages from a disallowed
+ * sender are dropped silently. Invalid arguments are dropped and only their paths are logged.
  */
 export function createValidatedIpcListener<Channel extends DesktopIpcChannel>(
   channel: Channel,

@@ -13,7 +13,7 @@ import {
 
 type RawListener = (event: IpcMainEvent, ...args: unknown[]) => void;
 
-/** Answers the calls on a channel, which has one handler at a time. Returns the undo. */
+/** Registers a validated invoke handler. A channel can have only one handler at a time. */
 export function handle<Channel extends DesktopIpcChannel>(
   channel: Channel,
   handler: IpcHandler<Channel>,
@@ -24,7 +24,7 @@ export function handle<Channel extends DesktopIpcChannel>(
   return () => channels.removeHandler(channel);
 }
 
-/** Listens for the one-way messages on a channel. Only valid messages from an allowed sender reach `listener`. */
+/** Listens for one-way messages. Only valid messages from an allowed sender reach `listener`. */
 export function handleOneWay<Channel extends DesktopIpcChannel>(
   channel: Channel,
   listener: IpcListener<Channel>,

@@ -26,7 +26,7 @@ const SAMPLES = [
   new Uint8Array(4),
 ];
 
-/** Arguments that the contract accepts, so many that every alternative of every choice occurs. */
+/** Generates valid values for a schema, enough to cover every branch of every union. */
 function examplesOf(schema: z.core.$ZodType): unknown[] {
   const { def } = (schema as z.core.$ZodTypes)._zod;
   switch (def.type) {
@@ -80,22 +80,22 @@ function replaceAt(value: unknown, [key, ...rest]: Path, change: (old: unknown) 
 const MARK = "what-the-page-sent";
 
 const REPLACEMENTS = new Map<string, unknown>([
-  ["not a number", Number.NaN],
-  ["a big integer", 7n],
-  ["a huge text", MARK.repeat(100_000)],
-  ["a huge list", Array(50_000).fill(MARK)],
-  ["a list of nothing but its length", Array(2 ** 32 - 1)],
-  ["a huge array of raw numbers", new Uint16Array(5_000_000)],
-  ["a huge boxed text", Object(MARK.repeat(300_000))],
+  ["NaN", Number.NaN],
+  ["a bigint", 7n],
+  ["a huge string", MARK.repeat(100_000)],
+  ["a huge array", Array(50_000).fill(MARK)],
+  ["a sparse array of maximum length", Array(2 ** 32 - 1)],
+  ["a huge typed array", new Uint16Array(5_000_000)],
+  ["a huge boxed string", Object(MARK.repeat(300_000))],
   ["a deep record", JSON.parse(`${'{"a":'.repeat(5000)}"${MARK}"${"}".repeat(5000)}`)],
-  ["a record that poses as a text", { length: 1, toString: MARK, valueOf: MARK }],
+  ["a record that poses as a string", { length: 1, toString: MARK, valueOf: MARK }],
 ]);
 
 function withField(record: unknown, key: string): unknown {
   return Object.defineProperty({ ...(record as object) }, key, { value: { [MARK]: MARK }, enumerable: true });
 }
 
-/** Each differs from accepted arguments in one place. */
+/** Yields variants of valid arguments, each with exactly one fault. */
 function* hostileVariantsOf(args: unknown[]): Generator<[fault: string, args: unknown[]]> {
   yield ["one argument too many", [...args, MARK]];
   for (const path of positionsIn(args)) {
@@ -111,14 +111,17 @@ function* hostileVariantsOf(args: unknown[]): Generator<[fault: string, args: un
   }
 }
 
-/** Whoever handles these reads the fields that it knows. All other records have exactly their own fields. */
+/**
+ * Faults that open contracts accept, because their handlers read only known fields. All other records are
+ * strict.
+ */
 const OPEN_PLACES: Partial<Record<DesktopIpcChannel, RegExp>> = {
   "palvix/pending-login-update": /extra field .* at 0$/,
   "palvix/pending-login-commit": /extra field .* at 0$/,
   "palvix/commit-auth-action": /extra field .* at 0$|at 0\.payload$/,
   "notifications/create-direct": /extra field .* at 0$/,
   "notifications/direct-event": /extra field .* at 2$|at 2\.detail$/,
-  "call-island/set-call": /record at 0$|extra field .* at 0$|poses as a text at 0$/,
+  "call-island/set-call": /record at 0$|extra field .* at 0$|poses as a string at 0$/,
 };
 
 const frame = { processId: 1, frameToken: "main" };
@@ -145,7 +148,7 @@ async function assertRefusesHostileMessages(channel: DesktopIpcChannel, warmUpMe
         () => undefined,
         (error: Error) => error.message,
       );
-      assert.ok(performance.now() - start < 250, `${channel} took long over ${fault}`);
+      assert.ok(performance.now() - start < 250, `${channel} was too slow on ${fault}`);
       if (OPEN_PLACES[channel]?.test(fault)) {
         const records = (delivered ?? []).filter(isRecord);
         assert.ok(delivered && records.every((record) => !Object.hasOwn(record as object, "__proto__")));
@@ -162,11 +165,11 @@ async function assertRefusesHostileMessages(channel: DesktopIpcChannel, warmUpMe
 
 const channels = Object.keys(desktopIpcContracts) as DesktopIpcChannel[];
 
-test("every channel refuses what its contract doesn't name, quickly, and keeps it out of the log", async () => {
+test("every channel rejects hostile arguments quickly and does not log them", async () => {
   assert.equal(channels.length, 129);
   for (const channel of channels) await assertRefusesHostileMessages(channel, 0);
 });
 
-test("a busy channel, whose contract has been compiled, refuses just the same", async () => {
+test("every channel still rejects hostile arguments after its schema is compiled", async () => {
   for (const channel of channels) await assertRefusesHostileMessages(channel, 200);
 });

@@ -31,7 +31,7 @@ async function request(url: string, method = "GET"): Promise<string> {
   return response.ok ? response.text() : `${response.status}${await response.text()}`;
 }
 
-test("a session serves the page files, once", async () => {
+test("serves page files and registers only one handler per session", async () => {
   assert.equal(handlers.length, 1);
   assert.equal(await request("zorbel-app://app/index.html?query#fragment"), "page");
   assert.equal(await request(getLocalAppUrl("two words.js")), "script");
@@ -39,7 +39,7 @@ test("a session serves the page files, once", async () => {
   assert.equal(await request("zorbel-app://app/%2e%2e/index.html"), "page");
 });
 
-test("nothing else can be had", async () => {
+test("responds with 404 to all other URLs and 405 to methods other than GET", async () => {
   const refused = [
     "zorbel-app://app",
     "zorbel-app://app/",
@@ -62,14 +62,14 @@ test("nothing else can be had", async () => {
   }
 });
 
-test("a page file that goes while the application runs is not found", async () => {
+test("responds with 404 for a file that was deleted after it was served", async () => {
   fs.writeFileSync(path.join(pages, "gone.html"), "");
   assert.equal(await request("zorbel-app://app/gone.html"), "");
   fs.rmSync(path.join(pages, "gone.html"));
   assert.equal(await request("zorbel-app://app/gone.html"), "404");
 });
 
-test("addresses of local pages", () => {
+test("getLocalAppUrl encodes asset paths and rejects unsafe ones", () => {
   assert.equal(getLocalAppUrl("index.html"), "zorbel-app://app/index.html");
   assert.equal(getLocalAppUrl("fonts\\two words.js"), "zorbel-app://app/fonts/two%20words.js");
   for (const assetPath of ["", "/", "../x", "./x", "a/../x", "a\0"]) {

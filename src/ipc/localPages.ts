@@ -8,7 +8,10 @@ export const LOCAL_APP_SCHEME = "zorbel-app";
 const LOCAL_APP_HOST = "app";
 export const LOCAL_APP_ORIGIN = `${LOCAL_APP_SCHEME}://${LOCAL_APP_HOST}`;
 
-/** Before the platform is ready. Electron forgets the schemes of earlier calls at each new one. */
+/**
+ * Must be called before `ready`. Each call to `registerSchemesAsPrivileged` replaces the schemes of earlier
+ * calls.
+ */
 export function registerLocalAppScheme(): void {
   protocol.registerSchemesAsPrivileged([
     { scheme: LOCAL_APP_SCHEME, privileges: { standard: true, secure: true, codeCache: true } },
@@ -62,7 +65,7 @@ function getRealFilePath(file: string): string {
   return realPath;
 }
 
-/** The real path of the page file that a request names; undefined when it names none. */
+/** Returns the real path of the page file for a request URL, or undefined if there is no such file. */
 export function resolveLocalAssetPath(requestUrl: string): string | undefined {
   const url = tryParseUrl(requestUrl);
   if (url?.protocol !== `${LOCAL_APP_SCHEME}:` || url.host !== LOCAL_APP_HOST) return undefined;
@@ -74,7 +77,7 @@ export function resolveLocalAssetPath(requestUrl: string): string | undefined {
     const file = path.resolve(root.path, ...segments);
     if (!isWithin(root.path, file)) return undefined;
     const realPath = getRealFilePath(file);
-    // A link may lead to another page file, never out of the folder.
+    // A symlink may point to another page file, but not outside the asset folder.
     return isWithin(root.realPath, realPath) ? realPath : undefined;
   } catch {
     return undefined;

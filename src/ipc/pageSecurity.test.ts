@@ -9,7 +9,7 @@ import {
   restrictWindowNavigation,
 } from "./pageSecurity.ts";
 
-test("a frame is the same only in the same process, with the same document", () => {
+test("isSameWebFrame requires the same processId and frameToken", () => {
   const frame = { processId: 1, frameToken: "a" };
   const gone = {
     processId: 1,
@@ -25,7 +25,7 @@ test("a frame is the same only in the same process, with the same document", () 
   assert.ok(!isSameWebFrame(null, null));
 });
 
-test("no caller can weaken a page", () => {
+test("createHardenedWebPreferences ignores overrides of security options", () => {
   const weakened = createHardenedWebPreferences({
     partition: "persist:p",
     scrollBounce: false,
@@ -41,7 +41,7 @@ test("no caller can weaken a page", () => {
   });
 });
 
-test("a locked page goes only where its owner allows, and opens nothing", () => {
+test("restrictWindowNavigation blocks disallowed URLs and all new windows", () => {
   let openWindow: (() => unknown) | undefined;
   const page = Object.assign(new EventEmitter(), {
     setWindowOpenHandler: (handler: () => unknown) => {

@@ -10,12 +10,12 @@ export function isSameWebFrame(
     if (!left || !right) return false;
     return left.processId === right.processId && left.frameToken === right.frameToken;
   } catch {
-    // The frames of a page that is gone can't be read any more.
+    // Reading a property of a disposed `WebFrameMain` throws.
     return false;
   }
 }
 
-/** Whether a message's frame is the document that its page shows now. */
+/** True if `frame` is the current main frame of `contents`. */
 export function isMainFrame(frame: FrameIdentity | null, contents: WebContents): boolean {
   try {
     return isSameWebFrame(frame, contents.mainFrame);
@@ -35,8 +35,8 @@ function countDocuments(contents: WebContents): number {
 }
 
 /**
- * For whoever waits: the check tells whether the page still shows the document that it shows now. Frames alone
- * don't, since Chromium may keep a frame, its token included, for the next document of the same site.
+ * Returns a function that checks whether `contents` still shows the same document, for use after an `await`.
+ * Comparing frames is not enough: Chromium may reuse a frame and its token for a same-site navigation.
  */
 export function captureDocument(contents: WebContents): () => boolean {
   const count = countDocuments(contents);
@@ -45,7 +45,7 @@ export function captureDocument(contents: WebContents): () => boolean {
 
 const selfGuardedContents = new WeakSet<WebContents>();
 
-/** Exempts a page from the application-wide navigation guard: its owner has rules of its own. */
+/** Exempts `contents` from the app-wide navigation guard, because its owner applies its own rules. */
 export function markNavigationSelfGuarded(contents: WebContents): void {
   selfGuardedContents.add(contents);
 }
@@ -54,7 +54,7 @@ export function isNavigationSelfGuarded(contents: WebContents): boolean {
   return selfGuardedContents.has(contents);
 }
 
-/** What every window and embedded view starts from. The caller can't weaken the fixed part. */
+/** Base `webPreferences` for every window and view. `options` cannot override the security settings. */
 export function createHardenedWebPreferences(options: WebPreferences = {}): WebPreferences {
   return {
     scrollBounce: true,
@@ -71,7 +71,7 @@ export function createHardenedWebPreferences(options: WebPreferences = {}): WebP
   };
 }
 
-/** Locks a page of our own to the addresses that `isAllowedUrl` accepts, for as long as the page lives. */
+/** Permanently restricts one of our pages to the URLs that `isAllowedUrl` accepts, and blocks popups. */
 export function restrictWindowNavigation(
   contents: WebContents,
   isAllowedUrl: (url: string) => boolean,

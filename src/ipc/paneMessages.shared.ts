@@ -1,21 +1,24 @@
-/* What the main process asks of a workspace's pane in the root window's page. Each names the workspace first. */
+/*
+ * Messages from the main process to a workspace's pane in the root window's page. The first argument always
+ * identifies the workspace.
+ */
 
-/** Then the tab's address, and `ActivateTabOptions` if there are any. */
+/** Further arguments: the tab's URL and optional `ActivateTabOptions`. */
 export const ACTIVATE_TAB_BY_URL_CHANNEL = "activate-tab-by-url";
-/** Then the tab's id. */
+/** Further argument: the tab id. */
 export const RELOAD_TAB_CHANNEL = "reload-tab";
-/** Then the tab's id. */
+/** Further argument: the tab id. */
 export const CLOSE_TAB_CHANNEL = "close-tab";
 
 export interface ActivateTabOptions {
-  /** Any chat tab of the workspace will do. */
+  /** Match any of the workspace's chat tabs, not just one with this URL. */
   readonly matchingMode?: "workspace-chat";
-  /** What the tab is to show in the end, where that isn't the address that it is kept under. */
+  /** The URL to navigate the tab to, if it differs from the URL that identifies the tab. */
   readonly targetUrl?: string;
-  /** The main process has selected the workspace and the tab already. */
+  /** The main process has already selected the workspace and the tab. */
   readonly skipStateDispatch?: boolean;
-  /** This very tab, of which the page may not have heard yet. */
+  /** Activate this exact tab, which may not have reached the page's store yet. */
   readonly existingTabId?: string;
-  /** Nothing is selected. */
+  /** Do not select the workspace or the tab. */
   readonly background?: true;
 }

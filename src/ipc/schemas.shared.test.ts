@@ -45,17 +45,17 @@ const RULES = {
 };
 
 for (const [name, { rule, accepts, refuses }] of Object.entries(RULES)) {
-  test(`${name} accepts and refuses`, () => {
+  test(`${name} accepts valid values and rejects invalid ones`, () => {
     for (const value of accepts) assert.ok(z.safeParse(rule(), value).success, value.slice(0, 80));
     for (const value of refuses) assert.ok(!z.safeParse(rule(), value).success, String(value).slice(0, 80));
   });
 }
 
-test("an identifier arrives without the white space around it", () => {
+test("id trims surrounding whitespace", () => {
   assert.equal(z.parse(id(), " tab\n"), "tab");
 });
 
-test("a refused address says what was expected, as long as it is one", () => {
+test("URL schemas use their own error message only for URLs that parse", () => {
   const messageOf = (rule: z.core.$ZodType, value: string) =>
     z.safeParse(rule, value).error?.issues[0]?.message;
   const httpRefusal = "Expected an HTTP(S) URL without embedded credentials.";
@@ -66,7 +66,7 @@ test("a refused address says what was expected, as long as it is one", () => {
   assert.notEqual(messageOf(httpUrl(), "inbox"), httpRefusal);
 });
 
-test("one plain e-mail address, and nothing that could be two", () => {
+test("isSingleRecipientEmail accepts exactly one plain address", () => {
   const accepted = [
     "ana@palvix.example",
     "ana+news@mail.palvix.example",

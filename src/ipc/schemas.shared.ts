@@ -2,8 +2,8 @@ import * as z from "zod/mini";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 
 /**
- * A schema is costly to build, and a page that never uses it shouldn't pay for it. So the rules are functions
- * that build their schema when they are first called.
+ * Builds a value on first use and caches it. Schemas are wrapped in this because they are expensive to build
+ * and most pages use only a few.
  */
 export function once<T>(build: () => T): () => T {
   let built: T | undefined;
@@ -25,10 +25,10 @@ export const CLIP_SPOOL_APPEND_CHANNEL = "clip-spool:append";
 export const CLIP_SPOOL_RELEASE_CHANNEL = "clip-spool:release";
 export const CLIP_SPOOL_TAKE_RECOVERED_CHANNEL = "clip-spool:take-recovered";
 
-/** Cancelable; a workspace page hears it before its document is discarded, reloaded or left. */
+/** Cancelable DOM event, dispatched in a hosted page before it is discarded, reloaded or navigated away. */
 export const DESKTOP_BEFORE_DISCARD_EVENT = "zorbel:desktop-before-discard";
 
-/** Schemes that are never handed to the operating system, whoever asks and whatever was approved before. */
+/** Schemes that are never passed to the OS, regardless of the caller or any earlier approval. */
 export const HARD_DENIED_EXTERNAL_PROTOCOLS: readonly string[] = [
   "javascript:",
   "file:",
@@ -68,29 +68,30 @@ export const HARD_DENIED_EXTERNAL_PROTOCOLS: readonly string[] = [
   "ldaps:",
 ];
 
-// Lengths end the check when they fail, so that no later rule reads a text of any size.
+// Aborts validation on failure, so that later checks never process an oversized string.
 export const atMost = (length: number) => z.maxLength(length, { abort: true });
 
-/** Delivered as sent. */
+/** A string of bounded length, not trimmed. */
 export const text = (minLength: number, maxLength: number) =>
   z.string().check(atMost(maxLength), z.minLength(minLength));
 
 export const trimmedText = (minLength: number, maxLength: number) =>
   z.string().check(z.trim(), atMost(maxLength), z.minLength(minLength));
 
-/** Not blank. The white space around it counts towards its length. */
+/** A trimmed, non-blank string. `maxLength` applies before trimming. */
 export const title = (maxLength: number) => z.string().check(atMost(maxLength), z.trim(), z.minLength(1));
 
-/** The pattern must match the whole text and bound its length. */
+/** `pattern` must be anchored and must limit the length. */
 export const textLike = (pattern: RegExp) => z.string().check(z.regex(pattern));
 
-/** A longer list is refused before any of its items is looked at. */
+/** An array over `maxLength` is rejected before its items are validated. */
 export const list = <T extends z.core.$ZodType>(item: T, maxLength: number) =>
   z.array(item).check(z.maxLength(maxLength));
 
 /**
- * To Zod a byte array or a boxed text is an object with a field for each element, and it lists them all: a few
- * megabytes from a page would take seconds and gigabytes. (A tagged union refuses them at its tag.)
+ * Rejects anything but an ordinary object before Zod enumerates its keys. Zod treats a typed array or a boxed
+ * string as an object with one key per element, so a few megabytes from a page would cost seconds and
+ * gigabytes. Discriminated unions do not need this: they fail on the discriminator first.
  */
 const record = <Fields, Sent>(fields: z.ZodMiniType<Fields, Sent>) =>
   z.pipe(
@@ -98,10 +99,10 @@ const record = <Fields, Sent>(fields: z.ZodMiniType<Fields, Sent>) =>
     fields,
   );
 
-/** With exactly these fields. */
+/** An object with exactly these fields. */
 export const strictRecord = <Shape extends z.core.$ZodShape>(shape: Shape) => record(z.strictObject(shape));
 
-/** Other fields are delivered as sent. */
+/** An object with at least these fields. Other fields pass through unchecked. */
 export const openRecord = <Shape extends z.core.$ZodShape>(shape: Shape) => record(z.looseObject(shape));
 
 export const positiveInteger = once(() => z.int().check(z.positive()));
@@ -113,14 +114,14 @@ export const numberBetween = (least: number, most: number) =>
 
 export const id = once(() => trimmedText(1, 512));
 export const notificationId = once(() => text(1, 1024));
-/** The unpadded base64url text of 32 bytes: a PKCE challenge, or a nonce for one use. */
+/** 32 bytes as unpadded base64url: a PKCE challenge or a single-use nonce. */
 export const pkceChallenge = once(() => textLike(/^[A-Za-z0-9_-]{43}$/));
 export const PARTITION_PATTERN = /^persist:[A-Za-z0-9][A-Za-z0-9._-]{0,254}$/;
 export const workspacePartition = once(() => textLike(PARTITION_PATTERN));
 export const palvixAccessToken = once(() => text(1, 4096));
 export const saneText = once(() => text(0, 20_000));
 export const email = once(() => z.string().check(z.refine(isSingleRecipientEmail)));
-/** Raw bytes, as a message carries them. */
+/** Binary data, which IPC delivers as a `Uint8Array`. */
 export const bytes = once(() => z.instanceof(Uint8Array));
 
 export const point = once(() => strictRecord({ x: z.number(), y: z.number() }));
@@ -181,7 +182,7 @@ export const apiResult = once(() =>
   }),
 );
 
-/** The answers of the service's workspace hand-off. */
+/** Response envelope of the service's workspace handoff. */
 export const workspaceHandoffEnvelopeSchema = once(() =>
   z.looseObject({
     success: z.optional(z.boolean()),
@@ -205,7 +206,10 @@ function isEmailDomain(domain: string): boolean {
   );
 }
 
-/** One plain address: no name, no list, nothing that a mail program could read as a second recipient. */
+/**
+ * True for a single plain address: no display name, and nothing that a mail client could parse as a second
+ * recipient.
+ */
 export function isSingleRecipientEmail(address: string): boolean {
   if (address.length > 320) return false;
   const [local, domain, ...rest] = address.split("@");

@@ -7,7 +7,7 @@ import { build } from "esbuild";
 
 type Bridge = typeof import("./workspaceCalls.bridge.ts");
 
-/** As a page gets it: one file, with nothing around it but the browser and the page's side of Electron. */
+/** Loads the bridge as a page would: bundled into one file, with only `URL` and `ipcRenderer` available. */
 async function loadBridge() {
   const bundle = await build({
     entryPoints: [fileURLToPath(new URL("workspaceCalls.bridge.ts", import.meta.url))],
@@ -38,12 +38,12 @@ async function loadBridge() {
 
 const { bridge, invoked, sent, ipcRenderer } = await loadBridge();
 
-test("a call travels with its texts trimmed", async () => {
+test("invokeValidated sends the trimmed arguments", async () => {
   await bridge.invokeValidated("notifications/create-direct", { title: " Hi ", tag: "t" });
   assert.equal(JSON.stringify(invoked), '[["notifications/create-direct",{"title":"Hi","tag":"t"}]]');
 });
 
-test("a call that breaks its contract never leaves the page", async () => {
+test("invokeValidated rejects invalid arguments without sending them", async () => {
   invoked.length = 0;
   await assert.rejects(bridge.invokeValidated("outgoing-call/cancel", "a".repeat(65)), {
     name: "TypeError",
@@ -52,7 +52,7 @@ test("a call that breaks its contract never leaves the page", async () => {
   assert.deepEqual(invoked, []);
 });
 
-test("requests of the main process are answered under their ids, failures too", async () => {
+test("answerMainProcessRequests sends results and errors on the request's reply channel", async () => {
   const channel = "notifications/direct-event";
   const ask = async (requestId: string, ...args: unknown[]) => {
     const answered = once(sent, `${channel}@${requestId}`);

@@ -7,10 +7,10 @@ import {
   parseDesktopIpcArgs,
 } from "./contracts.shared.ts";
 
-// Hosted pages forbid code made from text, and would report the attempt to their server.
+// Zod's JIT uses `new Function`, which the CSP of hosted pages blocks and reports to their server.
 config({ jitless: true });
 
-/** Calls the main process, unless the arguments break the channel's contract: then nothing leaves the page. */
+/** Invokes a channel. Rejects without sending anything if the arguments violate its contract. */
 export async function invokeValidated<Channel extends DesktopIpcChannel>(
   channel: Channel,
   ...args: DesktopIpcArgs<Channel>
@@ -33,8 +33,8 @@ export function serializeIpcError(error: unknown): SerializedIpcError {
 }
 
 /**
- * Answers what the main process asks this page on a channel. The handler reads the arguments defensively:
- * nobody has checked them. Returns the undo.
+ * Handles requests from the main process and replies on `<channel>@<requestId>`. The arguments are not
+ * validated, so `handler` must check them. Returns a function that removes the handler.
  */
 export function answerMainProcessRequests(
   channel: DesktopIpcChannel,

@@ -1,6 +1,6 @@
 import { isRecord } from "../lang/values.shared.ts";
 
-/** What the root window's page hears of the views that it shows. */
+/** Forwards the events of workspace views to the root window's page. */
 export const WORKSPACE_VIEW_EVENT_CHANNEL = "wcv/event";
 
 export const WCV_HOST_EVENTS = [
@@ -38,5 +38,5 @@ export function isWorkspaceViewEvent(value: unknown): value is WorkspaceViewEven
   );
 }
 
-/** The engine's number for a load that was given up, by a newer one or by a download. */
+/** Chromium's `ERR_ABORTED`: the load was superseded by another one or became a download. */
 export const LOAD_ABORTED = -3;

@@ -8,7 +8,10 @@ import { withPromiseTimeout } from "../lang/time.shared.ts";
 const APP_IMAGE_SPAWN_TIMEOUT_MS = 5000;
 const ROOT_USER_ID = 0;
 
-/** The AppImage file that this process runs from. The environment names it, and anybody may have set that. */
+/**
+ * Returns the AppImage file that this process runs from, or undefined. The path comes from the environment,
+ * which is untrusted, so the mount point and the file's owner are verified.
+ */
 export function resolveTrustedAppImagePath(): string | undefined {
   const { APPIMAGE, APPDIR } = process.env;
   if (process.platform !== "linux" || !app.isPackaged) return undefined;
@@ -16,8 +19,9 @@ export function resolveTrustedAppImagePath(): string | undefined {
   try {
     const mount = fs.realpathSync(APPDIR);
     if (!path.basename(mount).startsWith(".mount_")) return undefined;
-    const way = path.relative(mount, fs.realpathSync(process.execPath));
-    if (way === "" || way.startsWith("..") || path.isAbsolute(way)) return undefined;
+    const relativePath = path.relative(mount, fs.realpathSync(process.execPath));
+    if (relativePath === "" || relativePath.startsWith("..") || path.isAbsolute(relativePath))
+      return undefined;
     const appImage = fs.realpathSync(APPIMAGE);
     const status = fs.lstatSync(appImage);
     const userId = process.getuid?.();
@@ -33,8 +37,9 @@ function isAbsolutePath(value: string | undefined): value is string {
 }
 
 /**
- * An AppImage's contents can be reached only as long as it runs: the platform, which starts the same program again
- * afterwards, would find nothing there. Nothing for any other installation; throws when the file can't be started.
+ * Returns the AppImage to spawn for a relaunch, or undefined for other installations. `app.relaunch` cannot
+ * be used, because the executable is inside a mount that disappears when this process exits. Throws if the
+ * file is missing, untrusted or not executable.
  */
 export function findAppImageToRelaunch(): string | undefined {
   const { APPIMAGE, APPDIR } = process.env;

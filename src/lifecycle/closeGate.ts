@@ -1,13 +1,13 @@
 import { isTerminalActionActive } from "./terminalAction.ts";
 
-/** Whether the window may really close: not while a quit still has to save what is pending. */
+/** Controls whether the root window may close. "deferred" while a quit still has data to save. */
 let closeGate: "open" | "deferred" | "allowed after the quit flush" | "allowed early" = "open";
 const quitting = new AbortController();
 
-/** Raised once the window has no future, whichever way the process then ends. */
+/** Aborted once the root window is certain to close, however the process then exits. */
 export const rootWindowQuitSignal = quitting.signal;
 
-/** True from the moment the application begins to end: nothing is shown over its window any more. */
+/** True once shutdown has begun. Nothing should be shown over the root window after that. */
 export function isRootWindowInTerminalDrain(): boolean {
   return quitting.signal.aborted || isTerminalActionActive();
 }
@@ -32,7 +32,7 @@ export function allowRootWindowTeardownAfterQuitFlush(): void {
   closeGate = "allowed after the quit flush";
 }
 
-/** For a relaunch so early that there is nothing to save yet. */
+/** Lets the window close for a relaunch during early start-up, when there is nothing to save yet. */
 export function allowRootWindowTeardownForEarlyTerminalAction(): void {
   if (closeGate !== "open" && closeGate !== "allowed early") {
     throw new Error("Cannot bypass deferred root-window teardown for an early terminal action");
@@ -41,7 +41,7 @@ export function allowRootWindowTeardownForEarlyTerminalAction(): void {
   markRootWindowQuitting();
 }
 
-/** An installer closes the windows itself, before any quit is announced. */
+/** Needed because the update installer closes the windows itself, before `before-quit` is emitted. */
 export function allowRootWindowCloseForUpdateInstall(): void {
   if (closeGate !== "allowed after the quit flush") {
     throw new Error("Cannot close the root window for an update before quit preparation");

@@ -6,8 +6,9 @@ const logger = createLogger("main");
 const WINDOWS_CLOSE_TIMEOUT_MS = 3000;
 
 /**
- * The last act, once all is saved. The platform still asks each window's page, and one that hangs or refuses would
- * keep a process alive that nobody sees, and that lets no other start.
+ * Final step of a quit, after everything is saved. `app.quit` still runs each window's unload handlers. A
+ * page that hangs or cancels would leave an invisible process holding the single-instance lock, so exit after
+ * a timeout.
  */
 export function finishQuit(): void {
   setTimeout(() => {

@@ -8,7 +8,7 @@ const CALLBACK = `ai.palvix.desktop://auth-callback#error=access_denied&state=${
 const BOOTSTRAP = "ai.palvix.desktop://integration-bootstrap#code=secret&handoff=secret";
 const open = (link: string, key = "url") => `ai.palvix.desktop://open?${key}=${encodeURIComponent(link)}`;
 
-test("what is kept of an argument, and whether it costs a sign-in", () => {
+test("normalises or drops each argument and reports interrupted sign-ins", () => {
   const cases: [candidate: unknown, kept: string[], authenticationInterrupted: boolean][] = [
     [WEB, [WEB], false],
     [open(WEB), [WEB], false],
@@ -36,7 +36,7 @@ test("what is kept of an argument, and whether it costs a sign-in", () => {
   }
 });
 
-test("a full list takes no more, and a sign-in that finds it full is lost", () => {
+test("keeps at most 32 arguments and reports a sign-in callback that does not fit", () => {
   const links = Array.from({ length: 33 }, (_, number) => `${WEB}/${number}`);
   const args: string[] = [];
   assert.equal(appendBoundedArguments(args, [links[0], ...links]).authenticationInterrupted, false);

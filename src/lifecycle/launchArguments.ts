@@ -16,16 +16,16 @@ import {
 
 const MAX_PENDING_LAUNCH_ARGUMENTS = 32;
 
-// Links in the retired forms still arrive; a sign-in that comes back in one has to be reported as failed.
+// Legacy link formats can still arrive. A sign-in callback in such a format must be reported as failed.
 const OWN_PROTOCOLS = [`${DESKTOP_APP_AUTH_PROTOCOL}:`, "zorbel:"];
 const CALLBACK_ACTIONS = [DESKTOP_APP_AUTH_CALLBACK_ACTION, "app-auth-callback"];
 
-/** What a process was started with, behind the executable and, when unpackaged, the application's path. */
+/** Returns `argv` without the executable and, in unpackaged builds, without the app path. */
 export function getProcessArguments(argv: readonly string[] = process.argv): string[] {
   return argv.slice(app.isPackaged ? 1 : 2);
 }
 
-/** What the next process can do with an argument: follow it, finish a sign-in with it, or only say sorry. */
+/** How the next process handles an argument: open it, complete a sign-in, or report a failed sign-in. */
 export type LaunchArgument =
   | { readonly kind: "ordinary" | "recoverable-oauth"; readonly value: string }
   | { readonly kind: "interrupted-oauth" };
@@ -46,7 +46,7 @@ export function classifyLaunchArgument(argument: string, depth = 0): LaunchArgum
   return nested.kind === "ordinary" ? nested : INTERRUPTED;
 }
 
-/** Adds to `target` what is worth keeping for the next process, and tells whether a sign-in was lost on the way. */
+/** Appends the arguments worth keeping for the next process, and reports whether a sign-in was dropped. */
 export function appendBoundedArguments(
   target: string[],
   candidates: readonly unknown[],
@@ -69,7 +69,10 @@ export function isSignInCallback(link: string): boolean {
   );
 }
 
-/** It holds secrets, and whoever could have used them ends with this process. */
+/**
+ * Integration links carry secrets that only this process can redeem, so they are never saved for the next
+ * start.
+ */
 function isIntegrationLink(link: string): boolean {
   return INTEGRATION_LINK_ACTIONS.includes(parseOwnLink(link)?.hostname.toLowerCase() ?? "");
 }

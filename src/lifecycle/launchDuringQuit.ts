@@ -6,13 +6,13 @@ import { isRelaunchUnderWay, isSystemShutdownPending, promoteQuitToRelaunch } fr
 import { isTerminalActionOwnedBy } from "./terminalAction.ts";
 
 /**
- * Somebody opens links, or just the application, while it is ending: that is left to the next process, and a quit
- * becomes a relaunch so that there is one. True means that this process must not follow the links, even where they
- * could not be saved.
+ * Called when the user opens links or launches the app. During shutdown, saves the request for the next
+ * process and turns a quit into a relaunch. Returns true if this process must not open the links, even if
+ * saving them failed.
  */
 export function preserveLaunchIntentDuringQuit(links: readonly string[]): boolean {
   if (isSystemShutdownPending()) {
-    // The next start may be days away, and nobody would remember having asked for these.
+    // The OS is shutting down and the next start may be days away, so do not save the links.
     persistInterruptedAuthenticationDuringShutdown(links);
     return true;
   }

@@ -30,7 +30,7 @@ beforeEach((hook) => {
   clearPendingLaunchIntent();
 });
 
-test("saves add up in one private file, until they are a day old", (context) => {
+test("accumulates saves in one owner-only file and starts over after a day", (context) => {
   fs.writeFileSync(`${file}.tmp`, "left by a process that was killed");
   persistPendingUpdateLaunchIntent([A]);
   assert.equal(fs.readFileSync(file, "utf8"), JSON.stringify(SAVED));
@@ -50,7 +50,7 @@ test("saves add up in one private file, until they are a day old", (context) => 
   assert.deepEqual(consumePendingUpdateLaunchIntent(), { ...REOPEN, args: [B] });
 });
 
-test("a save that is too large, or fails, leaves what was saved before", (context) => {
+test("keeps the previous file when a save fails or is too large", (context) => {
   persistPendingUpdateLaunchIntent([A]);
   const rename = context.mock.method(fs, "renameSync", () => assert.fail("The disk is full"));
   assert.equal(persistPendingUpdateLaunchIntent([B]), false);
@@ -61,14 +61,14 @@ test("a save that is too large, or fails, leaves what was saved before", (contex
   assert.deepEqual(fs.readdirSync(path.dirname(file)), []);
 });
 
-test("at the end of the session only the loss of a sign-in is kept", () => {
+test("saves only the interrupted sign-in flag during OS shutdown", () => {
   assert.equal(persistInterruptedAuthenticationDuringShutdown([A]), false);
   assert.equal(fs.existsSync(file), false);
   assert.equal(persistInterruptedAuthenticationDuringShutdown([A, CALLBACK]), true);
   assert.deepEqual(consumePendingUpdateLaunchIntent(), { ...REOPEN, authenticationInterrupted: true });
 });
 
-test("a file is read once, whatever it holds", () => {
+test("validates the file and deletes it after reading, whatever it contains", () => {
   const cases: [content: object | string, intent: object][] = [
     [{ createdAt: NOW + 5 * MS_PER_MINUTE }, { ...REOPEN, args: [A] }],
     [
@@ -99,21 +99,21 @@ test("a file is read once, whatever it holds", () => {
   }
 });
 
-test("a link in the file's place is removed, and not followed", () => {
+test("removes a symlink at the file's path without following it", () => {
   fs.writeFileSync(`${file}.target`, JSON.stringify(SAVED));
   fs.symlinkSync(`${file}.target`, file);
   assert.deepEqual(consumePendingUpdateLaunchIntent(), NOTHING);
   assert.deepEqual(fs.readdirSync(path.dirname(file)), [`${path.basename(file)}.target`]);
 });
 
-test("a file that cannot be removed is not acted on", (context) => {
+test("ignores a file that cannot be deleted", (context) => {
   persistPendingUpdateLaunchIntent([A]);
   const unlink = context.mock.method(fs, "unlinkSync", () => assert.fail("It is locked"));
   assert.deepEqual(consumePendingUpdateLaunchIntent(), NOTHING);
   unlink.mock.restore();
 });
 
-test("links survive a further relaunch until they were followed", () => {
+test("saves links again for another relaunch until they have been routed", () => {
   const waiting = [B];
   keepWaitingLinksAcrossRelaunch(() => waiting);
   fs.writeFileSync(file, JSON.stringify(SAVED));

@@ -16,10 +16,10 @@ const MAX_PENDING_LAUNCH_FILE_BYTES = 512 * 1024;
 const PENDING_LAUNCH_INTENT_TTL_MS = MS_PER_DAY;
 const MAX_CLOCK_SKEW_MS = 5 * MS_PER_MINUTE;
 
-/** What people asked of a process that was already ending, for the next one to do. */
+/** Launch requests that arrived during shutdown, saved for the next process. */
 export interface LaunchIntent {
   readonly args: readonly string[];
-  /** A sign-in came back from the browser and could not be kept. */
+  /** True if a sign-in callback arrived but could not be saved. */
   readonly authenticationInterrupted: boolean;
   readonly reopen: boolean;
 }
@@ -33,16 +33,18 @@ const intentFileSchema = z.object({
   expiresAt: z.int(),
   authenticationInterrupted: z.catch(z.boolean(), false),
   args: z.catch(z.array(z.unknown()), []),
-  /** Version 1 sealed its links in this; they cannot be had any more. */
+  /** Version 1 stored its links encrypted in this field. They can no longer be decrypted. */
   encryptedPayload: z.catch(z.optional(z.string()), undefined),
 });
 
-/** All that this process has saved so far: each save writes the whole of it. */
+/** Everything this process has saved so far. Each save rewrites the whole file from it. */
 let collected:
   | { createdAt: number; args: string[]; expiresAt: number; authenticationInterrupted: boolean }
   | undefined;
 
-/** Read at this start, and gone from the disk, while its links have not been followed yet. */
+/**
+ * The intent read at start-up. Its file is already deleted, so it is kept here until its links are routed.
+ */
 let unrouted: LaunchIntent | undefined;
 
 let getWaitingLinks: (() => readonly string[]) | undefined;
@@ -51,7 +53,10 @@ function getIntentPath(): string {
   return path.join(app.getPath("userData"), PENDING_LAUNCH_INTENTS_FILENAME);
 }
 
-/** Even without links, it has the next start show the window. False when it could not be written. */
+/**
+ * Saves `links` for the next start, which shows the window even if there are none. Returns false if the write
+ * failed.
+ */
 export function persistPendingUpdateLaunchIntent(
   links: readonly string[],
   { authenticationInterrupted = false } = {},
@@ -81,14 +86,20 @@ export function persistPendingUpdateLaunchIntent(
   }
 }
 
-/** Keeps none of the links, only that a sign-in was among them. False when none was. */
+/**
+ * Records that `links` contained a sign-in callback, without saving any of them. Returns false if there was
+ * none or the write failed.
+ */
 export function persistInterruptedAuthenticationDuringShutdown(links: readonly string[]): boolean {
   return (
     links.some(isSignInCallback) && persistPendingUpdateLaunchIntent([], { authenticationInterrupted: true })
   );
 }
 
-/** The file is gone before anything in it is acted on: what cannot be removed would be done at every start. */
+/**
+ * Reads and deletes the saved intent. If the file cannot be deleted it is ignored, because it would otherwise
+ * be replayed at every start.
+ */
 export function consumePendingUpdateLaunchIntent(): LaunchIntent {
   const record = readIntentFile();
   unrouted = record && removeIntentFile() ? parseIntent(record) : undefined;
@@ -99,12 +110,15 @@ export function markPendingLaunchIntentRouted(): void {
   unrouted = undefined;
 }
 
-/** For the links that were given to this process and wait for its shell: its arguments are not passed on. */
+/**
+ * Registers a getter for links that are still waiting for the UI. A relaunch saves them, because it does not
+ * pass on this process's arguments.
+ */
 export function keepWaitingLinksAcrossRelaunch(getLinks: () => readonly string[]): void {
   getWaitingLinks = getLinks;
 }
 
-/** For a relaunch that begins before start-up came to follow its links. */
+/** Saves the links that start-up has not routed yet, so that they survive a relaunch. */
 export function repersistUnroutedPendingLaunchIntent(): void {
   const { args, authenticationInterrupted, reopen } = unrouted ?? EMPTY_INTENT;
   const links = [...args, ...(getWaitingLinks?.() ?? [])];
@@ -123,7 +137,7 @@ function readIntentFile(): object | undefined {
   } catch (error) {
     const code = getErrorCode(error);
     if (code !== "ENOENT") logger.warn("Failed to read pending update launch intent", error);
-    // An error of the system may pass; bad content stays bad.
+    // Keep the file after an I/O error, which may be temporary. Delete it if its content is invalid.
     if (code === undefined) removeIntentFile();
     return undefined;
   }
@@ -141,7 +155,7 @@ function removeIntentFile(): boolean {
 
 function parseIntent(record: object): LaunchIntent | undefined {
   const file = intentFileSchema.safeParse(record).data;
-  if (!file || !isInItsLifetime(file)) return undefined;
+  if (!file || !isWithinLifetime(file)) return undefined;
   const args: string[] = [];
   const wasSignInLost =
     file.version === 1
@@ -150,7 +164,7 @@ function parseIntent(record: object): LaunchIntent | undefined {
   return { args, authenticationInterrupted: file.authenticationInterrupted || wasSignInLost, reopen: true };
 }
 
-function isInItsLifetime({ createdAt, expiresAt }: { createdAt: number; expiresAt: number }): boolean {
+function isWithinLifetime({ createdAt, expiresAt }: { createdAt: number; expiresAt: number }): boolean {
   const now = Date.now();
   return (
     createdAt <= now + MAX_CLOCK_SKEW_MS &&

@@ -11,7 +11,7 @@ import { mockProcess, startTestProcess } from "../testing/testProcess.ts";
 
 const LINK = "https://larkspur.palvix.test/inbox";
 
-/** A Zorbel that runs from an AppImage, which writes down how it is started. */
+/** Starts a test process that runs from a fake AppImage: a script that records its arguments. */
 async function startFromAppImage(t: TestContext) {
   const zorbel = await startTestProcess(t);
   const folder = fs.mkdtempSync(path.join(app.getPath("appData"), "appimage-"));
@@ -33,7 +33,7 @@ async function startFromAppImage(t: TestContext) {
   return { ...zorbel, appImage, record, env, inFolder };
 }
 
-test("however many ask, one process follows, after the drain and with the given arguments alone", async (t) => {
+test("concurrent requests relaunch once, after the drain, with only the given arguments", async (t) => {
   for (const isPackaged of [true, false]) {
     const zorbel = await startTestProcess(t);
     t.mock.getter(app, "isPackaged", () => isPackaged);
@@ -53,7 +53,7 @@ test("however many ask, one process follows, after the drain and with the given 
   }
 });
 
-test("before there is anything to save, only who is allowed to exits directly", async (t) => {
+test("an early relaunch calls app.exit only if allowsDirectExit is set", async (t) => {
   for (const allowsDirectExit of [true, false]) {
     const zorbel = await startTestProcess(t);
     await zorbel.relaunchAppWithPolicy(allowsDirectExit);
@@ -61,14 +61,14 @@ test("before there is anything to save, only who is allowed to exits directly", 
   }
 });
 
-test("there is no relaunch while an update is being installed", async (t) => {
+test("ignores a relaunch while an update is being installed", async (t) => {
   const zorbel = await startTestProcess(t);
   zorbel.beginUpdateInstallShutdown();
   assert.equal(await zorbel.relaunchApp(), false);
   assert.deepEqual(zorbel.log, ["Ignoring relaunch because another terminal action owns shutdown"]);
 });
 
-test("links that this start has not followed yet go on to the next", async (t) => {
+test("passes unrouted links on to the next process", async (t) => {
   const zorbel = await startTestProcess(t);
   zorbel.persistPendingUpdateLaunchIntent([LINK]);
   zorbel.consumePendingUpdateLaunchIntent();
@@ -76,7 +76,7 @@ test("links that this start has not followed yet go on to the next", async (t) =
   assert.deepEqual(zorbel.consumePendingUpdateLaunchIntent().args, [LINK]);
 });
 
-test("an AppImage is started as a whole, and finds the lock free", async (t) => {
+test("spawns the AppImage file and releases the single-instance lock", async (t) => {
   const zorbel = await startFromAppImage(t);
   zorbel.ownShutdown();
   assert.equal(await zorbel.relaunchApp("--disable-gpu"), true);
@@ -89,33 +89,33 @@ test("an AppImage is started as a whole, and finds the lock free", async (t) => 
 type AppImageProcess = Awaited<ReturnType<typeof startFromAppImage>>;
 
 const untrusted: Record<string, (zorbel: AppImageProcess, t: TestContext) => unknown> = {
-  "is not named": ({ env }) => delete env.APPIMAGE,
-  "is named by a relative path": ({ env, appImage }) => (env.APPIMAGE = path.relative(".", appImage)),
+  "path is not set": ({ env }) => delete env.APPIMAGE,
+  "path is relative": ({ env, appImage }) => (env.APPIMAGE = path.relative(".", appImage)),
   "was moved": ({ appImage }) => fs.rmSync(appImage),
   "is a folder": ({ env, inFolder }) => (env.APPIMAGE = inFolder("")),
-  "can't be run": ({ appImage }) => fs.chmodSync(appImage, 0o644),
+  "is not executable": ({ appImage }) => fs.chmodSync(appImage, 0o644),
   "is not mounted": ({ env, inFolder }) => (env.APPDIR = inFolder("")),
-  "is not the one that this program lies in"({ env, inFolder }) {
+  "mount does not contain the executable"({ env, inFolder }) {
     env.APPDIR = inFolder(".mount_Other");
     fs.mkdirSync(env.APPDIR);
   },
-  "belongs to somebody else"({ appImage }, t) {
+  "is owned by another user"({ appImage }, t) {
     if (process.getuid?.() === 0) fs.chownSync(appImage, 4711, 4711);
     else t.mock.method(process as { getuid(): number }, "getuid", () => 4711);
   },
 };
 
-for (const [what, spoil] of Object.entries(untrusted)) {
-  test(`the application goes on whole when its AppImage ${what}`, async (t) => {
+for (const [problem, breakAppImage] of Object.entries(untrusted)) {
+  test(`keeps running without a drain if the AppImage ${problem}`, async (t) => {
     const zorbel = await startFromAppImage(t);
     zorbel.ownShutdown();
-    spoil(zorbel, t);
+    breakAppImage(zorbel, t);
     assert.equal(await zorbel.relaunchApp(), false);
     assert.deepEqual([zorbel.countDrains(), zorbel.isTerminalActionActive()], [0, false]);
   });
 }
 
-test("a quit that cannot become a relaunch is still a quit", async (t) => {
+test("still quits when promoting the quit to a relaunch fails", async (t) => {
   const zorbel = await startFromAppImage(t);
   zorbel.ownShutdown();
   fs.rmSync(zorbel.appImage);
@@ -131,11 +131,11 @@ test("a quit that cannot become a relaunch is still a quit", async (t) => {
 const stuckSuccessors = [
   { when: "after the drain", isDrained: true, isLockFree: true, end: "exit 1" },
   { when: "before there is a window", isDrained: false, isLockFree: true, end: undefined },
-  { when: "and another has the lock by now", isDrained: false, isLockFree: false, end: "exit 1" },
+  { when: "while another process holds the lock", isDrained: false, isLockFree: false, end: "exit 1" },
 ];
 
 for (const { when, isDrained, isLockFree, end } of stuckSuccessors) {
-  test(`an AppImage that does not start ${when}: ${end ?? "the application goes on"}`, async (t) => {
+  test(`AppImage fails to spawn ${when}: ${end ?? "keeps running"}`, async (t) => {
     const zorbel = await startFromAppImage(t);
     const kill = t.mock.fn();
     t.mock.method(childProcess, "spawn", () => Object.assign(new EventEmitter(), { kill }));

@@ -24,21 +24,24 @@ interface Attempt {
   didReleaseSingleInstanceLock: boolean;
 }
 
-/** "committed" once the next process is started or asked for; until then the end of the session can cancel it. */
+/**
+ * Becomes "committed" once the next process is spawned or scheduled. Until then an OS shutdown can cancel the
+ * relaunch.
+ */
 let relaunchPhase: "idle" | "preparing" | "committed" | "cancelled" = "idle";
 let relaunchPromise: Promise<boolean> | undefined;
 let relaunchWasPromotedFromQuit = false;
 let hasSeenSystemShutdown = false;
 
 /**
- * Ends this process and starts the next, with these arguments alone; one next, however many ask for it. False when
- * that does not go ahead.
+ * Quits and starts a new process with only `extraArguments`. Concurrent calls share one relaunch. Resolves to
+ * false if the relaunch does not go ahead.
  */
 export function relaunchApp(...extraArguments: string[]): Promise<boolean> {
   return relaunchAppWithPolicy(false, ...extraArguments);
 }
 
-/** `allowsDirectExit` is for a process that has no window yet, and nothing to save. */
+/** `allowsDirectExit` permits `app.exit`, for a process that has no window yet and nothing to save. */
 export function relaunchAppWithPolicy(
   allowsDirectExit: boolean,
   ...extraArguments: string[]
@@ -62,14 +65,14 @@ export function relaunchAppWithPolicy(
   return relaunchPromise;
 }
 
-/** Somebody wants the application while it quits: it ends as it would have, and comes back. */
+/** Turns a quit in progress into a relaunch. Used when the user opens the app while it is quitting. */
 export function promoteQuitToRelaunch(): void {
   if (!replaceTerminalAction("quit", "relaunch")) return;
   relaunchWasPromotedFromQuit = true;
   void relaunchApp();
 }
 
-/** True when a relaunch was cancelled. One that is committed goes on. */
+/** Returns true if a relaunch was cancelled. A committed relaunch is not affected. */
 export function cancelPendingRelaunchForSystemShutdown(): boolean {
   hasSeenSystemShutdown = true;
   clearPendingLaunchIntent();
@@ -99,7 +102,7 @@ async function attemptRelaunch(attempt: Attempt): Promise<boolean> {
   relaunchPhase = "committed";
   if (appImage) {
     logger.info("Relaunching AppImage", { argumentCount: attempt.extraArguments.length });
-    // The next process asks for it long before this one has ended.
+    // The new process requests the lock before this one has exited.
     app.releaseSingleInstanceLock();
     attempt.didReleaseSingleInstanceLock = true;
     await startAppImage(appImage, attempt.extraArguments);
@@ -111,7 +114,7 @@ async function attemptRelaunch(attempt: Attempt): Promise<boolean> {
   return true;
 }
 
-/** False when the preparation failed, and the process is exiting for that. */
+/** Runs the quit preparation if needed. If that fails, exits the process and returns false. */
 async function passQuitBarrier(attempt: Attempt): Promise<boolean> {
   if (!isQuitPreparationRegistered() || isQuitPreparationComplete()) return true;
   attempt.didBeginQuitPreparation = true;
@@ -136,7 +139,7 @@ function endProcess({ allowsDirectExit }: Attempt): void {
   }
 }
 
-/** Never leaves an application that is half shut: it goes on whole, or it ends. */
+/** Never leaves the app half shut down: it either keeps running normally (returns false) or exits. */
 async function handleFailedAttempt(attempt: Attempt, error: unknown): Promise<boolean> {
   if (relaunchPhase === "cancelled") return forgetRelaunch();
   logger.error("Failed to relaunch application", error);

@@ -5,12 +5,12 @@ import { freshModules } from "../testing/freshModules.ts";
 type Registry = typeof import("./terminalAction.ts");
 let registry: Registry;
 
-// The registry lives as long as its process; each test gets a process's worth of it.
+// The registry is module-level state, so each test loads a fresh copy.
 beforeEach(async () => {
   registry = await freshModules(import.meta.url, { only: /terminalAction/ })("./terminalAction.ts");
 });
 
-test("one action owns the end of the process, and hands it over along fixed ways", () => {
+test("only one action owns the shutdown, and only the owner can be released or replaced", () => {
   assert.equal(registry.replaceTerminalAction("quit", "relaunch"), false);
   assert.equal(registry.isTerminalActionActive(), false);
   assert.equal(registry.claimTerminalAction("quit"), true);
@@ -22,7 +22,7 @@ test("one action owns the end of the process, and hands it over along fixed ways
   assert.equal(registry.isTerminalActionOwnedBy("relaunch"), true);
 });
 
-test("an update is installed in place of a confirmed quit, and yields to the end of the session", () => {
+test("an update install replaces a confirmed quit and is pre-empted by an OS shutdown", () => {
   let asked = 0;
   registry.setConfirmedQuitUpdateInstaller(() => {
     asked += 1;
@@ -47,7 +47,7 @@ test("an update is installed in place of a confirmed quit, and yields to the end
   assert.equal(registry.isUpdateInstallShutdownPending(), false);
 });
 
-test("all who ask share one preparation, which is tried again only after it failed", async () => {
+test("callers share one quit preparation, which reruns only after a failure", async () => {
   await assert.rejects(registry.prepareAppForQuit(), /not registered yet/);
   const runs: string[] = [];
   registry.registerQuitPreparation(async () => {
@@ -57,7 +57,7 @@ test("all who ask share one preparation, which is tried again only after it fail
   assert.throws(() => registry.registerQuitPreparation(async () => {}), /already registered/);
 
   const first = [registry.prepareAppForQuit(), registry.prepareAppForQuit()];
-  assert.deepEqual(runs, [], "it must not run within the call");
+  assert.deepEqual(runs, [], "the preparation must not start synchronously");
   const outcomes = await Promise.allSettled(first);
   assert.deepEqual(
     outcomes.map((outcome) => outcome.status),

@@ -1,6 +1,6 @@
 /**
- * Quitting, relaunching and installing an update each end the process. At most one of them owns its end at any
- * moment, and the preparation that all of them need runs once, however many ask for it.
+ * An action that ends the process. At most one owns the shutdown at a time, and they all share a single run
+ * of the quit preparation.
  */
 export type TerminalAction = "quit" | "relaunch" | "update-install";
 
@@ -8,13 +8,13 @@ let owner: TerminalAction | undefined;
 let isUpdateInstallPending = false;
 let confirmedQuitUpdateInstaller: (() => boolean) | undefined;
 
-/** False when another action owns the end of the process. The owner may claim it again. */
+/** Returns false if another action owns the shutdown. The current owner may claim it again. */
 export function claimTerminalAction(claimant: TerminalAction): boolean {
   owner ??= claimant;
   return owner === claimant;
 }
 
-/** Never called for "quit": a process that is quitting ends, or relaunches, or installs an update. */
+/** Never called for "quit": a quit either completes or is replaced by a relaunch or an update install. */
 export function releaseTerminalAction(formerOwner: TerminalAction): void {
   if (owner === formerOwner) owner = undefined;
 }
@@ -41,14 +41,14 @@ export function beginUpdateInstallShutdown(isConfirmedQuit = false): boolean {
   return hasBegun;
 }
 
-/** The installer failed or did not begin in time: the process ends another way. */
+/** Hands the shutdown to `nextOwner` after the installer failed or did not start in time. */
 export function replaceFailedUpdateInstallShutdown(nextOwner: TerminalAction): boolean {
   if (!replaceTerminalAction("update-install", nextOwner)) return false;
   isUpdateInstallPending = false;
   return true;
 }
 
-/** The session of the operating system ends, which does not wait for an installer. */
+/** Abandons an update install when the OS session ends, because the OS will not wait for the installer. */
 export function preemptUpdateInstallShutdownForSystemShutdown(): boolean {
   if (owner !== "update-install") return false;
   owner = undefined;
@@ -60,7 +60,7 @@ export function isUpdateInstallShutdownPending(): boolean {
   return isUpdateInstallPending;
 }
 
-/** The installer tells whether it took over the shutdown. */
+/** `installer` returns true if it took over the shutdown. */
 export function setConfirmedQuitUpdateInstaller(installer: (() => boolean) | undefined): void {
   confirmedQuitUpdateInstaller = installer;
 }
@@ -90,7 +90,7 @@ export function isQuitPreparationComplete(): boolean {
   return isPrepared;
 }
 
-/** All callers share one run. A run that failed is forgotten, so that the next caller tries again. */
+/** All callers share one run. After a failure, the next call tries again. */
 export async function prepareAppForQuit(): Promise<void> {
   if (!quitPreparation) throw new Error("Application quit preparation is not registered yet");
   sharedPreparation ??= runQuitPreparation(quitPreparation).catch((error) => {
@@ -101,7 +101,7 @@ export async function prepareAppForQuit(): Promise<void> {
 }
 
 async function runQuitPreparation(prepare: QuitPreparation): Promise<void> {
-  // Never within the caller's own call: it may still have to set down that it asked.
+  // Never start synchronously: the caller may still need to record that it requested the preparation.
   await Promise.resolve();
   await prepare();
   isPrepared = true;

@@ -1,6 +1,9 @@
 import { type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
 
-/** For a question that must not be missed: its window is brought back first. Without one it stands alone. */
+/**
+ * Shows a message box that the user must not miss, restoring and showing `parent` first. Without a live
+ * parent the dialog is standalone. Returns the index of the chosen button.
+ */
 export async function showBoxInFront(options: MessageBoxOptions, parent?: BrowserWindow): Promise<number> {
   if (!parent || parent.isDestroyed()) return (await dialog.showMessageBox(options)).response;
   if (parent.isMinimized()) parent.restore();

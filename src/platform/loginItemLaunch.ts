@@ -5,7 +5,7 @@ const logger = createLogger("app/loginLaunchState");
 
 let openedAtLogin = false;
 
-/** Once, as soon as the platform is ready: macOS forgets how the application was opened. */
+/** Call once, right after `ready`: macOS does not keep reporting `wasOpenedAtLogin` later on. */
 export function captureLoginItemLaunchState(): void {
   if (process.platform !== "darwin") return;
   try {

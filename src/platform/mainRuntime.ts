@@ -1,6 +1,8 @@
 import type { IpcMain, WebContents } from "electron";
 
-/** What shared modules need of the main process while they load: its channels, and its live pages. */
+/**
+ * Main-process APIs that shared modules need while they load: `ipcMain` and the list of all `WebContents`.
+ */
 export interface MainRuntime {
   readonly channels: Pick<IpcMain, "handle" | "removeHandler" | "on" | "removeListener">;
   listPages(): WebContents[];

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { supportsExternalMeetingAppDetection } from "./meetingSupport.shared.ts";
 
-test("applications are detected on Windows, and on macOS from 14.2 on outside the App Store", () => {
+test("supports app detection on Windows, and on macOS 14.2 or later outside the App Store", () => {
   const cases: [platform: string, isMacAppStore: boolean, version: string, isSupported: boolean][] = [
     ["win32", false, "10.0.19045", true],
     ["darwin", false, "14.1.2", false],

@@ -1,12 +1,12 @@
 const MACOS_APP_DETECTION_MIN_VERSION = { major: 14, minor: 2 };
 const MACOS_CORE_AUDIO_TAP_MIN_VERSION = { major: 14, minor: 2 };
 
-/** Recording what other applications play needs the system's help, which Linux has no one way to ask for. */
+/** Transcription needs system audio capture, for which Linux has no standard API. */
 export function supportsExternalMeetingTranscription(platform: string): boolean {
   return platform === "darwin" || platform === "win32";
 }
 
-/** Whether the system tells which application uses the microphone. */
+/** True if the OS reports which application is using the microphone. */
 export function supportsExternalMeetingAppDetection(
   platform: string,
   isMacAppStore: boolean,
@@ -16,7 +16,7 @@ export function supportsExternalMeetingAppDetection(
   return !isMacAppStore && isMacOSAtLeast(systemVersion, MACOS_APP_DETECTION_MIN_VERSION);
 }
 
-/** Whether what other applications play can be recorded without recording the screen. */
+/** True if system audio can be captured without capturing the screen. */
 export function supportsScreenlessSystemAudioCapture(platform: string, systemVersion: string): boolean {
   if (platform !== "darwin") return platform === "win32";
   return isMacOSAtLeast(systemVersion, MACOS_CORE_AUDIO_TAP_MIN_VERSION);

@@ -4,7 +4,7 @@ import { DESKTOP_APP_AUTH_PROTOCOL } from "../palvixProtocol/appLinks.shared.ts"
 
 export const packageJsonInformation = { productName: description.productName } as const;
 
-/** What a packaged build registers with the operating system. A wrongly made build must not start. */
+/** The identifiers that a packaged build registers with the OS. Throws on load if they are misconfigured. */
 export const packagedBuildInformation = readBuildInformation();
 
 function readBuildInformation(): { appId: string; linuxDesktopName: string; protocol: string } {

@@ -13,18 +13,18 @@ import {
 
 mock.getter(app, "isPackaged", () => true);
 const register = mock.method(app, "setAsDefaultProtocolClient");
-const ask = mock.method(app, "isDefaultProtocolClient");
+const checkDefault = mock.method(app, "isDefaultProtocolClient");
 const onLost = mock.fn();
 onDeepLinkRegistrationLost(onLost);
 
 let marker: string;
 
-/** Tells whether this start had to wait for the system. */
+/** Simulates a start. Returns true if it made a blocking protocol client call. */
 async function start(): Promise<boolean> {
-  for (const called of [register, ask]) called.mock.resetCalls();
+  for (const called of [register, checkDefault]) called.mock.resetCalls();
   registerDeepLinkProtocolClient();
   await app.whenReady();
-  return register.mock.callCount() + ask.mock.callCount() > 0;
+  return register.mock.callCount() + checkDefault.mock.callCount() > 0;
 }
 
 beforeEach((hook) => {
@@ -34,7 +34,7 @@ beforeEach((hook) => {
   system.confirmProtocolClients(true);
 });
 
-test("a registration is trusted for the same place and version only", async (context) => {
+test("trusts the marker only for the same executable path and version", async (context) => {
   assert.deepEqual([await start(), await start()], [true, false]);
   context.mock.method(app, "getVersion", () => "99.0.0");
   assert.deepEqual([await start(), await start()], [true, false]);
@@ -45,14 +45,14 @@ test("a registration is trusted for the same place and version only", async (con
   assert.equal(isDesktopAppAuthProtocolRegistered(), true);
 });
 
-test("one that the system does not confirm is not remembered", async () => {
+test("writes no marker if the OS does not confirm the registration", async () => {
   system.confirmProtocolClients(false);
   await start();
   assert.equal(isDesktopAppAuthProtocolRegistered(), false);
   assert.equal(existsSync(marker), false);
 });
 
-test("a second after the start, a lost one is restored, or else reported", async (context) => {
+test("restores a lost registration one second after start, or reports it", async (context) => {
   await start();
   app.removeAsDefaultProtocolClient("ai.palvix.desktop");
   await start();

@@ -16,19 +16,22 @@ const { protocol } = packagedBuildInformation;
 let isRegistered = false;
 let registrationLostListener: (() => void) | undefined;
 
-/** Whether the system brings links of the application's scheme here, so that a sign-in can come back by one. */
+/** True if the OS routes the app's URL scheme to this app, so that sign-in callbacks can use it. */
 export function isDesktopAppAuthProtocolRegistered(): boolean {
   return isRegistered;
 }
 
-/** A registration that was taken on trust has turned out to be gone. The last listener given is the one called. */
+/**
+ * Sets the listener called when a registration assumed from the marker file turns out to be lost and cannot
+ * be restored. Replaces any previous listener.
+ */
 export function onDeepLinkRegistrationLost(listener: () => void): void {
   registrationLostListener = listener;
 }
 
 /**
- * On Linux every question about the scheme starts a slow program and waits for it. So a marker remembers what was
- * confirmed for this installation, and the question waits until the window is there.
+ * Registers the app's URL scheme. On Linux each protocol client call blocks on a slow external program, so a
+ * marker file records a confirmed registration, and later starts defer the check until after `ready`.
  */
 export function registerDeepLinkProtocolClient(): void {
   if (!app.isPackaged) {
@@ -60,7 +63,7 @@ function getMarkerPath(): string {
   return path.join(app.getPath("userData"), MARKER_FILENAME);
 }
 
-/** An AppImage's executable lies at another place at every start; the image itself does not. */
+/** Prefers `APPIMAGE`, because an AppImage's `execPath` changes on every start. */
 function getMarkerKey(): string {
   return [protocol, process.env.APPIMAGE || process.execPath, app.getVersion()].join("|");
 }
@@ -73,7 +76,7 @@ function readMarkerKey(): unknown {
   }
 }
 
-/** Not flushed: half a marker is none, and costs the next start a registration. */
+/** Not fsynced: a corrupt marker is ignored and only makes the next start register again. */
 function writeMarker(): void {
   try {
     fs.writeFileSync(getMarkerPath(), JSON.stringify({ key: getMarkerKey() }), { mode: USER_ONLY_FILE_MODE });

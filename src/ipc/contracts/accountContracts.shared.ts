@@ -23,7 +23,7 @@ import {
 const rootDomain = () => trimmedText(1, 253);
 const signInProvider = () => z.enum(["apple", "zorbel", "google", "microsoft", "passkey"]);
 
-/** The account as a page may hold it: refresh tokens stay in the main process. */
+/** The account fields that a page may see. Refresh tokens stay in the main process. */
 const rendererAuth = once(() => ({
   accessToken: palvixAccessToken(),
   email: email(),
@@ -73,7 +73,7 @@ const revocationState = () =>
   strictRecord({ state: revocationOutcome(), pendingCount: nonNegativeInteger() });
 const incompleteSignOut = () => strictRecord({ reason: z.enum(["pending", "credential-rejected"]) });
 
-const signOutQuestion = () =>
+const signOutConfirmation = () =>
   z.discriminatedUnion("scope", [
     z.strictObject({ scope: z.literal("all") }),
     z.strictObject({ scope: z.literal("account"), email: trimmedText(1, 320) }),
@@ -97,9 +97,9 @@ const workspaceSeed = () =>
 const workspaceSeeds = () =>
   strictRecord({ pendingLoginId: z.optional(id()), workspaces: list(workspaceSeed(), 10_000) });
 
-/** Signing in and out, and the sessions of the accounts. */
+/** Channels for sign-in, sign-out and account sessions. */
 export const accountContracts = {
-  /** The sign-in runs against the stored root domain, not against the one given here. */
+  /** Sign-in uses the stored root domain, not the one passed here. */
   "palvix/oauth-auth": contract([rootDomain, signInProvider], signInResult),
   "palvix/oauth-auth-cancel": contract(noArgs, successResult),
   "palvix/oauth-copy-sign-in-link": contract(noArgs, successResult),
@@ -115,7 +115,7 @@ export const accountContracts = {
   /** The main process adds the refresh tokens. */
   "palvix/seed-workspace-auth": contract([workspaceSeeds], z.unknown),
 
-  "palvix/confirm-sign-out": contract([signOutQuestion], () => strictRecord({ confirmed: z.boolean() })),
+  "palvix/confirm-sign-out": contract([signOutConfirmation], () => strictRecord({ confirmed: z.boolean() })),
   "palvix/disconnect-account": contract([disconnection], signOutResult),
   "palvix/logout-all": contract(noArgs, signOutResult),
   "palvix/retry-session-revocations": contract(noArgs, revocationState),

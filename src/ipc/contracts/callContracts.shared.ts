@@ -16,12 +16,12 @@ import {
   trimmedText,
 } from "../schemas.shared.ts";
 
-/** A meeting's hash, a call's epoch, or a call that is yet to be placed. */
+/** A meeting hash, a call epoch, or the intent id of an outgoing call. */
 const callReference = once(() => textLike(/^[A-Za-z0-9_-]{1,64}$/));
 const callId = once(() => textLike(/^[0-9a-f]{8}-(?:[0-9a-f]{4}-){3}[0-9a-f]{12}$/i));
 const callKind = once(() => z.enum(["voice", "video"]));
 
-/** How a workspace page reports that somebody is ringing. */
+/** An incoming call, as reported by a hosted page. */
 const incomingCallState = once(() =>
   strictRecord({
     meeting_hash: callReference(),
@@ -41,16 +41,16 @@ const pipLayoutResult = once(() => strictRecord({ success: z.boolean(), layout: 
 
 export const callContracts = {
   "outgoing-call/prepare": contract([callKind], () => strictRecord({ intentId: z.nullable(text(0, 64)) })),
-  /** The prepared call, and the meeting that it became. */
+  /** Arguments: the intent id from "outgoing-call/prepare" and the meeting hash to bind it to. */
   "outgoing-call/bind": contract([callReference, callReference], acceptedResult),
   "outgoing-call/cancel": contract([callReference]),
   "incoming-call/prepare-accept": contract([callReference, () => z.optional(callId())], acceptedResult),
-  /** Null: nobody is ringing any more. */
+  /** Null means that the call has stopped ringing. */
   "incoming-call/set": contract(
     [() => z.nullable(incomingCallState()), () => z.optional(callId())],
     acceptedResult,
   ),
-  /** The call island's own code picks the fields that it knows. */
+  /** The call island validates the fields itself. */
   "call-island/set-call": contract([() => z.nullable(openRecord({}))], acceptedResult),
 
   [PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL]: contract(noArgs, z.boolean),

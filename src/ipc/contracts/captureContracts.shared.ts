@@ -63,9 +63,9 @@ const clipCameraRequest = () =>
     position: normalizedPoint(),
   });
 
-/** Screen sharing and clips, as a workspace page starts and steers them. */
+/** Channels that a hosted page uses to start and control screen sharing and clips. */
 export const captureContracts = {
-  /** The take, the number of the chunk within it, the chunk, and what it is a part of. */
+  /** Arguments: take id, chunk index, chunk bytes and the take's metadata. */
   [CLIP_SPOOL_APPEND_CHANNEL]: contract(
     [clipSpoolTakeId, nonNegativeInteger, chunk, clipSpoolMetaSchema],
     z.boolean,
@@ -74,7 +74,7 @@ export const captureContracts = {
   [CLIP_SPOOL_RELEASE_CHANNEL]: contract([clipSpoolTakeId]),
   [CLIP_SPOOL_TAKE_RECOVERED_CHANNEL]: contract(noArgs, () => z.nullable(recoveredClipTake())),
 
-  /** With whether to include the system's audio. */
+  /** The second argument says whether to include system audio. */
   "screen-share/set-preferred-source-kind": contract(
     [() => z.enum(["screen", "window"]), () => z.optional(z.boolean())],
     acceptedResult,

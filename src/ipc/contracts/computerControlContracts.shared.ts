@@ -50,7 +50,7 @@ export const computerControlCommandSchema = once(() =>
     z.strictObject({
       action: z.literal("left_click"),
       coordinate: point(),
-      /** The modifier keys held meanwhile. */
+      /** Modifier keys to hold during the click. */
       text: z.optional(text(0, 128)),
     }),
     z.strictObject({
@@ -109,7 +109,7 @@ export const computerControlCommandSchema = once(() =>
 export type ComputerControlCommand = z.output<ReturnType<typeof computerControlCommandSchema>>;
 
 export const computerControlContracts = {
-  /** The reply carries what the command found besides. */
+  /** Besides `ok`, the reply contains the command's own result fields. */
   "computer-control/execute": contract([computerControlCommandSchema], () => openRecord({ ok: z.boolean() })),
   "computer-control/get-status": contract(noArgs, computerControlStatus),
   "computer-control/request-access": contract(noArgs, computerControlAccess),

@@ -35,7 +35,7 @@ const transcriptionState = () =>
     micLabel: z.nullable(text(0, 512)),
   });
 
-/** Transcribing a meeting that is held elsewhere. */
+/** Channels for transcribing a meeting held in another application. */
 export const externalMeetingContracts = {
   "external-meeting/start": contract([meetingTranscriptionTarget], () =>
     strictRecord({ result: z.enum(MEETING_TRANSCRIPTION_START_RESULTS) }),

@@ -14,7 +14,7 @@ import {
   title,
 } from "../schemas.shared.ts";
 
-/** The notifications' own code admits or refuses the other fields. */
+/** The notification code validates the remaining fields. */
 const notificationRequest = () =>
   openRecord({
     title: title(200),
@@ -33,7 +33,9 @@ export const notificationContracts = {
   "notifications/get-os-permission": contract(noArgs, osNotificationPermission),
   /** From the main process to every page. */
   [OS_NOTIFICATION_PERMISSION_CHANNEL]: contract([osNotificationPermission]),
-  /** From the main process to the page that created the notification; the first argument is the request's id. */
+  /**
+   * From the main process to the page that created the notification. The first argument is the request id.
+   */
   "notifications/direct-event": contract([id, notificationId, notificationEvent], () =>
     z.optional(openRecord({ href: z.optional(httpUrl()) })),
   ),

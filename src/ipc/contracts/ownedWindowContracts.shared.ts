@@ -5,11 +5,11 @@ import { id, noArgs, numberBetween, point, saneText } from "../schemas.shared.ts
 export const DESKTOP_CALL_COMMANDS = ["toggle-mic", "toggle-camera", "leave"] as const;
 
 const contentHeight = () => z.int().check(z.minimum(0), z.maximum(2000));
-/** On the screen's vertical axis. */
+/** A y position in screen coordinates. */
 const pointerPosition = () => numberBetween(-100_000, 100_000);
 const audioLevel = () => numberBetween(0, 1);
 
-/** One-way messages of the small windows that the application opens for itself. */
+/** One-way messages from the app's own auxiliary windows. */
 export const ownedWindowContracts = {
   "screen-sharing-overlay/ready": contract(noArgs),
   "screen-sharing-overlay/request-state": contract(noArgs),
@@ -18,7 +18,7 @@ export const ownedWindowContracts = {
   "screen-sharing-overlay/clip-command": contract([() => z.enum(["pause", "resume", "stop"])]),
 
   "clip-camera-overlay/ready": contract(noArgs),
-  /** With the reason. */
+  /** The argument is the failure reason. */
   "clip-camera-overlay/failed": contract([saneText]),
 
   "native-card/ready": contract(noArgs),
@@ -37,7 +37,7 @@ export const ownedWindowContracts = {
 
   "external-meeting/capture-error": contract([saneText]),
   "external-meeting/auth-expired": contract(noArgs),
-  /** The capture source and its status. */
+  /** Arguments: the capture source and its status. */
   "external-meeting/capture-status": contract([id, id]),
   "external-meeting/audio-level": contract([id, audioLevel]),
 };

@@ -65,7 +65,7 @@ const menuItem = () =>
 
 const popupMenu = () => strictRecord({ items: list(menuItem(), 1000), anchor: z.optional(point()) });
 
-const errorBox = () => strictRecord({ title: title(200), message: trimmedText(1, 1000) });
+const errorDialog = () => strictRecord({ title: title(200), message: trimmedText(1, 1000) });
 
 const microphone = () => strictRecord({ deviceId: id(), label: saneText() });
 const microphoneAccess = () => z.enum(["not-determined", "granted", "denied", "restricted", "unknown"]);
@@ -100,7 +100,7 @@ const sourceList = () =>
     supportsSystemAudio: z.boolean(),
   });
 
-/** The root window's page and the overlay over it. */
+/** Channels used by the root window's page and the overlay. */
 export const rootWindowContracts = {
   "action-bus/get-initial-state": contract(noArgs, z.unknown),
   /** One-way. */
@@ -125,7 +125,7 @@ export const rootWindowContracts = {
   "chrome-bar/show-popup-menu": contract([popupMenu], () => z.nullable(id())),
   "chrome-bar/show-application-menu": contract([point]),
   "chrome-bar/report-ai-content": contract(noArgs),
-  "chrome-bar/show-error": contract([errorBox]),
+  "chrome-bar/show-error": contract([errorDialog]),
   "server-view/show-tab-context-menu": contract([tabIdentity]),
 
   "external-meeting/list-microphones": contract(noArgs, () => list(microphone(), 1000)),

@@ -31,7 +31,7 @@ const mediaReport = () =>
     }),
   ]);
 
-/** What a hosted workspace page asks of the application for its tab. */
+/** Channels that a hosted page uses for its own tab. */
 export const workspaceTabContracts = {
   "server-view/get-url": contract(noArgs, () => z.optional(httpUrl())),
   "server-view/open-url-in-new-tab": contract([externalUrl, newTabOptions]),
@@ -40,7 +40,7 @@ export const workspaceTabContracts = {
   "server-view/is-workspace-foreground": contract(noArgs, z.boolean),
   [WORKSPACE_CLIPBOARD_WRITE_CHANNEL]: contract([workspaceClipboardText], z.boolean),
 
-  /** Replies with a nonce that completes the retirement once. */
+  /** Replies with a single-use nonce for "server-view/complete-popup-retirement". */
   "server-view/begin-popup-retirement": contract(noArgs, pkceChallengeOrFalse),
   "server-view/complete-popup-retirement": contract([pkceChallenge], z.boolean),
 

@@ -14,16 +14,20 @@ const padded = (length: number) => Buffer.from("{}".padEnd(length));
 
 for (const [name, contents, expected] of [
   ["UTF-8", '{"title":"Größe"}', { title: "Größe" }],
-  ["UTF-8 with a mark", '\ufeff{"title":"Größe"}', { title: "Größe" }],
+  ["UTF-8 with a BOM", '\ufeff{"title":"Größe"}', { title: "Größe" }],
   ["UTF-16 little-endian", littleEndian, { title: "Größe" }],
   ["UTF-16 big-endian", bigEndian, { title: "Größe" }],
-  ["odd UTF-16", Buffer.concat([bigEndian, Buffer.from(" ")]), /Configuration is not valid UTF-16/],
+  [
+    "UTF-16 with an odd byte count",
+    Buffer.concat([bigEndian, Buffer.from(" ")]),
+    /Configuration is not valid UTF-16/,
+  ],
   ["exactly the limit", padded(65_536), {}],
-  ["one byte more", padded(65_537), /no larger than 65536 bytes/],
-  ["a list", "[]", /root must be a JSON object/],
-  ["no JSON", "{", /JSON/],
+  ["one byte over the limit", padded(65_537), /no larger than 65536 bytes/],
+  ["an array", "[]", /root must be a JSON object/],
+  ["invalid JSON", "{", /JSON/],
 ] as const) {
-  test(`a configuration file: ${name}`, async () => {
+  test(`reading a configuration file: ${name}`, async () => {
     const path = join(folder, name);
     fs.writeFileSync(path, contents);
     if (expected instanceof RegExp) {
@@ -36,7 +40,7 @@ for (const [name, contents, expected] of [
   });
 }
 
-test("links and folders are no configuration files, and neither is one that grows while it is read", async (t) => {
+test("rejects symlinks, folders and a file that grows while it is read", async (t) => {
   const target = join(folder, "target");
   const link = join(folder, "link");
   fs.writeFileSync(target, "{}");
@@ -47,7 +51,7 @@ test("links and folders are no configuration files, and neither is one that grow
   }
   const status = fs.lstatSync(target);
   t.mock.method(fs, "lstatSync", () => status);
-  assert.throws(() => readBoundedJsonObjectFileSync(link), /ELOOP/, "swapped for a link after the check");
+  assert.throws(() => readBoundedJsonObjectFileSync(link), /ELOOP/, "replaced by a symlink after lstat");
   t.mock.method(fs, "fstatSync", () => status);
   fs.writeFileSync(target, padded(20));
   assert.throws(() => readBoundedJsonObjectFileSync(target, 10), /grew beyond 10 bytes while read/);

@@ -4,12 +4,12 @@ import { isRecord } from "../../lang/values.shared.ts";
 
 export const MAX_DESKTOP_CONFIGURATION_BYTES = 65_536;
 
-// Windows has no such flag; there, the checks before and after opening have to do.
+// Windows has no `O_NOFOLLOW` and relies on the checks before and after opening.
 const OPEN_FLAGS = fs.constants.O_RDONLY | (fs.constants.O_NOFOLLOW ?? 0);
 
 /**
- * Reads a small JSON object that others may have put there: never through a link, never more than the limit,
- * whatever happens to the file meanwhile.
+ * Reads a small, untrusted JSON object. Rejects symlinks and files over the size limit, even if the file
+ * changes while it is being read.
  */
 export async function readBoundedJsonObjectFile(filePath: string): Promise<Record<string, unknown>> {
   const maxBytes = MAX_DESKTOP_CONFIGURATION_BYTES;
@@ -65,7 +65,7 @@ function parseConfiguration(bytes: Buffer, maxBytes: number): Record<string, unk
   return root;
 }
 
-/** Editors on Windows mark their files: UTF-8 or UTF-16 by the byte-order mark, else UTF-8. */
+/** Decodes UTF-8 or UTF-16 according to the byte-order mark that Windows editors add. Defaults to UTF-8. */
 export function decodeConfigurationText(bytes: Buffer): string {
   const mark = bytes.toString("hex", 0, 3);
   if (mark === "efbbbf") return bytes.toString("utf8", 3);

@@ -4,7 +4,7 @@ import { getErrorCode } from "../../lang/values.shared.ts";
 import { USER_ONLY_FILE_MODE } from "./fileModes.ts";
 import { renameSyncWithRetry } from "./renameWithRetry.ts";
 
-/** Whenever the process or the machine stops, the file holds the old text or the new one, for this user alone. */
+/** Writes an owner-only file. After a crash or power loss it contains either the old text or the new. */
 export function writeAtomically(filePath: string, text: string): void {
   const temporaryPath = `${filePath}.tmp`;
   fs.mkdirSync(path.dirname(filePath), { recursive: true, mode: 0o700 });
@@ -19,7 +19,7 @@ export function writeAtomically(filePath: string, text: string): void {
   }
 }
 
-/** A file that is not there counts as removed. */
+/** Deletes a file and syncs its directory. Does nothing if the file does not exist. */
 export function removeDurably(filePath: string): void {
   try {
     fs.unlinkSync(filePath);
@@ -30,7 +30,7 @@ export function removeDurably(filePath: string): void {
   fsyncParentDirectorySync(filePath);
 }
 
-/** A file's name, and its removal, are on the disk only once its directory is. Windows cannot be asked for that. */
+/** Makes a rename or deletion durable. Skipped on Windows, which cannot fsync a directory. */
 export function fsyncParentDirectorySync(filePath: string): void {
   if (process.platform !== "win32") withOpenFile(path.dirname(filePath), "r", fs.fsyncSync);
 }
@@ -42,7 +42,7 @@ export function fsyncFileSync(filePath: string): void {
 function writeNewFile(filePath: string, text: string): void {
   withOpenFile(filePath, "wx", (file) => {
     fs.writeFileSync(file, text);
-    // The mode that it was created with has been through the process's mask.
+    // The mode passed to `open` was filtered by the umask.
     fs.fchmodSync(file, USER_ONLY_FILE_MODE);
     fs.fsyncSync(file);
   });
@@ -61,6 +61,6 @@ function removeBestEffort(filePath: string): void {
   try {
     fs.unlinkSync(filePath);
   } catch {
-    // It is not there, or the next attempt to create it will say what is wrong.
+    // Either the file does not exist, or the next attempt to create it will report the problem.
   }
 }

@@ -4,7 +4,7 @@ import { getErrorCode } from "../../lang/values.shared.ts";
 const RETRY_DELAYS_MS = [20, 50, 100, 200, 400];
 const TRANSIENT_LOCK_CODES = ["EACCES", "EBUSY", "EPERM"];
 
-/** On Windows, virus scanners and indexers hold files open for moments; the rename waits them out. */
+/** Retries on Windows, where virus scanners and indexers briefly lock files. */
 export function renameSyncWithRetry(fromPath: string, toPath: string): void {
   if (process.platform === "win32") {
     for (const delay of RETRY_DELAYS_MS) {

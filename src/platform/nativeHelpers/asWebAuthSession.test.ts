@@ -13,7 +13,7 @@ let resources: string;
 let developmentBuild: string;
 const original = { platform: process.platform, resourcesPath: process.resourcesPath };
 
-// Addons for the test are scripts that end in .node.
+// The fake addons are JavaScript files with a .node extension.
 const { _extensions: extensions } = Module as unknown as { _extensions: Record<string, unknown> };
 extensions[".node"] = extensions[".js"];
 
@@ -23,7 +23,7 @@ registerLoggerSink({ onLog: (level, _scope, [message]) => log.push(`${level}: ${
 let isPackaged = false;
 mock.getter(app, "isPackaged", () => isPackaged);
 
-/** The loader decides once for the life of a process; each call gets a process's worth of it. */
+/** The module caches its addon lookup, so each call imports a fresh copy. */
 function load(platform: NodeJS.Platform): Promise<typeof import("./asWebAuthSession.ts")> {
   Object.defineProperty(process, "platform", { value: platform });
   return freshModules(import.meta.url, { only: /asWebAuthSession/ })("./asWebAuthSession.ts");
@@ -33,7 +33,7 @@ function writeAddon(location: string, exported: string): void {
   fs.writeFileSync(path.join(location, "aswebauth.node"), `module.exports = ${exported};`);
 }
 
-// In a folder of its own for each test: a loaded module stays loaded.
+// Use a new folder for each test, because `require` caches modules by path.
 beforeEach(() => {
   const folder = fs.mkdtempSync(path.join(root, "run-"));
   resources = path.join(folder, "resources");
@@ -51,7 +51,7 @@ after(() => {
   fs.rmSync(root, { recursive: true });
 });
 
-test("an addon that cannot serve this system is passed over for the next one", async () => {
+test("skips an addon that does not support this system and loads the next one", async () => {
   writeAddon(
     resources,
     "{ isAuthSessionSupported: () => false, startAuthSession() {}, cancelAuthSession() {} }",
@@ -77,7 +77,7 @@ test("an addon that cannot serve this system is passed over for the next one", a
   ]);
 });
 
-test("without a usable addon sign-in is told so, and the log once", async () => {
+test("rejects sign-in and logs the failure once if no addon is usable", async () => {
   isPackaged = true;
   writeAddon(resources, "{ isAuthSessionSupported");
   writeAddon(developmentBuild, "{ isAuthSessionSupported: () => true }");
@@ -94,13 +94,13 @@ test("without a usable addon sign-in is told so, and the log once", async () => 
   ]);
 });
 
-test("other systems never look for an addon", async () => {
+test("does not look for the addon outside macOS", async () => {
   writeAddon(resources, "{}");
   assert.equal((await load("win32")).isAsWebAuthSessionAvailable(), false);
   assert.deepEqual(log, []);
 });
 
-test("only an error with the addon's own code is a cancellation by the person", async () => {
+test("treats only an Error with the code 'cancelled' as a user cancellation", async () => {
   const { isAsWebAuthSessionCancellation } = await load("linux");
   assert.equal(isAsWebAuthSessionCancellation(Object.assign(new Error(), { code: "cancelled" })), true);
   assert.equal(isAsWebAuthSessionCancellation(Object.assign(new Error(), { code: "failed" })), false);

@@ -9,10 +9,10 @@ const logger = createLogger("palvix/asWebAuthSession");
 
 const ADDON_FILE_NAME = "aswebauth.node";
 
-/** What the addon for macOS exports. */
+/** The exports of the macOS native addon. */
 interface WebAuthenticationAddon {
   isAuthSessionSupported(): boolean;
-  /** Resolves with the callback link. `onPresentationAnchorRequested` is called when the sheet is about to show. */
+  /** Resolves with the callback URL. Calls `onPresentationAnchorRequested` just before the sheet appears. */
   startAuthSession(
     url: string,
     callbackScheme: string,
@@ -25,7 +25,7 @@ interface WebAuthenticationAddon {
 
 let loaded: WebAuthenticationAddon | null | undefined;
 
-/** Tried once a run: a load that failed isn't repeated. */
+/** Loads the addon on first use. A failed load is not retried. */
 function loadAddon(): WebAuthenticationAddon | null {
   if (loaded === undefined) loaded = process.platform === "darwin" ? findAddon() : null;
   return loaded;
@@ -72,7 +72,7 @@ export function startAsWebAuthSession(
   return addon.startAuthSession(...args);
 }
 
-/** False when no session was running, too. */
+/** Returns false if no session was running or cancelling failed. */
 export function cancelAsWebAuthSession(): boolean {
   try {
     return loadAddon()?.cancelAuthSession() ?? false;

@@ -12,7 +12,7 @@ let folder: string;
 let isPackaged: boolean;
 let compilations: number;
 
-/** The developer tools: a source is its own program. One that is faulty leaves half a program behind. */
+/** Fake compiler that copies the source to the output. The source "faulty" fails and leaves its output. */
 function compile(_tool: string, args: string[], _options: object, done: (error?: Error) => void): void {
   compilations += 1;
   const source = fs.readFileSync(args.find((argument) => argument.endsWith(".swift"))!, "utf8");
@@ -39,7 +39,7 @@ afterEach(() => fs.rmSync(folder, { recursive: true }));
 const writeSource = (source: string) => fs.writeFileSync(path.join(folder, "app", "micCheck.swift"), source);
 const resolve = () => resolveNativeHelper("mic-check", "micCheck");
 
-test("a packaged build uses the helper that it ships, and never makes one", async () => {
+test("a packaged build uses the bundled helper and never compiles one", async () => {
   isPackaged = true;
   writeSource("#!/bin/sh");
   await assert.rejects(resolve(), { message: "Packaged app is missing the bundled mic-check helper" });
@@ -47,7 +47,7 @@ test("a packaged build uses the helper that it ships, and never makes one", asyn
   assert.equal(await resolve(), path.join(folder, "mic-check"));
 });
 
-test("a development run compiles each source once, and never runs an old program for a new source", async () => {
+test("a development build compiles each source once and never reuses a stale binary", async () => {
   for (const answer of ["old", "new", "old"]) {
     writeSource(`#!/bin/sh\necho ${answer}`);
     assert.equal(childProcess.execFileSync(await resolve(), { encoding: "utf8" }), `${answer}\n`);
@@ -55,7 +55,7 @@ test("a development run compiles each source once, and never runs an old program
   assert.equal(compilations, 2);
 });
 
-test("a failed compilation leaves nothing that could be taken for the helper", async () => {
+test("a failed compilation leaves no partial binary", async () => {
   writeSource("faulty");
   await assert.rejects(resolve(), { message: "It does not compile" });
   assert.deepEqual(fs.readdirSync(path.join(folder, "helpers")).map(path.extname), [".swift"]);

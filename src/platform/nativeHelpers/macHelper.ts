@@ -19,8 +19,8 @@ async function exists(file: string): Promise<boolean> {
 }
 
 /**
- * The path of a macOS helper. Packaged builds ship it; a development run compiles its source, under a name
- * that changes with the source, so that an old binary never runs for new code.
+ * Returns the path of a macOS helper. Packaged builds bundle it. Development builds compile it on demand,
+ * with a hash of the source in the file name so that a stale binary is never used.
  */
 export async function resolveNativeHelper(binaryName: string, sourceFileName: string): Promise<string> {
   const bundled = process.resourcesPath && path.join(process.resourcesPath, binaryName);

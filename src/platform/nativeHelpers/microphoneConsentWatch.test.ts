@@ -17,7 +17,7 @@ class Helper extends EventEmitter {
   readonly stderr = new PassThrough();
   readonly kill = mock.fn(() => this.emit("exit", null, "SIGKILL"));
 
-  async say(text: string): Promise<void> {
+  async print(text: string): Promise<void> {
     this.stdout.write(text);
     await settle();
   }
@@ -55,7 +55,7 @@ after(() => {
   fs.rmSync(folder, { recursive: true });
 });
 
-test("a helper that keeps ending is started again ever later, five times", () => {
+test("restarts an exiting helper up to five times with exponential backoff", () => {
   const watch = watchWindowsMicrophoneConsent(() => {});
   for (const [restarts, seconds] of [5, 10, 20, 40, 80].entries()) {
     helpers.at(-1)?.emit("exit", 1);
@@ -70,7 +70,7 @@ test("a helper that keeps ending is started again ever later, five times", () =>
   watch.stop();
 });
 
-test("after a long healthy run the count begins anew", () => {
+test("resets the restart count after a long healthy run", () => {
   const watch = watchWindowsMicrophoneConsent(() => {});
   helpers[0]?.emit("exit", 1);
   mock.timers.tick(5000);
@@ -81,10 +81,10 @@ test("after a long healthy run the count begins anew", () => {
   watch.stop();
   helpers[2]?.emit("exit", 0);
   mock.timers.tick(3_600_000);
-  assert.equal(helpers.length, 3, "a stopped watch stays stopped");
+  assert.equal(helpers.length, 3, "no restart after stop()");
 });
 
-test("a program that Windows refuses to start is tried again, and nobody else notices", () => {
+test("catches a synchronous spawn error and retries", () => {
   spawn.mock.mockImplementationOnce(() => {
     throw new Error("spawn UNKNOWN");
   });
@@ -95,21 +95,21 @@ test("a program that Windows refuses to start is tried again, and nobody else no
   watch.stop();
 });
 
-test("each reading is announced once; endless lines end the helper", async () => {
+test("calls onChange once per output chunk and kills the helper on an overlong line", async () => {
   const onChange = mock.fn();
   const watch = watchWindowsMicrophoneConsent(onChange);
-  await helpers[0]?.say("ready\r\nchanged\nnonsense\n");
+  await helpers[0]?.print("ready\r\nchanged\nnonsense\n");
   assert.equal(onChange.mock.callCount(), 1);
   assert.equal(watch.isReady(), true);
-  await helpers[0]?.say("x".repeat(4096));
+  await helpers[0]?.print("x".repeat(4096));
   assert.equal(helpers[0]?.kill.mock.callCount(), 0);
-  await helpers[0]?.say("x");
+  await helpers[0]?.print("x");
   assert.equal(helpers[0]?.kill.mock.callCount(), 1);
   assert.equal(watch.isReady(), false);
 
   mock.timers.tick(5000);
   watch.stop();
   assert.equal(helpers[1]?.stdin.writableEnded, true);
-  await helpers[1]?.say("ready\n");
-  assert.equal(watch.isReady(), false, "although the ending helper still speaks");
+  await helpers[1]?.print("ready\n");
+  assert.equal(watch.isReady(), false, "output after stop() must not set isReady");
 });

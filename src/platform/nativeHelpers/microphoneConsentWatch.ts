@@ -12,11 +12,11 @@ const WATCH_MAX_PENDING_BYTES = 4096;
 
 export interface MicrophoneConsentWatch {
   stop(): void;
-  /** Whether changes are being reported right now; otherwise the caller has to look by itself. */
+  /** True while the helper is reporting changes. Otherwise the caller must poll. */
   isReady(): boolean;
 }
 
-/** Calls back when some application starts or stops using the microphone. */
+/** Calls `onChange` when any application starts or stops using the microphone. */
 export function watchWindowsMicrophoneConsent(onChange: () => void): MicrophoneConsentWatch {
   const helper = getWindowsHelperPath();
   if (!helper) return { stop: () => {}, isReady: () => false };
@@ -54,7 +54,7 @@ export function watchWindowsMicrophoneConsent(onChange: () => void): MicrophoneC
         if (lines.includes("ready") || lines.includes("changed")) onChange();
       });
     } catch (error) {
-      // Windows refuses some programs, a damaged or forbidden one, within the call.
+      // `spawn` throws synchronously on Windows if the executable is corrupt or blocked.
       end(error);
     }
   };
@@ -83,14 +83,14 @@ export function watchWindowsMicrophoneConsent(onChange: () => void): MicrophoneC
       isReady = false;
       clearTimeout(restartTimer);
       restartTimer = undefined;
-      // The helper ends when its input does. What it still says makes nothing ready any more.
+      // The helper exits when its stdin closes. Clearing `current` keeps late output from setting `isReady`.
       current?.stdin?.end();
       current = undefined;
     },
   };
 }
 
-/** A line that never ends is no message of the helper's: it ends the process instead of filling the memory. */
+/** Splits stdout into lines. Kills the helper if the buffer exceeds `WATCH_MAX_PENDING_BYTES`. */
 function readLines(child: ChildProcess, onLines: (lines: readonly string[]) => void): void {
   let pending = "";
   child.stdout?.setEncoding("utf8").on("data", (text: string) => {

@@ -33,37 +33,37 @@ after(() => {
   fs.rmSync(folder, { recursive: true });
 });
 
-test("the helper tells whether calls may ring and toasts show", async () => {
+test("reads the quiet-for-calls and toast state from the helper", async () => {
   const [state] = await Promise.all([readWindowsNotificationState(), readWindowsNotificationState()]);
   assert.deepEqual(state, { isQuietForCalls: true, areToastsBlocked: true });
   assert.equal(await isOsQuietForCalls(), true);
   assert.deepEqual(
     readAsked(),
     ["notification-state ai.palvix.desktop"],
-    "one question for all who ask at once",
+    "concurrent reads share one helper run",
   );
   await refreshOsToastPermission();
   assert.equal(areOsToastsBlocked(), true);
 });
 
-test("a helper that refuses, babbles or hangs gives no answer, and is left alone for a while", async () => {
+test("returns undefined and backs off when the helper reports an error, floods stdout or hangs", async () => {
   const startedAt = Date.now();
   const answers = await Promise.all(
     ["refuse", "babble", "hang"].map((command) => runWindowsHelper([command])),
   );
   assert.deepEqual(answers, [undefined, undefined, undefined]);
-  assert.ok(Date.now() - startedAt < 5000, "a hanging helper is ended");
+  assert.ok(Date.now() - startedAt < 5000, "a hanging helper is killed");
   await runWindowsHelper(["refuse"]);
   assert.deepEqual(readAsked().sort(), ["babble", "hang", "refuse"]);
 });
 
-test("a caller can stop a command whose answers it can't use", async () => {
+test("backOffWindowsHelperCommand suspends a command", async () => {
   backOffWindowsHelperCommand("mic-consent");
   assert.equal(await runWindowsHelper(["mic-consent"]), undefined);
   assert.deepEqual(readAsked(), []);
 });
 
-test("the microphone watch reports changes until it is stopped, and ends its helper", async () => {
+test("the microphone watch reports changes and is ready until it is stopped", async () => {
   const changed = Promise.withResolvers<void>();
   const watch = watchWindowsMicrophoneConsent(changed.resolve);
   await changed.promise;

@@ -13,12 +13,12 @@ const HELPER_TIMEOUT_MS = 3000;
 const HELPER_MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 const HELPER_FAILURE_BACKOFF_MS = 10 * MS_PER_MINUTE;
 
-/** The fields beside `status` are the command's own; its reader parses them. */
+/** All fields except `status` depend on the command and must be validated by the caller. */
 export type WindowsHelperAnswer = Readonly<Record<string, unknown>> & { readonly status: "ok" };
 
 let resolvedPath: string | null | undefined;
 
-/** Looked up once: the built-in fallbacks stand in for a helper that is missing. */
+/** Returns the helper's path (cached), or null if there is none and the built-in fallbacks must be used. */
 export function getWindowsHelperPath(): string | null {
   if (resolvedPath === undefined) resolvedPath = process.platform === "win32" ? findHelper() : null;
   return resolvedPath;
@@ -36,12 +36,12 @@ function findHelper(): string | null {
 
 const retryAfterMsByCommand = new Map<string, number>();
 
-/** For a caller that finds an answer useless although it passed the checks here. */
+/** Suspends a command for `HELPER_FAILURE_BACKOFF_MS`. Call it when an "ok" response turns out unusable. */
 export function backOffWindowsHelperCommand(command: string): void {
   retryAfterMsByCommand.set(command, Date.now() + HELPER_FAILURE_BACKOFF_MS);
 }
 
-/** The helper's answer to a command, or nothing: then the caller goes its own way. Never fails. */
+/** Runs a helper command. Never rejects: returns undefined on failure, and the caller uses its fallback. */
 export async function runWindowsHelper(args: readonly string[]): Promise<WindowsHelperAnswer | undefined> {
   const [command = ""] = args;
   const helper = getWindowsHelperPath();

@@ -24,15 +24,15 @@ process.env.SystemRoot = "D:\\Windows";
 const cases: [name: string, registry: string | Error, isBlocked: boolean][] = [
   ["on", policy("0x1"), true],
   ["off", policy("0x0"), false],
-  ["of another value", policy("0x10"), false],
+  ["set to another value", policy("0x10"), false],
   ["not set", new Error("The system was unable to find the specified registry key or value."), false],
 ];
 
 for (const [name, answer, isBlocked] of cases) {
-  test(`without the helper, a toast policy that is ${name} is read once and decides alone`, async () => {
+  test(`without the helper, relies on one read of a toast policy that is ${name}`, async () => {
     registry = answer;
     tools.length = 0;
-    // The policy is read once in the life of a process; each case gets a module of its own.
+    // The module caches the policy, so each case imports a fresh copy.
     const state: typeof import("./windowsNotificationState.ts") = await import(
       `./windowsNotificationState.ts?${name}`
     );
@@ -43,7 +43,7 @@ for (const [name, answer, isBlocked] of cases) {
   });
 }
 
-test("a system tool is named by its file alone, and lies where Windows keeps it", () => {
+test("getWindowsSystemToolPath resolves under System32 and accepts only plain .exe names", () => {
   assert.equal(
     getWindowsSystemToolPath("PowerShell.exe"),
     "D:\\Windows\\System32\\WindowsPowerShell\\v1.0\\PowerShell.exe",

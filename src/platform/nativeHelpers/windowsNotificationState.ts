@@ -6,7 +6,7 @@ import {
 import { runWindowsHelper, type WindowsHelperAnswer } from "./windowsHelper.ts";
 
 const FOCUS_ASSIST_ALARMS_ONLY = 2;
-/** A full-screen game, and a presentation. */
+/** `QUNS_RUNNING_D3D_FULL_SCREEN` and `QUNS_PRESENTATION_MODE`. */
 const CALL_QUIET_NOTIFICATION_STATES = [3, 4];
 const QUIET_STATE_MAX_AGE_MS = 30_000;
 
@@ -16,7 +16,7 @@ const TOAST_POLICY_IS_ON = new RegExp(`${TOAST_POLICY_VALUE}\\s+REG_DWORD\\s+0x0
 const TOAST_POLICY_MAX_BYTES = 65_536;
 
 export interface WindowsNotificationState {
-  /** The person plays, presents or lets only alarms through: a call must not ring. */
+  /** True if calls must not ring: a full-screen game, presentation mode, or Focus Assist on alarms only. */
   readonly isQuietForCalls: boolean;
   readonly areToastsBlocked: boolean;
 }
@@ -31,7 +31,7 @@ function readToastPolicyOnce(): Promise<boolean> {
   return toastPolicy;
 }
 
-/** A policy that isn't set makes the tool fail, too. */
+/** Also rejects if the policy is not set, because reg.exe fails on a missing value. */
 async function readToastPolicy(): Promise<boolean> {
   const output = await runWindowsSystemTool(
     "reg.exe",
@@ -76,7 +76,7 @@ export function readWindowsNotificationState(): Promise<WindowsNotificationState
   return readInFlight;
 }
 
-/** Undefined when nobody asked lately. */
+/** Returns the cached value, or undefined if there is none newer than `QUIET_STATE_MAX_AGE_MS`. */
 export function getRecentOsQuietForCalls(): boolean | undefined {
   return quietForCalls && Date.now() - quietForCalls.readAt < QUIET_STATE_MAX_AGE_MS
     ? quietForCalls.value
