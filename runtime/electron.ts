@@ -44,14 +44,14 @@ connectApplication({
   getTheme: () => nativeTheme,
   pressAccelerator: (contents, input) => pressAccelerator(findWindow(contents), input),
   showPageDialog: (contents, shown) => showPageDialog(findWindow(contents), shown),
-  // Nobody waits for the answer: the page has been told that it may.
+  // Fire and forget: the permission was already granted, and the page gets no result.
   openExternal: (url) => void shell.openExternal(url).catch(() => {}),
   createWindow: (options) => new BrowserWindow(options) as never,
   webContentsCreated: (contents) => void emitVetoable(app, "web-contents-created", contents),
   sessionCreated: (created) => emitSafely(app, "session-created", created),
 });
 
-// An application's launch says when; a unit test has imported all that it needs by then.
+// launch.ts emits 'ready' in an application run. In a unit test, it follows the initial imports.
 if (!isApplicationRun()) queueMicrotask(becomeReady);
 
 export {
@@ -87,7 +87,7 @@ export {
   webFrameMain,
 };
 
-// The whole class is there, or throws its name: the compiler says when a member is missing.
+// Compile-time check that every member of these classes is either implemented or listed as unbuilt.
 BaseWindow satisfies typeof Electron.BaseWindow;
 BrowserWindow satisfies typeof Electron.BrowserWindow;
 View satisfies typeof Electron.View;
@@ -101,7 +101,7 @@ nativeImage satisfies Omit<typeof Electron.nativeImage, "prototype">;
 
 export const desktopCapturer = unbuiltModule<Electron.DesktopCapturer>("desktopCapturer");
 
-// Electron has these, and the application has no use for them.
+// Electron modules that the application does not use.
 export const BrowserView = unbuiltModule("BrowserView");
 export const ImageView = unbuiltModule("ImageView");
 export const MessageChannelMain = unbuiltModule("MessageChannelMain");

@@ -7,13 +7,13 @@ import { createTestApplication, readLines } from "./shell/testApplication.ts";
 
 const describeProcess = `
   const { sep } = require("node:path");
-  say(process.platform, process.arch, process.getSystemVersion(), process.type, process.mas === true, process.windowsStore === true, sep);
-  say(process.argv.length, process.argv.slice(app.isPackaged ? 1 : 2), ${JSON.stringify(SETTINGS_VARIABLE)} in process.env);
+  print(process.platform, process.arch, process.getSystemVersion(), process.type, process.mas === true, process.windowsStore === true, sep);
+  print(process.argv.length, process.argv.slice(app.isPackaged ? 1 : 2), ${JSON.stringify(SETTINGS_VARIABLE)} in process.env);
   app.exit();
 `;
 
 suite("Launching an application", { concurrency: true }, () => {
-  test("shows it the platform of the run, and no trace of the stand-in", async (context) => {
+  test("exposes the configured platform and hides the stand-in's arguments and settings", async (context) => {
     const application = createTestApplication(context, describeProcess);
     const { platform } = DEFAULT_SETTINGS;
     const runs = [
@@ -33,12 +33,12 @@ suite("Launching an application", { concurrency: true }, () => {
     ]);
   });
 
-  test("prepares the machine before its first module", async (context) => {
+  test("applies the `prepare` controls before the main module loads", async (context) => {
     const application = createTestApplication(
       context,
-      `app.on("open-url", (event, url) => say("link", url));
-      say(app.isDefaultProtocolClient("small"), app.setAsDefaultProtocolClient("small"));
-      app.whenReady().then(() => { say(electron.safeStorage.isEncryptionAvailable()); app.exit(); });`,
+      `app.on("open-url", (event, url) => print("link", url));
+      print(app.isDefaultProtocolClient("small"), app.setAsDefaultProtocolClient("small"));
+      app.whenReady().then(() => { print(electron.safeStorage.isEncryptionAvailable()); app.exit(); });`,
     );
     const run = application.start({
       prepare: [
@@ -50,7 +50,7 @@ suite("Launching an application", { concurrency: true }, () => {
     assert.deepEqual(await readLines(run), ["false true", "link small://go", "false"]);
   });
 
-  test("a main module may take its time: 'ready' waits for it, not for what it left undone", async (context) => {
+  test("delays 'ready' for a top-level await, but not for unawaited work", async (context) => {
     const application = createTestApplication(context, "");
     writeFileSync(
       join(application.appPath, "package.json"),
@@ -69,7 +69,7 @@ suite("Launching an application", { concurrency: true }, () => {
     assert.deepEqual(await readLines(application.start()), ["loaded false", "early work", "ready"]);
   });
 
-  test("a main module that fails ends the process and says why", async (context) => {
+  test("prints the error and exits with code 1 if the main module throws", async (context) => {
     const run = createTestApplication(context, `throw new Error("Broken on purpose");`).start();
     assert.match((await readLines(run)).join("\n"), /Broken on purpose/);
     assert.equal((await run.exit).code, 1);

@@ -8,15 +8,15 @@ import { isQuitting, quit, setProcessEnd } from "./shell/appQuit.ts";
 import { controls } from "./shell/controls.ts";
 import { createUserDataFolder, readPackageInformation } from "./shell/paths.ts";
 import { becomeReady } from "./shell/readiness.ts";
-// Connects the engine with the shell, before either is used.
+// Imported for its side effect: connects engine/ to shell/ before either is used.
 import "electron";
 
-const BROWSER_END_MS = 5000;
+const BROWSER_STOP_TIMEOUT_MS = 5000;
 
 const settings = runSettings();
-const { appPath, arguments: given, packaged, predecessor } = settings;
+const { appPath, arguments: appArguments, packaged, predecessor } = settings;
 
-async function waitForEndOf(processId: number): Promise<void> {
+async function waitForProcessExit(processId: number): Promise<void> {
   for (let attempt = 0; attempt < 500; attempt++) {
     try {
       process.kill(processId, 0);
@@ -27,19 +27,19 @@ async function waitForEndOf(processId: number): Promise<void> {
   }
 }
 
-/** As a user's quit does; who is impatient presses Ctrl+C a second time. */
+/** Treats a signal as a normal `app.quit()`. Ctrl+C after an earlier signal exits immediately. */
 function quitOnSignals(): void {
-  let asked = false;
+  let quitRequested = false;
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, () => {
-      if (asked && signal === "SIGINT") process.exit(130);
-      asked = true;
+      if (quitRequested && signal === "SIGINT") process.exit(130);
+      quitRequested = true;
       quit();
     });
   }
 }
 
-function prepareMachine(): void {
+function applyInitialControls(): void {
   for (const [module, control, ...parameters] of settings.prepare) {
     const functions = (controls as Record<string, object>)[module] as Record<string, unknown> | undefined;
     const call = functions?.[control];
@@ -48,18 +48,18 @@ function prepareMachine(): void {
   }
 }
 
-/** A browser that hangs is left behind: it ends with the pipe to this process. */
+/** Waits only briefly for Chromium: a leftover process exits when its pipe to this one closes. */
 async function endProcess(exitCode: number): Promise<void> {
-  await Promise.race([stopBrowsers(), sleep(BROWSER_END_MS)]);
+  await Promise.race([stopBrowsers(), sleep(BROWSER_STOP_TIMEOUT_MS)]);
   process.exit(exitCode);
 }
 
-if (predecessor !== undefined) await waitForEndOf(predecessor);
-process.argv = [process.execPath, ...(packaged ? [] : [appPath]), ...given];
+if (predecessor !== undefined) await waitForProcessExit(predecessor);
+process.argv = [process.execPath, ...(packaged ? [] : [appPath]), ...appArguments];
 quitOnSignals();
 setProcessEnd(endProcess);
 await startAutomation(settings);
-prepareMachine();
+applyInitialControls();
 
 const main = resolve(appPath, readPackageInformation().main ?? "index.js");
 await import(pathToFileURL(main).href);
@@ -67,7 +67,7 @@ await nextTurn();
 
 if (!isQuitting()) {
   createUserDataFolder();
-  // Pages and sessions wait for it by themselves.
+  // Not awaited: pages and sessions wait for Chromium themselves.
   void startBrowser();
   becomeReady();
 }

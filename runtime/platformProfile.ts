@@ -2,13 +2,13 @@ import { builtinModules, createRequire } from "node:module";
 import { join } from "node:path";
 import type { RuntimeSettings } from "./settings.ts";
 
-/** What runs beneath the application, whatever `process.execPath` says. */
+/** The real Node binary, saved because the `setExecutablePath` control overwrites `process.execPath`. */
 export const nodeExecutable = process.execPath;
 
-// The engine's major version and the one of the declarations that the application is checked against.
+// Match Chromium's major version and the Electron typings that the application is checked against.
 const VERSIONS = { electron: "45.8.2", chrome: "156.0.0.0" };
 
-/** Makes `process` what Electron's main process would see on the platform of this run. */
+/** Patches `process` to look like Electron's main process on the simulated platform. */
 export function applyPlatformProfile(settings: RuntimeSettings): void {
   const { name, version, arch, macAppStore, windowsStore } = settings.platform;
   if (name !== process.platform) loadNodeModules();
@@ -31,7 +31,7 @@ function define(members: Record<string, unknown>): void {
   }
 }
 
-/** Node's own modules look at the platform while they load; they have to find the real one. */
+/** Node's built-in modules read `process.platform` on load, so load them before it is overridden. */
 function loadNodeModules(): void {
   const require = createRequire(import.meta.url);
   for (const name of builtinModules) {

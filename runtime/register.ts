@@ -3,10 +3,10 @@ import { fileURLToPath } from "node:url";
 import { applyPlatformProfile } from "./platformProfile.ts";
 import { runSettings } from "./settings.ts";
 
-// TypeScript is made JavaScript once, not at every start of every test.
+// Cache compiled TypeScript so that each test process does not compile it again.
 enableCompileCache(fileURLToPath(new URL("../node_modules/.cache/compiled", import.meta.url)));
 
-// For `node --import`: in this process "electron" is the stand-in, for `import` and for `require` alike.
+// Loaded with `node --import`. Resolves "electron" to the stand-in for both `import` and `require`.
 const replacements: Readonly<Record<string, string>> = {
   electron: new URL("./electron.ts", import.meta.url).href,
   "electron/main": new URL("./electron.ts", import.meta.url).href,

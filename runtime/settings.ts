@@ -3,13 +3,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 
 /**
- * What a run of the stand-in is told from outside. It travels in one environment variable that is gone
- * before the application's first module loads: `process.argv` and `process.env` belong to the application.
+ * Configuration for one run of the stand-in. Passed in a single environment variable that is deleted before
+ * the application loads, so the application sees no trace of it in `process.argv` or `process.env`.
  */
 export interface RuntimeSettings {
   /** The built application: the folder with its package.json. */
   appPath: string;
-  /** What `process.argv` holds behind the executable (and, unpackaged, the application's path). */
+  /** The entries of `process.argv` after the executable (and, if unpackaged, after `appPath`). */
   arguments: string[];
   packaged: boolean;
   platform: {
@@ -20,25 +20,25 @@ export interface RuntimeSettings {
     windowsStore: boolean;
     wayland: boolean;
   };
-  /** BCP 47, the user's first choice first. */
+  /** BCP 47 language tags, most preferred first. */
   languages: string[];
   /** The parent of the user-data directory ("appData"). */
   appData: string;
   resourcesPath: string;
   network: {
-    /** Host pattern ("*.palvix.test") to "address:port", for the browser engine and the main process alike. */
+    /** Maps a host pattern ("*.palvix.test") to "address:port", for both Chromium and the main process. */
     hosts: Record<string, string>;
-    /** PEM of the certificate that this run alone trusts, or "". */
+    /** PEM of an extra certificate to trust for this run only, or "". */
     certificate: string;
   };
-  /** Serve the screen page and the hand on a loopback address. */
+  /** Serve the screen page and the automation API on a loopback address. */
   screen: boolean;
   /**
-   * What the machine is like before the application's first module loads, as calls of the controls that the hand
-   * has afterwards: `["credentialStore", "setLocked", true]`.
+   * Automation controls to call before the application's main module loads, for example `["credentialStore",
+   * "setLocked", true]`.
    */
   prepare: readonly (readonly [module: string, control: string, ...parameters: unknown[]])[];
-  /** The process that this one replaces; it has to be gone first. */
+  /** After `app.relaunch()`, the PID of the previous process. Start-up waits for it to exit. */
   predecessor?: number;
 }
 
@@ -63,25 +63,25 @@ export const DEFAULT_SETTINGS: Omit<RuntimeSettings, "appPath" | "appData"> = {
 };
 
 let current: RuntimeSettings | undefined;
-let given = false;
+let fromEnvironment = false;
 
-/** This run's settings. A process that was given none (a unit test) gets quiet ones and a folder of its own. */
+/** Returns this run's settings. A unit test has none and gets defaults: no screen, a temporary `appData`. */
 export function runSettings(): RuntimeSettings {
   current ??= takeSettingsFromEnvironment() ?? unitTestSettings();
   return current;
 }
 
-/** Whether an application runs in this process, or only its unit tests. */
+/** True if this process runs an application, false in a unit test. */
 export function isApplicationRun(): boolean {
   runSettings();
-  return given;
+  return fromEnvironment;
 }
 
 function takeSettingsFromEnvironment(): RuntimeSettings | undefined {
   const text = process.env[SETTINGS_VARIABLE];
   if (text === undefined) return undefined;
   delete process.env[SETTINGS_VARIABLE];
-  given = true;
+  fromEnvironment = true;
   return { ...DEFAULT_SETTINGS, ...(JSON.parse(text) as RuntimeSettings) };
 }
 
@@ -91,7 +91,7 @@ function unitTestSettings(): RuntimeSettings {
     ...DEFAULT_SETTINGS,
     appPath: process.cwd(),
     screen: false,
-    // Made for the few tests that ask for it.
+    // Created lazily, because few tests need it.
     get appData() {
       folder ??= createTemporaryFolder();
       return folder;

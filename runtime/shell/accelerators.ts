@@ -20,7 +20,7 @@ const MODIFIERS: Readonly<Record<string, () => string>> = {
   shift: () => "shift",
 };
 
-/** Names of keys in accelerators where pages call them otherwise. */
+/** Accelerator key names that differ from the lower-cased `KeyboardEvent.key`. */
 const KEYS: Readonly<Record<string, string>> = {
   plus: "+",
   space: " ",
@@ -39,7 +39,7 @@ function parse(accelerator: string): Keys {
   return { key: KEYS[key] ?? key, modifiers };
 }
 
-/** One spelling for all ways to write the same keys. */
+/** Returns a canonical form, so that equivalent accelerators compare equal. */
 export function normalizeAccelerator(accelerator: string): string {
   const { key, modifiers } = parse(accelerator);
   return [...[...modifiers].sort(), key].join("+");
@@ -48,7 +48,7 @@ export function normalizeAccelerator(accelerator: string): string {
 export function matchesAccelerator(accelerator: string, input: Input): boolean {
   const { key, modifiers } = parse(accelerator);
   const pressed = (["control", "shift", "alt", "meta"] as const).filter((name) => input[name]);
-  // "+" and its like are typed with Shift on some keyboards and without it on others.
+  // Ignore Shift for symbols such as "+", which need it on some keyboard layouts but not on others.
   const shiftCounts = key.length > 1 || /[a-z\d ]/.test(key);
   const matters = (name: string) => name !== "shift" || shiftCounts;
   const typed = [input.key.toLowerCase(), input.code.replace(/^(Key|Digit)/, "").toLowerCase()];

@@ -59,7 +59,7 @@ const members = {
     Menu.setApplicationMenu(menu as Menu | null);
   },
 
-  /** The first window that a person can see comes to the front. */
+  /** Focuses the first window that is visible and not minimised. */
   focus() {
     openWindows()
       .find((window) => window.isShown())

@@ -1,4 +1,4 @@
 import { EventEmitter } from "node:events";
 
-/** `app` as an emitter, for those that raise its events; app.ts gives it its members. */
+/** The emitter behind `app`, for modules that emit its events. app.ts adds the other members. */
 export const appEvents = new EventEmitter();

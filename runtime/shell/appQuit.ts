@@ -7,18 +7,18 @@ type Stage = "running" | "quitting" | "exiting" | "over";
 
 let stage: Stage = "running";
 let exitCode = 0;
-let end: (exitCode: number) => void = (code) => process.exit(code);
+let exitHandler: (exitCode: number) => void = (code) => process.exit(code);
 
-/** What ends the process once everybody agreed; without it the process simply exits. */
-export function setProcessEnd(endProcess: (exitCode: number) => void): void {
-  end = endProcess;
+/** Replaces the default `process.exit` as the last step of `quit()` and `exit()`. */
+export function setProcessEnd(handler: (exitCode: number) => void): void {
+  exitHandler = handler;
 }
 
 export function isQuitting(): boolean {
   return stage !== "running";
 }
 
-/** 'before-quit', the windows one by one, 'will-quit', 'quit'. Each of the first three may say no. */
+/** Emits 'before-quit', closes each window, then emits 'will-quit' and 'quit'. All but 'quit' can cancel. */
 export function quit(): void {
   if (stage !== "running" || emitVetoable(appEvents, "before-quit")) return;
   stage = "quitting";
@@ -27,8 +27,8 @@ export function quit(): void {
   for (const window of windows) if (!window.isClosed) window.close();
 }
 
-/** A window, or the page in it, stays: nobody is quitting any more. */
-export function quitWasRefused(): void {
+/** Called when a 'close' listener or a page's beforeunload handler keeps a window open. */
+export function cancelQuit(): void {
   if (stage === "quitting") stage = "running";
 }
 
@@ -43,7 +43,7 @@ function finishQuit(): void {
   else shutDown();
 }
 
-/** Asks nobody. What the caller still does in this turn of the event loop happens. */
+/** Exits without any cancellable event. After 'ready', the caller's current tick still runs to its end. */
 export function exit(code = 0): void {
   if (stage === "over") return;
   exitCode = code;
@@ -58,10 +58,10 @@ function shutDown(): void {
   if (stage === "over") return;
   stage = "over";
   emitVetoable(appEvents, "quit", exitCode);
-  setImmediate(() => end(exitCode));
+  setImmediate(() => exitHandler(exitCode));
 }
 
-// Electron's own listener: removing all listeners of this event takes the default away, too.
+// As in Electron, the default is an ordinary listener, so `removeAllListeners` removes it too.
 appEvents.on("window-all-closed", () => {
   if (appEvents.listenerCount("window-all-closed") === 1) quit();
 });

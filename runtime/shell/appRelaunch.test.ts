@@ -1,22 +1,22 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createTestApplication, hear } from "./testApplication.ts";
+import { createTestApplication, waitForOutput } from "./testApplication.ts";
 
-test("a replacement starts when this process has ended, with the new arguments and on the same data", async (context) => {
+test("app.relaunch() restarts after exit with the new arguments and the same user data", async (context) => {
   const application = createTestApplication(
     context,
     `const [count = "0"] = process.argv.slice(-1);
-    say("start", count, "lock", app.requestSingleInstanceLock(), "environment", process.env.NOTE ?? "-");
+    print("start", count, "lock", app.requestSingleInstanceLock(), "environment", process.env.NOTE ?? "-");
     process.env.NOTE = "kept";
-    process.on("exit", () => say("end", count));
+    process.on("exit", () => print("end", count));
     app.whenReady().then(() => {
-      if (count === "2") return say("done", app.isPackaged, process.argv.length);
+      if (count === "2") return print("done", app.isPackaged, process.argv.length);
       app.relaunch({ args: [String(Number(count) + 1)] });
       setTimeout(() => app.exit(0), 50);
     });`,
   );
   const run = application.start({ packaged: true, arguments: ["0"] });
-  await hear(run, "done");
+  await waitForOutput(run, "done");
   assert.deepEqual(run.output.trim().split("\n"), [
     "start 0 lock true environment -",
     "end 0",

@@ -13,7 +13,7 @@ interface Replacement {
 
 const replacements: Replacement[] = [];
 
-/** Only arms: the replacement starts when this process ends, in whatever way it does. */
+/** Schedules a new process to start when this one exits. Does not quit. */
 export function relaunch(options: RelaunchOptions = {}): void {
   if (replacements.length === 0) process.once("exit", startReplacements);
   replacements.push({ arguments: options.args ?? process.argv.slice(1), executable: options.execPath });
@@ -27,7 +27,7 @@ function startReplacements(): void {
   for (const replacement of replacements) start(replacement);
 }
 
-/** The replacement takes this process's place for whoever started it, the channel between them included. */
+/** The new process inherits stdio and the IPC channel, so the original parent can keep controlling it. */
 function start(replacement: Replacement): void {
   const { executable } = replacement;
   if (executable !== undefined && executable !== process.execPath) {
@@ -35,7 +35,7 @@ function start(replacement: Replacement): void {
     return;
   }
   const settings = { ...runSettings(), arguments: withoutAppPath(replacement), predecessor: process.pid };
-  // Node has it, and its declarations do not.
+  // `fd` exists at run time but is missing from Node's typings.
   const channel = (process.channel as { fd?: number } | undefined)?.fd;
   spawn(nodeExecutable, [...process.execArgv, launch], {
     stdio: ["inherit", "inherit", "inherit", channel],
@@ -47,7 +47,7 @@ function start(replacement: Replacement): void {
   }).unref();
 }
 
-/** Unpackaged, the application's path is an argument like the others; the settings hold it apart. */
+/** When unpackaged, the first argument is the application's path, which the settings carry as `appPath`. */
 function withoutAppPath(replacement: Replacement): string[] {
   const { packaged, appPath } = runSettings();
   const [first, ...others] = replacement.arguments;

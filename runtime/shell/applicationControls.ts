@@ -12,26 +12,26 @@ import { emitSafely, emitVetoable } from "./shellEvents.ts";
 
 export const applicationControls = {
   describe: () => ({ name: getName(), platform: runSettings().platform, packaged: runSettings().packaged }),
-  /** As Ctrl+C or the system's own menu does. */
+  /** Starts a normal quit, like Ctrl+C or the OS's Quit command. */
   quit,
   readReplacements,
   readBrowserArguments,
   readSwitch: (name: string) => (commandLine.hasSwitch(name) ? commandLine.getSwitchValue(name) : undefined),
 
-  /** A click on the dock icon. */
+  /** Simulates a click on the dock icon. */
   activate: () =>
     void emitVetoable(
       appEvents,
       "activate",
       openWindows().some((window) => window.isShown()),
     ),
-  /** macOS hands links over as soon as the application can hear them, which may be before 'ready'. */
+  /** Emits 'open-url'. At launch, macOS delivers it right after 'will-finish-launching', before 'ready'. */
   openUrl(url: string) {
     const open = () => void emitVetoable(appEvents, "open-url", url);
     if (isReady()) open();
     else appEvents.once("will-finish-launching", open);
   },
-  /** True when the application takes the activity. */
+  /** Returns true if the application handled the activity. */
   continueActivity(type: string, userInfo: unknown, webpageURL?: string): boolean {
     if (!emitVetoable(appEvents, "will-continue-activity", type)) return false;
     return emitVetoable(appEvents, "continue-activity", type, userInfo, { webpageURL });
@@ -41,7 +41,7 @@ export const applicationControls = {
     Object.assign(gpuFeatureStatus, status);
     emitSafely(appEvents, "gpu-info-update");
   },
-  /** A helper process of the engine is gone, such as "GPU". */
+  /** Emits 'child-process-gone' for a Chromium child process, such as "GPU". */
   endChildProcess: (details: { type: string; reason: string; exitCode: number; name?: string }) =>
     void emitVetoable(appEvents, "child-process-gone", details),
 };

@@ -22,7 +22,7 @@ const members = {
     setImmediate(finishCheck);
   },
 
-  /** The windows go first, and only then the application is asked whether it quits. */
+  /** As in Electron, closes all windows before 'before-quit' is emitted. */
   quitAndInstall() {
     installing = true;
     emitSafely(autoUpdater, "before-quit-for-update");
@@ -49,7 +49,7 @@ function finishCheck(): void {
 }
 
 export const updateControls = {
-  /** What the next checks find. */
+  /** Sets the result of later `checkForUpdates()` calls. */
   setOutcome(value: Outcome) {
     outcome = value;
   },

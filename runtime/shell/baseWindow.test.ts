@@ -5,7 +5,7 @@ import { app, BaseWindow, type BaseWindowConstructorOptions, screen, View } from
 import { displayControls } from "./displays.ts";
 import { windowControls } from "./windowControls.ts";
 
-// What happens to windows here would otherwise quit the test.
+// Otherwise closing the last window would quit the test process.
 app.removeAllListeners("window-all-closed");
 
 afterEach(() => {
@@ -17,60 +17,60 @@ const EVENTS = [
   ...["move", "resize", "enter-full-screen", "leave-full-screen", "close", "closed"],
 ];
 
-function openWindow(name: string, said: string[], options: BaseWindowConstructorOptions = {}): BaseWindow {
+function openWindow(name: string, events: string[], options: BaseWindowConstructorOptions = {}): BaseWindow {
   const window = new BaseWindow({ show: false, x: 100, y: 100, ...options });
-  for (const event of EVENTS) window.on(event as "show", () => said.push(`${name} ${event}`));
+  for (const event of EVENTS) window.on(event as "show", () => events.push(`${name} ${event}`));
   return window;
 }
 
-/** What was said since the last time. */
-const take = (said: string[]) => said.splice(0);
+/** Returns and clears the events recorded so far. */
+const take = (events: string[]) => events.splice(0);
 
-test("one window at most has the focus, and whoever loses it hears so first", () => {
-  const said: string[] = [];
-  const [a, b] = [openWindow("a", said), openWindow("b", said)];
+test("focuses at most one window and emits 'blur' before 'focus'", () => {
+  const events: string[] = [];
+  const [a, b] = [openWindow("a", events), openWindow("b", events)];
   a.focus();
-  assert.deepEqual(take(said), [], "a hidden window takes no focus");
+  assert.deepEqual(take(events), [], "a hidden window cannot be focused");
   a.show();
   b.showInactive();
-  assert.deepEqual(take(said), ["a show", "a focus", "b show"]);
+  assert.deepEqual(take(events), ["a show", "a focus", "b show"]);
   assert.equal(BaseWindow.getFocusedWindow(), a);
   b.focus();
-  assert.deepEqual(take(said), ["a blur", "b focus"]);
+  assert.deepEqual(take(events), ["a blur", "b focus"]);
   b.hide();
-  assert.deepEqual(take(said), ["b blur", "a focus", "b hide"]);
+  assert.deepEqual(take(events), ["b blur", "a focus", "b hide"]);
   a.blur();
   assert.equal(BaseWindow.getFocusedWindow(), null);
 });
 
-test("a window that takes no focus lets the others keep it", () => {
-  const said: string[] = [];
-  const [a, b] = [openWindow("a", said), openWindow("b", said, { focusable: false })];
+test("a non-focusable window does not take focus from another", () => {
+  const events: string[] = [];
+  const [a, b] = [openWindow("a", events), openWindow("b", events, { focusable: false })];
   a.show();
   b.show();
   b.focus();
-  assert.deepEqual(take(said), ["a show", "a focus", "b show"]);
+  assert.deepEqual(take(events), ["a show", "a focus", "b show"]);
 });
 
-test("whoever gives the focus away while it changes has the last word", () => {
-  const said: string[] = [];
-  const [a, b, c] = [openWindow("a", said), openWindow("b", said), openWindow("c", said)];
+test("a focus() call from a 'blur' listener overrides the focus change in progress", () => {
+  const events: string[] = [];
+  const [a, b, c] = [openWindow("a", events), openWindow("b", events), openWindow("c", events)];
   for (const window of [b, c, a]) window.show();
-  take(said);
+  take(events);
   a.once("blur", () => c.focus());
   b.focus();
   assert.equal(BaseWindow.getFocusedWindow(), c);
-  assert.deepEqual(take(said), ["a blur", "c focus"]);
+  assert.deepEqual(take(events), ["a blur", "c focus"]);
 });
 
 test("normal bounds survive maximising, minimising and full screen", async () => {
-  const said: string[] = [];
-  const window = openWindow("a", said, { width: 500, height: 400 });
+  const events: string[] = [];
+  const window = openWindow("a", events, { width: 500, height: 400 });
   const normal = { x: 100, y: 100, width: 500, height: 400 };
   const { bounds, workArea } = screen.getPrimaryDisplay();
 
   window.maximize();
-  assert.deepEqual(take(said), ["a show", "a move", "a resize", "a maximize"], "shown, but not focused");
+  assert.deepEqual(take(events), ["a show", "a move", "a resize", "a maximize"], "shown, but not focused");
   assert.equal(window.getBounds().width, workArea.width);
   window.minimize();
   assert.deepEqual([window.isMinimized(), window.isMaximized(), window.isNormal()], [true, true, false]);
@@ -78,19 +78,19 @@ test("normal bounds survive maximising, minimising and full screen", async () =>
   assert.equal(window.isMaximized(), true);
 
   window.setFullScreen(true);
-  assert.equal(window.isFullScreen(), false, "the system takes its time");
+  assert.equal(window.isFullScreen(), false, "entering full screen is asynchronous");
   await sleep(20);
   assert.deepEqual(window.getBounds(), bounds);
   assert.deepEqual(window.getNormalBounds(), normal);
   window.setFullScreen(false);
   await sleep(20);
-  take(said);
+  take(events);
   window.unmaximize();
   assert.deepEqual(window.getBounds(), normal);
-  assert.deepEqual(take(said), ["a move", "a resize", "a unmaximize"]);
+  assert.deepEqual(take(events), ["a move", "a resize", "a unmaximize"]);
 });
 
-test("sizes stay within their limits and whole, and the content ends where the frame begins", () => {
+test("clamps and rounds sizes, and setContentSize() keeps the position", () => {
   const window = openWindow("a", [], { minWidth: 300, minHeight: 200, maxWidth: 900, maxHeight: 0 });
   window.setBounds({ width: 10, height: 5000.4 });
   assert.deepEqual(window.getSize(), [300, 5000]);
@@ -101,10 +101,10 @@ test("sizes stay within their limits and whole, and the content ends where the f
   assert.deepEqual(window.getPosition(), [100, 100]);
 });
 
-test("a veto keeps the window, a closed one throws whatever it is asked", async () => {
-  const said: string[] = [];
-  const window = openWindow("a", said);
-  const child = openWindow("child", said, { parent: window });
+test("preventing 'close' keeps the window, and a closed window's members throw", async () => {
+  const events: string[] = [];
+  const window = openWindow("a", events);
+  const child = openWindow("child", events, { parent: window });
   window.once("close", (event) => event.preventDefault());
   window.close();
   await sleep(5);
@@ -112,14 +112,14 @@ test("a veto keeps the window, a closed one throws whatever it is asked", async 
 
   window.close();
   await sleep(5);
-  assert.deepEqual(take(said), ["a close", "a close", "child closed", "a closed"]);
+  assert.deepEqual(take(events), ["a close", "a close", "child closed", "a closed"]);
   assert.deepEqual([window.isDestroyed(), child.isDestroyed()], [true, true]);
   assert.throws(() => window.getBounds(), /Object has been destroyed/);
   assert.throws(() => window.id, /Object has been destroyed/);
   assert.doesNotThrow(() => window.removeAllListeners());
 });
 
-test("the last child lies on top, and adding it again lifts it", () => {
+test("the last child view is topmost, and re-adding a view raises it", () => {
   const window = openWindow("a", []);
   const [first, second, third] = [new View(), new View(), new View()];
   for (const view of [first, second]) window.contentView.addChildView(view);
@@ -133,33 +133,33 @@ test("the last child lies on top, and adding it again lifts it", () => {
   assert.throws(() => first.addChildView(first));
 });
 
-test("windows that fill a display follow it", () => {
-  const said: string[] = [];
-  const window = openWindow("a", said);
+test("a maximised window follows changes to its display", () => {
+  const events: string[] = [];
+  const window = openWindow("a", events);
   const second = displayControls.add({ bounds: { x: -1280, y: 0, width: 1280, height: 800 } });
   window.setBounds({ x: -1000, y: 200 });
   window.maximize();
   assert.equal(window.getBounds().x, -1280);
   displayControls.change(second.id, { bounds: { x: -1600, y: 0, width: 1600, height: 900 } });
   assert.deepEqual([window.getBounds().x, window.getBounds().width], [-1600, 1600]);
-  take(said);
+  take(events);
   displayControls.remove(second.id);
   assert.equal(window.getBounds().x, 0);
-  assert.deepEqual(take(said), ["a move", "a resize"]);
+  assert.deepEqual(take(events), ["a move", "a resize"]);
 });
 
-test("a person's moves are told apart from the application's on the platforms that do so", (context) => {
+test("a move by the user emits 'will-move' and 'moved' on Windows but not on Linux", (context) => {
   const window = openWindow("a", []);
-  const heard: string[] = [];
-  for (const event of ["will-move", "move", "moved"]) window.on(event as "move", () => heard.push(event));
+  const received: string[] = [];
+  for (const event of ["will-move", "move", "moved"]) window.on(event as "move", () => received.push(event));
   windowControls.place(window.id, { x: 10 });
-  assert.deepEqual(take(heard), ["move"]);
+  assert.deepEqual(take(received), ["move"]);
 
   const { platform } = process;
   context.after(() => Object.defineProperty(process, "platform", { value: platform }));
   Object.defineProperty(process, "platform", { value: "win32" });
   windowControls.place(window.id, { x: 20 });
-  assert.deepEqual(take(heard), ["will-move", "move", "moved"]);
+  assert.deepEqual(take(received), ["will-move", "move", "moved"]);
   window.setPosition(30, 30);
-  assert.deepEqual(take(heard), ["move"]);
+  assert.deepEqual(take(received), ["move"]);
 });

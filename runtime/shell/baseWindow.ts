@@ -27,12 +27,12 @@ export class BaseWindow extends WindowAppearance {
     this.#native = nativeWindow(this);
     if (new.target === BaseWindow) {
       this.setContentView(new View());
-      this.showAsAsked(options);
+      this.applyInitialState(options);
     }
   }
 
-  /** Once everything that the window consists of is there. */
-  protected showAsAsked({ show = true, fullscreen }: BaseWindowConstructorOptions): void {
+  /** Applies the `fullscreen` and `show` options. Must be called last, once the content view exists. */
+  protected applyInitialState({ show = true, fullscreen }: BaseWindowConstructorOptions): void {
     if (fullscreen) this.setFullScreen(true);
     if (show) this.show();
   }
@@ -167,7 +167,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   setContentBounds(bounds: Rectangle): void {
-    this.setBounds(this.#native.placement.around(bounds));
+    this.setBounds(this.#native.placement.boundsForContent(bounds));
   }
 
   getPosition(): number[] {
@@ -194,7 +194,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   setContentSize(width: number, height: number): void {
-    this.setBounds(this.#native.placement.around({ width, height }));
+    this.setBounds(this.#native.placement.boundsForContent({ width, height }));
   }
 
   center(): void {

@@ -6,29 +6,29 @@ const common = `
   const { WebContentsView, nativeImage, webContents } = electron;
   const page = (body) => "data:text/html," + encodeURIComponent(body);
   const later = () => new Promise((resolve) => setTimeout(resolve, 150));
-  const see = async (contents) => (await contents.executeJavaScript(
+  const readState = async (contents) => (await contents.executeJavaScript(
     "[innerWidth, innerHeight, document.visibilityState, document.hasFocus()].join(' ')"));
-  const finish = (work) => app.whenReady().then(work).catch((error) => say(error.stack)).finally(() => app.exit());
+  const runAndExit = (work) => app.whenReady().then(work).catch((error) => print(error.stack)).finally(() => app.exit());
 `;
 
-suite("A window with a page", { concurrency: true }, () => {
-  test("is ready to be shown once painted, and its page knows its size, focus, visibility and theme", async (context) => {
-    const script = `${common} finish(async () => {
+suite("BrowserWindow", { concurrency: true }, () => {
+  test("emits 'ready-to-show' and passes size, focus, visibility and theme on to its page", async (context) => {
+    const script = `${common} runAndExit(async () => {
       const window = new BrowserWindow({ show: false, width: 640, height: 480, frame: false });
       const ready = new Promise((resolve) => window.once("ready-to-show", resolve));
       await window.loadURL(page("<title>Page</title><h1>Hello</h1>"));
       await ready;
-      say(window.isVisible(), await see(window.webContents));
+      print(window.isVisible(), await readState(window.webContents));
       window.show();
       window.setBounds({ width: 800, height: 500 });
       await later();
-      say(window.getTitle(), await see(window.webContents));
+      print(window.getTitle(), await readState(window.webContents));
       window.minimize();
       await later();
-      say(await see(window.webContents));
+      print(await readState(window.webContents));
       electron.nativeTheme.themeSource = "dark";
       await new Promise((resolve) => electron.nativeTheme.once("updated", resolve));
-      say(await window.webContents.executeJavaScript("matchMedia('(prefers-color-scheme: dark)').matches"));
+      print(await window.webContents.executeJavaScript("matchMedia('(prefers-color-scheme: dark)').matches"));
     });`;
     assert.deepEqual(await readLines(createTestApplication(context, script).start()), [
       "false 640 480 hidden false",
@@ -38,8 +38,8 @@ suite("A window with a page", { concurrency: true }, () => {
     ]);
   });
 
-  test("lends its place and its focus to embedded views", async (context) => {
-    const script = `${common} finish(async () => {
+  test("passes bounds, visibility and focus on to embedded views", async (context) => {
+    const script = `${common} runAndExit(async () => {
       const window = new BrowserWindow({ width: 640, height: 480, frame: false });
       const views = [new WebContentsView(), new WebContentsView()];
       for (const view of views) {
@@ -48,16 +48,16 @@ suite("A window with a page", { concurrency: true }, () => {
       }
       const all = [window, ...views].map(({ webContents }) => webContents);
       await Promise.all(all.map((contents) => contents.loadURL(page("x"))));
-      say(all.map((contents) => contents.isFocused()));
+      print(all.map((contents) => contents.isFocused()));
       views[0].webContents.focus();
       views[1].setVisible(false);
       await later();
-      say(all.map((contents) => contents.isFocused()), webContents.getFocusedWebContents() === all[1]);
-      say(await see(all[1]), "/", await see(all[2]));
-      say(all.map((contents) => BrowserWindow.fromWebContents(contents)?.id));
+      print(all.map((contents) => contents.isFocused()), webContents.getFocusedWebContents() === all[1]);
+      print(await readState(all[1]), "/", await readState(all[2]));
+      print(all.map((contents) => BrowserWindow.fromWebContents(contents)?.id));
       window.contentView.removeChildView(views[0]);
       await later();
-      say(all.map((contents) => contents.isFocused()), BrowserWindow.fromWebContents(all[1]) === null, await see(all[1]));
+      print(all.map((contents) => contents.isFocused()), BrowserWindow.fromWebContents(all[1]) === null, await readState(all[1]));
     });`;
     assert.deepEqual(await readLines(createTestApplication(context, script).start()), [
       "true,false,false",
@@ -68,25 +68,25 @@ suite("A window with a page", { concurrency: true }, () => {
     ]);
   });
 
-  test("ends with its page, which a script may close without asking the window", async (context) => {
-    const script = `${common} finish(async () => {
+  test("closes without a 'close' event when its page is closed", async (context) => {
+    const script = `${common} runAndExit(async () => {
       app.removeAllListeners("window-all-closed");
       for (const end of [(window) => window.webContents.executeJavaScript("close()"), (window) => window.webContents.close()]) {
         const window = new BrowserWindow();
-        window.on("close", () => say("asked"));
+        window.on("close", () => print("asked"));
         const closed = new Promise((resolve) => window.once("closed", resolve));
         await window.loadURL(page("x"));
         void end(window);
         await closed;
-        say("closed", BrowserWindow.getAllWindows().length, webContents.getAllWebContents().length);
+        print("closed", BrowserWindow.getAllWindows().length, webContents.getAllWebContents().length);
       }
     });`;
     const lines = await readLines(createTestApplication(context, script).start());
     assert.deepEqual(lines, ["closed 0 0", "closed 0 0"]);
   });
 
-  test("can show the pictures that were made beside it", async (context) => {
-    const script = `${common} finish(async () => {
+  test("renders PNG and JPEG images encoded by nativeImage", async (context) => {
+    const script = `${common} runAndExit(async () => {
       const window = new BrowserWindow({ show: false });
       await window.loadURL(page("<canvas width=40 height=20></canvas>"));
       const draw = (code) => window.webContents.executeJavaScript(
@@ -99,7 +99,7 @@ suite("A window with a page", { concurrency: true }, () => {
       for (const [type, bytes] of [["png", image.toPNG()], ["jpeg", image.toJPEG(95)]]) {
         const [width, height, left, right] = await read("data:image/" + type + ";base64," + bytes.toString("base64"));
         const near = (color, wanted) => color.every((value, i) => Math.abs(value - wanted[i]) <= 6);
-        say(type, width, height, near(left, [192, 64, 16, 255]), type === "png" || near(right, [0, 0, 0, 255]));
+        print(type, width, height, near(left, [192, 64, 16, 255]), type === "png" || near(right, [0, 0, 0, 255]));
       }
     });`;
     const lines = await readLines(createTestApplication(context, script).start());

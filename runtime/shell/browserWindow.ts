@@ -14,8 +14,8 @@ import { unbuilt } from "./unbuilt.ts";
 import { viewNode, WebContentsView } from "./view.ts";
 import type { ViewNode } from "./viewNode.ts";
 
-/** What a window says again after its own page. */
-const REPEATED = ["responsive", "unresponsive", "enter-html-full-screen", "leave-html-full-screen"];
+/** Events that a window re-emits from its own `webContents`. */
+const FORWARDED_EVENTS = ["responsive", "unresponsive", "enter-html-full-screen", "leave-html-full-screen"];
 
 export class BrowserWindow extends BaseWindow {
   readonly #contents: WebContents;
@@ -34,7 +34,7 @@ export class BrowserWindow extends BaseWindow {
     return window instanceof BrowserWindow ? window : null;
   }
 
-  /** The window that hosts the page, as its own or in an embedded view. */
+  /** Returns the window that hosts `contents`, either as its own page or in an embedded view. */
   static fromWebContents(contents: ElectronWebContents): BrowserWindow | null {
     const hosts = (node: ViewNode | undefined): boolean =>
       node !== undefined && ((node.contents as unknown) === contents || node.children.some(hosts));
@@ -48,32 +48,32 @@ export class BrowserWindow extends BaseWindow {
     super(options);
     const { webPreferences } = options;
     const { webContents: opened } = options as { webContents?: ElectronWebContents };
-    // First in the row: the application-wide events come before those of the window's other listeners.
+    // Registered first, so that the `app` events fire before the window's other listeners run.
     for (const event of ["focus", "blur"]) {
       this.on(event, () => emitVetoable(appEvents, `browser-window-${event}`, this));
     }
-    // Whichever of its pages had the keyboard when the window was left.
+    // When the window regains focus, its own page gets it, even if an embedded view had it before.
     this.on("focus", () => nativeWindow(this).focusView(undefined));
     const view = new WebContentsView({ webPreferences, webContents: opened });
     this.#contents = viewNode(view).contents!;
-    // The page lies on the window's own colour.
+    // Transparent, so that the window's background colour shows through.
     view.setBackgroundColor("#00000000");
     this.setContentView(view);
     this.#followPage(nativeWindow(this));
     emitVetoable(appEvents, "browser-window-created", this);
-    this.showAsAsked(options);
+    this.applyInitialState(options);
   }
 
   #followPage(native: NativeWindow): void {
     const contents = this.#contents;
     contents.once("destroyed", () => native.destroy());
-    for (const event of REPEATED) contents.on(event, () => emitSafely(this, event));
+    for (const event of FORWARDED_EVENTS) contents.on(event, () => emitSafely(this, event));
     contents.on("page-title-updated", (event: ShellEvent, title: string, explicitSet: boolean) => {
       emitSafely(this, "page-title-updated", event, title, explicitSet);
       if (!event.defaultPrevented && !native.isClosed) native.looks.title = title;
     });
     contents.once("dom-ready", async () => {
-      // A picture cannot be taken before something has been painted, nor of a page that has gone meanwhile.
+      // A screenshot waits for the first paint, and fails if the page is destroyed in the meantime.
       const picture = await pageControl(contents)
         .picture()
         .catch(() => undefined);

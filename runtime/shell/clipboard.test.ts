@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { ClipboardItem, clipboard } from "electron";
 import { clipboardControls } from "./clipboard.ts";
 
-test("everything that lay there can be saved and put back, own types and bookmarks included", async () => {
+test("saves and restores the clipboard, including custom types and bookmarks", async () => {
   const bookmark = { title: "Home", url: "https://palvix.test/" };
   await clipboard.write([
     new ClipboardItem({ "text/plain": "plain", "application/x-own": new Blob([Uint8Array.of(0, 255, 7)]) }),
@@ -22,7 +22,7 @@ test("everything that lay there can be saved and put back, own types and bookmar
   await assert.rejects(first!.getType("image/png"));
 });
 
-test("a write that fails leaves what was there", async (context) => {
+test("a failed write keeps the previous content", async (context) => {
   context.after(() => clipboardControls.setFailure(undefined));
   await clipboard.writeText("kept");
   const broken = new ClipboardItem({ "text/plain": Promise.reject(new Error("No picture")) });

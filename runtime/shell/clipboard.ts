@@ -1,12 +1,12 @@
 import type { Clipboard, ClipboardBookmark, ClipboardItem as ElectronClipboardItem } from "electron";
 
 type Content = Blob | ClipboardBookmark;
-type Given = string | Content | Promise<Blob | string>;
+type ContentSource = string | Content | Promise<Blob | string>;
 
 export class ClipboardItem {
-  readonly #items: Readonly<Record<string, Given>>;
+  readonly #items: Readonly<Record<string, ContentSource>>;
 
-  constructor(items: Record<string, Given>) {
+  constructor(items: Record<string, ContentSource>) {
     if (Object.keys(items).length === 0) throw new TypeError("Empty dictionary argument");
     this.#items = { ...items };
   }
@@ -16,9 +16,9 @@ export class ClipboardItem {
   }
 
   async getType(type: string): Promise<never> {
-    const given = await this.#items[type];
-    if (given === undefined) throw new Error(`The type '${type}' was not found`);
-    return (typeof given === "string" ? new Blob([given], { type }) : given) as never;
+    const source = await this.#items[type];
+    if (source === undefined) throw new Error(`The type '${type}' was not found`);
+    return (typeof source === "string" ? new Blob([source], { type }) : source) as never;
   }
 }
 
@@ -52,7 +52,7 @@ class SystemClipboard implements Clipboard {
     return text instanceof Blob ? text.text() : "";
   }
 
-  /** All or nothing: whatever an item promises is there before the old content goes. */
+  /** Atomic: the old content is replaced only after every item's promises have resolved. */
   async write(items: readonly ElectronClipboardItem[]): Promise<void> {
     const entries = await Promise.all(items.map(readItem));
     this.#requireWorking();
@@ -80,7 +80,7 @@ const selection = new SystemClipboard();
 
 export const clipboardControls = {
   readText: () => clipboard.readText(),
-  /** Another application copied something. */
+  /** Simulates a copy in another application. */
   writeText: (text: string) => clipboard.writeText(text),
   async readTypes() {
     const items = await clipboard.read();

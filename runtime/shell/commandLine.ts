@@ -1,10 +1,10 @@
 import type { CommandLine } from "electron";
 
-/** Switches that the application added or took away; the process's own arguments lie below them. */
+/** Switches that the application appended or removed (`undefined`). They override `process.argv`. */
 const switches = new Map<string, string | undefined>();
 const appended: string[] = [];
 
-function ownSwitch(name: string): string | undefined {
+function findArgvSwitch(name: string): string | undefined {
   for (const argument of process.argv.slice(1)) {
     if (argument === "--") return undefined;
     if (argument === `--${name}`) return "";
@@ -15,7 +15,7 @@ function ownSwitch(name: string): string | undefined {
 
 function findSwitch(name: string): string | undefined {
   const key = name.toLowerCase();
-  return switches.has(key) ? switches.get(key) : ownSwitch(key);
+  return switches.has(key) ? switches.get(key) : findArgvSwitch(key);
 }
 
 export const commandLine: CommandLine = {
@@ -26,7 +26,7 @@ export const commandLine: CommandLine = {
   getSwitchValue: (name) => findSwitch(name) ?? "",
 };
 
-/** What the application wants the browser engine to be started with. */
+/** Returns the switches and arguments that the application added, for Chromium's command line. */
 export function readBrowserArguments(): readonly string[] {
   const given = [...switches].filter(([, value]) => value !== undefined);
   return [...given.map(([name, value]) => (value === "" ? `--${name}` : `--${name}=${value}`)), ...appended];

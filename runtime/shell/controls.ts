@@ -15,7 +15,7 @@ import { systemShellControls } from "./systemShell.ts";
 import { trayControls } from "./tray.ts";
 import { windowControls } from "./windowControls.ts";
 
-/** Everything that a person or the system does to the application from outside. */
+/** The automation controls: they simulate user and OS actions, and inspect the resulting state. */
 export const controls = {
   application: applicationControls,
   clipboard: clipboardControls,

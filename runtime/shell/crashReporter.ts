@@ -1,7 +1,7 @@
 import type { CrashReporter } from "electron";
 import { unbuilt } from "./unbuilt.ts";
 
-/** No process of the stand-in leaves an image of its memory, so there is nothing to collect. */
+/** The stand-in writes no crash dumps, so there is nothing to collect. */
 export const crashReporter: CrashReporter = {
   start() {},
   getLastCrashReport: () => null as never,

@@ -1,17 +1,17 @@
 import type { NativeWindow } from "./nativeWindow.ts";
 
-/** The windows in the order in which they were opened, and in the order in which they lie on each other. */
+/** `windows` is in creation order, `stack` in z-order. */
 const windows: NativeWindow[] = [];
 const stack: NativeWindow[] = [];
 
-/** At most one window has the focus; nobody keeps this fact a second time. */
+/** The single source of truth for which window has focus. */
 let focused: NativeWindow | undefined;
 
 export function openWindows(): readonly NativeWindow[] {
   return [...windows];
 }
 
-/** From the lowest to the topmost. */
+/** Returns the windows in z-order, bottom first. */
 export function stackedWindows(): readonly NativeWindow[] {
   return [...stack].sort((a, b) => Number(a.looks.alwaysOnTop) - Number(b.looks.alwaysOnTop));
 }
@@ -39,14 +39,14 @@ export function focusWindow(window: NativeWindow | undefined): void {
   const previous = focused;
   focused = undefined;
   previous?.focusChanged(false);
-  // Whoever heard 'blur' may have given the focus to somebody else.
+  // A 'blur' listener may have focused another window or closed this one.
   if (!window || focused || window.isClosed) return;
   focused = window;
   raiseWindow(window);
   window.focusChanged(true);
 }
 
-/** What a window manager does when the focused window vanishes. */
+/** Moves focus as a window manager does when the focused window is hidden, minimised or closed. */
 export function focusTopmostWindow(): void {
   focusWindow(stackedWindows().findLast((window) => window.isShown() && window.looks.focusable));
 }

@@ -1,6 +1,6 @@
 import type { BaseWindow, Dialog, MessageBoxOptions } from "electron";
 import type { PageDialog, PageDialogAnswer } from "../engine/applicationHooks.ts";
-import { answerMessageBoxAtOnce, openMessageBox } from "./messageBoxRegistry.ts";
+import { answerMessageBoxSync, openMessageBox } from "./messageBoxRegistry.ts";
 import { isReady } from "./readiness.ts";
 import { unbuilt } from "./unbuilt.ts";
 
@@ -17,10 +17,10 @@ export const dialog: Dialog = {
 
   showMessageBoxSync(windowOrOptions: BaseWindow | MessageBoxOptions, options?: MessageBoxOptions) {
     requireReadyDialog();
-    return answerMessageBoxAtOnce(options ?? (windowOrOptions as MessageBoxOptions));
+    return answerMessageBoxSync(options ?? (windowOrOptions as MessageBoxOptions));
   },
 
-  /** Electron waits until the box is closed. With nobody there to close it, the run would stand still. */
+  /** Blocks in Electron. Here it returns immediately, because blocking would hang an unattended run. */
   showErrorBox(title: string, content: string) {
     console.error(`${title}\n${content}`);
     if (isReady()) void openMessageBox({ type: "error", message: title, detail: content });
@@ -35,7 +35,7 @@ export const dialog: Dialog = {
   ]),
 };
 
-/** Electron's pages have no `prompt()`: it returns at once, as if it had been cancelled. */
+/** Shows a page's JavaScript dialog. Electron does not support `prompt()`, so it is cancelled immediately. */
 export async function showPageDialog(
   window: BaseWindow | null,
   { type, message }: PageDialog,

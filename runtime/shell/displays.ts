@@ -3,28 +3,28 @@ import type { Display, Point, Rectangle, Screen } from "electron";
 import { emitVetoable, withMembers } from "./shellEvents.ts";
 import { unbuilt } from "./unbuilt.ts";
 
-export interface DisplayChoice {
+export interface DisplayOptions {
   readonly bounds?: Rectangle;
   readonly scaleFactor?: number;
   readonly label?: string;
   readonly internal?: boolean;
 }
 
-/** The bar that the screen page draws at the top of each display. */
+/** Height of the panel that the screen page draws at the top of each display. */
 const PANEL_HEIGHT = 32;
 
 let lastId = 0;
 const displays: Display[] = [createDisplay({})];
 let cursor: Point = { x: 0, y: 0 };
 
-function createDisplay(choice: DisplayChoice): Display {
+function createDisplay(options: DisplayOptions): Display {
   lastId += 1;
-  const { bounds = { x: 0, y: 0, width: 1920, height: 1080 }, scaleFactor = 1, internal = false } = choice;
+  const { bounds = { x: 0, y: 0, width: 1920, height: 1080 }, scaleFactor = 1, internal = false } = options;
   const { x, y, width, height } = bounds;
   const workArea = { x, y: y + PANEL_HEIGHT, width, height: height - PANEL_HEIGHT };
   return {
     id: lastId,
-    label: choice.label ?? `Display ${lastId}`,
+    label: options.label ?? `Display ${lastId}`,
     bounds: { ...bounds },
     size: { width, height },
     workArea,
@@ -71,7 +71,7 @@ export function getDisplayMatching(area: Rectangle): Display {
   return getDisplayNearestPoint({ x: area.x + area.width / 2, y: area.y + area.height / 2 });
 }
 
-/** Screen pixels and points meet at the origin of each display. */
+/** Converts between DIPs and physical pixels, scaling from the origin of the nearest display. */
 function convertPoint({ x, y }: Point, toPixels: boolean): Point {
   const from = (display: Display) => (toPixels ? display.bounds : display.nativeOrigin);
   const size = ({ size, scaleFactor }: Display) =>
@@ -104,10 +104,10 @@ export const screen = withMembers(
   unbuilt("screen", ["dipToScreenRect", "screenToDipRect"]),
 ) satisfies Screen;
 
-/** Told before the application: windows that fill a display follow it. */
+/** Emits 'change' before `screen` does, so maximised and full-screen windows are already refitted. */
 export const displayChanges = new EventEmitter();
 
-function announce(event: string, ...details: unknown[]): void {
+function emitDisplayChange(event: string, ...details: unknown[]): void {
   displayChanges.emit("change");
   emitVetoable(screen, event, ...details);
 }
@@ -122,28 +122,28 @@ const METRICS = ["bounds", "workArea", "scaleFactor", "rotation"] as const;
 
 export const displayControls = {
   list: () => [...displays],
-  /** The first display that is left is the primary one. */
-  add(choice: DisplayChoice): Display {
-    const display = createDisplay(choice);
+  /** Appends a display. The first one in the list is always the primary display. */
+  add(options: DisplayOptions): Display {
+    const display = createDisplay(options);
     displays.push(display);
-    announce("display-added", display);
+    emitDisplayChange("display-added", display);
     return display;
   },
   remove(id: number) {
     if (displays.length === 1) throw new Error("The last display cannot be removed");
     const [display] = displays.splice(displays.indexOf(findDisplay(id)), 1);
-    announce("display-removed", display);
+    emitDisplayChange("display-removed", display);
   },
-  change(id: number, choice: DisplayChoice) {
+  change(id: number, options: DisplayOptions) {
     const previous = findDisplay(id);
     const { bounds, scaleFactor, label, internal } = previous;
-    const changed = { ...createDisplay({ bounds, scaleFactor, label, internal, ...choice }), id };
+    const changed = { ...createDisplay({ bounds, scaleFactor, label, internal, ...options }), id };
     lastId -= 1;
     displays[displays.indexOf(previous)] = changed;
     const metrics = METRICS.filter(
       (name) => JSON.stringify(changed[name]) !== JSON.stringify(previous[name]),
     );
-    announce("display-metrics-changed", changed, metrics);
+    emitDisplayChange("display-metrics-changed", changed, metrics);
   },
   moveCursor(point: Point) {
     cursor = { ...point };

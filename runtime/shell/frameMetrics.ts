@@ -1,7 +1,7 @@
 import type { Rectangle } from "electron";
 import type { WindowLooks } from "./windowLooks.ts";
 
-// As the screen page draws them.
+// Must match the heights that the screen page draws.
 const TITLE_BAR_HEIGHT = 38;
 const MENU_BAR_HEIGHT = 28;
 
@@ -16,7 +16,10 @@ export function hasMenuBar(
   return process.platform !== "darwin" && frame && hasMenu && menuBarVisible && !autoHideMenuBar;
 }
 
-/** What the window's own bounds hold above its pages. On Linux the title bar is the window manager's, outside them. */
+/**
+ * Returns the height of the title and menu bars inside the window's bounds. On Linux the window manager draws
+ * the title bar outside the bounds.
+ */
 export function getFrameHeight(looks: WindowLooks, fullScreen: boolean): number {
   const titleBar = hasTitleBar(looks) && !fullScreen && process.platform !== "linux" ? TITLE_BAR_HEIGHT : 0;
   return (
@@ -24,7 +27,7 @@ export function getFrameHeight(looks: WindowLooks, fullScreen: boolean): number 
   );
 }
 
-/** Where a maximised window comes to lie, its title bar included. */
+/** Returns a maximised window's bounds in a work area, leaving room for the title bar on Linux. */
 export function getMaximizedBounds(looks: WindowLooks, { x, y, width, height }: Rectangle): Rectangle {
   const outside = hasTitleBar(looks) && process.platform === "linux" ? TITLE_BAR_HEIGHT : 0;
   return { x, y: y + outside, width, height: height - outside };

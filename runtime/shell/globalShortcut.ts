@@ -3,7 +3,7 @@ import { normalizeAccelerator } from "./accelerators.ts";
 import { requireReady } from "./readiness.ts";
 
 const registered = new Map<string, () => void>();
-/** Held by other applications. */
+/** Shortcuts registered by other applications. */
 const taken = new Set<string>();
 let failure: string | undefined;
 let suspended = false;
@@ -33,7 +33,7 @@ export const globalShortcut: GlobalShortcut = {
 
 export const shortcutControls = {
   list: () => [...registered.keys()],
-  /** False when nobody listens. */
+  /** Returns false if the shortcut is not registered or shortcuts are suspended. */
   press(accelerator: string): boolean {
     const callback = suspended ? undefined : registered.get(normalizeAccelerator(accelerator));
     callback?.();
@@ -43,7 +43,7 @@ export const shortcutControls = {
     if (isTaken) taken.add(normalizeAccelerator(accelerator));
     else taken.delete(normalizeAccelerator(accelerator));
   },
-  /** Every registration throws this, until it is taken back. */
+  /** Makes `register()` throw this message. Pass `undefined` to reset. */
   setFailure(message: string | undefined) {
     failure = message;
   },

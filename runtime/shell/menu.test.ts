@@ -30,7 +30,7 @@ function press(keys: string): Input {
   };
 }
 
-test("an accelerator means exactly its keys", () => {
+test("an accelerator matches only its exact key combination", () => {
   const cases: [string, string, boolean][] = [
     ["CommandOrControl+Q", "control-q", true],
     ["CmdOrCtrl+Shift+R", "control-shift-R", true],
@@ -49,7 +49,7 @@ test("an accelerator means exactly its keys", () => {
   }
 });
 
-test("a window's menu takes the keys of enabled items, the application's reaches windows opened later", () => {
+test("a new window inherits the application menu, and only enabled items handle accelerators", () => {
   const picked: string[] = [];
   const item = (label: string, accelerator: string, enabled = true) => ({
     ...{ label, accelerator, enabled },
@@ -69,20 +69,20 @@ test("a window's menu takes the keys of enabled items, the application's reaches
   assert.equal(pressAccelerator(window as never, press("control-n")), false);
 });
 
-test("a popup stays until something is picked, which happens before its callback", () => {
-  const said: string[] = [];
+test("a popup menu closes on a pick or dismissal, and runs the item's click before its callback", () => {
+  const events: string[] = [];
   const window = new BaseWindow({ x: 100, y: 200, width: 300, height: 300 });
   const menu = Menu.buildFromTemplate([
-    { id: "cut", label: "Cut", click: () => said.push("cut") },
+    { id: "cut", label: "Cut", click: () => events.push("cut") },
     { label: "Hidden", visible: false },
     {
       label: "More",
-      submenu: [{ label: "Deep", type: "checkbox", click: ({ checked }) => said.push(`deep ${checked}`) }],
+      submenu: [{ label: "Deep", type: "checkbox", click: ({ checked }) => events.push(`deep ${checked}`) }],
     },
   ]);
-  menu.on("menu-will-show", () => said.push("shows"));
-  menu.on("menu-will-close", () => said.push("closes"));
-  const open = () => menu.popup({ window, x: 10, y: 20, callback: () => said.push("callback") });
+  menu.on("menu-will-show", () => events.push("shows"));
+  menu.on("menu-will-close", () => events.push("closes"));
+  const open = () => menu.popup({ window, x: 10, y: 20, callback: () => events.push("callback") });
 
   open();
   assert.deepEqual(
@@ -99,11 +99,11 @@ test("a popup stays until something is picked, which happens before its callback
   open();
   menus.close();
   const picks = ["shows", "closes", "cut", "callback", "shows", "closes", "deep true", "callback"];
-  assert.deepEqual(said, [...picks, "shows", "closes", "callback"]);
+  assert.deepEqual(events, [...picks, "shows", "closes", "callback"]);
   assert.equal(menus.readOpen(), undefined);
 });
 
-test("of neighbouring radio items one is checked", () => {
+test("checking a radio item unchecks the others in its group only", () => {
   const radio = (label: string, checked = false) => ({ label, checked, type: "radio" as const });
   const menu = Menu.buildFromTemplate([
     radio("a", true),
@@ -119,7 +119,7 @@ test("of neighbouring radio items one is checked", () => {
   );
 });
 
-test("roles bring their label, keys and work; unknown ones are refused", async () => {
+test("roles supply a label, accelerator and action, and unsupported roles throw", async () => {
   const window = new BaseWindow();
   Menu.setApplicationMenu(
     Menu.buildFromTemplate([{ role: "windowMenu" }, { role: "editMenu", label: "Bearbeiten" }]),

@@ -7,7 +7,7 @@ import type {
   WebContents,
 } from "electron";
 import { appEvents } from "./appEvents.ts";
-import { keepApplicationMenu, readApplicationMenu } from "./applicationMenu.ts";
+import { readApplicationMenu, storeApplicationMenu } from "./applicationMenu.ts";
 import { BaseWindow } from "./baseWindow.ts";
 import { readRole } from "./menuRoles.ts";
 import { closePopupMenu, openPopupMenu } from "./popupMenu.ts";
@@ -32,10 +32,10 @@ export class Menu extends emitterWith(unbuilt("Menu", [])) {
     return (readApplicationMenu() as Menu | undefined) ?? null;
   }
 
-  /** Off macOS it becomes the menu bar of every window, of those opened later as well. */
+  /** On Windows and Linux, also sets the menu bar of every current and future window. */
   static setApplicationMenu(menu: Menu | null): void {
     if (menu && !(menu instanceof Menu)) throw new TypeError("Invalid menu");
-    keepApplicationMenu(menu);
+    storeApplicationMenu(menu);
     if (process.platform !== "darwin") for (const window of BaseWindow.getAllWindows()) window.setMenu(menu);
   }
 
@@ -99,7 +99,7 @@ export class MenuItem {
   enabled: boolean;
   visible: boolean;
   submenu?: Menu;
-  /** As the system calls it when a person picks the item. */
+  /** Called when the user picks the item. */
   readonly click: (event: KeyboardEvent, window?: BaseWindow, contents?: WebContents) => void;
   #checked: boolean;
 
@@ -135,11 +135,11 @@ export class MenuItem {
       else if (role.run) role.run(window);
       else throw new Error(`The menu role "${options.role}" does nothing on the stand-in`);
     };
-    this.#keepOtherFields(options);
+    this.#copyExtraFields(options);
   }
 
-  /** Whatever else a template says becomes a property of its item. */
-  #keepOtherFields(options: MenuItemConstructorOptions): void {
+  /** As in Electron, extra template fields are copied onto the item. */
+  #copyExtraFields(options: MenuItemConstructorOptions): void {
     for (const [name, value] of Object.entries(options))
       if (!(name in this)) Object.assign(this, { [name]: value });
   }
@@ -148,13 +148,13 @@ export class MenuItem {
     return this.#checked;
   }
 
-  /** Of neighbouring radio items only one is checked. */
+  /** Checking a radio item unchecks the others in its run of adjacent radio items. */
   set checked(checked: boolean) {
-    if (checked && this.type === "radio") for (const item of this.#neighbours()) item.#checked = false;
+    if (checked && this.type === "radio") for (const item of this.#radioGroup()) item.#checked = false;
     this.#checked = checked;
   }
 
-  #neighbours(): MenuItem[] {
+  #radioGroup(): MenuItem[] {
     const items = this.menu?.items ?? [];
     const position = items.indexOf(this);
     const start = items.findLastIndex((item, index) => index < position && item.type !== "radio") + 1;
@@ -166,6 +166,6 @@ export class MenuItem {
 appEvents.once("will-finish-launching", () => {
   if (readApplicationMenu() !== undefined) return;
   const roles = ["fileMenu", "editMenu", "viewMenu", "windowMenu"] as const;
-  const ofSystem = process.platform === "darwin" ? (["appMenu"] as const) : [];
-  Menu.setApplicationMenu(Menu.buildFromTemplate([...ofSystem, ...roles].map((role) => ({ role }))));
+  const macRoles = process.platform === "darwin" ? (["appMenu"] as const) : [];
+  Menu.setApplicationMenu(Menu.buildFromTemplate([...macRoles, ...roles].map((role) => ({ role }))));
 });

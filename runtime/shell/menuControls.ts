@@ -7,7 +7,7 @@ import { closePopupMenu, openMenu } from "./popupMenu.ts";
 import { findTrayMenu } from "./tray.ts";
 
 export interface MenuEntry {
-  /** Its position in its menu, then in each submenu on the way. */
+  /** The item's index at each level, starting from the top-level menu. */
   readonly path: readonly number[];
   readonly id: string;
   readonly type: MenuItem["type"];
@@ -18,7 +18,7 @@ export interface MenuEntry {
   readonly items: readonly MenuEntry[];
 }
 
-/** "open" is the menu that was popped up. */
+/** "open" is the popup menu that is currently shown. */
 export type MenuOwner = "application" | "open" | { readonly window: number } | { readonly tray: number };
 
 function findMenu(owner: MenuOwner): Menu | null | undefined {
@@ -29,7 +29,7 @@ function findMenu(owner: MenuOwner): Menu | null | undefined {
   return window && (nativeWindow(window).looks.menu as Menu | null);
 }
 
-/** Visible items alone; their paths count the others, too. */
+/** Lists visible items only. The indices in `path` still count hidden ones. */
 function describe(menu: Menu | null | undefined, above: readonly number[] = []): MenuEntry[] {
   return (menu?.items ?? []).flatMap((item, position) => {
     if (!item.visible) return [];
@@ -75,7 +75,7 @@ function findAccelerated(menu: Menu | null, input: Input): MenuItem | undefined 
   return undefined;
 }
 
-/** True when a menu has taken the key. */
+/** Returns true if a menu item handled the key press. */
 export function pressAccelerator(window: BaseWindow | null, input: Input): boolean {
   const owner = process.platform === "darwin" || !window ? "application" : { window: window.id };
   const item = findAccelerated(findMenu(owner) ?? null, input);
@@ -87,7 +87,7 @@ export function pressAccelerator(window: BaseWindow | null, input: Input): boole
 
 export const menuControls = {
   read: (owner: MenuOwner): MenuEntry[] => describe(findMenu(owner)),
-  /** The menu that was popped up, and where. */
+  /** Returns the open popup menu's items and screen position. */
   readOpen() {
     const open = openMenu();
     return open && { x: open.x, y: open.y, items: describe(open.menu) };

@@ -6,7 +6,7 @@ import { getName } from "./paths.ts";
 
 type Role = NonNullable<MenuItemConstructorOptions["role"]>;
 
-interface RoleMeaning {
+interface RoleDefinition {
   readonly label: string;
   readonly accelerator?: string;
   readonly submenu?: MenuItemConstructorOptions[];
@@ -26,19 +26,19 @@ type PageAction =
   | "reloadIgnoringCache"
   | "toggleDevTools";
 
-/** Roles about a page mean the one that has the focus in the window. */
+/** Page roles act on the window's focused `WebContents`. */
 function onPage(window: BaseWindow | undefined, act: (contents: WebContents) => void): void {
   const contents = window && nativeWindow(window).focusedView?.contents;
   if (contents) act(contents as unknown as WebContents);
 }
 
-const page = (label: string, action: PageAction, accelerator?: string): RoleMeaning => ({
+const page = (label: string, action: PageAction, accelerator?: string): RoleDefinition => ({
   label,
   accelerator,
   run: (window) => onPage(window, (contents) => contents[action]()),
 });
 
-const zoom = (label: string, accelerator: string, change: (level: number) => number): RoleMeaning => ({
+const zoom = (label: string, accelerator: string, change: (level: number) => number): RoleDefinition => ({
   label,
   accelerator,
   run: (window) =>
@@ -47,16 +47,16 @@ const zoom = (label: string, accelerator: string, change: (level: number) => num
     }),
 });
 
-const group = (label: string, ...roles: (Role | "-")[]): RoleMeaning => ({
+const group = (label: string, ...roles: (Role | "-")[]): RoleDefinition => ({
   label,
   submenu: roles.map((role) => (role === "-" ? { type: "separator" } : { role })),
 });
 
-/** Looked up when an item is made: names, keys and labels depend on the platform. */
-export function readRole(role: Role): RoleMeaning | undefined {
+/** Evaluated for each new item, because labels and accelerators depend on the OS and the app name. */
+export function readRole(role: Role): RoleDefinition | undefined {
   const mac = process.platform === "darwin";
   const windows = process.platform === "win32";
-  const roles: Partial<Record<Role, RoleMeaning>> = {
+  const roles: Partial<Record<Role, RoleDefinition>> = {
     about: { label: process.platform === "linux" ? "About" : `About ${getName()}` },
     services: { label: "Services", submenu: [] },
     hide: { label: `Hide ${getName()}`, accelerator: "Command+H" },

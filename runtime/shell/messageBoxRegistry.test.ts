@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { dialog } from "electron";
 import { messageBoxControls as boxes } from "./messageBoxRegistry.ts";
 
-test("several boxes stay open side by side and are answered in any order", async () => {
+test("several message boxes can be open at once and answered in any order", async () => {
   const first = dialog.showMessageBox({ message: "First", buttons: ["Yes", "No"] });
   const second = dialog.showMessageBox({ message: "Second", checkboxLabel: "Again", checkboxChecked: true });
   const [firstBox, secondBox] = boxes.list();
@@ -16,7 +16,7 @@ test("several boxes stay open side by side and are answered in any order", async
   assert.deepEqual(await first, { response: 0, checkboxChecked: false });
 });
 
-test("Escape presses the cancel button and keeps the check box", async () => {
+test("Escape selects the cancel button and still reports the checkbox state", async () => {
   const cases = [
     { options: { buttons: ["Save", "Discard", "Back"], cancelId: 2 }, response: 2 },
     { options: { buttons: ["Delete", "Cancel"] }, response: 1 },
@@ -29,7 +29,7 @@ test("Escape presses the cancel button and keeps the check box", async () => {
   }
 });
 
-test("a signal closes its box as Escape does, also one that was aborted before", async () => {
+test("an abort signal cancels the message box, even if it was already aborted", async () => {
   const abort = new AbortController();
   const options = { message: "?", buttons: ["Go", "Cancel"], signal: abort.signal };
   const open = dialog.showMessageBox(options);
@@ -39,7 +39,7 @@ test("a signal closes its box as Escape does, also one that was aborted before",
   assert.deepEqual(boxes.list(), []);
 });
 
-test("answers given beforehand go to the next boxes, one each", async () => {
+test("queued answers are used by later message boxes, one each", async () => {
   boxes.answerNext({ button: 1 }, {});
   const show = () => dialog.showMessageBox({ message: "?", buttons: ["A", "B", "No"] });
   assert.deepEqual([(await show()).response, (await show()).response], [1, 2]);

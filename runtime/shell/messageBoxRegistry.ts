@@ -2,10 +2,10 @@ import type { BaseWindow, MessageBoxOptions, MessageBoxReturnValue } from "elect
 import type { NativeWindow } from "./nativeWindow.ts";
 import { nativeWindow } from "./nativeWindow.ts";
 
-/** A box that waits for a person. Several may be open, and what lies beneath them goes on changing. */
+/** An open message box. Several can be open at once, and they do not block the windows behind them. */
 export interface MessageBox {
   readonly id: number;
-  /** The window that it was opened over. */
+  /** The id of the parent window. */
   readonly window: number | undefined;
   readonly type: NonNullable<MessageBoxOptions["type"]>;
   readonly title: string;
@@ -18,7 +18,7 @@ export interface MessageBox {
 }
 
 export interface MessageBoxAnswer {
-  /** Its index or its text; without one the box is left as by the Escape key. */
+  /** The button's index or label. Omit it to cancel, as the Escape key does. */
   readonly button?: number | string;
   readonly checkboxChecked?: boolean;
 }
@@ -30,10 +30,10 @@ interface OpenBox {
 
 let lastId = 0;
 const open = new Map<number, OpenBox>();
-/** Given before their boxes open. */
-const waitingAnswers: MessageBoxAnswer[] = [];
+/** Answers queued by `answerNext` for message boxes that have not opened yet. */
+const queuedAnswers: MessageBoxAnswer[] = [];
 
-/** Escape presses the first button that says so, and otherwise the first of all. */
+/** Electron's default `cancelId`: the first button labelled "Cancel" or "No", otherwise 0. */
 function findCancelButton(buttons: readonly string[]): number {
   return Math.max(
     buttons.findIndex((label) => /^(cancel|no)$/i.test(label)),
@@ -79,23 +79,26 @@ export function openMessageBox(
     });
     if (options.signal?.aborted) return cancel();
     options.signal?.addEventListener("abort", cancel);
-    const answer = waitingAnswers.shift();
+    const answer = queuedAnswers.shift();
     if (answer) messageBoxControls.answer(box.id, answer);
   });
 }
 
-/** The hand cannot reach a process that waits: the box is printed, and takes an answer that was given before. */
-export function answerMessageBoxAtOnce(options: MessageBoxOptions): number {
+/**
+ * Backs `showMessageBoxSync`. The automation API cannot reach a blocked process, so this prints the message
+ * and returns the next queued answer, or the cancel button if there is none.
+ */
+export function answerMessageBoxSync(options: MessageBoxOptions): number {
   const box = describe(options, undefined);
   console.error(`${box.message}\n${box.detail}`);
-  return findButton(box, waitingAnswers.shift()?.button);
+  return findButton(box, queuedAnswers.shift()?.button);
 }
 
 function findButton({ buttons, cancelButton }: MessageBox, button: number | string | undefined): number {
   if (button === undefined) return cancelButton;
   const index = typeof button === "string" ? buttons.indexOf(button) : button;
   if (buttons[index] === undefined)
-    throw new Error(`The box has no button "${button}", only: ${buttons.join(", ")}`);
+    throw new Error(`The message box has no button "${button}", only: ${buttons.join(", ")}`);
   return index;
 }
 
@@ -110,8 +113,8 @@ export const messageBoxControls = {
       checkboxChecked: checkbox ? (checkboxChecked ?? checkbox.checked) : false,
     });
   },
-  /** For boxes that are not open yet; each takes one, in this order. */
+  /** Queues answers for future message boxes, one each, in order. */
   answerNext(...answers: MessageBoxAnswer[]) {
-    waitingAnswers.push(...answers);
+    queuedAnswers.push(...answers);
   },
 };

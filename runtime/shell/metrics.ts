@@ -1,6 +1,6 @@
 import type { ProcessMetric } from "electron";
 
-/** Of this process alone: the browser's processes are its own affair. */
+/** Reports the main process only, not Chromium's processes. */
 export function getAppMetrics(): ProcessMetric[] {
   const workingSetSize = Math.round(process.memoryUsage().rss / 1024);
   return [

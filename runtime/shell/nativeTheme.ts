@@ -5,7 +5,7 @@ import { emitSafely, withMembers } from "./shellEvents.ts";
 
 type ThemeSource = NativeTheme["themeSource"];
 
-/** What the person chose in the system's settings. */
+/** The simulated OS appearance settings. */
 const system = {
   dark: false,
   highContrast: false,
@@ -26,12 +26,12 @@ const members = {
       throw new TypeError(`Invalid theme source "${source}"`);
     if (source === themeSource) return;
     themeSource = source;
-    announce();
+    scheduleUpdate();
   },
   get shouldUseDarkColors() {
     return themeSource === "system" ? system.dark : themeSource === "dark";
   },
-  /** Windows tells its own theme apart from that of applications. */
+  /** Windows has separate theme settings for the system UI and for applications. */
   get shouldUseDarkColorsForSystemIntegratedUI(): boolean {
     return process.platform === "win32" ? system.dark : nativeTheme.shouldUseDarkColors;
   },
@@ -54,8 +54,8 @@ const members = {
 
 export const nativeTheme = withMembers(new EventEmitter(), members) satisfies NativeTheme;
 
-/** After the change, never within it; the pages show it by then. */
-function announce(): void {
+/** Emits 'updated' asynchronously, after pushing the new theme to the pages. */
+function scheduleUpdate(): void {
   setImmediate(() => {
     for (const window of openWindows()) window.refresh();
     emitSafely(nativeTheme, "updated");
@@ -65,6 +65,6 @@ function announce(): void {
 export const themeControls = {
   set(changes: Partial<typeof system>) {
     Object.assign(system, changes);
-    announce();
+    scheduleUpdate();
   },
 };

@@ -1,6 +1,6 @@
 import type { EventEmitter } from "node:events";
 import type { BrowserWindowConstructorOptions, Rectangle } from "electron";
-import { lastWindowClosed, quitWasRefused } from "./appQuit.ts";
+import { cancelQuit, lastWindowClosed } from "./appQuit.ts";
 import {
   addWindow,
   focusedWindow,
@@ -19,7 +19,7 @@ import { WindowPlacement } from "./windowPlacement.ts";
 
 let lastId = 0;
 
-/** How long a change of full screen takes; the system animates it. */
+/** Simulated duration of the OS's full-screen animation, in milliseconds. */
 let fullScreenDelay = 0;
 
 export function setFullScreenDelay(milliseconds: number): void {
@@ -28,21 +28,21 @@ export function setFullScreenDelay(milliseconds: number): void {
 
 const windows = new WeakMap<object, NativeWindow>();
 
-/** The window manager's side of a `BaseWindow`; also of one that is closed. */
+/** Returns the `NativeWindow` behind a `BaseWindow`, even after it has closed. */
 export function nativeWindow(handle: object): NativeWindow {
   const window = windows.get(handle);
   if (!window) throw new TypeError("Not a window");
   return window;
 }
 
-/** A window as the window manager has it. `BaseWindow` is the application's handle on it, and hears its events. */
+/** The window manager's side of a window. Emits events on `handle`, the application's `BaseWindow`. */
 export class NativeWindow {
   readonly id = ++lastId;
   readonly handle: EventEmitter;
   readonly looks: WindowLooks;
   readonly placement: WindowPlacement;
   parent: NativeWindow | undefined;
-  /** The view that has the focus while the window has it. */
+  /** The view that receives key events while the window is focused. */
   focusedView: ViewNode | undefined;
   isVisible = false;
   isMinimized = false;
@@ -74,7 +74,7 @@ export class NativeWindow {
     this.refresh();
   }
 
-  /** Fits the pages to the window. */
+  /** Resizes the root view to the content area and refreshes every page in the window. */
   refresh(): void {
     if (!this.#root) return;
     const { width, height } = this.placement.content;
@@ -82,7 +82,7 @@ export class NativeWindow {
     this.#root.refresh();
   }
 
-  /** Whether a person could see it. */
+  /** True if the window is visible and not minimised. */
   isShown(): boolean {
     return this.isVisible && !this.isMinimized;
   }
@@ -104,14 +104,14 @@ export class NativeWindow {
   hide(): void {
     if (!this.isVisible) return;
     this.isVisible = false;
-    this.#vanish();
+    this.#afterHiding();
     emitSafely(this.handle, "hide");
   }
 
   minimize(): void {
     if (this.isMinimized) return;
     this.isMinimized = true;
-    this.#vanish();
+    this.#afterHiding();
     emitSafely(this.handle, "minimize");
   }
 
@@ -123,7 +123,7 @@ export class NativeWindow {
     emitSafely(this.handle, "restore");
   }
 
-  #vanish(): void {
+  #afterHiding(): void {
     this.refresh();
     if (this.isFocused()) focusTopmostWindow();
   }
@@ -160,7 +160,7 @@ export class NativeWindow {
     emitSafely(this.handle, maximized ? "maximize" : "unmaximize");
   }
 
-  /** The system takes its time; only the last wish counts. */
+  /** Asynchronous, as on a real desktop. A later call replaces a pending one. */
   setFullScreen(fullScreen: boolean): void {
     clearTimeout(this.#fullScreenChange);
     if (fullScreen && !this.looks.fullScreenable) return;
@@ -177,7 +177,7 @@ export class NativeWindow {
     this.layout();
   }
 
-  /** Tells of every change of place and size, whoever made it. */
+  /** Applies the current placement and emits 'move' and 'resize' for any change, whatever caused it. */
   layout(): void {
     const [before, now] = [this.#reportedBounds, this.placement.bounds];
     this.#reportedBounds = now;
@@ -188,15 +188,15 @@ export class NativeWindow {
     if (now.width !== before.width || now.height !== before.height) emitSafely(this.handle, "resize");
   }
 
-  /** As a click on the close button: the application may say no, and after it the page. */
+  /** Acts like the close button: a 'close' listener can cancel, and then the page's beforeunload. */
   close(): void {
-    if (emitVetoable(this.handle, "close")) quitWasRefused();
-    else void this.closeUnlessPageStays();
+    if (emitVetoable(this.handle, "close")) cancelQuit();
+    else void this.unloadAndDestroy();
   }
 
-  async closeUnlessPageStays(): Promise<void> {
+  async unloadAndDestroy(): Promise<void> {
     if (await (this.#root?.askToUnload() ?? true)) this.destroy();
-    else quitWasRefused();
+    else cancelQuit();
   }
 
   destroy(): void {
@@ -216,7 +216,7 @@ export class NativeWindow {
   }
 }
 
-// Windows that fill a display follow it.
+// Refit maximised and full-screen windows when a display changes.
 displayChanges.on("change", () => {
   for (const window of openWindows()) window.layout();
 });

@@ -7,20 +7,20 @@ const EVENTS = ["show", "click", "close", "reply", "action", "failed"] as const;
 
 function create(options: Electron.NotificationConstructorOptions): {
   notification: Notification;
-  said: string[];
+  events: string[];
 } {
   const notification = new Notification(options);
-  const said: string[] = [];
+  const events: string[] = [];
   for (const event of EVENTS) {
     notification.on(event as "click", (_event, ...details: unknown[]) =>
-      said.push([event, ...details].join(" ")),
+      events.push([event, ...details].join(" ")),
     );
   }
-  return { notification, said };
+  return { notification, events };
 }
 
-test("every show tells what the notification says by then, and takes the earlier one's place", () => {
-  const { notification, said } = create({ title: "One call", body: "Ada" });
+test("each show() uses the current properties and replaces the previous notification", () => {
+  const { notification, events } = create({ title: "One call", body: "Ada" });
   notification.show();
   notification.title = "Two calls";
   notification.silent = true;
@@ -35,11 +35,11 @@ test("every show tells what the notification says by then, and takes the earlier
   );
   notification.close();
   notification.close();
-  assert.deepEqual(said, ["show", "show", "close"]);
+  assert.deepEqual(events, ["show", "show", "close"]);
 });
 
-test("a person answers with a click, an action or a reply", () => {
-  const { notification, said } = create({
+test("emits 'click', 'action' and 'reply' for the user's responses", () => {
+  const { notification, events } = create({
     hasReply: true,
     actions: [{ type: "button", text: "Later" }],
   });
@@ -50,33 +50,33 @@ test("a person answers with a click, an action or a reply", () => {
   notifications.click(showAgain());
   notifications.pressAction(showAgain(), 0);
   notifications.reply(showAgain(), "On my way");
-  assert.deepEqual(said, ["show", "click", "show", "action 0 -1", "show", "reply On my way"]);
+  assert.deepEqual(events, ["show", "click", "show", "action 0 -1", "show", "reply On my way"]);
   assert.deepEqual(notifications.list(), []);
 });
 
-test("Windows delivers an activation that came before anybody listened", (context) => {
+test("on Windows, delivers an activation that arrived before handleActivation()", (context) => {
   const { platform } = process;
   context.after(() => Object.defineProperty(process, "platform", { value: platform }));
   Object.defineProperty(process, "platform", { value: "win32" });
   notifications.activateEarlier({ type: "click", arguments: "call=7" });
-  const heard: string[] = [];
-  Notification.handleActivation((details) => heard.push(details.arguments));
+  const received: string[] = [];
+  Notification.handleActivation((details) => received.push(details.arguments));
   notifications.activateEarlier({ type: "click", arguments: "call=8" });
-  assert.deepEqual(heard, ["call=7", "call=8"]);
+  assert.deepEqual(received, ["call=7", "call=8"]);
 });
 
-test("a system that fails or knows no notifications shows none", (context) => {
+test("shows nothing when notifications fail or are unsupported", (context) => {
   context.after(() => {
     notifications.setFailure(undefined);
     notifications.setSupported(true);
   });
-  const { notification, said } = create({ title: "x" });
+  const { notification, events } = create({ title: "x" });
   notifications.setFailure("No permission");
   notification.show();
   notifications.setSupported(false);
   notification.show();
   assert.deepEqual(
-    [Notification.isSupported(), said, notifications.list()],
+    [Notification.isSupported(), events, notifications.list()],
     [false, ["failed No permission"], []],
   );
 });

@@ -10,7 +10,7 @@ import { emitterWith, unbuilt } from "./unbuilt.ts";
 
 type CloseReason = "userCanceled" | "applicationHidden" | "timedOut";
 
-/** What one call of `show()` put before the person. */
+/** A snapshot of what one `show()` call displayed. */
 export interface ShownNotification {
   readonly id: number;
   readonly title: string;
@@ -33,7 +33,7 @@ let supported = true;
 let failure: string | undefined;
 let activationHandler: ((details: ActivationArguments) => void) | undefined;
 let earlierActivation: ActivationArguments | undefined;
-/** Shown by a run before this one, and still in the system's list. */
+/** Notifications from a previous run that are still in the OS's notification centre. */
 let delivered: NotificationConstructorOptions[] = [];
 
 const statics = unbuilt("Notification", ["remove", "removeAll", "removeGroup"]);
@@ -61,7 +61,7 @@ export class Notification extends emitterWith({}) {
     return supported;
   }
 
-  /** An activation from before the registration is delivered at once. */
+  /** An activation that arrived before this call is delivered immediately. */
   static handleActivation(callback: (details: ActivationArguments) => void): void {
     activationHandler = callback;
     const earlier = earlierActivation;
@@ -141,7 +141,7 @@ function find(id: number): Notification {
   return found.notification;
 }
 
-/** Windows tells of every activation a second time, apart from the object. */
+/** Windows also reports every activation to the `Notification.handleActivation` callback. */
 function activate(details: ActivationArguments): void {
   if (process.platform !== "win32") return;
   if (activationHandler) activationHandler(details);
@@ -150,7 +150,7 @@ function activate(details: ActivationArguments): void {
 
 export const notificationControls = {
   list: () => [...visible.values()].map(({ shown }) => shown),
-  /** One entry for each `show()`, with what it said at that moment. */
+  /** Returns one snapshot for each successful `show()`. */
   readHistory: (): readonly ShownNotification[] => history,
   click(id: number) {
     const notification = find(id);
@@ -178,11 +178,11 @@ export const notificationControls = {
   setSupported(value: boolean) {
     supported = value;
   },
-  /** Every `show()` fails with this text, until it is taken back. */
+  /** Makes `show()` emit 'failed' with this text. Pass `undefined` to reset. */
   setFailure(text: string | undefined) {
     failure = text;
   },
-  /** A click on a notification of an earlier run. */
+  /** Simulates a click on a notification from a previous run (Windows only). */
   activateEarlier: activate,
   setDelivered(notifications: NotificationConstructorOptions[]) {
     delivered = notifications;

@@ -12,8 +12,8 @@ interface PackageInformation {
 }
 
 let packageInformation: PackageInformation | undefined;
-let givenName: string | undefined;
-const givenPaths = new Map<string, string>();
+let nameOverride: string | undefined;
+const pathOverrides = new Map<string, string>();
 
 export function readPackageInformation(): PackageInformation {
   if (packageInformation) return packageInformation;
@@ -27,11 +27,11 @@ export function readPackageInformation(): PackageInformation {
 
 export function getName(): string {
   const { productName, name } = readPackageInformation();
-  return givenName ?? productName ?? name ?? "Electron";
+  return nameOverride ?? productName ?? name ?? "Electron";
 }
 
 export function setName(name: string): void {
-  givenName = name;
+  nameOverride = name;
 }
 
 const inHome = (folder: string) => () => join(getPath("home"), folder);
@@ -62,7 +62,7 @@ function findDefault(name: string): () => string {
 }
 
 export function getPath(name: string): string {
-  return givenPaths.get(name) ?? findDefault(name)();
+  return pathOverrides.get(name) ?? findDefault(name)();
 }
 
 function createLogFolder(): string {
@@ -79,10 +79,10 @@ export function setPath(name: string, path: string): void {
   findDefault(name);
   if (!statSync(path, { throwIfNoEntry: false }))
     throw new Error(`Failed to set path: '${path}' does not exist`);
-  givenPaths.set(name, path);
+  pathOverrides.set(name, path);
 }
 
-/** The engine makes this folder on its way up, the single-instance lock when it is asked for. */
+/** Called just before 'ready', or earlier by `requestSingleInstanceLock`. */
 export function createUserDataFolder(): string {
   const folder = getPath("userData");
   mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -7,7 +7,7 @@ import { emitVetoable } from "./shellEvents.ts";
 interface PopupMenu {
   readonly menu: Menu;
   readonly window: BaseWindow;
-  /** On the displays. */
+  /** In screen coordinates. */
   readonly x: number;
   readonly y: number;
   readonly closed: (() => void) | undefined;
@@ -19,7 +19,7 @@ export function openMenu(): PopupMenu | undefined {
   return open;
 }
 
-/** It stays until an item is picked or somebody closes it; the system shows one at a time. */
+/** Shows the menu until an item is picked or it is closed. Only one popup menu is open at a time. */
 export function openPopupMenu(menu: Menu, window: BaseWindow, { x, y, callback }: PopupOptions): void {
   closePopupMenu();
   const content = window.getContentBounds();
@@ -34,7 +34,7 @@ export function openPopupMenu(menu: Menu, window: BaseWindow, { x, y, callback }
   emitVetoable(menu, "menu-will-show");
 }
 
-/** What was picked happens before the opener's callback. */
+/** Runs `pick`, the chosen item's action, before the `callback` passed to `popup()`. */
 export function closePopupMenu(menu?: Menu, pick?: () => void): void {
   const closing = open;
   if (!closing || (menu && closing.menu !== menu)) return;

@@ -51,12 +51,12 @@ type PowerEvent =
   | "on-battery";
 
 export const powerControls = {
-  /** On any platform, in any order, some of them or none: systems differ and forget. */
+  /** Emits the event regardless of OS or order, since real systems reorder and drop these events. */
   raise(event: PowerEvent) {
     if (event === "on-ac" || event === "on-battery") onBattery = event === "on-battery";
     emitSafely(powerMonitor, event);
   },
-  /** True when the application asked the system to wait. */
+  /** Emits 'shutdown'. Returns true if the application called `preventDefault()` to delay it. */
   shutDown: () => emitVetoable(powerMonitor, "shutdown"),
   setIdleState(state: IdleState) {
     idleState = state;

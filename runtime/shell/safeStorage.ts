@@ -7,8 +7,8 @@ import { isReady, requireReady } from "./readiness.ts";
 
 type Backend = ReturnType<SafeStorage["getSelectedStorageBackend"]>;
 
-/** Electron marks sealed text the same way, and refuses what lacks the mark. */
-const MARK = Buffer.from("v11");
+/** Electron prefixes ciphertext the same way and rejects input without the prefix. */
+const PREFIX = Buffer.from("v11");
 const IV_LENGTH = 12;
 const TAG_LENGTH = 16;
 
@@ -19,7 +19,7 @@ let decryptionFails = false;
 
 let key: { readonly file: string; readonly bytes: Buffer } | undefined;
 
-/** Outlives the application's own data, as the key in a system's credential store does. */
+/** The key is stored outside `userData`, so it survives a data reset like a key in the OS keychain. */
 function readKey(): Buffer {
   const file = join(getPath("appData"), "stand-in-credential-store.key");
   if (key?.file !== file) key = { file, bytes: readOrCreateKey(file) };
@@ -41,7 +41,7 @@ function isEncryptionAvailable(): boolean {
   return process.platform !== "linux" || backend !== "basic_text" || plainTextAllowed;
 }
 
-/** The initialisation vector comes from the text itself, so that equal texts give equal bytes. */
+/** The IV is derived from the plain text, so encryption is deterministic. */
 function encryptString(plainText: string): Buffer {
   requireReady("safeStorage");
   if (!isEncryptionAvailable()) {
@@ -52,28 +52,28 @@ function encryptString(plainText: string): Buffer {
   const iv = createHmac("sha256", readKey()).update(plainText).digest().subarray(0, IV_LENGTH);
   const cipher = createCipheriv("aes-256-gcm", readKey(), iv);
   const sealed = [cipher.update(plainText, "utf8"), cipher.final()];
-  return Buffer.concat([MARK, iv, cipher.getAuthTag(), ...sealed]);
+  return Buffer.concat([PREFIX, iv, cipher.getAuthTag(), ...sealed]);
 }
 
 function decryptString(encrypted: Buffer): string {
   requireReady("safeStorage");
-  const refuse = (why: string) =>
+  const decryptionError = (why: string) =>
     new Error(`Error while decrypting the ciphertext provided to safeStorage.decryptString. ${why}`);
   if (!Buffer.isBuffer(encrypted))
     throw new Error("Expected the first argument of decryptString() to be a buffer");
-  if (!isEncryptionAvailable()) throw refuse("Decryption is not available.");
-  if (!encrypted.subarray(0, MARK.length).equals(MARK))
-    throw refuse("Ciphertext does not appear to be encrypted.");
-  if (decryptionFails) throw refuse("");
+  if (!isEncryptionAvailable()) throw decryptionError("Decryption is not available.");
+  if (!encrypted.subarray(0, PREFIX.length).equals(PREFIX))
+    throw decryptionError("Ciphertext does not appear to be encrypted.");
+  if (decryptionFails) throw decryptionError("");
 
-  const sealed = encrypted.subarray(MARK.length);
+  const sealed = encrypted.subarray(PREFIX.length);
   try {
     const decipher = createDecipheriv("aes-256-gcm", readKey(), sealed.subarray(0, IV_LENGTH));
     decipher.setAuthTag(sealed.subarray(IV_LENGTH, IV_LENGTH + TAG_LENGTH));
     const text = decipher.update(sealed.subarray(IV_LENGTH + TAG_LENGTH));
     return Buffer.concat([text, decipher.final()]).toString("utf8");
   } catch {
-    throw refuse("");
+    throw decryptionError("");
   }
 }
 
@@ -97,7 +97,7 @@ export const credentialStoreControls = {
   setBackend(value: Backend) {
     backend = value;
   },
-  /** Encryption goes on working, and nothing sealed can be read. */
+  /** Makes decryption throw while encryption keeps working. */
   setDecryptionFails(value: boolean) {
     decryptionFails = value;
   },

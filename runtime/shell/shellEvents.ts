@@ -1,6 +1,6 @@
 import type { EventEmitter } from "node:events";
 
-/** What Electron's listeners get first: a veto, if the event knows one. */
+/** The event object that Electron passes as a listener's first argument. */
 export interface ShellEvent {
   readonly defaultPrevented: boolean;
   preventDefault(): void;
@@ -20,8 +20,8 @@ export function createEvent<Extra extends object>(extra?: Extra): ShellEvent & E
 }
 
 /**
- * Electron raises its events from native code: what a listener throws becomes an uncaught exception,
- * and what raised the event goes on.
+ * Emits as Electron's native code does: an error thrown by a listener becomes an uncaught exception, and the
+ * caller continues.
  */
 export function emitSafely(emitter: EventEmitter, name: string, ...args: unknown[]): void {
   try {
@@ -33,14 +33,14 @@ export function emitSafely(emitter: EventEmitter, name: string, ...args: unknown
   }
 }
 
-/** Raises an event whose listeners get an event object first; true when one of them vetoed. */
+/** Emits with an event object as first argument. Returns true if a listener called `preventDefault()`. */
 export function emitVetoable(emitter: EventEmitter, name: string, ...args: unknown[]): boolean {
   const event = createEvent();
   emitSafely(emitter, name, event, ...args);
   return event.defaultPrevented;
 }
 
-/** Makes a module of an emitter and its members; accessors stay accessors. */
+/** Builds an Electron module by copying members onto an emitter, preserving getters and setters. */
 export function withMembers<A extends object, B extends object = object, C extends object = object>(
   emitter: EventEmitter,
   ...parts: [A, B?, C?]

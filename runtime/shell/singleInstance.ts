@@ -7,7 +7,7 @@ import { createUserDataFolder } from "./paths.ts";
 import { whenReady } from "./readiness.ts";
 import { emitVetoable } from "./shellEvents.ts";
 
-interface Greeting {
+interface InstanceMessage {
   readonly argv: string[];
   readonly workingDirectory: string;
   readonly additionalData: unknown;
@@ -15,31 +15,30 @@ interface Greeting {
 
 interface Lock {
   readonly file: DatabaseSync;
-  readonly greetings: FSWatcher;
+  readonly watcher: FSWatcher;
 }
 
 let lock: Lock | undefined;
 
 /**
- * The lock is the system's own lock on a file, so that it ends with its holder however that one dies. Node
- * reaches such locks through SQLite alone. Greetings are files, because a second instance may exit in the
- * very next moment.
+ * Uses an OS file lock, which is released however the holder dies. SQLite is the only way to take one from
+ * Node. A second instance leaves its message in a file, because it may exit immediately afterwards.
  */
 export function requestSingleInstanceLock(additionalData: unknown = null): boolean {
   if (lock) return true;
   const userData = createUserDataFolder();
-  // Named as Electron's own means are, which an application knows to leave alone.
+  // Uses Electron's own file names, which the application already preserves when it resets its data.
   const folder = join(userData, "SingletonSocket");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
 
   const file = lockFile(join(userData, "SingletonLock"));
   if (!file) {
-    leaveGreeting(folder, { argv: process.argv, workingDirectory: process.cwd(), additionalData });
+    writeMessage(folder, { argv: process.argv, workingDirectory: process.cwd(), additionalData });
     return false;
   }
-  // Meant for a holder that is gone.
+  // Discard messages left for a previous lock holder.
   for (const name of readdirSync(folder)) rmSync(join(folder, name), { force: true });
-  lock = { file, greetings: watch(folder, { persistent: false }, () => void receiveGreetings(folder)) };
+  lock = { file, watcher: watch(folder, { persistent: false }, () => void receiveMessages(folder)) };
   return true;
 }
 
@@ -54,20 +53,20 @@ function lockFile(path: string): DatabaseSync | undefined {
   }
 }
 
-function leaveGreeting(folder: string, greeting: Greeting): void {
+function writeMessage(folder: string, message: InstanceMessage): void {
   const name = `${Date.now()}-${process.pid}`;
-  writeFileSync(join(folder, `${name}.part`), JSON.stringify(greeting), { mode: 0o600 });
+  writeFileSync(join(folder, `${name}.part`), JSON.stringify(message), { mode: 0o600 });
   renameSync(join(folder, `${name}.part`), join(folder, `${name}.json`));
 }
 
-async function receiveGreetings(folder: string): Promise<void> {
+async function receiveMessages(folder: string): Promise<void> {
   await whenReady();
   if (!lock) return;
   const names = readdirSync(folder).filter((name) => name.endsWith(".json"));
   for (const name of names.sort()) {
     const text = readFileSync(join(folder, name), "utf8");
     rmSync(join(folder, name));
-    const { argv, workingDirectory, additionalData } = JSON.parse(text) as Greeting;
+    const { argv, workingDirectory, additionalData } = JSON.parse(text) as InstanceMessage;
     emitVetoable(appEvents, "second-instance", argv, workingDirectory, additionalData);
   }
 }
@@ -77,7 +76,7 @@ export function hasSingleInstanceLock(): boolean {
 }
 
 export function releaseSingleInstanceLock(): void {
-  lock?.greetings.close();
+  lock?.watcher.close();
   lock?.file.close();
   lock = undefined;
 }

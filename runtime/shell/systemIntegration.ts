@@ -4,8 +4,8 @@ import { readPackageInformation } from "./paths.ts";
 import { requireNotReady } from "./readiness.ts";
 import { unbuilt } from "./unbuilt.ts";
 
-/** What the application asked of the desktop around it; nothing of it leaves the process. */
-const asked = {
+/** Records the application's desktop integration calls. None of them reaches the real OS. */
+const requested = {
   badgeCount: 0,
   dockBadge: "",
   dockBounces: [] as ("critical" | "informational")[],
@@ -25,7 +25,7 @@ const loginItems: LoginItemSettings = {
   launchItems: [],
 };
 
-/** A machine without a desktop confirms no link registration, so the application must have another way. */
+/** Protocol registration fails by default, as on a machine with no desktop environment. */
 let confirmsProtocolClients = false;
 const protocolClients = new Set<string>();
 
@@ -35,14 +35,14 @@ let translatedFromX64 = false;
 
 const dock = {
   bounce(type: "critical" | "informational" = "informational") {
-    return asked.dockBounces.push(type);
+    return requested.dockBounces.push(type);
   },
   setBadge(text: string) {
-    asked.dockBadge = text;
+    requested.dockBadge = text;
   },
-  getBadge: () => asked.dockBadge,
+  getBadge: () => requested.dockBadge,
   setIcon(image: NativeImage | string) {
-    asked.dockIcon = image;
+    requested.dockIcon = image;
   },
   ...unbuilt("app.dock", [
     "cancelBounce",
@@ -60,39 +60,39 @@ export const systemIntegration = {
     return process.platform === "darwin" ? dock : undefined;
   },
   get badgeCount() {
-    return asked.badgeCount;
+    return requested.badgeCount;
   },
   set badgeCount(count: number) {
-    asked.badgeCount = count;
+    requested.badgeCount = count;
   },
-  getBadgeCount: () => asked.badgeCount,
+  getBadgeCount: () => requested.badgeCount,
   setBadgeCount(count = 0) {
-    asked.badgeCount = count;
+    requested.badgeCount = count;
     return process.platform !== "win32";
   },
 
   setDesktopName(name: string) {
     requireNotReady("app.setDesktopName()");
-    asked.desktopName = name;
+    requested.desktopName = name;
   },
   disableHardwareAcceleration() {
     requireNotReady("app.disableHardwareAcceleration()");
-    asked.hardwareAcceleration = false;
+    requested.hardwareAcceleration = false;
   },
-  isHardwareAccelerationEnabled: () => asked.hardwareAcceleration,
+  isHardwareAccelerationEnabled: () => requested.hardwareAcceleration,
 
   setAppUserModelId(id: string) {
-    asked.appUserModelId = id;
+    requested.appUserModelId = id;
   },
   get toastActivatorCLSID() {
-    return asked.toastActivatorCLSID;
+    return requested.toastActivatorCLSID;
   },
   setToastActivatorCLSID(id: string) {
     if (!/^\{?[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\}?$/i.test(id)) throw new Error("Invalid CLSID format");
-    asked.toastActivatorCLSID = id.startsWith("{") ? id : `{${id}}`;
+    requested.toastActivatorCLSID = id.startsWith("{") ? id : `{${id}}`;
   },
   setJumpList(categories: Parameters<App["setJumpList"]>[0]) {
-    asked.jumpList = categories;
+    requested.jumpList = categories;
     return jumpListResult;
   },
 
@@ -112,13 +112,13 @@ export const systemIntegration = {
   },
 
   isInApplicationsFolder: () => applicationsFolder.inside,
-  /** The hand says whether the move would work; the handler may still refuse. */
+  /** The `setApplicationsFolder` control decides the outcome, but `conflictHandler` can still cancel. */
   moveToApplicationsFolder({ conflictHandler }: Parameters<App["moveToApplicationsFolder"]>[0] = {}) {
     const { conflict, failure } = applicationsFolder;
     if (conflict && conflictHandler && !conflictHandler(conflict)) return false;
     if (failure) throw new Error(failure);
     applicationsFolder = { inside: true };
-    // The copy takes over, and that one is the system's to start.
+    // On macOS the moved copy is launched next. The stand-in only quits.
     quit();
     return true;
   },
@@ -130,20 +130,20 @@ export const systemIntegration = {
 interface ApplicationsFolder {
   readonly inside: boolean;
   readonly conflict?: "exists" | "existsAndRunning";
-  /** Why a move would fail. */
+  /** The error message that a move throws. */
   readonly failure?: string;
 }
 
 export const systemIntegrationControls = {
   readAsked: () => ({
-    ...asked,
-    desktopName: asked.desktopName ?? readPackageInformation().desktopName,
-    dockIcon: typeof asked.dockIcon === "string" ? asked.dockIcon : asked.dockIcon && "image",
+    ...requested,
+    desktopName: requested.desktopName ?? readPackageInformation().desktopName,
+    dockIcon: typeof requested.dockIcon === "string" ? requested.dockIcon : requested.dockIcon && "image",
   }),
   setJumpListResult(result: ReturnType<App["setJumpList"]>) {
     jumpListResult = result;
   },
-  /** With false, registrations made so far are lost as well. */
+  /** Sets whether `setAsDefaultProtocolClient` succeeds. False also clears existing registrations. */
   confirmProtocolClients(confirm: boolean) {
     confirmsProtocolClients = confirm;
     if (!confirm) protocolClients.clear();
@@ -154,7 +154,7 @@ export const systemIntegrationControls = {
   setApplicationsFolder(state: ApplicationsFolder) {
     applicationsFolder = state;
   },
-  /** Where the application believes that it was started from. */
+  /** Overrides `process.execPath` to simulate a different install location. */
   setExecutablePath(path: string) {
     process.execPath = path;
   },

@@ -7,12 +7,12 @@ type Medium = Parameters<SystemPreferences["getMediaAccessStatus"]>[0];
 type Access = ReturnType<SystemPreferences["getMediaAccessStatus"]>;
 
 const access: Record<Medium, Access> = { microphone: "granted", camera: "granted", screen: "granted" };
-/** Asks that nobody has answered yet. */
-const asks = new Map<Medium, PromiseWithResolvers<boolean>>();
+/** Unanswered `askForMediaAccess` prompts. */
+const prompts = new Map<Medium, PromiseWithResolvers<boolean>>();
 let accessibilityTrusted = false;
 const colors = new Map<string, string>();
 
-/** Other platforms do not have the member at all. */
+/** In Electron, the member does not exist on other platforms. */
 function requirePlatform(member: string, ...platforms: NodeJS.Platform[]): void {
   if (!platforms.includes(process.platform)) {
     throw new TypeError(`systemPreferences.${member} is not a function on ${process.platform}`);
@@ -24,13 +24,13 @@ const members = {
     requirePlatform("getMediaAccessStatus", "darwin", "win32");
     return access[mediaType];
   },
-  /** The system asks once; afterwards it answers by itself. */
+  /** macOS prompts only once, then returns the stored decision. */
   async askForMediaAccess(mediaType: "microphone" | "camera"): Promise<boolean> {
     requirePlatform("askForMediaAccess", "darwin");
     if (access[mediaType] !== "not-determined") return access[mediaType] === "granted";
-    const ask = asks.get(mediaType) ?? Promise.withResolvers<boolean>();
-    asks.set(mediaType, ask);
-    return ask.promise;
+    const prompt = prompts.get(mediaType) ?? Promise.withResolvers<boolean>();
+    prompts.set(mediaType, prompt);
+    return prompt.promise;
   },
   isTrustedAccessibilityClient(_prompt: boolean): boolean {
     requirePlatform("isTrustedAccessibilityClient", "darwin");
@@ -76,14 +76,14 @@ export const systemPreferences = withMembers(
 ) satisfies SystemPreferences;
 
 export const preferenceControls = {
-  /** Also answers an ask that is still open, unless the access stays undecided. */
+  /** Also resolves a pending `askForMediaAccess`, unless `status` is "not-determined". */
   setMediaAccess(medium: Medium, status: Access) {
     access[medium] = status;
     if (status === "not-determined") return;
-    asks.get(medium)?.resolve(status === "granted");
-    asks.delete(medium);
+    prompts.get(medium)?.resolve(status === "granted");
+    prompts.delete(medium);
   },
-  readOpenAsks: () => [...asks.keys()],
+  readOpenPrompts: () => [...prompts.keys()],
   setAccessibilityTrusted(trusted: boolean) {
     accessibilityTrusted = trusted;
   },

@@ -9,7 +9,7 @@ let openPathResult = "";
 let browser: ((url: string) => unknown) | undefined;
 
 export const shell: Shell = {
-  /** Resolves once the system has taken the address, whatever becomes of it. */
+  /** Resolves once the URL has been handed to the OS, without waiting for the browser. */
   async openExternal(url) {
     if (!URL.canParse(url)) throw new Error("Invalid URL");
     opened.push(url);
@@ -30,15 +30,15 @@ export const systemShellControls = {
   readOpenedUrls: (): readonly string[] => opened,
   readOpenedPaths: (): readonly string[] => openedPaths,
   readRevealedPaths: (): readonly string[] => revealed,
-  /** Plays the system's browser: gets every address that is opened. */
+  /** Sets a fake default browser, which is called with every URL that is opened. */
   setBrowser(open: ((url: string) => unknown) | undefined) {
     browser = open;
   },
-  /** The system refuses to open addresses. */
+  /** Makes `openExternal` reject with this message. Pass `undefined` to reset. */
   setFailure(message: string | undefined) {
     failure = message;
   },
-  /** An error text, or "" for success. */
+  /** Sets the result of `openPath`: an error message, or "" for success. */
   setOpenPathResult(result: string) {
     openPathResult = result;
   },

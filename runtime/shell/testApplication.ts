@@ -13,7 +13,10 @@ export interface TestApplication {
   start(settings?: Partial<RuntimeSettings>): Run;
 }
 
-/** An application of a few lines. `app`, `BrowserWindow` and the rest of Electron are there, and `say` prints a line. */
+/**
+ * Creates a minimal Electron application in a temporary folder. `mainScript` can use `electron`, `app`,
+ * `BrowserWindow` and `print`, which writes a line to stdout.
+ */
 export function createTestApplication(test: TestContext, mainScript: string): TestApplication {
   const folder = mkdtempSync(join(tmpdir(), "zorbel-shell-"));
   const runs: Run[] = [];
@@ -33,7 +36,7 @@ export function createTestApplication(test: TestContext, mainScript: string): Te
     join(appPath, "main.cjs"),
     `const electron = require("electron");
     const { app, BrowserWindow } = electron;
-    const say = (...words) => process.stdout.write(words.join(" ") + "\\n");
+    const print = (...words) => process.stdout.write(words.join(" ") + "\\n");
     ${mainScript}`,
   );
 
@@ -50,24 +53,24 @@ export function createTestApplication(test: TestContext, mainScript: string): Te
   };
 }
 
-const PATIENCE_MS = 20_000;
+const TIMEOUT_MS = 20_000;
 
-function fail(run: Run, missing: string): never {
-  throw new Error(`The application ${missing}. It said:\n${run.output}`);
+function fail(run: Run, problem: string): never {
+  throw new Error(`The application ${problem}. Output:\n${run.output}`);
 }
 
-/** What the application said, line by line, once it has ended. */
+/** Waits for the application to exit and returns its output lines. */
 export async function readLines(run: Run): Promise<string[]> {
-  const closed = once(run.process, "close", { signal: AbortSignal.timeout(PATIENCE_MS) });
-  await closed.catch(() => fail(run, "did not end"));
+  const closed = once(run.process, "close", { signal: AbortSignal.timeout(TIMEOUT_MS) });
+  await closed.catch(() => fail(run, "did not exit"));
   return run.output.trim().split("\n");
 }
 
-/** Waits until the application, or one that replaced it, has said this. */
-export async function hear(run: Run, words: string): Promise<void> {
-  const deadline = Date.now() + PATIENCE_MS;
-  while (!run.output.includes(words)) {
-    if (Date.now() > deadline) fail(run, `never said "${words}"`);
+/** Waits until the application, or its relaunched successor, has printed `text`. */
+export async function waitForOutput(run: Run, text: string): Promise<void> {
+  const deadline = Date.now() + TIMEOUT_MS;
+  while (!run.output.includes(text)) {
+    if (Date.now() > deadline) fail(run, `never printed "${text}"`);
     await sleep(10);
   }
 }

@@ -142,7 +142,7 @@ export const trayControls = {
     icon.balloon = undefined;
     emitSafely(icon.tray, "balloon-click");
   },
-  /** As on a desktop without a notification area. */
+  /** Makes the `Tray` constructor throw. */
   setCreationFails(fails: boolean) {
     creationFails = fails;
   },

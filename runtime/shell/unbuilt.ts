@@ -1,15 +1,15 @@
 import { EventEmitter } from "node:events";
 
-/** Callable as any member of Electron would be, and always refused. */
+/** A stub that is assignable to any Electron method and always throws. */
 export type Unbuilt = (...args: never[]) => never;
 
-function refuse(name: string): never {
+function throwUnbuilt(name: string): never {
   throw new Error(`${name} is not part of the stand-in`);
 }
 
 /**
- * Members that Electron has and the stand-in has not: methods that throw their name when they are called, and
- * values that throw it when they are read or set. The type-checker holds the lists against the declarations.
+ * Creates stubs for Electron members that the stand-in does not implement. Methods throw when called and
+ * values when read or set, naming the member. The lists are type-checked against Electron's typings.
  */
 export function unbuilt<const Methods extends readonly string[], const Values extends readonly string[] = []>(
   owner: string,
@@ -18,11 +18,11 @@ export function unbuilt<const Methods extends readonly string[], const Values ex
 ): Record<Methods[number], Unbuilt> & Record<Values[number], never> {
   const members = {};
   for (const name of methods) {
-    const value = () => refuse(`${owner}.${name}`);
+    const value = () => throwUnbuilt(`${owner}.${name}`);
     Object.defineProperty(members, name, { value, configurable: true, enumerable: true, writable: true });
   }
   for (const name of values ?? []) {
-    const access = () => refuse(`${owner}.${name}`);
+    const access = () => throwUnbuilt(`${owner}.${name}`);
     Object.defineProperty(members, name, { get: access, set: access, configurable: true, enumerable: true });
   }
   return members as ReturnType<typeof unbuilt<Methods, Values>>;
@@ -30,7 +30,7 @@ export function unbuilt<const Methods extends readonly string[], const Values ex
 
 type EmitterClass<Members> = Omit<typeof EventEmitter, "prototype"> & (new () => EventEmitter & Members);
 
-/** A base for classes: an event emitter with further members. */
+/** Returns an `EventEmitter` subclass with the given members, for use as a base class. */
 export function emitterWith<A extends object, B extends object = object>(
   ...parts: [A, B?]
 ): EmitterClass<A & B> {
@@ -41,14 +41,14 @@ export function emitterWith<A extends object, B extends object = object>(
   return EmitterWithMembers as never;
 }
 
-/** A whole module or class: it can be imported and passed on, and every use of it throws its name. */
+/** Stubs a whole module or class. It can be imported and passed around, but calling it or a member throws. */
 export function unbuiltModule<T>(name: string): T {
   return new Proxy(class {}, {
     get: (target, member) =>
       typeof member === "symbol" || member === "then" || member in target
         ? Reflect.get(target, member)
-        : () => refuse(`${name}.${member}`),
-    apply: () => refuse(name),
-    construct: () => refuse(name),
+        : () => throwUnbuilt(`${name}.${member}`),
+    apply: () => throwUnbuilt(name),
+    construct: () => throwUnbuilt(name),
   }) as T;
 }

@@ -5,7 +5,7 @@ const systems: Readonly<Record<string, string>> = {
   win32: "Windows NT 10.0; Win64; x64",
 };
 
-/** Browser-like, with the application and the shell named in it. */
+/** Electron's default format: Chrome's user agent plus tokens for the application and Electron. */
 export function defaultUserAgent(): string {
   const system = systems[process.platform] ?? "X11; Linux x86_64";
   const application = `${getName().replaceAll(/\s/g, "")}/${readPackageInformation().version ?? "0.0.0"}`;

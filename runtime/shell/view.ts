@@ -12,7 +12,7 @@ import { ViewNode } from "./viewNode.ts";
 const nodes = new WeakMap<object, ViewNode>();
 const views = new WeakMap<ViewNode, View>();
 
-/** The view as the window manager sees it. */
+/** Returns the `ViewNode` behind a `View`. */
 export function viewNode(view: object): ViewNode {
   const node = nodes.get(view);
   if (!node) throw new TypeError("Not a view");
@@ -75,7 +75,7 @@ export class View extends emitterWith(unbuilt("View", NOT_BUILT)) {
 }
 
 export class WebContentsView extends View {
-  /** `undefined` once the page is gone, as on Electron. */
+  /** `undefined` once the page is destroyed, as in Electron. */
   get webContents(): WebContents {
     return viewNode(this).contents as unknown as WebContents;
   }

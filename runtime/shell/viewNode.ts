@@ -3,12 +3,12 @@ import type { PageHost } from "../engine/pageHost.ts";
 import { pageControl, type WebContents } from "../engine/webContents.ts";
 import type { NativeWindow } from "./nativeWindow.ts";
 
-/** A view as the window manager sees it: its place in the tree of a window, and the page that fills it. */
+/** The internal side of a `View`: its position in a window's view tree, and the page that fills it. */
 export class ViewNode implements PageHost {
   parent: ViewNode | undefined;
-  /** Set on the uppermost node of a window. */
+  /** Set only on a window's root node. */
   window: NativeWindow | undefined;
-  /** The last one lies on top; all of them lie above this node's own page. */
+  /** In z-order, bottom first. All children are drawn above this node's own page. */
   readonly children: ViewNode[] = [];
   bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   visible = true;
@@ -21,7 +21,7 @@ export class ViewNode implements PageHost {
 
   add(child: ViewNode, index = this.children.length): void {
     if (child.contains(this)) throw new Error("A view cannot be a child of itself");
-    // Whoever is only lifted keeps the focus.
+    // Reordering within the same parent skips `remove`, so the child keeps its focus.
     if (child.parent === this) this.children.splice(this.children.indexOf(child), 1);
     else child.parent?.remove(child);
     child.parent = this;
@@ -42,7 +42,7 @@ export class ViewNode implements PageHost {
     return node !== undefined && (node === this || this.contains(node.parent));
   }
 
-  /** Brings the pages of this node and all below it in line. */
+  /** Pushes the current size, visibility, focus and theme to the pages of this node and its descendants. */
   refresh(): void {
     if (this.contents && !this.contents.isDestroyed()) pageControl(this.contents).refresh();
     for (const child of this.children) child.refresh();
@@ -70,11 +70,11 @@ export class ViewNode implements PageHost {
   }
 
   closeRequestedByPage(): void {
-    if (this.window) void this.window.closeUnlessPageStays();
+    if (this.window) void this.window.unloadAndDestroy();
     else void this.askToUnload().then((mayClose) => mayClose && this.destroyPage());
   }
 
-  /** Runs the page's unload handlers; false when the page stays. */
+  /** Runs the page's beforeunload handlers. Resolves to false if they cancel the unload. */
   async askToUnload(): Promise<boolean> {
     const { contents } = this;
     const hasDocument = contents && !contents.isDestroyed() && contents.getURL() !== "";

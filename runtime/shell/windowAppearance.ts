@@ -15,12 +15,12 @@ import { windowSwitches } from "./windowSwitches.ts";
 
 let taskbarTakesButtons = true;
 
-/** The taskbar refuses buttons until it has one for the window itself. */
+/** Simulates Windows rejecting `setThumbarButtons` until the window has its own taskbar button. */
 export function setTaskbarTakesButtons(takes: boolean): void {
   taskbarTakesButtons = takes;
 }
 
-/** What the application says of a window's looks and manners: kept for whoever draws it, and given back. */
+/** `BaseWindow`'s appearance and behaviour accessors. Values are stored in `looks` for drawing and tests. */
 export class WindowAppearance extends emitterWith(missingWindowMembers, windowSwitches) {
   readonly #native: NativeWindow;
 

@@ -11,7 +11,7 @@ export interface WindowDescription {
   readonly id: number;
   readonly parent: number | undefined;
   readonly bounds: Rectangle;
-  /** Where its pages lie, on the displays. */
+  /** The content area, in screen coordinates. */
   readonly content: Rectangle;
   readonly state: "normal" | "minimized" | "maximized" | "fullscreen";
   readonly visible: boolean;
@@ -19,11 +19,11 @@ export interface WindowDescription {
   /** The page that gets key presses while the window has the focus. */
   readonly focusedPage: number | undefined;
   readonly looks: DescribedLooks;
-  /** From the window's own page to the topmost view; hidden ones are left out. */
+  /** Visible pages in z-order, from the window's own page to the topmost view. */
   readonly pages: readonly PageDescription[];
 }
 
-/** Without what only works in this process. */
+/** `WindowLooks` without the members that cannot be serialised. */
 type DescribedLooks = Omit<WindowLooks, "icon" | "menu" | "overlayIcon" | "thumbarButtons"> & {
   readonly hasMenu: boolean;
   readonly overlayText: string | undefined;
@@ -32,7 +32,7 @@ type DescribedLooks = Omit<WindowLooks, "icon" | "menu" | "overlayIcon" | "thumb
 
 export interface PageDescription {
   readonly id: number;
-  /** Within the window's content. */
+  /** Relative to the window's content area. */
   readonly area: Rectangle;
   readonly backgroundColor: string;
 }
@@ -84,15 +84,15 @@ function find(id: number): NativeWindow {
   return window;
 }
 
-function tellSessionEnd(id: number, name: "query-session-end" | "session-end"): boolean {
+function emitSessionEnd(id: number, name: "query-session-end" | "session-end"): boolean {
   const event = createEvent({ reasons: ["shutdown"] });
   emitSafely(find(id).handle, name, event);
   return event.defaultPrevented;
 }
 
-/** What a person does to a window, with the vetoes that only a person's moves know. */
+/** Simulates user actions on a window, including the cancellable events that only a user triggers. */
 export const windowControls = {
-  /** From the lowest to the topmost. */
+  /** Lists the windows in z-order, bottom first. */
   list: (): WindowDescription[] => stackedWindows().map(describe),
 
   focus: (id: number) => find(id).focus(),
@@ -106,24 +106,24 @@ export const windowControls = {
   setFullScreen: (id: number, fullScreen: boolean) => find(id).setFullScreen(fullScreen),
   close: (id: number) => find(id).close(),
 
-  /** Dragged by its title bar or an edge. */
+  /** Simulates dragging the title bar or an edge until the content area has these bounds. */
   place(id: number, content: Partial<Rectangle>) {
     const window = find(id);
     const before = window.placement.bounds;
-    const bounds = window.placement.around(content);
+    const bounds = window.placement.boundsForContent(content);
     const resizes = bounds.width !== before.width || bounds.height !== before.height;
     const { handle } = window;
     if (process.platform === "linux") return window.setBounds(bounds);
-    // The others tell a person's moves apart.
+    // macOS and Windows emit extra events when the user moves or resizes a window.
     if (emitVetoable(handle, resizes ? "will-resize" : "will-move", bounds, { edge: "right" })) return;
     window.setBounds(bounds);
     if (resizes) emitSafely(handle, "resized");
     else if (process.platform === "win32") emitSafely(handle, "moved");
   },
 
-  /** Mouse buttons and keys for back and forward, such as "browser-backward". */
+  /** Emits 'app-command', such as "browser-backward" from a mouse's or keyboard's Back button. */
   sendAppCommand: (id: number, command: string) => void emitVetoable(find(id).handle, "app-command", command),
-  /** True when the window shows no system menu. */
+  /** Returns true if the application prevented the system context menu. */
   openSystemMenu: (id: number, point: { x: number; y: number }) =>
     emitVetoable(find(id).handle, "system-context-menu", point),
   pressThumbarButton(id: number, position: number) {
@@ -132,9 +132,9 @@ export const windowControls = {
     button.click();
   },
 
-  /** Windows ends the session; true when a window asked it to wait. */
-  querySessionEnd: (id: number) => tellSessionEnd(id, "query-session-end"),
-  endSession: (id: number) => void tellSessionEnd(id, "session-end"),
+  /** Simulates a Windows shutdown. Returns true if the window prevented 'query-session-end'. */
+  querySessionEnd: (id: number) => emitSessionEnd(id, "query-session-end"),
+  endSession: (id: number) => void emitSessionEnd(id, "session-end"),
 
   setFullScreenDelay,
   setTaskbarTakesButtons,

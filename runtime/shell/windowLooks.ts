@@ -20,14 +20,19 @@ export const SWITCHES = [
 
 export type Switch = (typeof SWITCHES)[number];
 
-/** The window managers of Linux let a person do these, whatever the application says. */
-const FREE_ON_LINUX: ReadonlySet<Switch> = new Set(["movable", "minimizable", "maximizable", "closable"]);
+/** Always enabled on Linux, where Electron does not implement these options. */
+const ALWAYS_ON_FOR_LINUX: ReadonlySet<Switch> = new Set([
+  "movable",
+  "minimizable",
+  "maximizable",
+  "closable",
+]);
 
-export function decideSwitch(name: Switch, wanted = true): boolean {
-  return wanted || (process.platform === "linux" && FREE_ON_LINUX.has(name));
+export function resolveSwitch(name: Switch, wanted = true): boolean {
+  return wanted || (process.platform === "linux" && ALWAYS_ON_FOR_LINUX.has(name));
 }
 
-/** What the application chose for a window and the window manager only obeys. */
+/** The appearance and behaviour options that the application set on a window. */
 export interface WindowLooks {
   title: string;
   icon: NativeImage | string | undefined;
@@ -89,11 +94,11 @@ export function createLooks(options: BrowserWindowConstructorOptions): WindowLoo
     menuBarVisible: true,
     autoHideMenuBar: options.autoHideMenuBar ?? false,
 
-    resizable: decideSwitch("resizable", options.resizable),
-    movable: decideSwitch("movable", options.movable),
-    minimizable: decideSwitch("minimizable", options.minimizable),
-    maximizable: decideSwitch("maximizable", options.maximizable),
-    closable: decideSwitch("closable", options.closable),
+    resizable: resolveSwitch("resizable", options.resizable),
+    movable: resolveSwitch("movable", options.movable),
+    minimizable: resolveSwitch("minimizable", options.minimizable),
+    maximizable: resolveSwitch("maximizable", options.maximizable),
+    closable: resolveSwitch("closable", options.closable),
     focusable,
     fullScreenable: fullscreenable,
     skipTaskbar: options.skipTaskbar ?? (!focusable && process.platform === "win32"),

@@ -3,12 +3,12 @@ import { getDisplayMatching, screen } from "./displays.ts";
 import { getFrameHeight, getMaximizedBounds } from "./frameMetrics.ts";
 import type { WindowLooks } from "./windowLooks.ts";
 
-/** Where a window lies. Its normal bounds stay what they are while it fills a display. */
+/** A window's position and size. `normalBounds` is preserved while it is maximised or full screen. */
 export class WindowPlacement {
   readonly #looks: WindowLooks;
   #normalBounds: Rectangle;
   minimumSize: readonly [number, number];
-  /** A zero sets no limit. */
+  /** Zero means no limit. */
   maximumSize: readonly [number, number];
   isMaximized = false;
   isFullScreen = false;
@@ -54,14 +54,14 @@ export class WindowPlacement {
     this.#normalBounds = { x: Math.round(x), y: Math.round(y), ...this.#limitSize(size) };
   }
 
-  /** Where the pages lie. */
+  /** The content area, in screen coordinates. */
   get content(): Rectangle {
     const { x, y, width, height } = this.bounds;
     return { x, y: y + this.#frameHeight, width, height: Math.max(height - this.#frameHeight, 0) };
   }
 
-  /** The bounds of a window whose pages are to lie there. */
-  around(content: Partial<Rectangle>): Rectangle {
+  /** Returns the window bounds that produce the given content area. */
+  boundsForContent(content: Partial<Rectangle>): Rectangle {
     const { x, y, width, height } = { ...this.content, ...content };
     return { x, y: y - this.#frameHeight, width, height: height + this.#frameHeight };
   }

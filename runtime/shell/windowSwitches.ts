@@ -1,5 +1,5 @@
 import { nativeWindow } from "./nativeWindow.ts";
-import { decideSwitch, SWITCHES, type Switch } from "./windowLooks.ts";
+import { resolveSwitch, SWITCHES, type Switch } from "./windowLooks.ts";
 
 type Members = Record<`is${Capitalize<Switch>}`, () => boolean> &
   Record<`set${Capitalize<Switch>}`, (value: boolean) => void> &
@@ -12,7 +12,7 @@ function createMembers(): Members {
       return nativeWindow(this).looks[name];
     };
     const set = function (this: object, value: boolean) {
-      nativeWindow(this).looks[name] = decideSwitch(name, value);
+      nativeWindow(this).looks[name] = resolveSwitch(name, value);
     };
     const capitalized = name[0]!.toUpperCase() + name.slice(1);
     Object.assign(members, { [`is${capitalized}`]: get, [`set${capitalized}`]: set });
@@ -21,5 +21,5 @@ function createMembers(): Members {
   return members as Members;
 }
 
-/** What a person may do to a window, each as `isMovable()`, `setMovable()` and `movable`. */
+/** Accessors for each entry of `SWITCHES`, such as `isMovable()`, `setMovable()` and `movable`. */
 export const windowSwitches = createMembers();
