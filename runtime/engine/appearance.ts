@@ -5,22 +5,22 @@ import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { BRIDGE_WORLD } from "./worldScripts.ts";
 
-/** What a page shows and sees of its place on the screen: size, zoom, focus, visibility. */
+/** Emulates a page's size, zoom, theme, focus and visibility to match its host. */
 export class Appearance {
   readonly #page: Page;
   #shownZoomFactor = 1;
   #emulated: Protocol.Emulation.SetEmulatedMediaRequest = {};
-  #toldMedia = "";
+  #sentMedia = "";
   #isFocused = false;
   #isHidden = false;
-  /** The scripts that tell new documents that they begin hidden, one for each world. */
-  #marks: Promise<string>[] = [];
+  /** Ids of the scripts that make new documents start hidden, one per world. */
+  #hiddenMarkers: Promise<string>[] = [];
 
   constructor(page: Page) {
     this.#page = page;
   }
 
-  /** The browser zooms by host: a page shares it with all pages of that host in its session. */
+  /** Zoom is per host name, as in Chromium: all pages on a host in one session share it. */
   get zoomFactor(): number {
     return this.#page.session.zoomFactors.get(this.#host) ?? 1;
   }
@@ -31,7 +31,7 @@ export class Appearance {
     for (const page of pages) page.appearance.followZoom();
   }
 
-  /** The page has come to another host, or somebody has zoomed this one. */
+  /** Applies the host's zoom factor. Called after a navigation and when any page in the session zooms. */
   followZoom(): void {
     if (this.zoomFactor !== this.#shownZoomFactor) this.#page.refresh();
   }
@@ -41,7 +41,7 @@ export class Appearance {
     return URL.parse(url)?.hostname || url;
   }
 
-  /** A page whose background throttling is off counts as visible wherever it is. */
+  /** A page with background throttling disabled always counts as visible. */
   get visibilityState(): "visible" | "hidden" {
     const { host, backgroundThrottling } = this.#page;
     return host.isShown() || !backgroundThrottling ? "visible" : "hidden";
@@ -54,40 +54,40 @@ export class Appearance {
     const { zoomFactor } = this;
     this.#shownZoomFactor = zoomFactor;
     devtools.tell("Emulation.setDeviceMetricsOverride", {
-      // Zooming a page is the same as looking at a smaller one through a lens.
+      // Zoom is emulated as a smaller viewport with a higher device scale factor.
       width: Math.max(1, Math.round(bounds.width / zoomFactor)),
       height: Math.max(1, Math.round(bounds.height / zoomFactor)),
       deviceScaleFactor: scaleFactor * zoomFactor,
       screenWidth: size.width,
       screenHeight: size.height,
-      // Chromium knows one display only, and refuses what lies beside it.
+      // Chromium emulates a single screen and rejects positions outside it.
       positionX: Math.min(Math.max(0, bounds.x), size.width),
       positionY: Math.min(Math.max(0, bounds.y), size.height),
       mobile: false,
     });
-    this.#tellTheme(devtools).catch(() => {});
-    // A page is shown before it gets the focus, and loses the focus before it is hidden.
-    if (this.visibilityState === "visible") this.#tellVisibility(devtools);
-    this.#tellFocus(devtools);
-    this.#tellVisibility(devtools);
+    this.#syncTheme(devtools).catch(() => {});
+    // A page becomes visible before it gains focus, and loses focus before it is hidden.
+    if (this.visibilityState === "visible") this.#syncVisibility(devtools);
+    this.#syncFocus(devtools);
+    this.#syncVisibility(devtools);
   }
 
   async picture(): Promise<Buffer> {
     const { devtools } = this.#page;
     const { data } = await devtools.send("Page.captureScreenshot", { format: "png" });
-    // The browser goes back to the size that it found, whatever was asked for meanwhile.
+    // `Page.captureScreenshot` restores the previous size, undoing any resize made during the capture.
     this.#page.refresh();
     return Buffer.from(data, "base64");
   }
 
-  /** What the application has emulated in this page by `debugger`, over what the system shows. */
+  /** Applies an `Emulation.setEmulatedMedia` sent through `webContents.debugger` on top of the OS theme. */
   emulateMedia(emulated: Protocol.Emulation.SetEmulatedMediaRequest): Promise<void> {
     this.#emulated = emulated;
-    this.#toldMedia = "";
-    return this.#tellTheme(this.#page.devtools);
+    this.#sentMedia = "";
+    return this.#syncTheme(this.#page.devtools);
   }
 
-  #tellTheme(devtools: Pick<DevtoolsSession, "send">): Promise<void> {
+  #syncTheme(devtools: Pick<DevtoolsSession, "send">): Promise<void> {
     const theme = getApplication().getTheme();
     const { media, features = [] } = this.#emulated;
     const own = {
@@ -97,14 +97,14 @@ export class Appearance {
       "prefers-reduced-transparency": theme.prefersReducedTransparency ? "reduce" : "no-preference",
       ...Object.fromEntries(features.filter(({ value }) => value).map(({ name, value }) => [name, value])),
     };
-    const told = JSON.stringify([media, own]);
-    if (told === this.#toldMedia) return Promise.resolve();
-    this.#toldMedia = told;
+    const serialized = JSON.stringify([media, own]);
+    if (serialized === this.#sentMedia) return Promise.resolve();
+    this.#sentMedia = serialized;
     const all = Object.entries(own).map(([name, value]) => ({ name, value }));
     return devtools.send("Emulation.setEmulatedMedia", { media, features: all });
   }
 
-  #tellFocus(devtools: Pick<DevtoolsSession, "tell">): void {
+  #syncFocus(devtools: Pick<DevtoolsSession, "tell">): void {
     const isFocused = this.#page.host.isFocused();
     if (isFocused === this.#isFocused) return;
     this.#isFocused = isFocused;
@@ -112,7 +112,7 @@ export class Appearance {
     emitSafely(this.#page.contents, isFocused ? "focus" : "blur");
   }
 
-  #tellVisibility(devtools: Pick<DevtoolsSession, "send" | "tell">): void {
+  #syncVisibility(devtools: Pick<DevtoolsSession, "send" | "tell">): void {
     const isHidden = this.visibilityState === "hidden";
     if (isHidden === this.#isHidden) return;
     this.#isHidden = isHidden;
@@ -129,16 +129,20 @@ export class Appearance {
       });
     }
 
-    for (const mark of this.#marks.splice(0)) {
+    for (const marker of this.#hiddenMarkers.splice(0)) {
       const remove = (identifier: string) =>
         devtools.tell("Page.removeScriptToEvaluateOnNewDocument", { identifier });
-      mark.then(remove, () => {});
+      marker.then(remove, () => {});
     }
-    if (isHidden) this.#marks = [undefined, BRIDGE_WORLD].map((world) => this.#mark(devtools, world));
-    for (const mark of this.#marks) mark.catch(() => {});
+    if (isHidden)
+      this.#hiddenMarkers = [undefined, BRIDGE_WORLD].map((world) => this.#addHiddenMarker(devtools, world));
+    for (const marker of this.#hiddenMarkers) marker.catch(() => {});
   }
 
-  async #mark(devtools: Pick<DevtoolsSession, "send">, worldName: string | undefined): Promise<string> {
+  async #addHiddenMarker(
+    devtools: Pick<DevtoolsSession, "send">,
+    worldName: string | undefined,
+  ): Promise<string> {
     const source = `globalThis[${JSON.stringify(this.#page.worlds.settings.visibility)}] = true`;
     const { identifier } = await devtools.send("Page.addScriptToEvaluateOnNewDocument", {
       source,

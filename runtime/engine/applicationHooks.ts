@@ -12,33 +12,33 @@ import type { Session } from "./session.ts";
 import type { WebContents } from "./webContents.ts";
 
 /**
- * What the engine asks the shell for and tells it. The shell connects itself once, when it is loaded;
- * without a shell the defaults below serve tests of the engine alone.
+ * The calls that engine/ makes into shell/, registered once with `connectApplication`. The defaults below let
+ * engine tests run without a shell.
  */
 export interface Application {
-  /** What `app.commandLine` collected, as "--name" or "--name=value". */
+  /** The switches added through `app.commandLine`, as "--name" or "--name=value". */
   browserSwitches(): readonly string[];
-  /** The directory of the default session; partitions lie beneath it (`app.getPath("sessionData")`). */
+  /** The default session's directory, which also contains the partitions (`app.getPath("sessionData")`). */
   sessionDataPath(): string;
-  /** `app.userAgentFallback`, or "" for the browser's own. */
+  /** `app.userAgentFallback`, or "" to use Chromium's default. */
   userAgent(): string;
-  /** The display on which most of these bounds lie. */
+  /** Returns the display that overlaps `bounds` the most. */
   getDisplay(bounds: Rectangle): { readonly size: Size; readonly scaleFactor: number };
-  /** What pages see of the person's taste; refresh them when it changes. */
+  /** Returns the theme for pages' media queries. The shell must refresh the pages when it changes. */
   getTheme(): Theme;
-  /** A key was pressed in a page that did not veto it; true when the menu has taken it. */
+  /** Called for a key press that 'before-input-event' did not prevent. True if the menu handled it. */
   pressAccelerator(contents: WebContents, input: Input): boolean;
-  /** A page's own `alert`, `confirm` or `prompt`: it stands still until the box is answered. */
+  /** Shows a page's `alert`, `confirm` or `prompt`. The page is blocked until the promise resolves. */
   showPageDialog(contents: WebContents, dialog: PageDialog): Promise<PageDialogAnswer>;
-  /** A page leads to an address that the operating system has to open, and was allowed to. */
+  /** Opens a URL in the OS, after the page was granted the "openExternal" permission. */
   openExternal(url: string): void;
-  /** Raises 'web-contents-created' within the call. */
+  /** Emits 'web-contents-created' synchronously. */
   webContentsCreated(contents: WebContents): void;
-  /** Raises 'session-created' within the call. */
+  /** Emits 'session-created' synchronously. */
   sessionCreated(session: Session): void;
   /**
-   * A window for a page that another page opened. The options hold a `webContents` beside the declared
-   * ones: the window's constructor hands it to `createWebContents` as `opened`.
+   * Creates the window for a popup. `options` has an undeclared `webContents` property, which the window's
+   * constructor passes to `createWebContents` as `opened`.
    */
   createWindow(options: BrowserWindowConstructorOptions): BrowserWindow;
 }
@@ -76,7 +76,7 @@ let application: Application = {
   webContentsCreated() {},
   sessionCreated() {},
   createWindow() {
-    throw new Error("No shell is connected that could create a window");
+    throw new Error("Cannot create a window: no shell is connected");
   },
 };
 

@@ -9,7 +9,7 @@ function loadError({ name, number }: NetError, url: string): Error {
   return Object.assign(error, { errno: number, code: name, url });
 }
 
-/** What `loadURL` promises: it settles with the next load of the page's main frame. */
+/** Returns the promise for `loadURL`, which settles with the main frame's next load. */
 export function awaitLoad(contents: EventEmitter, url: string): Promise<void> {
   return keepProcess(
     new Promise((resolve, reject) => {
@@ -20,7 +20,7 @@ export function awaitLoad(contents: EventEmitter, url: string): Promise<void> {
       const listeners = {
         "did-start-navigation": ({ isMainFrame, isSameDocument, url: next }: Record<string, unknown>) => {
           if (!isMainFrame) return;
-          // The page was sent elsewhere before it arrived.
+          // Another navigation replaced this one before it finished.
           if (started && !isSameDocument) finish(loadError(ABORTED, String(next)));
           staysInDocument = !started && isSameDocument === true;
           started = true;
@@ -34,9 +34,9 @@ export function awaitLoad(contents: EventEmitter, url: string): Promise<void> {
         ) => {
           if (isMainFrame) failure ??= loadError({ name, number }, failed);
         },
-        // After a failure this is the error page's.
+        // After a failure, this event belongs to the error page.
         "did-finish-load": () => finish(failure),
-        // Neither finished nor failed: a download, an unknown scheme, a veto.
+        // Covers loads that neither finish nor fail: downloads, unknown schemes, prevented navigations.
         "did-stop-loading": () => finish(failure ?? (staysInDocument ? undefined : loadError(FAILED, url))),
         destroyed: () => finish(failure ?? loadError(FAILED, url)),
       };

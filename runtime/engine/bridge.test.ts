@@ -35,7 +35,7 @@ async function openBridged(
   return page;
 }
 
-test("the bridge script has run before the page's first script, in a world of its own", async () => {
+test("runs the bridge script in an isolated world before the page's first script", async () => {
   const page = await openBridged(
     `
     window.secret = 1;
@@ -52,7 +52,7 @@ test("the bridge script has run before the page's first script, in a world of it
   page.close();
 });
 
-test("the page calls exposed functions synchronously, and functions and promises cross both ways", async () => {
+test("exposed calls are synchronous, and pass functions, promises and errors between worlds", async () => {
   const page = await openBridged(`
     contextBridge.exposeInMainWorld("api", {
       add: (a, b) => a + b,
@@ -77,7 +77,7 @@ test("the page calls exposed functions synchronously, and functions and promises
   page.close();
 });
 
-test("what is exposed cannot be replaced, and a name can be taken once only", async () => {
+test("an exposed API is read-only, and its key cannot be exposed twice", async () => {
   const page = await openBridged(`
     contextBridge.exposeInMainWorld("api", { token: () => 1, inner: { a: 1 } });
     let refusal;
@@ -97,7 +97,7 @@ test("what is exposed cannot be replaced, and a name can be taken once only", as
   page.close();
 });
 
-test("a function runs in the page's world at once, whatever the page's policy says", async () => {
+test("executeInMainWorld runs synchronously, even under a strict CSP", async () => {
   const page = await openBridged(
     `contextBridge.exposeInMainWorld("got", contextBridge.executeInMainWorld({
       func: (text) => { window.mark = text; return [typeof require, text.length] }, args: ["four"] }));`,
@@ -107,7 +107,7 @@ test("a function runs in the page's world at once, whatever the page's policy sa
   page.close();
 });
 
-test("a reload brings the bridge script and the environment as they are by then", async () => {
+test("a reload picks up changes to the bridge script and process.env", async () => {
   const preload = writeBridge(
     `require("electron").contextBridge.exposeInMainWorld("api", [1, process.env.TESTED])`,
   );
@@ -127,7 +127,7 @@ test("a reload brings the bridge script and the environment as they are by then"
   page.close();
 });
 
-test("a broken bridge script is reported, and the page loads without it", async () => {
+test("emits 'preload-error' for a throwing or missing bridge script, and still loads the page", async () => {
   const preload = writeBridge(`throw new RangeError("broken")`);
   const page = openPage({ preload });
   const failure = waitFor(page, "preload-error");

@@ -17,10 +17,10 @@ const PERMISSIONS = [
   "speakerSelection",
 ] as const;
 
-/** Longer than the browser waits for a page that hangs. */
+/** Longer than Chromium waits for a hung page to close. */
 const CLOSE_AGAIN_AFTER_MS = 750;
 
-/** A page in the browser, held before its first script until "Runtime.runIfWaitingForDebugger". */
+/** A DevTools page target, paused before its first script until `Runtime.runIfWaitingForDebugger`. */
 export interface Target {
   readonly id: string;
   readonly browser: Browser;
@@ -29,10 +29,10 @@ export interface Target {
   readonly opener?: WebFrameMain;
 }
 
-/** One Chromium process. Partitions that live in memory are contexts of the default session's. */
+/** One Chromium process. In-memory partitions are browser contexts in the default session's process. */
 export class Browser {
   readonly devtools: DevtoolsSession;
-  /** Every frame with its page; requests name only the frame. */
+  /** Maps frame ids to pages, because paused requests carry only a frame id. */
   readonly #pages = new Map<string, Page>();
   readonly #sessions = new Map<string, Session>();
   readonly #workers = new Map<string, string | undefined>();
@@ -51,7 +51,7 @@ export class Browser {
     const { devtools } = browser;
     devtools.on("Fetch.requestPaused", (request) => {
       handleRequest(browser, request).catch((error) => {
-        // Whoever made the request has gone meanwhile.
+        // A `ProtocolError` means that the page or worker that made the request is gone.
         if (!(error instanceof ProtocolError)) throw error;
       });
     });
@@ -65,7 +65,7 @@ export class Browser {
       const page = targetId && browser.pageOf(targetId);
       if (page) browser.#forget(page);
     });
-    // The browser's own surfaces are no pages of the application.
+    // Exclude Chromium's own UI targets.
     const filter = [
       ...["browser", "tab", "browser_ui"].map((type) => ({ type, exclude: true })),
       { exclude: false },
@@ -82,7 +82,7 @@ export class Browser {
     return browser;
   }
 
-  /** A context of its own in memory, for a session that keeps nothing. */
+  /** Creates an in-memory browser context for a non-persistent session. */
   async createContext(owner: Session): Promise<string> {
     const { browserContextId } = await this.devtools.send("Target.createBrowserContext", {});
     this.#sessions.set(browserContextId, owner);
@@ -90,9 +90,9 @@ export class Browser {
     return browserContextId;
   }
 
-  /** A page in a window of its own, or a hidden one that can be asked but not shown. */
+  /** Creates a page in its own window, or a hidden page that accepts commands but cannot be shown. */
   async createTarget(browserContextId: string | undefined, { hidden = false } = {}): Promise<Target> {
-    // In the background it comes without the focus, which is given and taken by emulation afterwards.
+    // `background` creates the page unfocused. `Appearance` emulates focus from then on.
     const place = hidden ? { hidden } : { newWindow: true, background: true };
     const { targetId } = await this.devtools.send("Target.createTarget", {
       url: "about:blank",
@@ -102,7 +102,10 @@ export class Browser {
     return this.#await(targetId).promise.finally(() => this.#created.delete(targetId));
   }
 
-  /** The browser forgets the wish when the page enters a new document just then. It refuses once the page is gone. */
+  /**
+   * Repeats `Target.closeTarget` until it fails, which means that the page is gone. Chromium drops the
+   * command if the page commits a navigation at the same moment.
+   */
   closeTarget(targetId: string): void {
     this.devtools.send("Target.closeTarget", { targetId }).then(
       () => setTimeout(() => this.closeTarget(targetId), CLOSE_AGAIN_AFTER_MS).unref(),
@@ -129,7 +132,7 @@ export class Browser {
     return this.#pages.get(frameId);
   }
 
-  /** Whose request this is: a page's frame or a worker made it. */
+  /** Returns the session of a request's `frameId`, which identifies either a frame or a worker. */
   sessionOf(frameId: string): Session {
     const context = this.#workers.get(frameId);
     return this.pageOf(frameId)?.session ?? this.#sessions.get(context ?? "") ?? this.#session;
@@ -139,14 +142,14 @@ export class Browser {
     return this.#chromium.close();
   }
 
-  /** A new target is told of before or after the command that made it has been answered. */
+  /** `Target.attachedToTarget` can arrive before or after the response to `Target.createTarget`. */
   #await(targetId: string): PromiseWithResolvers<Target> {
     const awaited = this.#created.get(targetId) ?? Promise.withResolvers<Target>();
     this.#created.set(targetId, awaited);
     return awaited;
   }
 
-  /** The browser never asks a person: the application decides, before a page's call reaches the browser. */
+  /** Chromium must never prompt. The guards in inPage/permissionGuards.ts ask the application instead. */
   #grantEverything(browserContextId?: string): void {
     this.devtools.tell("Browser.grantPermissions", { permissions: [...PERMISSIONS], browserContextId });
   }
@@ -158,7 +161,7 @@ export class Browser {
       this.#workers.set(id, browserContextId);
       devtools.tell("Runtime.runIfWaitingForDebugger");
     }
-    // Workers do not run here as pages do, and a hidden page is none to the browser.
+    // Skip workers. A hidden page has the target type "other".
     if (type !== "page" && type !== "other") return;
     const target: Target = { id, browser: this, devtools };
     const opener = openerId && this.pageOf(openerId);
@@ -175,7 +178,7 @@ export function openBrowser(profile: string, owner: Session): Promise<Browser> {
   return browser;
 }
 
-/** Ends every browser process in an orderly way, so that cookies and storage are on disk afterwards. */
+/** Shuts down every Chromium process gracefully, so that cookies and storage are written to disk. */
 export async function closeBrowsers(): Promise<void> {
   const running = await Promise.allSettled(browsers.values());
   browsers.clear();

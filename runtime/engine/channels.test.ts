@@ -25,9 +25,9 @@ const BRIDGE = writeBridge(`
     send: (...parameters) => ipcRenderer.send(...parameters),
     heard: [],
     on(channel, listener) {
-      const heard = (_event, ...parameters) => listener(...parameters);
-      ipcRenderer.on(channel, heard);
-      return () => ipcRenderer.removeListener(channel, heard);
+      const wrapped = (_event, ...parameters) => listener(...parameters);
+      ipcRenderer.on(channel, wrapped);
+      return () => ipcRenderer.removeListener(channel, wrapped);
     },
   });
   ipcRenderer.send("started", location.href);
@@ -39,7 +39,7 @@ async function openBridged(): Promise<WebContents> {
   return page;
 }
 
-test("values arrive at a handler and back as a structured clone makes them", async () => {
+test("invoke passes arguments and results by structured clone", async () => {
   const page = await openBridged();
   let received: unknown[] = [];
   ipcMain.handle("echo", (_event, ...parameters: unknown[]) => {
@@ -70,7 +70,7 @@ test("values arrive at a handler and back as a structured clone makes them", asy
   page.close();
 });
 
-test("a handler's failure reaches the page as text alone", async () => {
+test("a failed invoke rejects in the page with only the error's text", async () => {
   const page = await openBridged();
   ipcMain.handle("fail", () => {
     throw Object.assign(new TypeError("no such thing"), { code: "E1" });
@@ -93,7 +93,7 @@ test("a handler's failure reaches the page as text alone", async () => {
   page.close();
 });
 
-test("messages keep their order, and a reply does not overtake what was sent before it", async () => {
+test("keeps messages in order, and an invoke reply does not overtake earlier messages", async () => {
   const page = await openBridged();
   const received: number[] = [];
   ipcMain.on("count", (_event, number: number) => received.push(number));
@@ -101,20 +101,20 @@ test("messages keep their order, and a reply does not overtake what was sent bef
     for (let number = 0; number < 50; number += 1) page.send("news", number);
     return "state";
   });
-  const heard = await page.executeJavaScript(`
+  const inPage = await page.executeJavaScript(`
     for (let number = 0; number < 200; number += 1) api.send("count", number);
     const all = [];
     const stop = api.on("news", (number) => all.push(number));
     api.invoke("state").then((state) => { stop(); return [...all, state]; });
   `);
-  assert.deepEqual(heard, [...Array(50).keys(), "state"]);
+  assert.deepEqual(inPage, [...Array(50).keys(), "state"]);
   assert.deepEqual(received, [...Array(200).keys()]);
   ipcMain.removeAllListeners("count");
   ipcMain.removeHandler("state");
   page.close();
 });
 
-test("a message tells of its page and its document, which is gone after the next navigation", async () => {
+test("an IPC event has a sender and a senderFrame, which the next navigation disposes", async () => {
   const page = openPage({ preload: BRIDGE });
   const messages: IpcMainEvent[] = [];
   const order: string[] = [];
@@ -143,14 +143,14 @@ test("a message tells of its page and its document, which is gone after the next
   page.close();
 });
 
-test("a page's own listeners hear it first, and its frames have no bridge script", async () => {
+test("webContents listeners get a message before ipcMain, and iframes have no bridge script", async () => {
   const page = openPage({ preload: BRIDGE });
-  const heard: string[] = [];
-  page.on("ipc-message", (_event: unknown, channel: string) => heard.push(`contents ${channel}`));
-  page.ipc.on("started", () => heard.push("page"));
-  ipcMain.on("started", () => heard.push("main"));
+  const order: string[] = [];
+  page.on("ipc-message", (_event: unknown, channel: string) => order.push(`contents ${channel}`));
+  page.ipc.on("started", () => order.push("page"));
+  ipcMain.on("started", () => order.push("main"));
   await page.loadURL(`${server.origin}/frames`);
-  assert.deepEqual(heard, ["contents started", "page", "main"]);
+  assert.deepEqual(order, ["contents started", "page", "main"]);
 
   const [child] = page.mainFrame.frames;
   assert.equal(child!.url, `${server.origin}/`);
@@ -160,7 +160,7 @@ test("a page's own listeners hear it first, and its frames have no bridge script
   page.close();
 });
 
-test("a refusal to be left does not overtake what the page sent before it", async () => {
+test("'will-prevent-unload' does not overtake IPC messages sent before it", async () => {
   const page = await openBridged();
   const order: string[] = [];
   page.ipc.on("leaving", () => order.push("message"));

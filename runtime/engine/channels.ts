@@ -5,7 +5,7 @@ import { createCloner } from "./clone.shared.ts";
 import { type IpcMain, ipcMain } from "./ipcMain.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 
-const MEETING_PATIENCE = 1000;
+const JOIN_TIMEOUT_MS = 1000;
 
 const cloner = createCloner({
   encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
@@ -13,13 +13,13 @@ const cloner = createCloner({
 });
 
 type Header =
-  ["send", channel: string] | ["invoke", channel: string, id: number] | ["preload-error"] | ["worlds-met"];
+  ["send", channel: string] | ["invoke", channel: string, id: number] | ["preload-error"] | ["worlds-joined"];
 
-/** The messages between a page's bridge script and the main process, in the order in which they were sent. */
+/** Carries IPC messages between a page's bridge script and the main process, preserving their order. */
 export class Channels {
   readonly #page: Page;
-  readonly #worldsMet = Promise.withResolvers<void>();
-  /** What was sent to a document whose bridge world is about to be entered. */
+  readonly #worldsJoined = Promise.withResolvers<void>();
+  /** Messages queued for documents whose bridge world does not exist yet. */
   readonly #early = new WeakMap<WebFrameMain, string[]>();
 
   constructor(page: Page) {
@@ -34,8 +34,8 @@ export class Channels {
     const end = message.indexOf("\n");
     const header = JSON.parse(message.slice(0, end)) as Header;
     const value = cloner.unpack(message.slice(end + 1));
-    if (header[0] === "worlds-met") {
-      this.#worldsMet.resolve();
+    if (header[0] === "worlds-joined") {
+      this.#worldsJoined.resolve();
     } else if (header[0] === "preload-error") {
       const { contents, preferences } = this.#page;
       emitSafely(contents, "preload-error", {}, preferences.preload, value);
@@ -46,16 +46,16 @@ export class Channels {
     }
   }
 
-  /** The frame's bridge world can be spoken to. */
+  /** Flushes the queued messages. Called when the frame's bridge world has been created. */
   open(frame: WebFrameMain, contextId: number): void {
     const early = this.#early.get(frame) ?? [];
     this.#early.delete(frame);
     for (const message of early) this.#post(contextId, message);
   }
 
-  /** In a window that has just been opened the two worlds need a moment to find each other. */
-  async untilWorldsMet(): Promise<void> {
-    await Promise.race([this.#worldsMet.promise, sleep(MEETING_PATIENCE, undefined, { ref: false })]);
+  /** Waits until a new popup's main world and bridge world have connected, or until the timeout. */
+  async untilWorldsJoined(): Promise<void> {
+    await Promise.race([this.#worldsJoined.promise, sleep(JOIN_TIMEOUT_MS, undefined, { ref: false })]);
   }
 
   #raise(frame: WebFrameMain, channel: string, parameters: unknown[]): void {
@@ -89,7 +89,7 @@ export class Channels {
       sender: this.#page.contents,
       processId: frame.processId,
       frameId: frame.routingId,
-      /** Nothing once the frame has navigated or is gone. */
+      /** Null once the frame has navigated or been destroyed. */
       get senderFrame() {
         return frame.isDestroyed() ? null : frame;
       },
@@ -103,7 +103,7 @@ export class Channels {
 
   #deliver(frame: WebFrameMain, header: readonly unknown[], value: unknown): void {
     const message = `${JSON.stringify(header)}\n${cloner.pack(value)}`;
-    // Whoever asked has left.
+    // The frame may have navigated or closed while an `invoke` handler ran.
     if (frame.isDestroyed()) return;
     const contextId = this.#page.frames.contextOf(frame, "bridge");
     if (contextId !== undefined) this.#post(contextId, message);
@@ -115,7 +115,7 @@ export class Channels {
     const receive = JSON.stringify(this.#page.worlds.settings.receive);
     const functionDeclaration = `function (message) { globalThis[${receive}]?.(message) }`;
     const call = { executionContextId, functionDeclaration, arguments: [{ value: message }] };
-    // A page that has gone meanwhile hears nothing.
+    // Drop the message if the page is gone by now.
     await this.#page.devtools.send("Runtime.callFunctionOn", call).catch(() => {});
   }
 }

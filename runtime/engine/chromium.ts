@@ -10,10 +10,13 @@ import { findChromium } from "./findChromium.ts";
 import { keepProcess } from "./keepProcess.ts";
 import { awaitProfile } from "./profileLock.ts";
 
-/** Read before the application may change its environment. */
+/** Copied at load time, before the application can change `process.env`. */
 const ENVIRONMENT = { ...process.env };
 const KEPT_ERROR_OUTPUT = 4000;
-/** The system takes 104 characters at least; the browser adds "/org.chromium.Chromium.123456/SingletonSocket". */
+/**
+ * Socket paths can be limited to 104 characters, and Chromium appends
+ * "/org.chromium.Chromium.123456/SingletonSocket" to the folder.
+ */
 const LONGEST_SOCKET_FOLDER = 58;
 
 const SWITCHES = [
@@ -35,13 +38,13 @@ const SWITCHES = [
   "--metrics-recording-only",
   "--password-store=basic",
   "--use-mock-keychain",
-  // Electron leaves all of these to the application: new windows, sounds, timers of covered pages.
+  // Electron leaves popups, autoplay and background throttling to the application.
   "--disable-popup-blocking",
   "--autoplay-policy=no-user-gesture-required",
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
-  // A fifth of each start's work goes into two helper processes, and into a graphics card played by the processor.
+  // The GPU and network processes and software GPU emulation cost about a fifth of start-up work.
   "--disable-gpu",
   "--disable-software-rasterizer",
   "--in-process-gpu",
@@ -54,17 +57,17 @@ const DISABLED_FEATURES = [
   "IsolateOrigins",
   "site-per-process",
   "AutofillServerCommunication",
-  // Electron has none: a step back loads the page again.
+  // Electron has no back/forward cache: going back reloads the page.
   "BackForwardCache",
   "HttpsUpgrades",
   "HttpsFirstBalancedModeAutoEnable",
-  // Pages of an invented host may reach this machine, where that host answers.
+  // Pages on mapped hosts must be able to reach the loopback address that serves them.
   "LocalNetworkAccessChecks",
   "MediaRouter",
   "OptimizationHints",
   "SuppressDifferentOriginSubframeJSDialogs",
   "Translate",
-  // Made of pages themselves, they would take most of each start's time, and nobody ever sees them.
+  // These popups are never shown, but loading their WebUI pages would take most of the start-up time.
   "WebUIOmniboxAimPopup",
   "WebUIOmniboxPopup",
 ];
@@ -72,7 +75,7 @@ const DISABLED_FEATURES = [
 export interface Chromium {
   readonly connection: Connection;
   readonly processId: number;
-  /** Ends it in an orderly way: cookies and storage are on disk afterwards. */
+  /** Shuts Chromium down gracefully, so that cookies and storage are written to disk. */
   close(): Promise<void>;
 }
 
@@ -82,22 +85,22 @@ export async function launchChromium(profile: string): Promise<Chromium> {
 
   const program = findChromium(ENVIRONMENT);
   if (!program) {
-    throw new Error("No Chromium found. Put it on PATH, or name its program in ZORBEL_CHROMIUM.");
+    throw new Error("Chromium not found. Put it on PATH, or set ZORBEL_CHROMIUM to its executable.");
   }
   const child = spawn(program, [...commandLine(profile)], {
     env: { ...ENVIRONMENT, TMPDIR: chooseTemporaryFolder() },
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-    // Ctrl+C in a terminal is for the application alone: it asks its pages before it quits.
+    // Keep a terminal's Ctrl+C from reaching Chromium: the application needs its pages while it quits.
     detached: true,
   });
   const pipes = child.stdio.slice(2) as Socket[];
-  // The browser is no reason for a unit test to stay, except while an answer is awaited.
+  // In unit tests, Chromium keeps the process alive only while a command is pending.
   const holdProcess = (hold: boolean) => {
     if (isApplicationRun()) return;
     for (const handle of [child, ...pipes]) hold ? handle.ref() : handle.unref();
   };
   const connection = createConnection(pipes[1]!, pipes[2]!, holdProcess);
-  const lastWords = keepEnd(pipes[0]!);
+  const readStderr = keepTail(pipes[0]!);
   let state: "starting" | "running" | "closing" = "starting";
 
   const ended = new Promise<string>((resolve) => {
@@ -105,21 +108,21 @@ export async function launchChromium(profile: string): Promise<Chromium> {
     child.once("exit", (code, signal) => resolve(signal ?? `code ${code}`));
   });
   void ended.then((reason) => {
-    connection.close("The browser has ended");
+    connection.close("Chromium has exited");
     if (state === "running")
-      endApplication(`The browser engine ended unexpectedly (${reason}), and the application with it.`);
+      exitApplication(`Chromium exited unexpectedly (${reason}). Exiting the application.`);
   });
 
   try {
     await connection.browser.send("Browser.getVersion");
   } catch {
-    const complaint = `Chromium did not start (${await ended}).\n${lastWords()}`;
-    if (isApplicationRun()) endApplication(complaint);
-    throw new Error(complaint);
+    const message = `Chromium did not start (${await ended}).\n${readStderr()}`;
+    if (isApplicationRun()) exitApplication(message);
+    throw new Error(message);
   }
   state = "running";
-  // A test that ends without having closed it takes its folder along.
-  if (!isApplicationRun()) process.prependOnceListener("exit", () => endGroup(child.pid!));
+  // If a test exits without closing Chromium, kill it before the profile folder is deleted.
+  if (!isApplicationRun()) process.prependOnceListener("exit", () => killGroup(child.pid!));
   return {
     connection,
     processId: child.pid!,
@@ -131,21 +134,24 @@ export async function launchChromium(profile: string): Promise<Chromium> {
   };
 }
 
-function endGroup(processId: number): void {
+function killGroup(processId: number): void {
   try {
     process.kill(-processId, "SIGKILL");
   } catch {
-    // It is gone already.
+    // Already exited.
   }
 }
 
-/** Electron's browser process and the application are one: neither goes on without the other. */
-function endApplication(complaint: string): void {
-  console.error(complaint);
+/** In Electron, Chromium and the application are one process, so losing Chromium is fatal here too. */
+function exitApplication(message: string): void {
+  console.error(message);
   process.exit(1);
 }
 
-/** What a killed browser leaves behind goes with the run's own folder, if that leaves room for the name of a socket. */
+/**
+ * Prefers the run's own folder, so that files left by a killed Chromium are deleted with it. Falls back to
+ * /tmp if that path is too long for Chromium's socket.
+ */
 function chooseTemporaryFolder(): string {
   const { appData } = runSettings();
   return appData.length <= LONGEST_SOCKET_FOLDER ? appData : "/tmp";
@@ -166,11 +172,11 @@ function* commandLine(profile: string): Iterable<string> {
   if (rules.length > 0) yield `--host-resolver-rules=${rules.join(", ")}`;
   if (network.certificate) yield `--ignore-certificate-errors-spki-list=${keyHash(network.certificate)}`;
 
-  // The last of several equal switches wins, so features are collected into one.
+  // Chromium uses only the last `--disable-features` switch, so merge them into one.
   const disabled = [...DISABLED_FEATURES];
   for (const given of getApplication().browserSwitches()) {
     if (given.startsWith("--disable-features=")) disabled.push(...given.slice(19).split(","));
-    // A browser without windows has no display server.
+    // Headless Chromium has no display server.
     else if (!given.startsWith("--ozone-platform=")) yield given;
   }
   yield `--disable-features=${disabled.join(",")}`;
@@ -181,10 +187,10 @@ function keyHash(certificate: string): string {
   return createHash("sha256").update(key).digest("base64");
 }
 
-function keepEnd(output: Readable): () => string {
-  let end = "";
+function keepTail(output: Readable): () => string {
+  let tail = "";
   output.on("data", (chunk: Buffer) => {
-    end = (end + chunk.toString()).slice(-KEPT_ERROR_OUTPUT);
+    tail = (tail + chunk.toString()).slice(-KEPT_ERROR_OUTPUT);
   });
-  return () => end.trim();
+  return () => tail.trim();
 }

@@ -21,7 +21,7 @@ let server: TestServer;
 before(async () => {
   server = await serve({
     "/": `<title>Page</title><input id="text" autofocus>`,
-    "/faithful": `<script>onbeforeunload = (event) => event.preventDefault()</script>`,
+    "/prevents-unload": `<script>onbeforeunload = (event) => event.preventDefault()</script>`,
     "/dragging": `<style>* { margin: 0 } p { position: absolute; width: 50px; height: 50px; background: red }</style>
       <p draggable="true">it</p><p style="left: 100px">there</p><script>
       const seen = new Set();
@@ -36,7 +36,7 @@ before(async () => {
       for (const name of ["visibilitychange", "focus", "blur"])
         window.addEventListener(name, () => {
           const now = [name, document.hidden, document.hasFocus()];
-          // The browser may tell of the focus twice.
+          // Chromium may fire a focus event twice.
           if (String(now) !== String(seen.at(-1))) seen.push(now);
         });
     </script>`,
@@ -48,7 +48,7 @@ after(async () => {
   await stopBrowsers();
 });
 
-test("a crashed page keeps its identity, drops messages, and comes back by a reload", async () => {
+test("a crashed page keeps its id, drops messages and recovers on reload", async () => {
   const preload = writeBridge(`require("electron").ipcRenderer.send("alive")`);
   const page = openPage({ preload });
   const { id } = page;
@@ -72,7 +72,7 @@ test("a crashed page keeps its identity, drops messages, and comes back by a rel
   page.close();
 });
 
-test("a page that hangs is told of, and its recovery too", async (context) => {
+test("emits 'unresponsive' for a hung page and 'responsive' when it recovers", async (context) => {
   const usual = { ...heartbeat };
   context.after(() => Object.assign(heartbeat, usual));
   Object.assign(heartbeat, { interval: 50, patience: 500 });
@@ -87,16 +87,16 @@ test("a page that hangs is told of, and its recovery too", async (context) => {
   assert.equal(await pageControl(page).askToUnload(), true);
 });
 
-test("an unload handler is asked, and the application may overrule it", async () => {
+test("beforeunload can keep a page open, and 'will-prevent-unload' can override it", async () => {
   const page = openPage();
-  await page.loadURL(`${server.origin}/faithful`);
+  await page.loadURL(`${server.origin}/prevents-unload`);
   assert.equal(await pageControl(page).askToUnload(), false);
   assert.equal(page.isDestroyed(), false);
 
   const events = recordEvents(page, ["destroyed"]);
   const gone = waitFor(page, "destroyed");
   page.once("will-prevent-unload", () => {
-    // As an application does that has asked the person at once.
+    // Mimics an application that confirms with the user and retries immediately.
     queueMicrotask(() => {
       page.once("will-prevent-unload", (event: Event) => event.preventDefault());
       page.close({ waitForBeforeUnload: true });
@@ -107,13 +107,13 @@ test("an unload handler is asked, and the application may overrule it", async ()
   assert.deepEqual([page.isDestroyed(), events], [true, ["destroyed"]]);
 
   const other = openPage();
-  await other.loadURL(`${server.origin}/faithful`);
+  await other.loadURL(`${server.origin}/prevents-unload`);
   const destroyed = waitFor(other, "destroyed");
   other.close();
   await destroyed;
 });
 
-test("a gone page throws whatever is asked of it", async () => {
+test("a destroyed WebContents throws when it is used", async () => {
   const page = openPage();
   const { id } = page;
   assert.equal(webContents.fromId(id), page);
@@ -132,7 +132,7 @@ test("a gone page throws whatever is asked of it", async () => {
   assert.equal(webContents.fromId(id), undefined);
 });
 
-test("a page sees whether it is shown and focused", async () => {
+test("a page's visibility and focus follow its host", async () => {
   const host = createHost();
   host.focused = false;
   const page = openPage({}, host);
@@ -160,7 +160,7 @@ test("a page sees whether it is shown and focused", async () => {
   page.close();
 });
 
-test("input is the application's to veto before the page gets it", async () => {
+test("'before-input-event' can block a key, and clicks are trusted and scaled by the zoom", async () => {
   const page = openPage();
   await page.loadURL(`${server.origin}/`);
   await page.executeJavaScript("document.querySelector('input').focus()");
@@ -186,7 +186,7 @@ test("input is the application's to veto before the page gets it", async () => {
   page.close();
 });
 
-test("an element is dragged with the plain moves of the mouse", async () => {
+test("mouse events drive HTML drag and drop", async () => {
   const page = openPage();
   await page.loadURL(`${server.origin}/dragging`);
   const input = (event: PageInput) => pageControl(page).input(event);
@@ -201,7 +201,7 @@ test("an element is dragged with the plain moves of the mouse", async () => {
   page.close();
 });
 
-test("a page shows the system's theme and the display's scale, unless the application has it see another", async () => {
+test("a page follows the OS theme and display scale, and the debugger can override the theme", async () => {
   let dark = true;
   connectApplication({
     getTheme: () => ({
@@ -237,7 +237,7 @@ test("a page shows the system's theme and the display's scale, unless the applic
   page.close();
 });
 
-test("a host's zoom is shared by its pages, and stays behind when a page leaves it", async () => {
+test("zoom is shared by the pages on a host and does not follow a page to another host", async () => {
   const [first, second] = [openPage(), openPage()];
   const widths = () =>
     Promise.all([first, second].map((page) => page.executeJavaScript("Math.round(innerWidth / 10)")));
@@ -249,7 +249,7 @@ test("a host's zoom is shared by its pages, and stays behind when a page leaves 
   second.setZoomFactor(1);
 });
 
-test("an isolated world sees the document and not the page's globals", async () => {
+test("an isolated world shares the DOM but not the page's globals", async () => {
   const page = openPage();
   await page.loadURL(`${server.origin}/`);
   await page.executeJavaScript("window.mark = 1");
@@ -260,7 +260,7 @@ test("an isolated world sees the document and not the page's globals", async () 
   page.close();
 });
 
-test("full screen and sounds of a page are told of", async () => {
+test("emits HTML full screen and media playback events", async () => {
   const page = openPage();
   await page.loadURL(`${server.origin}/`);
   const entered = waitFor(page, "enter-html-full-screen");
@@ -302,7 +302,7 @@ function createSilence(): Buffer {
   return Buffer.concat([head, samples]);
 }
 
-test("what a page prints is heard, its uncaught errors too", async () => {
+test("emits 'console-message' for console calls and uncaught errors", async () => {
   const page = openPage();
   await page.loadURL(`${server.origin}/`);
   const lines: string[] = [];

@@ -20,20 +20,20 @@ import { Popups } from "./popups.ts";
 import { Reports } from "./reports.ts";
 import { Scripts } from "./scripts.ts";
 import type { Session } from "./session.ts";
-import { Questions } from "./syncRequestHandler.ts";
+import { SyncRequestHandler } from "./syncRequestHandler.ts";
 import type { WebContents } from "./webContents.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 import { loadWorldScripts } from "./worldScripts.ts";
 
 let lastProcessId = 0;
 
-/** What stands behind a `WebContents`: a target in the browser, from its creation until it is closed. */
+/** The implementation behind a `WebContents`. Owns one DevTools page target from creation to close. */
 export class Page implements PageControl {
   readonly contents: WebContents;
   readonly session: Session;
   readonly host: PageHost;
   readonly preferences: WebPreferences;
-  /** Another page opened it, so that it begins with a document of that page's origin. */
+  /** True for a popup, whose initial document has its opener's origin. */
   readonly isOpened: boolean;
   readonly worlds = new PageWorlds(this);
   processId = 0;
@@ -44,7 +44,7 @@ export class Page implements PageControl {
   readonly popups = new Popups(this);
   readonly appearance = new Appearance(this);
   readonly dialogs = new Dialogs(this);
-  readonly questions = new Questions(this);
+  readonly syncRequests = new SyncRequestHandler(this);
   readonly reports = new Reports(this);
   readonly permissions = new Permissions(this);
   readonly #input = new Input(this);
@@ -59,7 +59,7 @@ export class Page implements PageControl {
   isCrashed = false;
   isClosed = false;
 
-  /** Commands keep their order, those given before the page exists included. */
+  /** Sends commands in order, queueing them until the target is ready. */
   readonly devtools: Pick<DevtoolsSession, "send" | "tell"> = {
     send: async (command, ...parameters) => {
       this.#start();
@@ -86,28 +86,28 @@ export class Page implements PageControl {
     this.#enterProcess();
     this.frames = new FrameTree(this);
     this.#opened = options.opened;
-    // A unit test may need a window or a view without ever looking into it.
+    // Unit tests start the target lazily, because many need a window or view but never use its page.
     if (isApplicationRun() || this.isOpened) this.#start();
     this.#target.promise.catch(() => {});
   }
 
-  /** Settles when the page is set up; no document is loaded before. */
+  /** Resolves when the target is set up. No document loads before then. */
   get isReady(): Promise<Target> {
     return this.#target.promise;
   }
 
-  /** Whether anything runs in the page that could be asked. */
+  /** True if the page has a live renderer that can run scripts. */
   get hasScripts(): boolean {
     return this.#isStarted && !this.isCrashed && !this.isClosed;
   }
 
-  /** Whether a bridge script will run in this document, so that messages to it can wait. */
+  /** True if a bridge script will run in the frame's document, so messages to it should be queued. */
   expectsBridge(frame: WebFrameMain): boolean {
     const hasDocument = this.isOpened || this.navigation.url !== "";
     return this.preferences.preload !== undefined && hasDocument && frame === this.frames.main;
   }
 
-  /** Brings the page in line with its host: size, focus, visibility. */
+  /** Applies the host's current size, focus and visibility to the page. */
   refresh(): void {
     if (this.#isStarted && !this.isClosed) this.appearance.refresh(this.devtools);
   }
@@ -134,7 +134,7 @@ export class Page implements PageControl {
     emitSafely(this.contents, "render-process-gone", {}, { reason: status, exitCode });
   }
 
-  /** An editing command, as from the menu. */
+  /** Runs an editing command such as "copy" or "undo". */
   edit(command: string): void {
     this.devtools.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
   }
@@ -148,14 +148,14 @@ export class Page implements PageControl {
     this.devtools.tell("Emulation.setUserAgentOverride", { userAgent });
   }
 
-  /** There are no tools to show; whoever asks learns what was wanted. */
+  /** Only tracks the state and emits the events. No DevTools window is opened. */
   showDevTools(shown: boolean): void {
     if (shown === this.hasDevTools) return;
     this.hasDevTools = shown;
     emitSafely(this.contents, shown ? "devtools-opened" : "devtools-closed");
   }
 
-  /** Closes the page without asking it; 'destroyed' follows when it is gone. */
+  /** Closes the page without running `beforeunload`. 'destroyed' is emitted asynchronously. */
   close(): void {
     if (!this.#isStarted) {
       setImmediate(() => this.closed());
@@ -173,7 +173,7 @@ export class Page implements PageControl {
     this.closed();
   }
 
-  /** The page is no more, whoever closed it. */
+  /** Cleans up and emits 'destroyed'. Called when the page is gone, whatever closed it. */
   closed(): void {
     if (this.isClosed) return;
     this.isClosed = true;
@@ -190,9 +190,9 @@ export class Page implements PageControl {
     this.#isStarted = true;
     this.#open(this.#opened).catch((error) => {
       this.#target.reject(error);
-      // The page or the whole browser was closed before it was there.
+      // The page or Chromium was closed during set-up.
       if (error instanceof ProtocolError) return;
-      // No page can be shown without the browser, and nobody waits for this promise.
+      // Any other failure is fatal. Nothing awaits this promise, so rethrow as an uncaught exception.
       queueMicrotask(() => {
         throw error;
       });
@@ -219,7 +219,7 @@ export class Page implements PageControl {
     const target = opened ?? (await browser.createTarget(id));
     const { devtools } = target;
     if (this.isClosed) {
-      // `close` waits for the target, to close it.
+      // `close()` is waiting for the target in order to close it.
       this.#target.resolve(target);
       return;
     }
@@ -250,9 +250,10 @@ export class Page implements PageControl {
     const { userAgent } = this;
     if (userAgent) devtools.tell("Emulation.setUserAgentOverride", { userAgent });
     this.appearance.refresh(devtools);
-    // A navigation may bring another process, which gets only what this one has acknowledged.
+    // Await the response: a navigation may swap renderers, and the new one inherits only the commands that
+    // the old one acknowledged.
     await devtools.send("Runtime.runIfWaitingForDebugger");
-    if (opened && this.preferences.preload !== undefined) await this.channels.untilWorldsMet();
+    if (opened && this.preferences.preload !== undefined) await this.channels.untilWorldsJoined();
     this.#target.resolve(target);
     this.#stopWatching = [watchHeartbeat(this), onOnlineChanged((online) => this.#connect(online))];
     if (!isOnline()) this.#connect(false);

@@ -7,7 +7,7 @@ function readAddress({ url, protocol, hostname, port, path }: ClientRequestConst
   return url ?? `${protocol}//${hostname}${port ? `:${port}` : ""}${path ?? "/"}`;
 }
 
-/** `net.request`: what is written is sent at its end, and the answer comes as an event. */
+/** Implements `net.request`. Buffers the body, sends the request on `end()` and emits 'response'. */
 export class ClientRequest extends Writable {
   readonly #options: ClientRequestConstructorOptions;
   readonly #headers: Headers;

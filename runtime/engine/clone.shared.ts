@@ -1,14 +1,13 @@
 /**
- * Values between the main process and a page as text. They arrive as `structuredClone` would give them: bytes,
- * dates, maps, undefined members, errors and circular references stay; functions are refused. Most values are
- * plain JSON and take the short road.
+ * Serialises IPC values to text with `structuredClone` semantics: binary data, dates, maps, undefined
+ * properties, errors and circular references survive, and functions throw. Plain JSON takes a fast path.
  */
 export interface Cloner {
   pack(value: unknown): string;
   unpack(text: string): unknown;
 }
 
-/** Node and the browser each have their own fast way. */
+/** Injected because Node and Chromium have different native base64 APIs. */
 export interface Base64 {
   encode(bytes: Uint8Array): string;
   decode(text: string): Uint8Array<ArrayBuffer>;
@@ -58,7 +57,7 @@ export function createCloner(base64: Base64): Cloner {
 function isJson(value: unknown, depth: number): boolean {
   if (value === null || typeof value === "string" || typeof value === "boolean") return true;
   if (typeof value === "number") return Number.isFinite(value) && !Object.is(value, -0);
-  // Circular values end here as well.
+  // The depth limit also catches circular references.
   if (typeof value !== "object" || depth > MAX_JSON_DEPTH) return false;
   if (Array.isArray(value)) {
     for (let index = 0; index < value.length; index += 1) {
@@ -70,7 +69,7 @@ function isJson(value: unknown, depth: number): boolean {
   return Object.values(value).every((member) => isJson(member, depth + 1));
 }
 
-/** A JSON value that is not a list, or a list that begins with its kind. */
+/** A JSON primitive, or an array whose first item names the value's type. */
 type Tagged = null | string | boolean | number | [kind: string, ...rest: unknown[]];
 
 function tag(value: unknown, seen: Map<object, number>, base64: Base64): Tagged {
@@ -104,7 +103,7 @@ function tag(value: unknown, seen: Map<object, number>, base64: Base64): Tagged 
   if (value instanceof Number || value instanceof String || value instanceof Boolean) {
     return ["boxed", inner(value.valueOf())];
   }
-  // What else survives a structured clone lives in one process only: files, pictures, streams.
+  // Other cloneable objects, such as files, images and streams, cannot be sent to another process.
   if (Object.prototype.toString.call(value) !== "[object Object]") throw new Error(REFUSED);
   return ["record", ...Object.entries(value).flatMap(([key, member]) => [key, inner(member)])];
 }
@@ -113,7 +112,7 @@ function untag(tagged: unknown, seen: object[], base64: Base64): unknown {
   if (!Array.isArray(tagged)) return tagged;
   const [kind, ...rest] = tagged;
   const inner = (member: unknown) => untag(member, seen, base64);
-  // Entered before their members are read, so that a member can lead back to them.
+  // Register a container before decoding its members, so that they can refer back to it.
   const enter = <T extends object>(value: T): T => {
     seen.push(value);
     return value;
@@ -135,7 +134,7 @@ function untag(tagged: unknown, seen: object[], base64: Base64): unknown {
     case "record": {
       const record = enter({} as Record<string, unknown>);
       for (let index = 0; index < rest.length; index += 2) {
-        // Defined, not assigned: "__proto__" is a name like any other.
+        // Define instead of assigning, so that "__proto__" becomes an ordinary property.
         const member = {
           value: inner(rest[index + 1]),
           enumerable: true,

@@ -9,7 +9,7 @@ const cloner = createCloner({
 
 const clone = (value: unknown) => cloner.unpack(cloner.pack(value));
 
-test("circular and shared members stay what they are", () => {
+test("preserves circular and shared references", () => {
   const shared = { a: 1 };
   const value: Record<string, unknown> = {
     first: shared,
@@ -24,7 +24,7 @@ test("circular and shared members stay what they are", () => {
   assert.deepEqual(copy.list[1], new Date(3));
 });
 
-test("classes lose their prototype, errors keep name and message, functions are refused", () => {
+test("drops class prototypes, keeps an error's type and message, and rejects functions", () => {
   class Point {
     x = 1;
   }
@@ -34,7 +34,7 @@ test("classes lose their prototype, errors keep name and message, functions are 
   assert.throws(() => cloner.pack({ deep: [() => 1] }), /could not be cloned/);
 });
 
-test("a name that objects inherit is a member like any other", () => {
+test("treats __proto__ as an ordinary property", () => {
   const value = JSON.parse('{ "__proto__": { "a": 1 } }');
   value.gone = undefined;
   const copy = clone(value) as object;

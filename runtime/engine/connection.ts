@@ -20,30 +20,30 @@ export class ProtocolError extends Error {
   override readonly name = "ProtocolError";
 }
 
-/** One target's end of the DevTools pipe, or the browser's own. */
+/** A DevTools Protocol session with one target, or with the browser itself. */
 export interface DevtoolsSession {
   send<Name extends Command>(
     command: Name,
     ...parameters: Commands[Name]["paramsType"]
   ): Promise<Commands[Name]["returnType"]>;
-  /** For commands whose answer nobody needs; a target that went away meanwhile is no fault. */
+  /** Like `send`, but ignores the result and any error, such as the target having closed. */
   tell<Name extends Command>(command: Name, ...parameters: Commands[Name]["paramsType"]): void;
   on<Name extends EventName>(event: Name, listener: (event: Events[Name][0]) => void): void;
-  /** Told at once, even while events are held. */
+  /** Like `on`, but the listener is called immediately even while `hold` is queueing events. */
   watch<Name extends EventName>(event: Name, listener: (event: Events[Name][0]) => void): void;
-  /** Nobody is told of anything any more. */
+  /** Removes all listeners. */
   mute(): void;
-  /** Later events of this session wait until the promise has settled; answers to commands do not. */
+  /** Queues this session's events until the promise settles. Command responses are not delayed. */
   hold(until: Promise<unknown>): void;
 }
 
 export interface Connection {
   readonly browser: DevtoolsSession;
-  /** The session with this id; its events are kept from its first one on. */
+  /** Returns the session with this id, creating it on first use. */
   session(id: string): DevtoolsSession;
-  /** The session has ended. The browser leaves some of its commands without an answer: they fail. */
+  /** Drops a detached session and rejects its pending commands, which Chromium may never answer. */
   forget(id: string): void;
-  /** Fails every command that is still unanswered, and every later one. */
+  /** Rejects all pending and future commands. */
   close(reason: string): void;
 }
 
@@ -53,7 +53,7 @@ interface WaitingCommand {
   reject(error: Error): void;
 }
 
-/** `onBusy` learns when the first answer is awaited, and when none is any more. */
+/** `onBusy` is called with true when a command becomes pending, and with false when none are left. */
 export function createConnection(
   input: Writable,
   output: Readable,
@@ -147,7 +147,7 @@ export function createConnection(
   }
 
   readMessages(output, receive);
-  // The process that ends takes the pipe with it; its exit is reported elsewhere.
+  // The pipe breaks when Chromium exits. `launchChromium` reports the exit.
   input.on("error", () => {});
 
   return {
@@ -162,7 +162,7 @@ export function createConnection(
   };
 }
 
-/** Messages are JSON texts, each followed by a zero byte, in chunks that know nothing of them. */
+/** Splits the stream into NUL-terminated JSON messages, which can span chunks. */
 function readMessages(output: Readable, receive: (message: Message) => void): void {
   let parts: Buffer[] = [];
   output.on("data", (chunk: Buffer) => {

@@ -24,7 +24,7 @@ const LEVELS: Readonly<Record<string, Level>> = {
 };
 const NUMBERS: Readonly<Record<Level, number>> = { debug: 0, info: 1, warning: 2, error: 3 };
 
-/** Raises 'console-message' for what a page prints, for its uncaught errors and for the browser's complaints. */
+/** Emits 'console-message' for a page's console calls, its uncaught errors and Chromium's log entries. */
 export function followConsole(page: Page, devtools: DevtoolsSession): void {
   const print = (type: string, text: string, place: Partial<Protocol.Runtime.CallFrame>, contextId = 0) => {
     const line: Line = {

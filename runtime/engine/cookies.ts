@@ -10,8 +10,8 @@ const CHECK_INTERVAL = 500;
 const SAME_SITE = { no_restriction: "None", lax: "Lax", strict: "Strict", unspecified: undefined } as const;
 
 /**
- * `session.cookies`. The browser tells nobody when a cookie changes, so as long as somebody listens, the store is
- * compared with what it was: after each write that is known of, and at short intervals for the pages' own.
+ * Implements `session.cookies`. The DevTools Protocol has no cookie change event, so while 'changed' has
+ * listeners the store is compared with a snapshot: after each known write, and on a timer for pages' writes.
  */
 export class Cookies extends emitterWith(unbuilt("cookies", [])) {
   readonly #session: Session;
@@ -87,12 +87,15 @@ export class Cookies extends emitterWith(unbuilt("cookies", [])) {
     await this.compare();
   }
 
-  /** The browser writes its cookies when it ends, and it outlives this process by that. None is started for this. */
+  /**
+   * Only waits for a Chromium that is already starting. Chromium writes its cookies when it exits, even if
+   * this process has exited first.
+   */
   async flushStore(): Promise<void> {
     await this.#session.startedContext;
   }
 
-  /** For the engine: the header with every cookie that goes along to this address. */
+  /** Internal: returns the `Cookie` header value for a request to `url`. */
   async headerFor(url: URL): Promise<string> {
     const cookies = await this.get({ url: url.href });
     return cookies
@@ -101,7 +104,7 @@ export class Cookies extends emitterWith(unbuilt("cookies", [])) {
       .join("; ");
   }
 
-  /** For the engine: takes in what an answer of this address sets. */
+  /** Internal: stores the `Set-Cookie` headers of a response from `url`. */
   async store(url: URL, headers: readonly string[]): Promise<void> {
     for (const header of headers) {
       const cookie = parseSetCookie(header, url);
@@ -109,10 +112,10 @@ export class Cookies extends emitterWith(unbuilt("cookies", [])) {
     }
   }
 
-  /** For the engine: something may have changed. */
+  /** Internal: emits 'changed' for every difference from the last snapshot. */
   compare(): Promise<void> {
     if (!this.#checks) return Promise.resolve();
-    // It fails when the browser ends, and then there is nothing more to tell.
+    // The comparison fails once Chromium has exited, when there are no more changes to report.
     this.#comparing = this.#comparing.then(() => this.#compareOnce()).catch(() => {});
     return this.#comparing;
   }
@@ -121,14 +124,14 @@ export class Cookies extends emitterWith(unbuilt("cookies", [])) {
     const present = new Map((await this.#readAll()).map((cookie) => [identify(cookie), cookie]));
     const former = this.#known ?? present;
     this.#known = present;
-    this.#tellDifferences(former, present);
+    this.#emitChanges(former, present);
   }
 
   async #write({ url, ...given }: Protocol.Network.CookieParam): Promise<void> {
-    // The browser takes a cookie for a secure one if its address is.
+    // Chromium marks a cookie as secure if its URL is https, so make the scheme match `secure`.
     const cookie = { ...given, url: url!.replace(/^https?:/, given.secure ? "https:" : "http:") };
     const { browser, id: browserContextId } = await this.#session.openContext();
-    // Whoever listens since just now hears of this one too.
+    // Wait for the first snapshot, so that a listener that was just added sees this write as a change.
     await this.#comparing;
     await browser.devtools.send("Storage.setCookies", { cookies: [cookie], browserContextId });
     await this.compare();
@@ -140,19 +143,19 @@ export class Cookies extends emitterWith(unbuilt("cookies", [])) {
     return cookies.map(describe);
   }
 
-  #tellDifferences(former: ReadonlyMap<string, Cookie>, present: ReadonlyMap<string, Cookie>): void {
-    const tell = (cookie: Cookie, cause: string, removed: boolean) =>
+  #emitChanges(former: ReadonlyMap<string, Cookie>, present: ReadonlyMap<string, Cookie>): void {
+    const emitChange = (cookie: Cookie, cause: string, removed: boolean) =>
       emitSafely(this, "changed", createEvent(), cookie, cause, removed);
     for (const [key, cookie] of former) {
       if (present.has(key)) continue;
       const isExpired = (cookie.expirationDate ?? Number.POSITIVE_INFINITY) * 1000 <= Date.now();
-      tell(cookie, isExpired ? "expired" : "explicit", true);
+      emitChange(cookie, isExpired ? "expired" : "explicit", true);
     }
     for (const [key, cookie] of present) {
       const old = former.get(key);
       if (old && JSON.stringify(old) === JSON.stringify(cookie)) continue;
-      if (old) tell(old, "overwrite", true);
-      tell(cookie, "inserted", false);
+      if (old) emitChange(old, "overwrite", true);
+      emitChange(cookie, "inserted", false);
     }
   }
 }

@@ -2,7 +2,7 @@ import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
 import type { Page } from "./chromiumPage.ts";
 import type { Command } from "./connection.ts";
 
-/** `webContents.debugger`. Its commands go the same way as the engine's own. */
+/** Implements `webContents.debugger` on the DevTools session that the stand-in itself uses for the page. */
 export class Debugger extends emitterWith(unbuilt("debugger", [])) {
   readonly #page: Page;
   #attached = false;

@@ -7,7 +7,7 @@ import { heartbeat } from "./heartbeat.ts";
 
 type Opening = Protocol.Page.JavascriptDialogOpeningEvent & { readonly type: PageDialog["type"] };
 
-/** The boxes that hold a page up until they are answered: its own, and the question whether it may be left. */
+/** Handles the JavaScript dialogs that block a page: `alert`, `confirm`, `prompt` and `beforeunload`. */
 export class Dialogs {
   readonly #page: Page;
   #unloading: PromiseWithResolvers<boolean> | undefined;
@@ -22,7 +22,7 @@ export class Dialogs {
     return this.#open > 0;
   }
 
-  /** Until the page has heard that it may stay, it cannot be asked again to go. */
+  /** Resolves once the page has processed its last cancelled unload. It cannot be unloaded again earlier. */
   get refusal(): Promise<unknown> {
     return this.#refusal;
   }
@@ -31,13 +31,13 @@ export class Dialogs {
     devtools.watch("Page.javascriptDialogOpening", ({ type, ...opening }) => {
       if (type !== "beforeunload") void this.#show({ type, ...opening }, devtools);
     });
-    // In its turn: what the page sent before may still be held.
+    // Use `on`, not `watch`: 'will-prevent-unload' must not overtake IPC messages that are still queued.
     devtools.on("Page.javascriptDialogOpening", ({ type }) => {
-      if (type === "beforeunload") this.#hearRefusal(devtools);
+      if (type === "beforeunload") this.#handleBeforeUnload(devtools);
     });
   }
 
-  /** Runs the page's unload handlers; the page is gone afterwards unless they refuse. */
+  /** Runs `beforeunload` and closes the page. Resolves to false if the page prevented the unload. */
   async askToUnload(): Promise<boolean> {
     if (!this.#page.hasScripts) {
       this.#page.destroy();
@@ -50,20 +50,20 @@ export class Dialogs {
   #startUnloading(): PromiseWithResolvers<boolean> {
     const { devtools } = this.#page;
     void this.#refusal.then(() => {
-      // Without a person's touch Chromium does not ask a page whether it may be left. Electron always asks.
+      // Chromium honours `beforeunload` only after a user gesture. Electron always does, so fake one.
       devtools.tell("Runtime.evaluate", { expression: "0", userGesture: true });
       devtools.tell("Page.close");
     });
-    // A page that hangs has nothing to say. Chromium gives up on it by itself, but not while DevTools looks on.
-    const patience = setTimeout(() => {
+    // Chromium normally force-closes a hung page, but not while DevTools is attached.
+    const timeout = setTimeout(() => {
       if (!this.isOpen) this.#page.destroy();
     }, heartbeat.patience);
     const unloading = Promise.withResolvers<boolean>();
-    void unloading.promise.then(() => clearTimeout(patience));
+    void unloading.promise.then(() => clearTimeout(timeout));
     return unloading;
   }
 
-  /** The page has gone, and with it every question to it. */
+  /** Resolves a pending `askToUnload`. Called when the page has closed. */
   settle(): void {
     this.#finishUnloading(true);
   }
@@ -73,8 +73,8 @@ export class Dialogs {
     this.#unloading = undefined;
   }
 
-  #hearRefusal(devtools: DevtoolsSession): void {
-    // Whoever prevents the prevention lets the page go.
+  #handleBeforeUnload(devtools: DevtoolsSession): void {
+    // `preventDefault()` on 'will-prevent-unload' overrides the page and lets it unload.
     const accept = emitVetoable(this.#page.contents, "will-prevent-unload");
     devtools.tell("Page.handleJavaScriptDialog", { accept });
     if (accept) return;
@@ -95,8 +95,8 @@ export class Dialogs {
     message,
     defaultPrompt = "",
   }: Opening): Promise<Protocol.Page.HandleJavaScriptDialogRequest> {
-    const { contents, questions, frames } = this.#page;
-    const reply = await questions.answer(frames.find(frameId) ?? frames.main, message);
+    const { contents, syncRequests, frames } = this.#page;
+    const reply = await syncRequests.answer(frames.find(frameId) ?? frames.main, message);
     if (reply !== undefined) return { accept: true, promptText: reply };
     return getApplication().showPageDialog(contents, { type, message, defaultText: defaultPrompt });
   }

@@ -12,7 +12,7 @@ function isExecutable(file: string): boolean {
   }
 }
 
-/** The first of these programs that is on PATH. */
+/** Returns the full path of the first of `names` that is an executable on PATH. */
 export function findOnPath(names: readonly string[], path = process.env.PATH ?? ""): string | undefined {
   const folders = path.split(delimiter).filter(Boolean);
   return names.flatMap((name) => folders.map((folder) => join(folder, name))).find(isExecutable);

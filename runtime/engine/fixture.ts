@@ -7,7 +7,7 @@ import type { WebPreferences } from "electron";
 import type { PageHost } from "./pageHost.ts";
 import { createWebContents, type WebContents } from "./webContents.ts";
 
-/** What tests of the engine share: a page whose host they can set, and a server that answers as they say. */
+/** Shared by the engine tests: pages with a controllable host, and a small HTTP server. */
 
 export interface TestHost extends PageHost {
   shown: boolean;
@@ -40,7 +40,7 @@ export function openPage(webPreferences: WebPreferences = {}, host = createHost(
   return createWebContents({ webPreferences, host });
 }
 
-/** Writes down the named events in the order in which they come. */
+/** Returns an array that records the named events in the order they are emitted. */
 export function recordEvents(contents: WebContents, names: readonly string[]): string[] {
   const events: string[] = [];
   for (const name of names) contents.on(name, () => events.push(name));
@@ -59,7 +59,7 @@ export interface TestServer {
   close(): void;
 }
 
-/** Answers a path with HTML text, or as the function says. */
+/** Starts an HTTP server. Each path maps to an HTML string or a request handler. */
 export async function serve(answers: Readonly<Record<string, Answer>>): Promise<TestServer> {
   const requests: string[] = [];
   const server = createServer((request, response) => {
@@ -85,7 +85,7 @@ export function redirectTo(location: string): Answer {
   return (_request, response) => response.writeHead(302, { location }).end();
 }
 
-/** A bridge script's file in a folder that goes with the process. */
+/** Writes a bridge script to a temporary folder that is deleted on exit, and returns its path. */
 export function writeBridge(code: string): string {
   bridgeFolder ??= createBridgeFolder();
   bridgeCount += 1;

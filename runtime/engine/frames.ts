@@ -16,7 +16,7 @@ interface Context {
 
 type FrameState = Pick<FrameDocument, "frameId" | "parentId"> & Partial<FrameDocument>;
 
-/** The frames of a page, each with its current document, and the script contexts in them. */
+/** Tracks a page's frames, their current documents and their execution contexts. */
 export class FrameTree {
   readonly #page: Page;
   readonly #frames = new Map<string, WebFrameMain>();
@@ -26,7 +26,7 @@ export class FrameTree {
 
   constructor(page: Page) {
     this.#page = page;
-    // A page has a main frame from its first moment on, before the browser knows of it.
+    // `mainFrame` must be available immediately, before Chromium has created the target.
     this.#main = this.#create({ frameId: "", parentId: undefined });
   }
 
@@ -51,7 +51,7 @@ export class FrameTree {
     return [...this.#frames.values()].filter((frame) => WebFrameMain.documentOf(frame)?.parentId === frameId);
   }
 
-  /** The browser has made the page: its main frame has an id from now on. */
+  /** Sets the main frame's id. Called once Chromium has created the target. */
   open(mainFrameId: string): void {
     this.#mainFrameId = mainFrameId;
     this.#main = this.#replace(this.#main, { frameId: mainFrameId, parentId: undefined });
@@ -74,7 +74,7 @@ export class FrameTree {
     this.#frames.delete(frameId);
   }
 
-  /** A new document: whoever still holds the old frame finds it gone. */
+  /** Replaces the frame's `WebFrameMain` for a new document. The old object is disposed. */
   commit(frame: Protocol.Page.Frame): WebFrameMain {
     const { id: frameId, parentId, name = "" } = frame;
     const address = fromBrowserUrl(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
@@ -82,9 +82,9 @@ export class FrameTree {
       frameId,
       parentId,
       name,
-      // An empty document that another one made has no address of its own.
+      // An about:blank document in an iframe or popup reports an empty URL.
       url: address === "about:blank" && (parentId || this.#page.isOpened) ? "" : address,
-      // A document without an address has the origin of whoever made it; only its scripts tell.
+      // about:blank inherits its creator's origin, which only its execution context reveals.
       origin: address === "about:blank" ? this.#scriptOrigin(frameId) : serializeOrigin(frame.securityOrigin),
     };
     for (const child of this.childrenOf(frameId)) {
@@ -100,13 +100,13 @@ export class FrameTree {
     return next;
   }
 
-  /** The same document has another address now. */
+  /** Updates the URL after a same-document navigation. */
   move(frame: WebFrameMain, url: string): void {
     const document = WebFrameMain.documentOf(frame);
     if (document) document.url = url;
   }
 
-  /** The page's process is gone, and every document with it. An empty main frame stays. */
+  /** Disposes every frame after a crash or close, and leaves an empty main frame. */
   reset(): void {
     for (const frame of this.#frames.values()) WebFrameMain.dispose(frame);
     this.#frames.clear();
@@ -142,7 +142,7 @@ export class FrameTree {
     return undefined;
   }
 
-  /** The page's own world in each of its frames. */
+  /** Returns the main-world execution context id of every frame. */
   pageContexts(): number[] {
     return [...this.#contexts.values()].filter(({ world }) => world === "page").map(({ id }) => id);
   }

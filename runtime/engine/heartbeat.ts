@@ -1,21 +1,21 @@
 import { emitSafely } from "../shell/shellEvents.ts";
 import type { Page } from "./chromiumPage.ts";
 
-/** Generous, because a busy machine is no hanging page. Tests of hanging pages need not wait that long. */
+/** In milliseconds. Generous, so that a busy machine does not look like a hang. Tests can shorten both. */
 export const heartbeat = { interval: 1000, patience: 5000 };
 
-/** Asks a page's process for a sign of life, and raises 'unresponsive' and 'responsive'. Returns its end. */
+/** Pings the renderer and emits 'unresponsive' and 'responsive'. Returns a function that stops it. */
 export function watchHeartbeat(page: Page): () => void {
   let isHanging = false;
   let waiting: NodeJS.Timeout | undefined;
-  // A crashed page answers when it has been reloaded; an open box of the page holds it up rightly; and the browser
-  // passes no question on while it waits for the next document.
-  const isExcused = () => page.isCrashed || page.dialogs.isOpen || page.navigation.isAwaitingDocument;
+  // No reply is expected from a crashed page until it reloads, from a page blocked by a dialog, or during a
+  // navigation, when Chromium holds commands back until the new document commits.
+  const cannotReply = () => page.isCrashed || page.dialogs.isOpen || page.navigation.isAwaitingDocument;
 
   const beat = setInterval(() => {
-    if (waiting || isExcused()) return;
+    if (waiting || cannotReply()) return;
     waiting = setTimeout(() => {
-      if (isExcused()) {
+      if (cannotReply()) {
         waiting?.refresh();
         return;
       }

@@ -3,7 +3,7 @@ import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { fromBrowserUrl } from "./schemes.ts";
 
-const PATIENCE = 1000;
+const TIMEOUT_MS = 1000;
 
 interface Entry {
   readonly id: number;
@@ -11,40 +11,40 @@ interface Entry {
   readonly title: string;
 }
 
-/** The addresses between which a page can step, as the browser has them. */
+/** A copy of Chromium's navigation history for one page, so that it can be read synchronously. */
 export class History {
   readonly #page: Page;
   entries: readonly Entry[] = [];
   activeIndex = -1;
-  #hasBegun = false;
+  #hasDroppedInitialEntry = false;
 
   constructor(page: Page) {
     this.#page = page;
   }
 
   /**
-   * The page's process tells of a new document before the browser process has entered it here, and for a
-   * moment the browser may know no history at all.
+   * Polls until Chromium's current entry is `address`. The renderer reports a navigation before the browser
+   * process has recorded it, and `Page.getNavigationHistory` can fail briefly in between.
    */
   async read(devtools: DevtoolsSession, frameId: string, address: string): Promise<void> {
-    const deadline = Date.now() + PATIENCE;
+    const deadline = Date.now() + TIMEOUT_MS;
     while (!this.#page.isClosed && Date.now() < deadline) {
       const history = await devtools.send("Page.getNavigationHistory").catch(() => undefined);
       const { currentIndex = -1, entries = [] } = history ?? {};
       if (history && (entries[currentIndex]?.url === address || !this.#page.frames.isMain(frameId))) {
         this.activeIndex = currentIndex;
         this.entries = entries.map(({ id, url, title }) => ({ id, url: fromBrowserUrl(url), title }));
-        this.#forgetBeginning();
+        this.#dropInitialEntry();
         return;
       }
       await setImmediate();
     }
   }
 
-  /** The browser begins every page with an empty document, to which nobody shall step back. */
-  #forgetBeginning(): void {
-    if (this.#hasBegun) return;
-    this.#hasBegun = true;
+  /** Chromium starts every page on about:blank, which must not be reachable by going back. */
+  #dropInitialEntry(): void {
+    if (this.#hasDroppedInitialEntry) return;
+    this.#hasDroppedInitialEntry = true;
     if (this.entries.length > 1) this.clear();
   }
 
@@ -53,7 +53,7 @@ export class History {
     if (entry) this.#page.devtools.tell("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  /** Only the present entry stays. */
+  /** Removes every entry except the current one. */
   clear(): void {
     this.entries = this.entries.slice(this.activeIndex, this.activeIndex + 1);
     this.activeIndex = this.entries.length - 1;

@@ -10,7 +10,7 @@ import { net } from "./net.ts";
 
 after(stopBrowsers);
 
-test("invented hosts answer on this machine, for pages and for the main process, with the run's certificate", async () => {
+test("pages and net.fetch reach mapped hosts and trust the run's certificate", async () => {
   const { certificate, key } = createCertificate(["team.mapped.test"]);
   const server = createServer({ cert: certificate, key }, ({ headers }, response) =>
     response.end(headers.host),

@@ -8,7 +8,7 @@ interface Destination {
   readonly port: string;
 }
 
-/** Where a host really answers in this run; the browser has the same rules on its command line. */
+/** Looks `host` up in the run's host mapping. Chromium gets the same rules in `--host-resolver-rules`. */
 export function findDestination(host: string): Destination | undefined {
   const { hosts } = runSettings().network;
   for (const [pattern, address] of Object.entries(hosts)) {
@@ -20,12 +20,12 @@ export function findDestination(host: string): Destination | undefined {
   return undefined;
 }
 
-/** Connections of one session in the main process. */
+/** The keep-alive agents for one session's main-process requests. */
 export class Connections {
   #plain = new HttpAgent({ keepAlive: true });
   #secure = new HttpsAgent({ keepAlive: true });
 
-  /** How to reach a URL: by its own name and certificate, wherever the host answers. */
+  /** Returns request options that connect to the mapped address but verify TLS for the URL's host name. */
   route({ protocol, hostname, port }: URL): RequestOptions {
     const destination = findDestination(hostname);
     const { certificate } = runSettings().network;

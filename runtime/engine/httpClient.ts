@@ -30,7 +30,7 @@ const DECODERS = {
   zstd: createZstdDecompress,
 } as const;
 
-/** Node's names for what goes wrong on the way, in Chromium's words. */
+/** Maps Node's error codes to Chromium's net error names. */
 const ERRORS: Readonly<Record<string, string>> = {
   ECONNREFUSED: "ERR_CONNECTION_REFUSED",
   ECONNRESET: "ERR_CONNECTION_RESET",
@@ -56,7 +56,7 @@ function translate(error: Error & { code?: string }): Error {
   return Object.assign(networkError(ERRORS[error.code ?? ""] ?? "ERR_FAILED"), { cause: error });
 }
 
-/** One request and its answer, without redirects, cookies or hooks. The answer's body is decoded. */
+/** Sends one request without redirects, cookies or `webRequest` hooks. Decompresses the response body. */
 export function sendHttp(connections: Connections, request: HttpRequest): Promise<HttpAnswer> {
   const { url, method, headers, body, signal } = request;
   return new Promise((resolve, reject) => {
@@ -92,7 +92,7 @@ function decode(incoming: IncomingMessage, method: string): Readable {
   const createDecoder = isEmpty ? undefined : DECODERS[encoding as keyof typeof DECODERS];
   const decoded = createDecoder?.() ?? new PassThrough();
   const body = decoded.pipe(new PassThrough());
-  // A connection that breaks in the middle breaks the body, in the same words.
+  // If the connection drops mid-response, fail the body with a `net::` error too.
   pipeline(incoming, decoded, (error) => {
     if (error) body.destroy(translate(error));
   });

@@ -17,7 +17,7 @@ const MOUSE_TYPES = {
   wheel: "mouseWheel",
 } as const;
 
-/** A person's input: the application may veto it, the menu may take it, and only then the page gets it. */
+/** Dispatches user input. The application can prevent it, and the menu can take a key, before the page. */
 export class Input {
   readonly #page: Page;
   #pressedButtons = 0;
@@ -84,7 +84,7 @@ export class Input {
     if (type === "mouseDown") host.takeFocus();
 
     if (type === "wheel" && modifiers.includes("control")) {
-      // Electron leaves the zooming to the application.
+      // Electron only emits the event. The application does the zooming.
       emitSafely(contents, "zoom-changed", {}, deltaY < 0 ? "in" : "out");
       return;
     }
@@ -96,7 +96,7 @@ export class Input {
       type: MOUSE_TYPES[type],
       x: x / zoomFactor,
       y: y / zoomFactor,
-      // The browser begins to drag only if the move names the button that is held.
+      // Chromium starts a drag only if the move event names the pressed button.
       button: pressed ?? (this.#pressedButtons & BUTTON_BITS.left ? "left" : "none"),
       buttons: this.#pressedButtons,
       clickCount: isPress ? clickCount : 0,

@@ -3,13 +3,13 @@ import type { IpcMainInvokeEvent } from "electron";
 
 type Handler = (event: IpcMainInvokeEvent, ...parameters: never[]) => unknown;
 
-/** `ipcMain` and its namesakes of one page or one frame: listeners by channel, and one handler for each channel. */
+/** Implements `ipcMain`, `webContents.ipc` and `webFrameMain.ipc`. */
 export class IpcMain extends EventEmitter {
   readonly #handlers = new Map<string, Handler>();
 
   constructor() {
     super();
-    // A channel named "error" is a channel like any other.
+    // Keep `EventEmitter` from throwing on a message to a channel named "error".
     this.on("error", () => {});
   }
 
@@ -34,7 +34,7 @@ export class IpcMain extends EventEmitter {
     this.#handlers.delete(channel);
   }
 
-  /** For the engine: who answers an `invoke` on this channel. */
+  /** Internal: returns the `invoke` handler for a channel. */
   handlerOf(channel: string): Handler | undefined {
     return this.#handlers.get(channel);
   }

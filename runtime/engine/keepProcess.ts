@@ -1,6 +1,6 @@
 const LONG = 2 ** 30;
 
-/** Events of the browser alone would not keep a unit test's process waiting for them. */
+/** Keeps the process alive until the promise settles. In unit tests, Chromium's pipes are unref'd. */
 export function keepProcess<T>(until: Promise<T>): Promise<T> {
   const waiting = setInterval(() => {}, LONG);
   const stop = () => clearInterval(waiting);

@@ -1,4 +1,4 @@
-/** What a key press is called in its different languages: `code`, the virtual key number, the text it types. */
+/** A key's DOM `code`, its Windows virtual key code and the text that it types. */
 export interface Key {
   readonly code: string;
   readonly number: number;

@@ -17,11 +17,11 @@ const PREPARATION = `
   const url = "https://team.palvix.test/";
 `;
 
-/** Runs code against the engine in a process of its own; \`say\` lines arrive one by one. */
+/** Runs `code` in a child process. `stdout` and `stderr` resolve with the first chunk of each stream. */
 function run(
   code: string,
   environment = {},
-): { child: ChildProcess; say: Promise<string>; complaint: Promise<string> } {
+): { child: ChildProcess; stdout: Promise<string>; stderr: Promise<string> } {
   const settings = JSON.stringify({ appData, appPath: appData, screen: false });
   const child = spawn(process.execPath, ["--input-type=module", "-e", PREPARATION + code], {
     env: { ...process.env, ...environment, [SETTINGS_VARIABLE]: settings, NODE_TEST_CONTEXT: undefined },
@@ -31,10 +31,10 @@ function run(
     const [line] = await once(child[name]!, "data");
     return String(line).trim();
   };
-  return { child, say: read("stdout"), complaint: read("stderr") };
+  return { child, stdout: read("stdout"), stderr: read("stderr") };
 }
 
-/** Every process that has the run's folder on its command line. */
+/** Returns the ids of the Chromium processes whose profile is in this test's folder. */
 function findBrowserProcesses(): number[] {
   return readdirSync("/proc")
     .filter((name) => /^\d+$/.test(name))
@@ -51,52 +51,52 @@ function findBrowserProcesses(): number[] {
 
 async function untilGone(): Promise<void> {
   for (let wait = 0; findBrowserProcesses().length > 0; wait += 1) {
-    assert.ok(wait < 100, "the browser outlives its application");
+    assert.ok(wait < 100, "Chromium is still running after the application exited");
     await sleep(50);
   }
 }
 
-test("the browser ends with a killed application, and what it kept is there at the next start", async () => {
+test("Chromium exits when the application is killed, and its cookies survive to the next start", async () => {
   const first = run(`
     await kept.cookies.set({ url, name: "kept", value: "yes", expirationDate: 4_000_000_000 });
     await kept.cookies.flushStore();
     console.log("ready");
   `);
-  assert.equal(await first.say, "ready");
+  assert.equal(await first.stdout, "ready");
   assert.ok(findBrowserProcesses().length > 0);
   first.child.kill("SIGKILL");
 
-  // At once: the new process waits for the old browser to let go of its profile.
+  // Start immediately: the new process must wait for the old Chromium to release the profile.
   const second = run(
     `console.log(JSON.stringify((await kept.cookies.get({ url })).map(({ value }) => value)))`,
   );
-  assert.equal(await second.say, '["yes"]');
+  assert.equal(await second.stdout, '["yes"]');
   assert.ok(existsSync(join(appData, "engine", "Partitions", "kept")));
   second.child.kill("SIGKILL");
   await untilGone();
 });
 
-test("a killed browser ends the application with a clear line", async () => {
-  const { child, say, complaint } = run(`
-    process.on("exit", (code) => console.log("last words " + code));
+test("the application exits with a clear message when Chromium is killed", async () => {
+  const { child, stdout, stderr } = run(`
+    process.on("exit", (code) => console.log("exit code " + code));
     await kept.openContext();
     console.log("ready");
     setInterval(() => {}, 1000);
   `);
-  assert.equal(await say, "ready");
-  const lastWords = once(child.stdout!, "data");
+  assert.equal(await stdout, "ready");
+  const exitOutput = once(child.stdout!, "data");
   const exit = once(child, "exit");
   for (const id of findBrowserProcesses()) process.kill(id, "SIGKILL");
   assert.deepEqual(await exit, [1, null]);
-  assert.match(await complaint, /browser engine ended unexpectedly \(SIGKILL\)/);
-  assert.equal(String(await lastWords), "last words 1\n");
+  assert.match(await stderr, /Chromium exited unexpectedly \(SIGKILL\)/);
+  assert.equal(String(await exitOutput), "exit code 1\n");
   await untilGone();
 });
 
-test("so does one that dies while it starts, whatever the application makes of errors", async () => {
-  const { child, complaint } = run(`await kept.openContext().catch(() => {});`, {
+test("the application exits when Chromium fails to start, even if it catches the error", async () => {
+  const { child, stderr } = run(`await kept.openContext().catch(() => {});`, {
     ZORBEL_CHROMIUM: "/bin/false",
   });
   assert.deepEqual(await once(child, "exit"), [1, null]);
-  assert.match(await complaint, /Chromium did not start \(code 1\)/);
+  assert.match(await stderr, /Chromium did not start \(code 1\)/);
 });

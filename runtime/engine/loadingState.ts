@@ -1,7 +1,7 @@
 import { emitSafely } from "../shell/shellEvents.ts";
 import type { Page } from "./chromiumPage.ts";
 
-/** A page loads as long as one of its frames does. */
+/** Emits 'did-start-loading' and 'did-stop-loading'. A page is loading while any of its frames is. */
 export class LoadingState {
   readonly #page: Page;
   readonly #frames = new Set<string>();
@@ -30,12 +30,12 @@ export class LoadingState {
     if (wasLoading && !this.isLoading) emitSafely(this.#page.contents, "did-stop-loading");
   }
 
-  /** Nothing loads any more, because the page's process is gone. */
+  /** Stops all loading. Called when the renderer has crashed. */
   reset(): void {
     for (const frame of [...this.#frames]) this.stop(frame);
   }
 
-  /** The main frame has no id yet when the first page is asked for. */
+  /** The main frame is keyed as "", because it has no id yet when the first load starts. */
   #name(frameId: string): string {
     return this.#page.frames.isMain(frameId) ? "" : frameId;
   }

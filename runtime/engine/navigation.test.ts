@@ -35,7 +35,7 @@ const LOAD_EVENTS = [
   "did-stop-loading",
 ];
 
-test("a load tells of itself in the engine's order", async () => {
+test("emits load events in Electron's order", async () => {
   const page = openPage();
   const events = recordEvents(page, LOAD_EVENTS);
   assert.equal(page.getURL(), "");
@@ -57,7 +57,7 @@ test("a load tells of itself in the engine's order", async () => {
   page.close();
 });
 
-test("a failed load rejects with the engine's error number, and the error page finishes", async () => {
+test("a failed load rejects with Chromium's error code, and the error page finishes loading", async () => {
   const page = openPage();
   const failure = waitFor(page, "did-fail-load");
   const finished = waitFor(page, "did-finish-load");
@@ -72,7 +72,7 @@ test("a failed load rejects with the engine's error number, and the error page f
   page.close();
 });
 
-test("a load that is overtaken by another one is aborted", async () => {
+test("a load that is replaced by another rejects with ERR_ABORTED", async () => {
   const page = openPage();
   const first = page.loadURL(`${server.origin}/`);
   const second = page.loadURL(`${server.origin}/next`);
@@ -82,7 +82,7 @@ test("a load that is overtaken by another one is aborted", async () => {
   page.close();
 });
 
-test("'will-navigate' is raised for the page's own steps only, and a veto leaves the page as it was", async () => {
+test("only page-initiated navigations emit 'will-navigate'; preventing it keeps the document", async () => {
   const page = openPage();
   const asked: string[] = [];
   let veto = true;
@@ -115,7 +115,7 @@ test("'will-navigate' is raised for the page's own steps only, and a veto leaves
   page.close();
 });
 
-test("'will-frame-navigate' tells of frames too, 'will-redirect' of every hop before it leaves", async () => {
+test("emits 'will-frame-navigate' for iframes, and 'will-redirect' before each redirect", async () => {
   const page = openPage();
   const frames: [string, boolean][] = [];
   page.on("will-frame-navigate", ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) =>
@@ -135,7 +135,7 @@ test("'will-frame-navigate' tells of frames too, 'will-redirect' of every hop be
   page.close();
 });
 
-test("the history is up to date when 'did-navigate' is raised", async () => {
+test("navigationHistory is up to date when 'did-navigate' is emitted", async () => {
   const page = openPage();
   const seen: unknown[] = [];
   const note = () => seen.push([page.navigationHistory.getActiveIndex(), page.navigationHistory.length()]);
@@ -160,7 +160,7 @@ test("the history is up to date when 'did-navigate' is raised", async () => {
   page.close();
 });
 
-test("a page that is closed while its document arrives is gone all the same", async () => {
+test("a page that is closed while a navigation commits is still destroyed", async () => {
   const ends: Promise<unknown>[] = [];
   for (let delay = 0; delay < 20; delay += 4) {
     const contents = openPage();

@@ -9,7 +9,7 @@ import { LoadingState } from "./loadingState.ts";
 import { ABORTED, type NetError, parseNetError } from "./netErrors.ts";
 import { fromBrowserUrl, isBrowserScheme, toBrowserUrl } from "./schemes.ts";
 
-/** A navigation to a new document, from its start until it is committed or given up. */
+/** A cross-document navigation, from its start until it commits or is aborted. */
 interface Attempt {
   readonly frameId: string;
   readonly loaderId: string;
@@ -18,20 +18,20 @@ interface Attempt {
   status?: { code: number; text: string };
 }
 
-/** Follows a page through its documents, and tells of it in Electron's events and their order. */
+/** Translates DevTools navigation events into Electron's events, in Electron's order. */
 export class Navigation {
   readonly #page: Page;
   readonly history: History;
   readonly loading: LoadingState;
   readonly #attempts = new Map<string, Attempt>();
-  /** What a page asked for, until the browser begins with it. */
+  /** URLs that the page has requested but Chromium has not started to load, by frame id. */
   readonly #requested = new Map<string, string>();
-  /** The frames whose latest navigation the page or the user began. Only such a one can be vetoed at its start. */
-  readonly #ledByPage = new Set<string>();
-  /** What the application asked for, and has been told of already, until the browser begins with it. */
+  /** Frames whose latest navigation the page or the user started. Only those get 'will-navigate'. */
+  readonly #pageInitiated = new Set<string>();
+  /** URLs from `load` and `reload` that emitted 'did-start-navigation' before Chromium started them. */
   readonly #announced: string[] = [];
   #renewal: Promise<void> = Promise.resolve();
-  /** Where the page is; it stays when the page's process dies. */
+  /** The main frame's URL. Kept after a renderer crash. */
   url = "";
 
   constructor(page: Page) {
@@ -44,7 +44,7 @@ export class Navigation {
     return this.#attempts.has(this.#page.frames.mainFrameId);
   }
 
-  /** The load has begun when this returns, as `loadURL` has it. */
+  /** Starts a load. 'did-start-loading' and 'did-start-navigation' are emitted synchronously. */
   load(address: string, { httpReferrer }: LoadURLOptions): void {
     const browserUrl = URL.parse(toBrowserUrl(address))?.href ?? address;
     const url = fromBrowserUrl(browserUrl);
@@ -60,7 +60,7 @@ export class Navigation {
     this.#start(() => this.#page.devtools.send("Page.reload", { ignoreCache })).catch(() => {});
   }
 
-  /** While a document is on its way its page takes no scripts, so a changed one has to be there before. */
+  /** Updates the bridge script before navigating, because a navigating page accepts no new scripts. */
   #start(navigate: () => Promise<unknown>): Promise<unknown> {
     const refused = this.#page.dialogs.refusal;
     const renewed = Promise.all([this.#renewal, refused]).then(() => this.#page.worlds.renewBridge());
@@ -69,7 +69,7 @@ export class Navigation {
   }
 
   follow(devtools: DevtoolsSession): void {
-    // Requests are judged as they come, so what they are judged by must not wait behind a commit.
+    // Use `watch`: `allows` needs this state as soon as a request arrives, even while events are held.
     devtools.watch("Page.frameRequestedNavigation", ({ frameId, url }) => this.#requested.set(frameId, url));
     devtools.watch("Page.frameStartedNavigating", (started) => this.#attribute(started));
 
@@ -103,7 +103,7 @@ export class Navigation {
     });
   }
 
-  /** Asked for each request of a document, before it leaves; false keeps the old document as it is. */
+  /** Emits the 'will-*' events before a document request is sent. False if a listener prevented it. */
   allows(frameId: string, url: string, isRedirect: boolean): boolean {
     const isMainFrame = this.#page.frames.isMain(frameId);
     const frame = this.#page.frames.find(frameId) ?? null;
@@ -117,18 +117,18 @@ export class Navigation {
       veto("did-redirect-navigation");
       return true;
     }
-    if (!this.#ledByPage.has(frameId)) return true;
+    if (!this.#pageInitiated.has(frameId)) return true;
     return !veto("will-frame-navigate") && !(isMainFrame && veto("will-navigate"));
   }
 
-  /** A frame was taken out of the page, whatever it was doing. */
+  /** Drops the navigation state of a detached frame. */
   forget(frameId: string): void {
     this.#attempts.delete(frameId);
-    this.#ledByPage.delete(frameId);
+    this.#pageInitiated.delete(frameId);
     this.loading.stop(frameId);
   }
 
-  /** The page's process is gone: nothing loads any more. */
+  /** Abandons all navigations. Called when the renderer has crashed. */
   reset(): void {
     this.#attempts.clear();
     this.#announced.length = 0;
@@ -137,21 +137,21 @@ export class Navigation {
 
   #announce(url: string, isSameDocument: boolean): void {
     const { mainFrameId } = this.#page.frames;
-    // Otherwise a step that the page asked for and never made would be taken for this one.
+    // Otherwise a navigation that the page requested but never started could be mistaken for this one.
     this.#requested.delete(mainFrameId);
     this.#announced.push(url);
     this.loading.start(mainFrameId);
     this.#emitStart(mainFrameId, url, isSameDocument);
   }
 
-  /** Whether this is what the application asked for; whatever it asked for earlier has been overtaken. */
+  /** True if `load` or `reload` started this navigation. Drops its entry and any older, superseded ones. */
   #wasAnnounced(frameId: string, url: string): boolean {
     const index = this.#page.frames.isMain(frameId) ? this.#announced.indexOf(url) : -1;
     this.#announced.splice(0, index + 1);
     return index !== -1;
   }
 
-  /** The browser did not even begin: the address is none. */
+  /** Fails a load whose `Page.navigate` was rejected, which happens for an invalid URL. */
   #refuse(url: string): void {
     const { mainFrameId } = this.#page.frames;
     if (!this.#wasAnnounced(mainFrameId, url)) return;
@@ -163,23 +163,23 @@ export class Navigation {
     const isRequested = this.#requested.get(frameId) === url;
     this.#requested.delete(frameId);
     if (isWithinDocument(navigationType)) return;
-    if (isRequested) this.#ledByPage.add(frameId);
-    else this.#ledByPage.delete(frameId);
+    if (isRequested) this.#pageInitiated.add(frameId);
+    else this.#pageInitiated.delete(frameId);
   }
 
   #begin({ frameId, url, loaderId, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
-    // A step within the document is told of when it has been made.
+    // Same-document navigations are reported once they complete, in `#moveWithinDocument`.
     if (isWithinDocument(navigationType)) return;
     const address = fromBrowserUrl(url);
     this.#attempts.set(frameId, { frameId, loaderId, url: address });
     if (this.#wasAnnounced(frameId, address)) return;
     this.loading.start(frameId);
     this.#emitStart(frameId, address, false);
-    if (!isBrowserScheme(url)) void this.#leaveBrowser(frameId, address);
+    if (!isBrowserScheme(url)) void this.#openExternal(frameId, address);
   }
 
-  /** No request will be made for this address; the operating system may know what to do with it. */
-  async #leaveBrowser(frameId: string, url: string): Promise<void> {
+  /** Passes a URL whose scheme Chromium cannot load to the OS, if the application allows it. */
+  async #openExternal(frameId: string, url: string): Promise<void> {
     const frame = this.#page.frames.find(frameId);
     if (!frame || !this.allows(frameId, url, false)) return;
     const granted = await this.#page.permissions.request(frame, "openExternal", { externalURL: url });
@@ -195,7 +195,7 @@ export class Navigation {
   }
 
   #stopLoading(frameId: string): void {
-    // The former document stops while the next one is on its way: the page loads on.
+    // The old document stopped while the next one is pending, so the page is still loading.
     const isReplaced = this.#attempts.has(frameId) || this.#announced.length > 0;
     if (this.#page.frames.isMain(frameId) && isReplaced) return;
     this.loading.stop(frameId);
@@ -205,7 +205,7 @@ export class Navigation {
     return [...this.#attempts.values()].find((attempt) => attempt.loaderId === loaderId);
   }
 
-  /** An error page will follow, unless the attempt was given up. */
+  /** Records the error for `#commit` to emit with the error page. An aborted load has no error page. */
   #fail(requestId: string, errorText: string): void {
     const attempt = this.#findAttempt(requestId);
     if (!attempt) return;

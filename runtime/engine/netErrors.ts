@@ -1,4 +1,4 @@
-/** Chromium's network errors by the name that DevTools gives them ("net::ERR_ABORTED"). */
+/** Chromium's net error codes by name. DevTools reports only the name, as in "net::ERR_ABORTED". */
 const NUMBERS: Readonly<Record<string, number>> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,
@@ -37,7 +37,7 @@ const NUMBERS: Readonly<Record<string, number>> = {
 };
 
 export interface NetError {
-  /** "ERR_NAME_NOT_RESOLVED" */
+  /** For example "ERR_NAME_NOT_RESOLVED". */
   readonly name: string;
   readonly number: number;
 }

@@ -5,7 +5,7 @@ export function isOnline(): boolean {
   return online;
 }
 
-/** Takes the whole run off the network, or back: pages, workers and the main process. */
+/** Simulates going offline or online, for pages and for the main process. */
 export function setOnline(value: boolean): void {
   if (value === online) return;
   online = value;

@@ -45,7 +45,7 @@ function nameValues(cookies: readonly Cookie[]): string[] {
   return cookies.map(({ name, value }) => `${name}=${value}`).toSorted();
 }
 
-test("the main process fetches with the session's cookies, and keeps what it is given", async () => {
+test("session.fetch sends and stores cookies, decompresses bodies and reads file URLs", async () => {
   const own = session.fromPartition("fetching");
   const answer = await own.fetch(`${server.origin}/sign-in`);
   assert.deepEqual([await answer.text(), answer.url, answer.headers.getSetCookie().length], ["in", "", 2]);
@@ -62,7 +62,7 @@ test("the main process fetches with the session's cookies, and keeps what it is 
   assert.deepEqual([await local.text(), local.headers.get("content-type")], ["{}", "application/json"]);
 });
 
-test("a request as Node has them is answered in pieces", async () => {
+test("net.request sends the written body, and emits 'response' or 'error'", async () => {
   const url = new URL(server.origin);
   const request = net.request({
     method: "POST",
@@ -84,7 +84,7 @@ test("a request as Node has them is answered in pieces", async () => {
   assert.match(String(await failed), /net::ERR_CONNECTION_REFUSED/);
 });
 
-test("what goes wrong has the engine's name", async () => {
+test("network failures use Chromium's net:: error names", async () => {
   const fails = (path: string, message: RegExp, init?: RequestInit) =>
     assert.rejects(
       net.fetch(path, init).then((answer) => answer.text()),
@@ -109,7 +109,7 @@ test("what goes wrong has the engine's name", async () => {
   page.close();
 });
 
-test("a page's requests pass the hooks, and a cookie that a hook removes never reaches the store", async () => {
+test("webRequest hooks see a page's requests and can remove a Set-Cookie before it is stored", async () => {
   const own = session.fromPartition("hooked");
   const seen: [string, string, unknown][] = [];
   const page = openPage({ session: own as never });
@@ -153,7 +153,7 @@ test("a page's requests pass the hooks, and a cookie that a hook removes never r
   page.close();
 });
 
-test("cookies differ by host and domain, and every change is told", async () => {
+test("distinguishes host-only from domain cookies, and emits 'changed' for every change", async () => {
   const { cookies } = session.fromPartition("cookies") as Session;
   const changes: string[] = [];
   cookies.on("changed", (_event: unknown, cookie: Cookie, cause: string, removed: boolean) =>
@@ -200,7 +200,7 @@ test("cookies differ by host and domain, and every change is told", async () => 
   await assert.rejects(cookies.set({ url: "nowhere" }));
 });
 
-test("clearing takes the named kinds of storage only, from open pages as well", async () => {
+test("clearStorageData clears only the given storage types, including in open pages", async () => {
   const own = session.fromPartition("cleared");
   const page = openPage({ session: own as never });
   await page.loadURL(`${server.origin}/`);

@@ -1,29 +1,32 @@
 import type { Rectangle } from "electron";
 
-/** What holds a page: a window for its own page, a view for an embedded one. The page asks it, never the other way. */
+/**
+ * The window or view that contains a page. The page reads its state from the host; the host only triggers
+ * that with `PageControl.refresh`.
+ */
 export interface PageHost {
-  /** Where the page lies on the displays; its size is the page's size. */
+  /** Returns the page's bounds in screen coordinates. */
   getScreenBounds(): Rectangle;
-  /** Whether a person could see the page: its window is shown and not minimised, its view is attached and visible. */
+  /** True if the window is shown and not minimised, and the view is attached and visible. */
   isShown(): boolean;
-  /** Whether key presses go to this page: its window has the focus, and the page has it within the window. */
+  /** True if the window is focused and this page has the focus within it. */
   isFocused(): boolean;
-  /** Takes the focus inside the window, as after a click into the page. */
+  /** Focuses the page within its window, as a click would. */
   takeFocus(): void;
-  /** The page itself asks to close (`window.close()`). */
+  /** Called when the page calls `window.close()`. */
   closeRequestedByPage(): void;
 }
 
-/** What the shell may do to a page beside Electron's own interface; `pageControl(webContents)` gives it. */
+/** Page operations that the shell needs beyond Electron's API. Returned by `pageControl(webContents)`. */
 export interface PageControl {
-  /** The host's bounds, visibility or focus changed: bring the page in line. */
+  /** Must be called after the host's bounds, visibility or focus change. */
   refresh(): void;
-  /** Asks unload handlers; false when the page stays. */
+  /** Runs `beforeunload` and closes the page. Resolves to false if the page prevented the unload. */
   askToUnload(): Promise<boolean>;
-  /** Ends the page without asking. */
+  /** Destroys the page immediately, without running `beforeunload`. */
   destroy(): void;
   picture(): Promise<Buffer>;
-  /** Trusted input, in page coordinates, through 'before-input-event' and 'before-mouse-event'. */
+  /** Sends trusted input in page coordinates, through 'before-input-event' or 'before-mouse-event'. */
   input(event: PageInput): Promise<void>;
 }
 
@@ -33,7 +36,7 @@ export type PageInput =
       key: string;
       code?: string;
       modifiers?: Modifier[];
-      /** The keyboard repeats a key that is held down. */
+      /** True for the repeats of a key that is held down. */
       isAutoRepeat?: boolean;
     }
   | { type: "text"; text: string }

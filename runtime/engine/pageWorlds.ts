@@ -11,7 +11,7 @@ import {
 
 type Sender = Pick<DevtoolsSession, "send" | "tell">;
 
-/** The two worlds of a page: what is installed in them, and what they say. */
+/** Installs the stand-in's scripts in a page's main world and bridge world, and routes their messages. */
 export class PageWorlds {
   readonly settings = createWorldSettings();
   readonly #page: Page;
@@ -34,10 +34,10 @@ export class PageWorlds {
     void this.renewBridge(devtools);
   }
 
-  /** A load brings the bridge script as it is on the disk, and the environment as it is now. */
+  /** Reinstalls the bridge script if its file or `process.env` has changed. Called before each load. */
   async renewBridge(devtools: Sender = this.#page.devtools): Promise<void> {
     const { preload } = this.#page.preferences;
-    // A crashed page takes nothing before it has been reloaded.
+    // A crashed page does not respond to commands until it is reloaded.
     if (preload === undefined || !this.#scripts || this.#page.isCrashed) return;
     const source = this.#readBridge(preload, this.#scripts);
     const former = this.#bridge;

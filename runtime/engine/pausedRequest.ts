@@ -35,7 +35,7 @@ export function isAnswered({ responseStatusCode, responseErrorReason }: Paused):
   return responseStatusCode !== undefined || responseErrorReason !== undefined;
 }
 
-/** Chromium fetches the icon for a tab that nobody sees; Electron does not. */
+/** True for a favicon request, which Chromium makes for its tab but Electron does not. */
 export function isIcon({ resourceType, request }: Paused): boolean {
   return resourceType === "Other" && (request.headers.Accept ?? "").startsWith("image/");
 }
@@ -71,7 +71,7 @@ export function toRequest(paused: Paused): Request {
   return new Request(readUrl(paused), { method, headers, body: readBody(paused) });
 }
 
-/** Headers as the browser gets them. */
+/** Rewrites any Content-Security-Policy header with `preparePolicy`. */
 export function prepareHeaders(headers: readonly HeaderEntry[], page: Page | undefined): HeaderEntry[] {
   const nonce = page?.worlds.settings.nonce ?? "";
   return headers.map(({ name, value }) => ({
@@ -80,14 +80,14 @@ export function prepareHeaders(headers: readonly HeaderEntry[], page: Page | und
   }));
 }
 
-/** Electron lets every page read what a scheme with this privilege answers. */
-function isShared(url: string): boolean {
+/** Electron lets any origin read responses from a scheme with the `corsEnabled` privilege. */
+function isCorsEnabled(url: string): boolean {
   return privilegesOf(url.slice(0, url.indexOf(":"))).corsEnabled === true;
 }
 
-/** The browser's question whether a page may send this at all; the scheme's handler is not asked. */
+/** Returns the response to a CORS preflight on a `corsEnabled` scheme, without calling its handler. */
 export function answerPreflight({ request }: Paused, url: string): Fulfilment | undefined {
-  if (request.method !== "OPTIONS" || !isShared(url)) return undefined;
+  if (request.method !== "OPTIONS" || !isCorsEnabled(url)) return undefined;
   const allowed = ["origin", "methods", "headers"].map((what) => ({
     name: `access-control-allow-${what}`,
     value: "*",
@@ -101,7 +101,7 @@ export async function toFulfilment(
   url = "",
 ): Promise<Fulfilment> {
   const headers = [...response.headers].map(([name, value]) => ({ name, value }));
-  if (isShared(url)) headers.push({ name: "access-control-allow-origin", value: "*" });
+  if (isCorsEnabled(url)) headers.push({ name: "access-control-allow-origin", value: "*" });
   return {
     responseCode: response.status,
     responsePhrase: response.statusText || undefined,

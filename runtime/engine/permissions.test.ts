@@ -16,7 +16,7 @@ after(async () => {
   await stopBrowsers();
 });
 
-test("a page's requests are the application's to answer, late as well, and its checks at once", async () => {
+test("permission requests go to the async request handler, and queries to the check handler", async () => {
   const own = session.fromPartition("asking");
   const page = openPage({ session: own as never });
   await page.loadURL(`${server.origin}/`);
@@ -58,7 +58,7 @@ test("a page's requests are the application's to answer, late as well, and its c
   page.close();
 });
 
-test("an address of another program needs leave, after the page's step itself", async () => {
+test("an external URL emits 'will-navigate', then requests the openExternal permission", async () => {
   const own = session.fromPartition("leaving");
   const page = openPage({ session: own as never });
   await page.loadURL(`${server.origin}/`);

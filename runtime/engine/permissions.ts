@@ -7,14 +7,14 @@ export type PermissionRequestHandler = Parameters<ElectronSession["setPermission
 export type PermissionCheckHandler = Parameters<ElectronSession["setPermissionCheckHandler"]>[0];
 export type DisplayMediaRequestHandler = Parameters<ElectronSession["setDisplayMediaRequestHandler"]>[0];
 
-/** Who decides in a session on what its pages may do. Without a handler everything is granted, as in Electron. */
+/** A session's permission handlers. Without a handler everything is granted, as in Electron. */
 export interface PermissionHandlers {
   request: PermissionRequestHandler;
   check: PermissionCheckHandler;
   displayMedia: DisplayMediaRequestHandler;
 }
 
-/** Puts a page's questions for permission to its session's handlers. */
+/** Passes a page's permission checks and requests to its session's handlers. */
 export class Permissions {
   readonly #page: Page;
 
@@ -22,7 +22,7 @@ export class Permissions {
     this.#page = page;
   }
 
-  /** Answered at once: a page's look at what it may do. */
+  /** Calls the synchronous check handler, for example for `navigator.permissions.query`. */
   check(frame: WebFrameMain, permission: PermissionName, { mediaTypes = [] }: PermissionDetails): boolean {
     const handler = this.#page.session.permissions.check;
     if (!handler) return true;
@@ -39,7 +39,7 @@ export class Permissions {
     return handler(this.#page.contents as never, permission, origin, details) === true;
   }
 
-  /** Answered once, perhaps late. */
+  /** Calls the request handler, which may respond asynchronously. */
   request(frame: WebFrameMain, permission: PermissionName, given: PermissionDetails): Promise<boolean> {
     const handler = this.#page.session.permissions.request;
     if (!handler) return Promise.resolve(true);
@@ -54,7 +54,7 @@ export class Permissions {
     });
   }
 
-  /** Tells the document that asked, in both of its worlds. */
+  /** Handles a page's permission request and sends the result as a DOM event, which both worlds receive. */
   async answer(
     frame: WebFrameMain,
     { id, permission, details }: Extract<Report, { type: "permission" }>,

@@ -1,11 +1,11 @@
-import { toBrowserPolicy, unboundSources } from "./schemes.ts";
+import { cspBypassSources, toBrowserPolicy } from "./schemes.ts";
 
 const META = /<meta\b[^>]*http-equiv\s*=\s*["']?content-security-policy["']?[^>]*>/gi;
 
 /**
- * A page's policy as the browser gets it: with the application's schemes under their alias, and with leave for
- * one script. Electron's `executeInMainWorld` is above any policy; here its function comes as a script element,
- * which the policy has to know by its nonce. Everything else stays as strict as it is.
+ * Rewrites a Content Security Policy for Chromium: replaces custom schemes with their https aliases and
+ * allows scripts with the stand-in's nonce. Electron's `executeInMainWorld` bypasses CSP, but here it injects
+ * a script element, which needs the nonce.
  */
 export function preparePolicy(policy: string, nonce: string): string {
   return toBrowserPolicy(policy)
@@ -14,7 +14,7 @@ export function preparePolicy(policy: string, nonce: string): string {
     .join(",");
 }
 
-/** The same for the policies that a document brings in itself. */
+/** Applies `preparePolicy` to the CSP `<meta>` elements in a document. */
 export function preparePoliciesIn(html: string, nonce: string): string {
   return html.replaceAll(META, (element) =>
     element.replace(/(content\s*=\s*)("[^"]*"|'[^']*')/i, (_whole, name: string, quoted: string) => {
@@ -29,7 +29,7 @@ function admitNonce(policy: string, nonce: string): string {
     .split(";")
     .map((directive) => directive.trim().split(/\s+/))
     .filter(([name]) => name);
-  admitUnbound(directives);
+  admitBypassSources(directives);
   const find = (name: string) => directives.find((directive) => directive[0]!.toLowerCase() === name);
   const deciding = find("script-src-elem") ?? find("script-src");
   if (deciding) admit(deciding, nonce);
@@ -40,9 +40,9 @@ function admitNonce(policy: string, nonce: string): string {
   return directives.map((directive) => directive.join(" ")).join("; ");
 }
 
-/** Some of the application's schemes are above every policy; pages reach them by fetching. */
-function admitUnbound(directives: string[][]): void {
-  const sources = unboundSources();
+/** Adds the schemes with the `bypassCSP` privilege to `connect-src`, so that pages can fetch from them. */
+function admitBypassSources(directives: string[][]): void {
+  const sources = cspBypassSources();
   const named = directives.find(([name]) => name!.toLowerCase() === "connect-src");
   const fallback = directives.find(([name]) => name!.toLowerCase() === "default-src");
   if (sources.length === 0 || (!named && !fallback)) return;
@@ -54,7 +54,7 @@ function admitUnbound(directives: string[][]): void {
 
 function admit(directive: string[], nonce: string): string[] {
   const sources = directive.slice(1).filter((source) => source.toLowerCase() !== "'none'");
-  // Beside a nonce the browser ignores a general leave for inline scripts, which covers ours too.
+  // Adding a nonce would disable 'unsafe-inline', which already allows the stand-in's script.
   const allowsInline =
     sources.includes("'unsafe-inline'") && !sources.some((source) => /^'(nonce-|sha\d)/.test(source));
   if (!allowsInline) sources.push(`'nonce-${nonce}'`);

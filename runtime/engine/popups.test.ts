@@ -9,7 +9,7 @@ import { createWebContents, pageControl, type WebContents } from "./webContents.
 
 let server: TestServer;
 
-/** The least that can be a window. */
+/** A minimal `BrowserWindow`. */
 class TestWindow extends EventEmitter {
   readonly webContents: WebContents;
   isClosed = false;
@@ -47,7 +47,7 @@ after(async () => {
   await stopBrowsers();
 });
 
-test("a refused window is null within the call, and a refused link opens nothing", async () => {
+test("window.open returns null when the handler denies it, and a denied link opens nothing", async () => {
   const page = openPage();
   await page.loadURL(`${server.origin}/`);
   const asked: HandlerDetails[] = [];
@@ -72,7 +72,7 @@ test("a refused window is null within the call, and a refused link opens nothing
   page.close();
 });
 
-test("an allowed window can be scripted at once, has its bridge script, and goes with its opener", async () => {
+test("an allowed popup is scriptable at once, has a bridge script and closes with its opener", async () => {
   const preload = writeBridge(
     `require("electron").contextBridge.exposeInMainWorld("api", { here: () => location.pathname })`,
   );
@@ -108,7 +108,7 @@ test("an allowed window can be scripted at once, has its bridge script, and goes
   assert.equal(window.isClosed, true);
 });
 
-test("an empty window of the same origin takes in the opener's elements", async () => {
+test("an about:blank popup has its opener's origin and can adopt its elements", async () => {
   const page = openPage();
   await page.loadURL(`${server.origin}/`);
   const created = waitFor(page, "did-create-window");

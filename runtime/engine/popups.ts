@@ -18,10 +18,10 @@ interface Decision {
   readonly response: WindowOpenHandlerResponse;
 }
 
-/** The windows that a page opens: decided before they exist, and set up before their first script. */
+/** Asks the window-open handler before a popup is created, and sets the popup up before its first script. */
 export class Popups {
   readonly #page: Page;
-  /** Windows that were allowed and are about to be made. */
+  /** Popups that were allowed but that Chromium has not created yet. */
   readonly #allowed: Decision[] = [];
   handler: WindowOpenHandler | undefined;
 
@@ -29,7 +29,7 @@ export class Popups {
     this.#page = page;
   }
 
-  /** The address to open, or nothing when the application refuses. */
+  /** Returns the URL that Chromium should open, or null if the handler denies it. */
   decide({ url, frameName, features, disposition, referrer }: NewWindow): string | null {
     const details: HandlerDetails = {
       url: fromBrowserUrl(url),
@@ -44,11 +44,11 @@ export class Popups {
     return toBrowserUrl(details.url);
   }
 
-  /** The browser has made the window, and holds it until it is set up. */
+  /** Called when Chromium has created the popup's target, which stays paused until it is set up. */
   opened(target: Target): void {
     const decision = this.#allowed.shift();
     if (!decision) {
-      // Made by a road that no script can guard, such as a form: the application has not been asked.
+      // The popup bypassed inPage/newWindows.ts (a form target, for example), so it was never allowed.
       target.browser.devtools.tell("Target.closeTarget", { targetId: target.id });
       return;
     }
@@ -88,7 +88,7 @@ export class Popups {
       ...readPlace(features),
       ...options,
       webPreferences: { ...webPreferences, session: session as never },
-      // Not declared by Electron, but handed over in the same way there.
+      // Electron passes the same undeclared option.
       ...{ webContents: { ...target, opener: frames.main } },
     };
   }
@@ -102,7 +102,7 @@ export class Popups {
   }
 }
 
-/** Size and place as the page asked for them ("width=300,left=20"). */
+/** Parses the size and position from `window.open` features such as "width=300,left=20". */
 function readPlace(features: string): BrowserWindowConstructorOptions {
   const given = Object.fromEntries(features.split(",").map((feature) => feature.trim().split("=")));
   const read = (...names: string[]) => {

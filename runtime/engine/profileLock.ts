@@ -2,15 +2,15 @@ import { readFileSync, readlinkSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
-const PATIENCE = 10_000;
+const TIMEOUT_MS = 10_000;
 const LINKS = ["SingletonLock", "SingletonCookie", "SingletonSocket"];
 
 /**
- * Chromium refuses a profile that another Chromium holds. After a killed run the old one may still be busy
- * writing its cookies, so wait for it; what a dead one left behind is cleared away.
+ * Waits until no other Chromium holds the profile, then removes stale lock files. After a run is killed, its
+ * Chromium may still be writing cookies, and a new one would refuse the locked profile.
  */
 export async function awaitProfile(profile: string): Promise<void> {
-  const deadline = Date.now() + PATIENCE;
+  const deadline = Date.now() + TIMEOUT_MS;
   for (let owner = findOwner(profile); owner !== undefined; owner = findOwner(profile)) {
     if (Date.now() > deadline) {
       throw new Error(`The browser profile ${profile} is still in use by process ${owner}`);
@@ -36,7 +36,7 @@ function readLink(path: string): string | undefined {
   }
 }
 
-/** Process ids are used again, so ask for the command line where there is one to read. */
+/** Process ids are reused, so also check the command line where /proc is available. */
 function isRunningWith(processId: number, profile: string): boolean {
   try {
     process.kill(processId, 0);

@@ -23,7 +23,7 @@ const NOT_BUILT = [
   "unregisterProtocol",
 ] as const;
 
-/** The module: the default session's handlers, and the schemes of the whole application. */
+/** Electron's `protocol` module: the default session's handlers and the app-wide scheme registration. */
 export const protocol = {
   ...unbuilt("protocol", NOT_BUILT),
   registerSchemesAsPrivileged(schemes: CustomScheme[]): void {

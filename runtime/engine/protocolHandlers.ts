@@ -1,6 +1,6 @@
 export type ProtocolHandler = (request: Request) => Response | Promise<Response>;
 
-/** `session.protocol`: who answers the requests of a scheme, in this session alone. */
+/** Implements `session.protocol`: one session's request handlers, by scheme. */
 export class ProtocolHandlers {
   readonly #handlers = new Map<string, ProtocolHandler>();
 
@@ -17,7 +17,7 @@ export class ProtocolHandlers {
     return this.#handlers.has(scheme);
   }
 
-  /** For the engine. */
+  /** Internal: returns the handler for the URL's scheme. */
   handlerFor(url: string): ProtocolHandler | undefined {
     return this.#handlers.get(url.slice(0, url.indexOf(":")));
   }

@@ -3,10 +3,10 @@ import type { Page } from "./chromiumPage.ts";
 import type { Report } from "./inPage/worldSettings.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
 
-/** What a page's own world tells of itself. */
+/** Handles the reports from inPage/reportSender.ts: title, close, full screen, media and permissions. */
 export class Reports {
   readonly #page: Page;
-  /** The frames in which something plays, and whether it can be heard. */
+  /** Maps the id of each frame that is playing media to whether it is audible. */
   readonly #playing = new Map<string, boolean>();
   title = "";
 
@@ -41,12 +41,12 @@ export class Reports {
     }
   }
 
-  /** Every document is gone. */
+  /** Clears the media state of all frames. */
   reset(): void {
     for (const frameId of [...this.#playing.keys()]) this.forget(frameId);
   }
 
-  /** A document is gone, and what played in it. */
+  /** Clears a frame's media state. Called when its document is gone. */
   forget(frameId: string): void {
     if (this.#playing.has(frameId)) this.#play(frameId, false, false);
   }

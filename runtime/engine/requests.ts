@@ -30,12 +30,12 @@ const REASONS: Readonly<Record<string, ErrorReason>> = {
   "net::ERR_NAME_NOT_RESOLVED": "NameNotResolved",
 };
 
-/** Every request of every page and worker waits here until the application has had its say. */
+/** Handles `Fetch.requestPaused`: runs navigation events, `webRequest` hooks and protocol handlers. */
 export async function handleRequest(browser: Browser, paused: Paused): Promise<void> {
   const { devtools } = browser;
   const { requestId, frameId, resourceType } = paused;
   const page = browser.pageOf(frameId);
-  if (isAnswered(paused)) return passAnswer(browser, page, paused);
+  if (isAnswered(paused)) return passResponse(browser, page, paused);
   if (isIcon(paused)) return devtools.tell("Fetch.fulfillRequest", { requestId, responseCode: 204 });
 
   const fail = (errorReason: ErrorReason) => devtools.tell("Fetch.failRequest", { requestId, errorReason });
@@ -62,11 +62,12 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
       });
     }
     if (!isBrowserScheme(details.url)) return fail("Failed");
-    if (webRequest.watches("onHeadersReceived", details)) return await answerItself(browser, paused, details);
+    if (webRequest.watches("onHeadersReceived", details))
+      return await fetchInMainProcess(browser, paused, details);
     await passRequest(browser, paused, details);
   } catch (error) {
     const reason = REASONS[(error as Error).message];
-    if (!reason) console.error(`Nobody could answer ${readUrl(paused)}:`, error);
+    if (!reason) console.error(`Failed to handle the request for ${readUrl(paused)}:`, error);
     fail(reason ?? "Failed");
   }
 }
@@ -93,10 +94,10 @@ async function passRequest(browser: Browser, paused: Paused, details: RequestDet
 }
 
 /**
- * The browser stores an answer's cookies before anybody can look at its headers. So where the application wants to
- * see the headers first, the main process makes the request itself.
+ * Makes the request from the main process when an `onHeadersReceived` listener matches. Chromium would store
+ * the response's cookies before the listener could remove them.
  */
-async function answerItself(browser: Browser, paused: Paused, details: RequestDetails): Promise<void> {
+async function fetchInMainProcess(browser: Browser, paused: Paused, details: RequestDetails): Promise<void> {
   const { requestId, frameId, request } = paused;
   const answer = await exchange(browser.sessionOf(frameId), {
     url: new URL(details.url),
@@ -118,13 +119,13 @@ async function answerItself(browser: Browser, paused: Paused, details: RequestDe
 }
 
 /**
- * Only documents stop here, for the policy that they come with. The browser heeds a changed policy only if the
- * whole answer is given anew.
+ * Rewrites the CSP header of a document response, the only kind that is intercepted. Chromium applies a
+ * changed policy only if the whole response is replaced with `Fetch.fulfillRequest`.
  */
-async function passAnswer({ devtools }: Browser, page: Page | undefined, paused: Paused): Promise<void> {
+async function passResponse({ devtools }: Browser, page: Page | undefined, paused: Paused): Promise<void> {
   const { requestId, responseStatusCode = 200, responseStatusText, responseHeaders = [] } = paused;
-  const isGoverned = responseHeaders.some(({ name }) => name.toLowerCase() === POLICY);
-  if (!page?.preferences.preload || !isGoverned) return devtools.tell("Fetch.continueRequest", { requestId });
+  const hasPolicy = responseHeaders.some(({ name }) => name.toLowerCase() === POLICY);
+  if (!page?.preferences.preload || !hasPolicy) return devtools.tell("Fetch.continueRequest", { requestId });
 
   const { body, base64Encoded } = await devtools.send("Fetch.getResponseBody", { requestId });
   devtools.tell("Fetch.fulfillRequest", {

@@ -19,7 +19,7 @@ protocol.registerSchemesAsPrivileged([
 const html = (text: string, policy = "default-src 'self'") =>
   new Response(text, { headers: { "content-type": "text/html", "content-security-policy": policy } });
 
-test("pages of the application's own scheme have its origin in every address that the main process sees", async () => {
+test("the main process sees a custom scheme's real URLs, never the https alias", async () => {
   const asked: string[] = [];
   protocol.handle("zorbel-app", ({ url, method }) => {
     asked.push(`${method} ${url}`);
@@ -55,14 +55,14 @@ test("pages of the application's own scheme have its origin in every address tha
   page.close();
 });
 
-test("a scheme that a later registration left out is unknown", async () => {
+test("registerSchemesAsPrivileged replaces the schemes of an earlier call", async () => {
   protocol.handle("lost", () => html("found"));
   const page = openPage();
   await assert.rejects(page.loadURL("lost://app/"), { errno: -2 });
   page.close();
 });
 
-test("a page fetches from a scheme above its policy, and only its own session answers", async () => {
+test("a page can fetch from a bypassCSP scheme despite its CSP, using its session's handlers", async () => {
   const own = session.fromPartition("reporting");
   own.protocol.handle("https", () => html("<title>Hosted</title>", "default-src 'none'"));
   own.protocol.handle("zorbel-app", () =>

@@ -1,9 +1,9 @@
 import type { CustomScheme, Privileges } from "electron";
 
 /**
- * Chromium knows no schemes but its own, so an application's scheme goes by an https alias inside the browser:
- * "zorbel-app://app/x" is "https://app.zorbel-app.scheme/x" there. Addresses are translated here and nowhere
- * else. Pages see the alias in `location`; everything that the main process sees has the real name.
+ * Plain Chromium cannot load custom schemes, so each gets an https alias: "zorbel-app://app/x" becomes
+ * "https://app.zorbel-app.scheme/x". Pages see the alias in `location`; the main process always sees the real
+ * URL. This file translates between them, and inPage/ownSchemes.ts does so for a page's `fetch`.
  */
 const ALIAS_ROOT = "scheme";
 const ALIAS = new RegExp(`https://([a-z0-9.-]+)\\.([a-z][a-z0-9-]*)\\.${ALIAS_ROOT}(?=[/?#:\\s"'&]|$)`, "g");
@@ -12,7 +12,7 @@ const BROWSER_SCHEMES =
 
 let privileged: ReadonlyMap<string, Privileges> = new Map();
 
-/** A later call replaces an earlier one, as in Electron: whoever needs several schemes names them together. */
+/** Replaces any earlier registration, as in Electron, so all schemes must be registered in one call. */
 export function registerPrivilegedSchemes(schemes: readonly CustomScheme[]): void {
   privileged = new Map(schemes.map(({ scheme, privileges = {} }) => [scheme, privileges]));
 }
@@ -21,7 +21,7 @@ export function privilegesOf(scheme: string): Privileges {
   return privileged.get(scheme) ?? {};
 }
 
-/** The schemes from which pages may fetch, each with what its alias has behind the host. */
+/** Maps each scheme with `supportFetchAPI` to the host suffix of its alias. */
 export function fetchableAliases(): Record<string, string> {
   const schemes = [...privileged]
     .filter(([, { supportFetchAPI }]) => supportFetchAPI)
@@ -29,8 +29,8 @@ export function fetchableAliases(): Record<string, string> {
   return Object.fromEntries(schemes.map((scheme) => [scheme, `.${scheme}.${ALIAS_ROOT}`]));
 }
 
-/** What every policy has to let through. */
-export function unboundSources(): string[] {
+/** Returns the CSP sources for the schemes with `bypassCSP`, which every policy must allow. */
+export function cspBypassSources(): string[] {
   const schemes = [...privileged].filter(([, { bypassCSP }]) => bypassCSP).map(([scheme]) => scheme);
   return schemes.map((scheme) => `https://*.${scheme}.${ALIAS_ROOT}`);
 }
@@ -49,12 +49,12 @@ export function fromBrowserUrl(url: string): string {
   return url.replace(/^https:\/\/[^/?#]*/, fromBrowserText);
 }
 
-/** For texts that hold addresses: a title, a policy, a console line. */
+/** Replaces every alias in a text, such as a console message, with the real URL. */
 export function fromBrowserText(text: string): string {
   return text.includes(`.${ALIAS_ROOT}`) ? text.replace(ALIAS, "$2://$1") : text;
 }
 
-/** A policy names the scheme alone or with a host. */
+/** Replaces custom scheme sources in a CSP ("scheme:" or "scheme://host") with their aliases. */
 export function toBrowserPolicy(policy: string): string {
   let translated = policy;
   for (const scheme of privileged.keys()) {

@@ -2,7 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import type { Page } from "./chromiumPage.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
 
-/** Runs the main process's code in a page's documents. */
+/** Implements `executeJavaScript` and `executeJavaScriptInIsolatedWorld`. */
 export class Scripts {
   readonly #page: Page;
 
@@ -49,7 +49,7 @@ export class Scripts {
         returnByValue: true,
       });
     } catch {
-      // The document went away meanwhile. Electron never answers then, and callers race it.
+      // The document is gone. Electron's promise never settles in that case, so neither does this one.
       return new Promise(() => {});
     }
     if (answer.exceptionDetails) throw await this.#readException(answer.exceptionDetails);

@@ -4,7 +4,7 @@ import { test } from "node:test";
 import { connectApplication } from "./applicationHooks.ts";
 import { type Session, session } from "./session.ts";
 
-test("a partition is one session for the whole run, told of within the call that makes it", () => {
+test("fromPartition returns one session per partition and emits 'session-created' synchronously", () => {
   const created: Session[] = [];
   connectApplication({ sessionCreated: (own) => created.push(own), sessionDataPath: () => "/data" });
   const first = session.fromPartition("persist:Palvix user:1 é");

@@ -20,10 +20,10 @@ import { type FetchInit, fetchInSession } from "./sessionFetch.ts";
 import { WebRequest } from "./webRequest.ts";
 
 const PERSISTENT = "persist:";
-/** What Chromium replaces in the name of a partition's directory. */
+/** The characters that are percent-escaped in a partition's directory name. */
 const ESCAPED_IN_PATHS = /[^\x21-\x7e]|["#%:<>?[\\\]^`{|}]/gu;
 
-/** Electron's names of the kinds of storage, and the browser's. */
+/** Maps Electron's storage type names to those of the DevTools Protocol. */
 const STORAGES = {
   cookies: "cookies",
   filesystem: "file_systems",
@@ -34,7 +34,7 @@ const STORAGES = {
   cachestorage: "cache_storage",
 } as const;
 
-/** Where a session's pages live: a browser process, and in it a context in memory or the process's own profile. */
+/** A session's Chromium process, and its browser context id if the session is in-memory. */
 export interface BrowserContext {
   readonly browser: Browser;
   readonly id: string | undefined;
@@ -99,7 +99,7 @@ export class Session extends Base {
   readonly protocol = new ProtocolHandlers();
   readonly webRequest = new WebRequest();
   readonly cookies = new Cookies(this);
-  /** For the engine: who decides on what pages may do, the main process's own connections, and the pages. */
+  /** Internal: `permissions`, `connections`, `pages` and `zoomFactors` are not part of Electron's API. */
   readonly permissions: PermissionHandlers = { request: null, check: null, displayMedia: null };
   readonly connections = new Connections();
   readonly pages = new Set<Page>();
@@ -142,31 +142,31 @@ export class Session extends Base {
     return this.#userAgent ?? getApplication().userAgent();
   }
 
-  /** Pages that are open already keep theirs. */
+  /** Does not affect pages that are already open. */
   setUserAgent(userAgent: string, _acceptLanguages?: string): void {
     this.#userAgent = userAgent;
   }
 
   async clearStorageData({ origin = "*", storages }: ClearStorageDataOptions = {}): Promise<void> {
     const storageTypes = storages?.map((name) => STORAGES[name]).join(",") ?? "all";
-    await this.#ask((devtools) =>
+    await this.#withHiddenPage((devtools) =>
       devtools.send("Storage.clearDataForOrigin", { origin: toBrowserUrl(origin), storageTypes }),
     );
     await this.cookies.compare();
   }
 
   async clearCache(): Promise<void> {
-    await this.#ask((devtools) => devtools.send("Network.clearBrowserCache"));
+    await this.#withHiddenPage((devtools) => devtools.send("Network.clearBrowserCache"));
   }
 
-  /** The browser writes what is left when it ends, and it outlives this process by that. */
+  /** No-op: Chromium flushes its storage when it exits, even if this process has exited first. */
   flushStorageData(): void {}
 
   async closeAllConnections(): Promise<void> {
     this.connections.close();
   }
 
-  /** Only written down: the browser opens its connections when it needs them. */
+  /** Only records the call for `readPreconnects`. No connection is opened. */
   preconnect({ url, numSockets = 1 }: { url: string; numSockets?: number }): void {
     if (!URL.canParse(url)) throw new TypeError("Must pass non-empty valid url to session.preconnect.");
     preconnects.push({ partition: this.#partition, url, numSockets });
@@ -187,7 +187,7 @@ export class Session extends Base {
     this.#spellCheckerLanguages = [...languages];
   }
 
-  /** For the engine. The browser starts at the first call. */
+  /** Internal: returns the session's browser context, starting Chromium on the first call. */
   openContext(): Promise<BrowserContext> {
     this.#context ??= this.#open();
     return this.#context;
@@ -203,17 +203,17 @@ export class Session extends Base {
       const { browser } = await session.defaultSession.openContext();
       return { browser, id: await browser.createContext(this) };
     }
-    // The default session's directory is the application's own; the browser gets a folder in it.
+    // The default session's directory also holds the application's files, so Chromium gets a subfolder.
     const profile = this.#partition === "" ? join(storagePath, "Browser") : storagePath;
     return { browser: await openBrowser(profile, this), id: undefined };
   }
 
-  /** Some questions about a session only a page of it can be asked; this one exists for that long. */
-  async #ask<T>(question: (devtools: DevtoolsSession) => Promise<T>): Promise<T> {
+  /** Runs `action` in a temporary hidden page, for DevTools commands that need a page target. */
+  async #withHiddenPage<T>(action: (devtools: DevtoolsSession) => Promise<T>): Promise<T> {
     const { browser, id } = await this.openContext();
     const target = await browser.createTarget(id, { hidden: true });
     try {
-      return await question(target.devtools);
+      return await action(target.devtools);
     } finally {
       browser.devtools.tell("Target.closeTarget", { targetId: target.id });
     }

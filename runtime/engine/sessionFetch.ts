@@ -37,13 +37,13 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
 
 let lastRequestId = 0;
 
-/** The next number of a request; pages and the main process share them. */
+/** Returns the next `webRequest` id. Pages and the main process share one sequence. */
 export function nextRequestId(): number {
   lastRequestId += 1;
   return lastRequestId;
 }
 
-/** `session.fetch` and `net.fetch`: a request of the main process, through the session's hooks and with its cookies. */
+/** Implements `session.fetch` and `net.fetch`, with the session's protocol handlers, hooks and cookies. */
 export async function fetchInSession(
   session: Session,
   input: string | Request,
@@ -108,7 +108,7 @@ async function follow(session: Session, request: Request, start: URL): Promise<R
     }
     if (request.redirect === "manual") throw new Error("Redirect was cancelled");
     url = new URL(location, url);
-    // As every browser does it: only these two keep the method and what was sent.
+    // Only 307 and 308 preserve the method and body. Other redirects become a GET, unless it is a HEAD.
     if (answer.status !== 307 && answer.status !== 308 && method !== "HEAD") {
       method = "GET";
       body = undefined;
@@ -127,7 +127,7 @@ export interface Exchange {
   readonly details: RequestDetails;
 }
 
-/** One request past the hooks for its headers; cookies come from the session's store and go there. */
+/** Sends one request through `onBeforeSendHeaders` and `onHeadersReceived`, using the cookie store. */
 export async function exchange(session: Session, request: Exchange): Promise<HttpAnswer> {
   const { url, method, body, signal, usesCookies, details } = request;
   const { webRequest, cookies } = session;
@@ -169,7 +169,7 @@ function normalize(headers: HeaderList): Record<string, string[]> {
 
 export function toResponse(answer: HttpAnswer, signal?: AbortSignal): Response {
   const { status, statusText, headers, body } = answer;
-  // The signal ends the body too, not only the wait for it.
+  // The signal must also abort the body after the headers have arrived.
   signal?.addEventListener("abort", () => body.destroy(signal.reason), { once: true });
   const list = Object.entries(headers).flatMap(([name, values]) =>
     values.map((value): [string, string] => [name, value]),

@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 
-/** A Set-Cookie header as the browser's store takes it; nothing when the header is none. */
+/** Parses a `Set-Cookie` header for `Storage.setCookies`. Returns undefined if it has no name or value. */
 export function parseSetCookie(header: string, url: URL): Protocol.Network.CookieParam | undefined {
   const [pair = "", ...rest] = header.split(";").map((part) => part.trim());
   const [name, value] = splitOnce(pair);
@@ -36,7 +36,7 @@ function defaultPath({ pathname }: URL): string {
 
 function readExpiry(attributes: ReadonlyMap<string, string>): number | undefined {
   const age = Number.parseInt(attributes.get("max-age") ?? "", 10);
-  // Anything in the past removes the cookie; 0 would make it last for the session.
+  // Use 1 to delete the cookie: any past time does that, but 0 would make it a session cookie.
   if (Number.isInteger(age)) return age <= 0 ? 1 : Date.now() / 1000 + age;
   const date = Date.parse(attributes.get("expires") ?? "");
   return Number.isNaN(date) ? undefined : Math.max(1, date / 1000);

@@ -12,7 +12,7 @@ import type { WebContents } from "./webContents.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 import type { WebRequest } from "./webRequest.ts";
 
-/** What the declarations have and the engine neither builds nor refuses by name. There must be nothing. */
+/** Members that Electron declares but that are neither implemented nor stubbed. Must be `never`. */
 type Forgotten =
   | Exclude<keyof Electron.Cookies, keyof Cookies>
   | Exclude<keyof Electron.Debugger, keyof Debugger>
@@ -27,7 +27,7 @@ type Forgotten =
 
 const forgotten: Record<Forgotten, never> = {};
 
-test("every member that Electron declares is there, or says its own name", () => {
+test("every member that Electron declares is implemented or throws an error with its name", () => {
   assert.deepEqual(forgotten, {});
   const own = session.fromPartition("surface");
   assert.throws(() => own.resolveProxy(), /^Error: session\.resolveProxy is not part of the stand-in$/);

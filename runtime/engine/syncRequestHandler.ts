@@ -1,43 +1,43 @@
 import type { Page } from "./chromiumPage.ts";
-import type { Question } from "./inPage/worldSettings.ts";
+import type { SyncRequest } from "./inPage/worldSettings.ts";
 import { nextRequestId } from "./sessionFetch.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 
 /**
- * What a page must know within its call. The page's own world asks by `prompt`, which stops it until the answer is
- * there; no policy of the page forbids it. The mark in front tells such a question from a page's own box.
+ * Handles a page's synchronous requests to the main process. The page sends them with `prompt()`, which
+ * blocks it and is not subject to CSP. The `settings.ask` prefix distinguishes them from real dialogs.
  */
-export class Questions {
+export class SyncRequestHandler {
   readonly #page: Page;
 
   constructor(page: Page) {
     this.#page = page;
   }
 
-  /** The answer as text, or nothing when the message is a page's own. */
+  /** Returns the response as JSON, or undefined if `message` belongs to a real dialog. */
   async answer(frame: WebFrameMain, message: string): Promise<string | undefined> {
     const { ask } = this.#page.worlds.settings;
     if (!message.startsWith(ask)) return undefined;
-    const question = JSON.parse(message.slice(ask.length)) as Question;
+    const request = JSON.parse(message.slice(ask.length)) as SyncRequest;
     try {
-      return JSON.stringify(await this.#decide(frame, question));
+      return JSON.stringify(await this.#decide(frame, request));
     } catch (error) {
-      // The page stands still until it has an answer.
-      console.error("A question of a page could not be answered:", error);
+      // Always respond, because the page is blocked until then.
+      console.error("Failed to handle a page's synchronous request:", error);
       return "null";
     }
   }
 
-  #decide(frame: WebFrameMain, question: Question): unknown {
-    switch (question.type) {
+  #decide(frame: WebFrameMain, request: SyncRequest): unknown {
+    switch (request.type) {
       case "open":
-        return this.#page.popups.decide(question);
+        return this.#page.popups.decide(request);
       case "socket":
-        return this.#allowSocket(frame, question.url);
+        return this.#allowSocket(frame, request.url);
       case "zoom":
         return this.#page.appearance.zoomFactor;
       case "check":
-        return this.#page.permissions.check(frame, question.permission, question.details);
+        return this.#page.permissions.check(frame, request.permission, request.details);
     }
   }
   async #allowSocket(frame: WebFrameMain, url: string): Promise<boolean> {

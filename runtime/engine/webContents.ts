@@ -48,7 +48,7 @@ export class WebContents extends Base {
     this.once("destroyed", () => alive.delete(this.#id));
   }
 
-  /** Gone objects throw, whatever is asked of them. */
+  /** Returns the page, or throws if it has been destroyed, as Electron's objects do. */
   get #live(): Page {
     if (this.#page.isClosed) throw new TypeError("Object has been destroyed");
     return this.#page;
@@ -58,7 +58,7 @@ export class WebContents extends Base {
     return this.#page.isClosed;
   }
 
-  /** The browser may still have something to say of a page that is gone; nobody hears it. */
+  /** Drops late events from Chromium once the page is destroyed. */
   override emit(name: string, ...parameters: unknown[]): boolean {
     return (!this.#page.isClosed || name === "destroyed") && super.emit(name, ...parameters);
   }
@@ -110,7 +110,7 @@ export class WebContents extends Base {
   loadURL(url: string, options: LoadURLOptions = {}): Promise<void> {
     const page = this.#live;
     const loaded = awaitLoad(this, url);
-    // As in Electron, whoever does not wait for the load need not handle its failure.
+    // As in Electron, ignoring the promise does not cause an unhandled rejection.
     loaded.catch(() => {});
     page.navigation.load(url, options);
     return loaded;
@@ -148,7 +148,7 @@ export class WebContents extends Base {
     return runner.runInWorld(frames.main, worldId, codes, userGesture);
   }
 
-  /** Scripts of the main process wait until the page has loaded. */
+  /** Waits until the main frame has loaded, as Electron does before it executes a script. */
   async #settled(): Promise<void> {
     if (this.getURL() !== "" && !this.isLoadingMainFrame()) return;
     await keepProcess(new Promise<void>((resolve) => this.once("did-stop-loading", () => resolve())));
@@ -251,7 +251,7 @@ export class WebContents extends Base {
     return this.#live.hasDevTools;
   }
 
-  /** Nothing to do: each picture is painted afresh. */
+  /** No-op, because every screenshot repaints the page. Still throws if the page is destroyed. */
   invalidate(): void {
     this.#live;
   }
@@ -311,18 +311,18 @@ export class WebContents extends Base {
 export interface PageOptions {
   readonly webPreferences?: WebPreferences;
   readonly host: PageHost;
-  /** `options.webContents` of a window that another page opened: the page exists already, and is taken over. */
+  /** For a popup, the window's `options.webContents`: the existing target to adopt. */
   readonly opened?: unknown;
 }
 
-/** Raises 'web-contents-created' before it returns; the page itself follows when the browser is there. */
+/** Emits 'web-contents-created' synchronously. The Chromium target is created asynchronously. */
 export function createWebContents(options: PageOptions): WebContents {
   const contents = new WebContents(options);
   getApplication().webContentsCreated(contents);
   return contents;
 }
 
-/** What the shell may do to a page beside Electron's own interface. */
+/** Returns the page operations that the shell needs beyond Electron's API. */
 export function pageControl(contents: WebContents): PageControl {
   return pages.get(contents)!;
 }

@@ -5,10 +5,10 @@ import { IpcMain } from "./ipcMain.ts";
 
 const GONE = "Render frame was disposed before WebFrameMain could be accessed";
 
-/** What the engine knows of a document in a frame; it follows the browser's events. */
+/** The state of a frame's current document, updated from DevTools events. */
 export interface FrameDocument {
   readonly page: Page;
-  /** DevTools' id of the frame: the same over all its documents. */
+  /** The DevTools frame id, which stays the same across navigations. */
   readonly frameId: string;
   readonly parentId: string | undefined;
   readonly processId: number;
@@ -35,7 +35,7 @@ const Base = emitterWith(
 const alive = new Map<number, WebFrameMain>();
 let lastRoutingId = 0;
 
-/** One document of a frame. The next document is another frame to whoever compares identities. */
+/** Represents one document in a frame. Unlike in Electron, each new document gets a new object. */
 export class WebFrameMain extends Base {
   readonly #document: FrameDocument;
   readonly #frameToken = randomBytes(16).toString("hex").toUpperCase();
@@ -68,12 +68,12 @@ export class WebFrameMain extends Base {
     return this.#document;
   }
 
-  /** For the engine: what stands behind this frame, or nothing once it is gone. */
+  /** Internal: returns the frame's document, or undefined once the frame is disposed. */
   static documentOf(frame: WebFrameMain): FrameDocument | undefined {
     return frame.#gone ? undefined : frame.#document;
   }
 
-  /** For the engine: the frame has navigated, or it is no more. */
+  /** Internal: called when the frame has navigated to a new document or been removed. */
   static dispose(frame: WebFrameMain): void {
     frame.#gone = true;
     alive.delete(frame.#routingId);

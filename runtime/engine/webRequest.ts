@@ -18,7 +18,7 @@ export type ResourceType =
   | "webSocket"
   | "other";
 
-/** What a hook is told of a request; one made by the main process has no page. */
+/** The details passed to a listener. Main-process requests have no `webContents` or `frame`. */
 export interface RequestDetails {
   readonly id: number;
   readonly url: string;
@@ -56,7 +56,7 @@ const NOT_BUILT = [
   "onSendHeaders",
 ] as const;
 
-/** `session.webRequest`: one listener for each event; the next one replaces it. */
+/** Implements `session.webRequest`. Each event has one listener, and a new one replaces the old. */
 export class WebRequest extends emitterWith(unbuilt("webRequest", NOT_BUILT)) {
   readonly #hooks = new Map<HookName, Hook>();
 
@@ -72,12 +72,12 @@ export class WebRequest extends emitterWith(unbuilt("webRequest", NOT_BUILT)) {
     this.#register("onHeadersReceived", given);
   }
 
-  /** For the engine: whether this request's answer has to be shown to the application. */
+  /** Internal: true if the event has a listener whose filter matches the request. */
   watches(name: HookName, details: Pick<RequestDetails, "url" | "resourceType">): boolean {
     return this.#hooks.get(name)?.matches(details) ?? false;
   }
 
-  /** For the engine: what the application says to this step of a request; it may take its time. */
+  /** Internal: calls the matching listener and waits for its response. Resolves to `{}` if there is none. */
   async ask<Details extends RequestDetails>(name: HookName, details: Details): Promise<HookResponse> {
     const hook = this.#hooks.get(name);
     if (!hook?.matches(details)) return {};
@@ -106,7 +106,7 @@ export class WebRequest extends emitterWith(unbuilt("webRequest", NOT_BUILT)) {
   }
 }
 
-/** "<all_urls>" or "scheme://host/path" with "*" in each part; "*.host" is the host itself as well. */
+/** Compiles "<all_urls>" or "scheme://host/path", with "*" in any part. "*.host" also matches "host". */
 function compilePattern(pattern: string): RegExp {
   if (pattern === "<all_urls>") return /^(https?|wss?|file|data|blob):/;
   const [, scheme, host, path] = /^(\*|[a-z][a-z0-9+.-]*):\/\/([^/]*)(\/.*)?$/i.exec(pattern) ?? [];

@@ -31,7 +31,7 @@ after(async () => {
   await stopBrowsers();
 });
 
-test("a socket of the main process has its session's cookies only when they are asked for", async () => {
+test("net.WebSocket sends the session's cookies only with useSessionCookies", async () => {
   const own = session.fromPartition("sockets");
   await own.cookies.set({ url: "http://127.0.0.1/", name: "a", value: "1" });
   const open = async (useSessionCookies: boolean) => {
@@ -53,7 +53,7 @@ test("a socket of the main process has its session's cookies only when they are 
   assert.equal((await once(socket, "close"))[0], 4001);
 });
 
-test("a page's sockets can be blocked as its requests can", async () => {
+test("onBeforeRequest can block a page's WebSocket", async () => {
   const own = session.fromPartition("blocked sockets");
   const page = openPage({ session: own as never });
   await page.loadURL(`${server.origin}/`);

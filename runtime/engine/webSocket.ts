@@ -8,7 +8,7 @@ import { nextRequestId } from "./sessionFetch.ts";
 
 type Given = string | string[] | WebSocketOptions | undefined;
 
-/** A socket of the main process, in a session's network and with its cookies only when they are asked for. */
+/** Implements `net.WebSocket`. Uses the host mapping, and sends cookies only with `useSessionCookies`. */
 export class WebSocket extends Socket {
   constructor(url: string, given?: Given) {
     const options = typeof given === "object" && !Array.isArray(given) ? given : { protocols: given };

@@ -8,7 +8,7 @@ import { runSettings } from "../settings.ts";
 import type { BridgeSettings, WorldSettings } from "./inPage/worldSettings.ts";
 import { fetchableAliases } from "./schemes.ts";
 
-/** The name by which DevTools knows the bridge script's world. */
+/** The DevTools name of the isolated world in which the bridge script runs. */
 export const BRIDGE_WORLD = "Electron Isolated Context";
 
 export function createWorldSettings(): WorldSettings {
@@ -32,7 +32,7 @@ export interface WorldScripts {
 
 let scripts: Promise<WorldScripts> | undefined;
 
-/** Bundles what runs in pages: once for each run, while the browser starts. */
+/** Bundles the inPage/ scripts, once per process. */
 export function loadWorldScripts(): Promise<WorldScripts> {
   scripts ??= bundleWorldScripts();
   return scripts;
@@ -58,7 +58,10 @@ async function bundle(name: string): Promise<string> {
   return outputFiles[0]!.text;
 }
 
-/** The bundler looks for its own program by the platform, and that is the application's by now. */
+/**
+ * Runs `start` with the real `process.platform` and `process.arch`. esbuild uses them to find its binary, and
+ * the run's platform profile has overridden them.
+ */
 function onRealPlatform<T>(start: () => T): T {
   const shown = { platform: process.platform, arch: process.arch };
   const show = (members: object) => {
@@ -81,7 +84,7 @@ export function composePageWorld({ page }: WorldScripts, settings: WorldSettings
   return `(() => { const STAND_IN = ${JSON.stringify({ ...settings, aliases: fetchableAliases() })};\n${page}\n})()`;
 }
 
-/** The script with its surroundings. Only the main frame of a page has one, so it does nothing in others. */
+/** Wraps the preload script in the bridge world's runtime. The result runs only in the main frame. */
 export function composeBridgeWorld(
   { bridge }: WorldScripts,
   settings: WorldSettings,

@@ -10,7 +10,7 @@ import { guardSockets } from "./sockets.ts";
 import { ask } from "./syncRequest.ts";
 import { settings } from "./worldSettings.ts";
 
-/** The world of a page's bridge script: it gives the script what a sandboxed one has in Electron. */
+/** Entry point of the bridge world. Provides the APIs that Electron gives a sandboxed preload script. */
 
 declare global {
   interface Uint8Array {
@@ -96,7 +96,7 @@ function receive(message: string): void {
 
 Object.defineProperty(globalThis, settings.receive, { value: receive });
 
-// --- The page's own world ---
+// --- The main world ---
 
 const waitingForPage: (() => void)[] = [];
 let pageJoined = false;
@@ -110,12 +110,12 @@ const pageWorld = joinWorlds(
   },
 );
 
-// A window that has just been opened hears no events until its opener goes on. The main process holds the first
-// document back until the worlds have met.
+// A new popup dispatches no events until its opener's script continues, so retry the handshake. The main
+// process delays the popup's first document until it receives "worlds-joined".
 if (!pageJoined) {
   setTimeout(() => {
     pageWorld.greet();
-    send(["worlds-met"], null);
+    send(["worlds-joined"], null);
   });
 }
 
@@ -126,7 +126,7 @@ function callPage(message: BridgeMessage): unknown {
 const contextBridge = {
   exposeInMainWorld(key: string, api: unknown): void {
     const message: BridgeMessage = { type: "expose", key, api: crossing.pack(api) };
-    // A window that has just been opened enters this world first. The page sees the other one only later.
+    // In a new popup this world runs before the main world has joined, so defer the call.
     if (pageJoined) callPage(message);
     else waitingForPage.push(() => callPage(message));
   },
@@ -144,7 +144,7 @@ const contextBridge = {
   },
 };
 
-// --- The frame ---
+// --- webFrame ---
 
 const webFrame = {
   getZoomFactor: (): number => ask<number>({ type: "zoom" }),
@@ -156,7 +156,7 @@ const webFrame = {
   },
 };
 
-// --- The script itself ---
+// --- The preload script's environment ---
 
 const process = Object.assign(new Emitter(), bridge.process, {
   type: "renderer",

@@ -1,13 +1,13 @@
 import type { OtherWorld } from "./joinWorlds.ts";
 
 /**
- * How values cross between the worlds, as Electron's context bridge has it: records and lists are copied,
- * functions become functions that call back, promises follow their originals, errors keep their message.
+ * Passes values between the worlds like Electron's `contextBridge`: objects and arrays are copied, functions
+ * are proxied, promises settle with their originals, and errors keep only their message.
  */
 export interface Crossing {
   pack(value: unknown): Packed;
   unpack(packed: Packed): unknown;
-  /** Answers what the other world's crossing asks for; undefined when the message is not for it. */
+  /** Handles a message from the other world's `Crossing`. Returns undefined for any other message. */
   answer(message: unknown): Packed | undefined;
 }
 
@@ -31,10 +31,10 @@ export function createCrossing(otherWorld: () => OtherWorld): Crossing {
   const promises = new Map<number, { resolve(value: unknown): void; reject(error: unknown): void }>();
   let lastId = 0;
 
-  const tell = (message: CrossingMessage) => otherWorld().call(message) as Packed;
-  const released = new FinalizationRegistry((id: number) => tell({ type: "release", id }));
+  const send = (message: CrossingMessage) => otherWorld().call(message) as Packed;
+  const released = new FinalizationRegistry((id: number) => send({ type: "release", id }));
 
-  // A new id for each crossing, so that each can be released on its own.
+  // A function gets a new id each time it is passed, so that each proxy can be released separately.
   function packFunction(callable: Callable): number {
     lastId += 1;
     functions.set(lastId, callable);
@@ -45,8 +45,8 @@ export function createCrossing(otherWorld: () => OtherWorld): Crossing {
     lastId += 1;
     const id = lastId;
     promise.then(
-      (value) => tell({ type: "settle", id, value: pack(value) }),
-      (error) => tell({ type: "settle", id, error: pack(error) }),
+      (value) => send({ type: "settle", id, value: pack(value) }),
+      (error) => send({ type: "settle", id, error: pack(error) }),
     );
     return id;
   }
@@ -63,7 +63,7 @@ export function createCrossing(otherWorld: () => OtherWorld): Crossing {
     if (value instanceof Promise) return { kind: "promise", id: packPromise(value) };
     if (value instanceof Error) return { kind: "error", message: value.message };
     if (Array.isArray(value)) return { kind: "list", items: value.map((item) => pack(item, depth + 1)) };
-    // Everything that has a form of its own (bytes, dates, maps, files) is cloned whole by the browser.
+    // Built-in types (binary data, dates, maps, files) are left to Chromium's structured clone.
     if (Object.prototype.toString.call(value) !== "[object Object]") return { kind: "value", value };
     const entries = Object.entries(value).map(([key, member]): [string, Packed] => [
       key,
@@ -87,7 +87,7 @@ export function createCrossing(otherWorld: () => OtherWorld): Crossing {
       case "function": {
         const { id } = packed;
         const callable = (...parameters: unknown[]) =>
-          unpack(tell({ type: "call", id, parameters: parameters.map((parameter) => pack(parameter)) }));
+          unpack(send({ type: "call", id, parameters: parameters.map((parameter) => pack(parameter)) }));
         released.register(callable, id);
         return callable;
       }
@@ -102,7 +102,7 @@ export function createCrossing(otherWorld: () => OtherWorld): Crossing {
       switch (request.type) {
         case "call": {
           const callable = functions.get(request.id);
-          if (!callable) throw new Error("The function is gone");
+          if (!callable) throw new Error("The proxied function has been released");
           return pack(callable(...request.parameters.map(unpack)));
         }
         case "settle": {

@@ -1,15 +1,15 @@
 import { settings } from "./worldSettings.ts";
 
 /**
- * Every page is a shown window to the browser, whether its view is covered, hidden or minimised. What the page
- * sees of that is decided by its host, and told to both worlds.
+ * Overrides `document.hidden` and `visibilityState` with the state that `Appearance` sends to both worlds.
+ * Chromium treats every page as a visible window, even if its view is hidden or its window minimised.
  */
 export function followVisibility(): void {
-  let told: boolean | undefined;
-  // Another script sets this mark in documents that begin hidden.
-  const isHidden = () => told ?? settings.visibility in globalThis;
+  let reported: boolean | undefined;
+  // `Appearance` injects a script that sets this global in documents that start hidden.
+  const isHidden = () => reported ?? settings.visibility in globalThis;
   document.addEventListener(settings.visibility, (event) => {
-    told = (event as CustomEvent<boolean>).detail;
+    reported = (event as CustomEvent<boolean>).detail;
   });
   const define = (name: string, get: () => unknown) =>
     Object.defineProperty(Document.prototype, name, { get, configurable: true, enumerable: true });

@@ -5,7 +5,7 @@ interface Entry {
   once: boolean;
 }
 
-/** What sandboxed bridge scripts get as Node's `EventEmitter`. */
+/** A minimal version of Node's `EventEmitter` for sandboxed bridge scripts. */
 export class Emitter {
   readonly #entries = new Map<string | symbol, Entry[]>();
 
@@ -69,7 +69,7 @@ export class Emitter {
     return [...this.#entries].filter(([, entries]) => entries.length > 0).map(([name]) => name);
   }
 
-  /** No listener count is warned about here, so there is no limit to lift. */
+  /** No-op: this emitter has no listener limit. */
   setMaxListeners(_count: number): this {
     return this;
   }

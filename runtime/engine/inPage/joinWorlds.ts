@@ -1,12 +1,11 @@
 /**
- * A page's own scripts and its bridge script run in two worlds that share the document and nothing else. Here they
- * call each other synchronously: an event target that only these two know carries events whose details are
- * cloned on the way.
+ * Synchronous calls between the main world and the bridge world, which share only the DOM. Calls are events
+ * on an `EventTarget` that only the two worlds hold, and Chromium clones each `detail` between them.
  */
 export interface OtherWorld {
-  /** Fails as the other world's answer does, or when it is not there (yet). */
+  /** Throws if the other world's handler throws, or if that world has not joined yet. */
   call(message: unknown): unknown;
-  /** Once more, because in a window that has just been opened no event is heard at first. */
+  /** Repeats the handshake. Needed in a new popup, where events are not delivered at first. */
   greet(): void;
 }
 
@@ -17,7 +16,7 @@ interface Reply {
 
 const REFUSED = "An object could not be cloned.";
 
-// The page may replace any of these later on.
+// Captured now, because page scripts may overwrite them later.
 const { dispatchEvent, addEventListener } = EventTarget.prototype;
 const { apply } = Reflect;
 const { CustomEvent, EventTarget: PrivateTarget, Error: PrivateError } = globalThis;
@@ -44,7 +43,7 @@ export function joinWorlds(
     listen(shared, `${own}-call`, (message) => {
       let answered: Reply;
       try {
-        // The browser gives nothing in place of what it cannot clone.
+        // Chromium delivers null for a `detail` that it cannot clone.
         if (message === null) throw new PrivateError(REFUSED);
         answered = { value: answer(message) };
       } catch (error) {
@@ -67,7 +66,8 @@ export function joinWorlds(
     isGreeting = false;
   };
 
-  // Either world may come first. The second one greets, and the first one answers on what the greeting brings.
+  // Either world may start first. The second one sends the greeting, and the first one replies on the channel
+  // that the greeting carries as `relatedTarget`.
   document.addEventListener(greeting, (event) => {
     if (isGreeting || channel) return;
     const brought = event as MouseEvent;
@@ -80,7 +80,7 @@ export function joinWorlds(
   return {
     greet,
     call(message) {
-      if (!channel) throw new PrivateError("The page's own world has not been entered yet");
+      if (!channel) throw new PrivateError("The other world has not joined yet");
       reply = undefined;
       send(channel, `${other}-call`, message);
       const received = reply as Reply | undefined;

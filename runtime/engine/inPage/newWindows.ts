@@ -5,14 +5,14 @@ const ownOpen = window.open.bind(window);
 const namedWindows = new Map<string, WindowProxy>();
 const OWN_TARGETS = ["_self", "_parent", "_top"];
 
-/** Has the main process decide on a new window before the browser makes one. */
+/** Intercepts `window.open` and link clicks, so that the window-open handler runs before a window opens. */
 export function guardNewWindows(): void {
   window.open = (url = "", target = "_blank", features = "") => {
     if (isPresent(target)) return ownOpen(url, target, features);
     const disposition = features ? "new-window" : "foreground-tab";
     return open(String(url), target, features, disposition);
   };
-  // At the window, after every listener of the page has had the chance to take the click.
+  // Listen on `window`, so that the page's listeners on elements can call `preventDefault()` first.
   window.addEventListener("click", followLink);
   window.addEventListener("auxclick", followLink);
 }
@@ -27,13 +27,13 @@ function open(url: string, target: string, features: string, disposition: Dispos
     disposition,
     referrer: location.href,
   });
-  // As a window of its own: a tab beside this page would cover it in the browser's eyes.
+  // Force a separate window: Chromium would treat this page as hidden behind a new tab.
   const opened = allowed === null ? null : ownOpen(allowed, target, features ? `${features},popup` : "popup");
   if (opened && target !== "_blank") namedWindows.set(target, opened);
   return opened;
 }
 
-/** Whether the name leads to a frame or window that is there, which then only goes to another address. */
+/** True if `target` names an existing frame or window, which is then navigated instead of opened. */
 function isPresent(target: string): boolean {
   if (OWN_TARGETS.includes(target)) return true;
   const named = (window as unknown as Record<string, Window | undefined>)[target];

@@ -1,6 +1,6 @@
 import { settings } from "./worldSettings.ts";
 
-/** The browser fetches from schemes that it knows. The application's go by their alias. */
+/** Patches `fetch` to rewrite custom scheme URLs to their https aliases (see ../schemes.ts). */
 export function fetchFromOwnSchemes(): void {
   const ownFetch = globalThis.fetch;
   globalThis.fetch = (input, init) => {

@@ -9,7 +9,7 @@ import { reportOnPage } from "./reportSender.ts";
 import { guardSockets } from "./sockets.ts";
 import { settings } from "./worldSettings.ts";
 
-/** The stand-in's part in a page's own world. It runs before the page's first script. */
+/** Entry point of the stand-in's code in the main world. Runs before the page's first script. */
 
 export type BridgeMessage =
   { type: "expose"; key: string; api: Packed } | { type: "execute"; code: string; parameters: Packed[] };

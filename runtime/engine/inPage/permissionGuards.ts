@@ -4,7 +4,7 @@ import { type PermissionDetails, type PermissionName, settings } from "./worldSe
 
 type Method = (...parameters: never[]) => unknown;
 
-/** The browser's names, as `navigator.permissions.query` has them, and Electron's. */
+/** Maps `navigator.permissions.query` names to Electron's permission names. */
 const NAMES: Readonly<Record<string, [PermissionName, PermissionDetails?]>> = {
   camera: ["media", { mediaTypes: ["video"] }],
   "clipboard-read": ["clipboard-read"],
@@ -19,8 +19,8 @@ const NAMES: Readonly<Record<string, [PermissionName, PermissionDetails?]>> = {
 const waiting = new Map<string, (granted: boolean) => void>();
 
 /**
- * The browser grants everything, and the application decides: what needs a permission asks the main process first.
- * It runs in both worlds, because each has its own copy of these interfaces.
+ * Wraps the APIs that need a permission so that they ask the main process first; Chromium itself grants
+ * everything. Runs in both worlds, because each has its own copy of the prototypes.
  */
 export function guardPermissions(): void {
   document.addEventListener(settings.answer, (event) => {
@@ -29,7 +29,7 @@ export function guardPermissions(): void {
     waiting.delete(id);
   });
 
-  // Interfaces that only secure pages have are missing in others.
+  // Some of these interfaces are undefined outside secure contexts.
   guard(globalThis.MediaDevices, "getUserMedia", "media", (constraints: MediaStreamConstraints = {}) => ({
     mediaTypes: (["audio", "video"] as const).filter((type) => constraints[type]),
   }));

@@ -2,14 +2,14 @@ import { type Report, settings } from "./worldSettings.ts";
 
 const bindings = globalThis as unknown as Record<string, (message: string) => void>;
 const post = bindings[settings.report]!;
-// The page must not find it.
+// Hide the binding from page scripts.
 delete bindings[settings.report];
 
 export function report(what: Report): void {
   post(JSON.stringify(what));
 }
 
-/** Tells the main process what DevTools has no event for, or tells too late. */
+/** Reports the changes that the DevTools Protocol has no event for, or reports too late. */
 export function reportOnPage(): void {
   reportMedia();
   if (window.top !== window) return;
@@ -21,18 +21,18 @@ export function reportOnPage(): void {
 }
 
 function reportTitle(): void {
-  let told = "";
-  const tell = () => {
-    if (document.title === told) return;
-    told = document.title;
-    report({ type: "title", title: told });
+  let lastTitle = "";
+  const reportIfChanged = () => {
+    if (document.title === lastTitle) return;
+    lastTitle = document.title;
+    report({ type: "title", title: lastTitle });
   };
-  const titles = new MutationObserver(tell);
+  const titles = new MutationObserver(reportIfChanged);
   const beginning = new MutationObserver(() => {
     if (!document.head) return;
     beginning.disconnect();
     titles.observe(document.head, { childList: true, subtree: true, characterData: true });
-    tell();
+    reportIfChanged();
   });
   beginning.observe(document, { childList: true, subtree: true });
 }
@@ -51,9 +51,9 @@ function reportMedia(): void {
       target.addEventListener(type, changed, { capture: true });
     }
   };
-  // Media events do not bubble, but they can be caught on their way down.
+  // Media events do not bubble, so they are caught in the capture phase.
   watch(document);
-  // A ring tone is often no part of the document.
+  // Detached elements, such as a ring tone made with `new Audio()`, need their own listeners.
   const ownPlay = HTMLMediaElement.prototype.play;
   HTMLMediaElement.prototype.play = function () {
     if (!this.isConnected) watch(this);

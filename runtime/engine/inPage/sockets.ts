@@ -1,6 +1,6 @@
 import { ask } from "./syncRequest.ts";
 
-/** DevTools cannot hold a socket back as it does requests, so the page asks before it opens one. */
+/** The `Fetch` domain cannot pause WebSockets, so the constructor asks the main process first. */
 export function guardSockets(): void {
   const OwnSocket = globalThis.WebSocket;
   globalThis.WebSocket = class extends OwnSocket {
@@ -8,7 +8,7 @@ export function guardSockets(): void {
       const address = new URL(url, document.baseURI);
       address.protocol = address.protocol.replace("http", "ws");
       const allowed = ask<boolean>({ type: "socket", url: address.href });
-      // Nobody answers on this port, and no browser tries it: the socket fails as a blocked one does.
+      // Chromium refuses to connect to port 1, so the socket fails like a blocked one.
       super(allowed ? address : "ws://127.0.0.1:1/", protocols);
       if (!allowed) Object.defineProperty(this, "url", { value: address.href });
     }

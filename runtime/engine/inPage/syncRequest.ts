@@ -1,8 +1,8 @@
-import { type Question, settings } from "./worldSettings.ts";
+import { type SyncRequest, settings } from "./worldSettings.ts";
 
 const ownPrompt = window.prompt.bind(window);
 
-/** Stops the page until the main process has answered. */
-export function ask<Answer>(question: Question): Answer {
-  return JSON.parse(ownPrompt(settings.ask + JSON.stringify(question)) ?? "null");
+/** Sends a synchronous request to the main process. `prompt()` blocks the page until the response. */
+export function ask<Answer>(request: SyncRequest): Answer {
+  return JSON.parse(ownPrompt(settings.ask + JSON.stringify(request)) ?? "null");
 }

@@ -1,26 +1,26 @@
-/** What the worlds of a page are told. The names are fresh for each page, so that no page can guess them. */
+/** Names shared by the main process and both worlds. Random per page, so that a page cannot guess them. */
 export interface WorldSettings {
-  /** The event by which the two worlds find each other. */
+  /** The event for the handshake between the two worlds. */
   readonly greeting: string;
-  /** By this the page's policy knows the stand-in's own scripts. */
+  /** The CSP nonce of the stand-in's script elements. */
   readonly nonce: string;
-  /** The event by which both learn that the page was hidden or shown. */
+  /** The event that notifies both worlds that the page was hidden or shown. */
   readonly visibility: string;
-  /** Stands in front of a question that the page's own world asks the main process by `prompt`. */
+  /** The prefix that marks a `prompt()` message as a `SyncRequest`. */
   readonly ask: string;
-  /** Both worlds tell the main process of what happens in them by this function. */
+  /** The binding through which either world sends a `Report` to the main process. */
   readonly report: string;
-  /** The event by which a request for a permission is answered. */
+  /** The event that carries the result of a permission request. */
   readonly answer: string;
-  /** The bridge world speaks to the main process by this function, ... */
+  /** The binding through which the bridge world sends IPC messages to the main process. */
   readonly send: string;
-  /** ... and the main process to it by this one. */
+  /** The global function through which the main process sends IPC messages to the bridge world. */
   readonly receive: string;
 }
 
-/** The same for every page. */
+/** Settings that are the same for every page. */
 export interface SchemeSettings {
-  /** What stands behind a host in the alias of a scheme from which pages may fetch. */
+  /** Maps each scheme that pages may fetch from to the host suffix of its https alias. */
   readonly aliases: Readonly<Record<string, string>>;
 }
 
@@ -64,14 +64,14 @@ export interface NewWindow {
   readonly referrer: string;
 }
 
-/** Answered within the page's call. */
-export type Question =
+/** A request that blocks the page until the main process responds. */
+export type SyncRequest =
   | ({ readonly type: "open" } & NewWindow)
   | { readonly type: "zoom" }
   | { readonly type: "socket"; readonly url: string }
   | { readonly type: "check"; readonly permission: PermissionName; readonly details: PermissionDetails };
 
-/** Written in front of the script when it is installed. */
+/** Prepended to the bundle by `composePageWorld` and `composeBridgeWorld`. */
 declare const STAND_IN: WorldSettings & SchemeSettings & { readonly bridge?: BridgeSettings };
 
 export const settings = STAND_IN;
