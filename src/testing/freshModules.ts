@@ -1,8 +1,9 @@
 import { registerHooks } from "node:module";
 
 /*
- * Gives a test its own instances of our modules, as a new process would have. Node caches a module by its URL, so
- * each set of instances has a query of its own, which the hook passes on to everything those modules import.
+ * Gives a test its own instances of our modules, as a new process would have. Node caches a module by its
+ * URL, so each set of instances has a query of its own, which the hook passes on to everything those modules
+ * import.
  */
 
 export interface FreshModulesOptions {
@@ -36,7 +37,7 @@ registerHooks({
   },
 });
 
-/** Starts a new set of module instances. Relative specifiers are resolved against `base`, the caller's URL. */
+/** Starts a new set of module instances. Relative specifiers resolve against `base`, the caller's URL. */
 export function freshModules(base: string, options: FreshModulesOptions = {}): LoadModule {
   const query = `?fresh=${optionsByQuery.size + 1}`;
   optionsByQuery.set(query, options);

@@ -18,8 +18,8 @@ import { desktopStore, dispatch, getState, markStoreReady } from "../store/store
 import { createRefreshToken } from "./tokenFixtures.ts";
 
 /*
- * The process that crash.test.ts kills. It says what it found at its start. Then it signs people in and out
- * and changes settings without a pause, and says what it has done only when that is supposed to hold.
+ * The child process that crash.test.ts kills. It prints the state it loaded at start-up, then signs accounts
+ * in and out and changes settings in a tight loop. Each step is printed only once it should be durable.
  */
 export interface State {
   readonly accounts: readonly string[];
@@ -29,7 +29,7 @@ export interface State {
 
 export interface Found {
   readonly state: State;
-  /** The numbers of those whose sign-in in the browser would go on. */
+  /** Numbers of the users whose browser sign-in could be resumed from a saved checkpoint. */
   readonly checkpoints: readonly number[];
   readonly log: readonly string[];
   readonly didRepairCorruptState: boolean;
@@ -40,7 +40,7 @@ export interface Step {
   readonly number: number;
 }
 
-const say = (said: Found | Step) => writeSync(1, `${JSON.stringify(said)}\n`);
+const report = (message: Found | Step) => writeSync(1, `${JSON.stringify(message)}\n`);
 
 const [profile, keychain] = process.argv.slice(2);
 app.setPath("userData", profile!);
@@ -59,7 +59,7 @@ const state = {
 };
 const latest = Array.from({ length: 5 }, (_, age) => state.version + 1 - age);
 const checkpoints = latest.filter((number) => readPersistedPalvixOAuthRequest(`user-${number}`));
-say({ state, checkpoints, log, didRepairCorruptState });
+report({ state, checkpoints, log, didRepairCorruptState });
 
 for (let number = state.version + 1; ; number += 1) {
   const userHash = `user-${number}`;
@@ -88,7 +88,7 @@ for (let number = state.version + 1; ; number += 1) {
   persistPalvixActionDurably(login);
   markPalvixActionDurablyPrecommitted(login);
   dispatch(login);
-  say({ what: "in", number });
+  report({ what: "in", number });
 
   const server = {
     url: `https://${userHash}.palvix.example/`,
@@ -99,13 +99,13 @@ for (let number = state.version + 1; ; number += 1) {
   dispatch({ type: actions.PALVIX_ADD_WORKSPACE, payload: { server } });
   setSkippedUpdateVersion(String(number));
   flushPendingStatePersistence();
-  say({ what: "saved", number });
+  report({ what: "saved", number });
 
   if (number % 7 === 0) {
     dispatch({ type: actions.PALVIX_LOGOUT_ALL });
-    say({ what: "all out", number });
+    report({ what: "all out", number });
   } else if (number % 2 === 0) {
     dispatch({ type: actions.PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash } });
-    say({ what: "out", number });
+    report({ what: "out", number });
   }
 }

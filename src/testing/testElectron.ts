@@ -2,7 +2,8 @@ import { EventEmitter } from "node:events";
 import type { BrowserWindowConstructorOptions } from "electron";
 import { BaseWindow, View } from "../../runtime/electron.ts";
 
-// Electron with whole windows, whose pages do nothing but what a test makes them do, and so keep to its clock.
+// Replaces "electron" with the stand-in's windows but fake `WebContents`. The fakes act only when a test
+// drives them, so they work with mocked timers.
 export * from "../../runtime/electron.ts";
 
 let lastPageId = 0;
@@ -22,7 +23,7 @@ export class TestPage extends EventEmitter {
   readonly ipc = new EventEmitter();
   readonly loads: Call[] = [];
   readonly scripts: Call[] = [];
-  /** Undefined for as long as nothing is attached to the page. */
+  /** Undefined until the debugger is attached. */
   emulatedMedia: string[] | undefined;
   readonly debugger = {
     isAttached: () => this.emulatedMedia !== undefined,

@@ -5,7 +5,7 @@ import { app } from "electron";
 import { becomeReady } from "../../runtime/shell/readiness.ts";
 import { freshModules } from "./freshModules.ts";
 
-/* For tests of what outlives the process. Each launch loads the modules afresh over the same profile. */
+/* Support for persistence tests. Each launch loads fresh module instances on the same profile. */
 
 becomeReady();
 
@@ -38,12 +38,12 @@ export async function launch() {
     ...(await load<typeof import("../state/settings/overriddenSettings.ts")>(
       "../state/settings/overriddenSettings.ts",
     )),
-    /** Ends the launch as a killed process would: nothing is flushed, the connection is gone. */
+    /** Simulates a killed process: closes the database connection without flushing pending changes. */
     end: () => database.openDatabase().close(),
   };
 }
 
-/** A launch whose store holds the saved state, and whose changes are saved. */
+/** Like `launch`, but also loads the saved state into the store and starts persisting changes. */
 export async function start() {
   const zorbel = await launch();
   const { load } = zorbel;
@@ -77,14 +77,14 @@ interface RunningTest {
   after(callback: () => void): void;
 }
 
-/** Everything that was sealed on this machine becomes unreadable, as after a reset of the keychain. */
+/** Simulates a keychain reset: values encrypted earlier cannot be decrypted for the rest of the test. */
 export function loseCredentialKey(test: RunningTest): void {
   const keychain = app.getPath("appData");
   app.setPath("appData", mkdtempSync(join(app.getPath("userData"), "keychain-")));
   test.after(() => app.setPath("appData", keychain));
 }
 
-/** An empty profile for one test. */
+/** Points `userData` at an empty folder that is removed after the test. */
 export function useNewProfile(test: RunningTest): string {
   const profile = mkdtempSync(join(tmpdir(), "zorbel-state-"));
   test.after(() => rmSync(profile, { recursive: true, force: true }));

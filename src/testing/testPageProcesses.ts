@@ -5,8 +5,8 @@ import { installMainRuntime, type MainRuntime } from "../platform/mainRuntime.ts
 import { freshModules } from "./freshModules.ts";
 
 /**
- * A main process and its pages within one test. Each page loads modules of its own, so that it has a store of
- * its own, and what crosses between the two is copied and arrives later, in the order in which it was sent.
+ * Simulates a main process and its pages inside one test process. Each page loads its own module instances
+ * and so has its own store. As with real IPC, messages are cloned and delivered asynchronously, in order.
  */
 
 type Handler = (event: { sender: WebContents }, ...args: unknown[]) => unknown;
@@ -25,25 +25,25 @@ export const runtime = {
 
 installMainRuntime(runtime);
 
-/** Delivers one after the other, each in a turn of its own. */
-function createWire(): (deliver: () => unknown) => void {
+/** Returns a queue that runs deliveries in order, one per event-loop turn. */
+function createDeliveryQueue(): (deliver: () => unknown) => void {
   let last: Promise<unknown> = Promise.resolve();
   return (deliver) => {
     last = last.then(() => new Promise((resolve) => setImmediate(resolve))).then(() => void deliver());
   };
 }
 
-/** Until nothing is under way any more, for as many hops as any exchange here takes. */
+/** Waits enough event-loop turns for any message exchange in these tests to finish. */
 export async function settle(): Promise<void> {
   for (let turn = 0; turn < 50; turn += 1) await new Promise((resolve) => setImmediate(resolve));
 }
 
 export interface TestPage {
   readonly contents: WebContents & EventEmitter;
-  /** Everything that reached the page, in order. */
+  /** All messages and replies that the page received, in order. */
   readonly received: { readonly channel: string; readonly value: unknown }[];
   readonly bridge: DesktopIpc;
-  /** A module as this page has it, apart from the main process's. */
+  /** Imports this page's own instance of a module, separate from the main process's. */
   load<Module>(url: string): Promise<Module>;
 }
 
@@ -51,8 +51,8 @@ export function openPage(): TestPage {
   const id = pages.length + 1;
   const received: TestPage["received"] = [];
   const inbox = new EventEmitter();
-  const toPage = createWire();
-  const toMain = createWire();
+  const toPage = createDeliveryQueue();
+  const toMain = createDeliveryQueue();
   const mainFrame = { processId: id, frameToken: "main" };
   const contents = Object.assign(new EventEmitter(), {
     id,
@@ -101,7 +101,7 @@ export function openPage(): TestPage {
     received,
     bridge,
     async load(url) {
-      // Modules find out while they load whether they are in a page.
+      // Modules check for `desktopIpc` at import time to detect that they run in a page.
       globalThis.desktopIpc = bridge;
       try {
         return await load(url);

@@ -21,16 +21,16 @@ import {
   setWebContentsForServerUrl,
 } from "../workspaceContents/workspaceContents.ts";
 
-/* For tests of what is asked before a page is torn down: pages without a browser, and a person to answer. */
+/* Support for testing the confirmations shown before a page is torn down: fake pages and dialog answers. */
 
-/** Without an account, a workspace's address is its id. */
+/** A workspace without an account uses its URL as its id. */
 export const HERE = "https://here.example/";
 export const THERE = "https://there.example/";
 
 await setUpTranslator();
 markStoreReady();
 
-/** The tabs of `HERE`; the one with a star is active. */
+/** Loads both workspaces into the store and gives `HERE` these tabs. A trailing "*" marks the active one. */
 export function loadTabs(...names: string[]): void {
   const tabs = names.map((name): ServerTab => {
     const id = name.replace("*", "");
@@ -59,15 +59,15 @@ export class TestPage extends EventEmitter {
   readonly mainFrame = { processId: this.id, frameToken: "main" };
   readonly serverId: string;
   readonly tabId: string;
-  /** What was done to it. */
+  /** The reloads and `loadURL` calls made on this page, in order. */
   readonly loads: string[] = [];
   url: string;
   work: keyof typeof CONSENT_LISTENERS | "hung" = "saved";
   hasCrashed = false;
-  #isGone = false;
+  #isDestroyed = false;
   readonly #stopTracking = attachWorkspaceMediaTracking(this.contents);
 
-  /** Mounted until the end of the test. */
+  /** Registers the page as a mounted view until the test ends. */
   constructor(test: TestContext, tabId = HOME_TAB_ID, serverId = HERE) {
     super();
     this.serverId = serverId;
@@ -94,7 +94,7 @@ export class TestPage extends EventEmitter {
     });
   }
 
-  isDestroyed = () => this.#isGone;
+  isDestroyed = () => this.#isDestroyed;
   isCrashed = () => this.hasCrashed;
   getURL = () => this.url;
   reload = () => void this.loads.push("reload");
@@ -125,29 +125,32 @@ export class TestPage extends EventEmitter {
     return this.report({ state: "meeting-active" });
   }
 
-  /** To a new document. */
+  /** Simulates a navigation to a new document. */
   navigate(): void {
     invalidateWorkspaceDocumentPermissions(this.contents);
     this.emit("did-navigate");
   }
 
   destroy(): void {
-    this.#isGone = true;
+    this.#isDestroyed = true;
     this.#stopTracking();
   }
 }
 
 export const [GO_AHEAD, STAY] = [0, 1];
 
-/** Gives the questions that were asked. `answer` may change things while the box is open. */
+/**
+ * Mocks `dialog.showMessageBox` and returns the array that records each call's options. `answer` returns the
+ * button index, and may change state first to simulate events while the dialog is open.
+ */
 export function answerQuestions(
   test: TestContext,
   answer: (count: number) => number | Promise<number>,
 ): MessageBoxOptions[] {
-  const asked: MessageBoxOptions[] = [];
+  const shown: MessageBoxOptions[] = [];
   test.mock.method(dialog, "showMessageBox", async (...args: unknown[]) => {
-    asked.push(args.at(-1) as MessageBoxOptions);
-    return { response: await answer(asked.length) };
+    shown.push(args.at(-1) as MessageBoxOptions);
+    return { response: await answer(shown.length) };
   });
-  return asked;
+  return shown;
 }

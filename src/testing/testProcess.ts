@@ -12,8 +12,8 @@ import { setNativeScreenSharingDisruptionProbe } from "../workspaceContents/disr
 import { freshModules } from "./freshModules.ts";
 
 /*
- * For tests of how a process ends, which it does only once. Each one gets these modules afresh, a clock of its own,
- * and a platform that writes down what it is asked to do.
+ * Support for shutdown tests. A process shuts down only once, so each test gets fresh instances of these
+ * modules, mocked timers, and recording mocks of `app.quit`, `app.exit` and `app.relaunch`.
  */
 const MODULES_WITH_SHUTDOWN_STATE = /\/src\/((app|lifecycle)\/.+|rootWindow\/visibility)\.ts$/;
 
@@ -39,7 +39,7 @@ async function loadModules() {
   };
 }
 
-/** True when a listener said no. */
+/** Emits an event and returns true if a listener called `preventDefault`. */
 function emitVetoable(source: EventEmitter, name: string): boolean {
   let isVetoed = false;
   source.emit(name, {
@@ -50,11 +50,11 @@ function emitVetoable(source: EventEmitter, name: string): boolean {
   return isVetoed;
 }
 
-function replacePlatform({ mock }: TestContext) {
+function mockAppExit({ mock }: TestContext) {
   const platform = {
-    /** What ended the process first, and at what time. */
+    /** The first call that would have ended the process, and its time. */
     end: undefined as { readonly by: string; readonly at: number } | undefined,
-    /** The arguments of each process that was asked for. */
+    /** The `args` of each `app.relaunch` call. */
     successors: [] as (string[] | undefined)[],
   };
   const end = (by: string) => {
@@ -95,14 +95,14 @@ export async function startTestProcess(test: TestContext) {
     for (const { id } of messageBoxControls.list()) messageBoxControls.answer(id, {});
   };
 
-  /** Gone as far as boxes are concerned; it only passes on what Windows tells it. */
+  /** Reports itself destroyed, so message boxes get no parent. Only used to emit Windows session events. */
   const window = Object.assign(new EventEmitter(), { isDestroyed: () => true }) as unknown as BrowserWindow;
 
   return {
     ...modules,
     log,
     window,
-    platform: replacePlatform(test),
+    platform: mockAppExit(test),
     countDrains: () => drains,
     listBoxes: messageBoxControls.list,
 
@@ -110,14 +110,14 @@ export async function startTestProcess(test: TestContext) {
       Object.assign(modules.bootstrapState, { bootstrapRootWindow: window, didHandOff });
       modules.installShutdownOwnership(window);
     },
-    /** Work that holds the drain up until the returned function is called. */
+    /** Starts a task that blocks the shutdown drain until the returned function is called. */
     holdDrain(): () => void {
       const { promise, resolve } = Promise.withResolvers<void>();
       void modules.runBootstrapIntegrityTask(promise);
       return resolve;
     },
     setInCall: (isInCall: boolean) => setNativeScreenSharingDisruptionProbe(() => isInCall),
-    /** True when the system was asked to wait. */
+    /** Emits `powerMonitor` 'shutdown'. Returns true if a listener asked the OS to wait. */
     endSession: () => emitVetoable(powerMonitor, "shutdown"),
     async answerBox(button: number) {
       const [box] = messageBoxControls.list();
@@ -136,7 +136,7 @@ export async function startTestProcess(test: TestContext) {
 
 export type TestProcess = Awaited<ReturnType<typeof startTestProcess>>;
 
-/** For one test, this process is on another platform, runs another program, or was started with other arguments. */
+/** Overrides properties of `process` for the duration of one test. */
 export function mockProcess(
   test: TestContext,
   changes: Partial<Pick<NodeJS.Process, "platform" | "execPath" | "argv" | "env">>,

@@ -46,7 +46,7 @@ function mockSystem(test: TestContext, platform: NodeJS.Platform, version: strin
   Object.defineProperty(process, "platform", { value: platform });
   test.mock.method(process, "getSystemVersion", () => version);
   test.mock.method(app, "getAppPath", () => fileURLToPath(new URL("../../dist", import.meta.url)));
-  // biome-ignore lint/correctness/useHookAtTopLevel: it is no hook of React's
+  // biome-ignore lint/correctness/useHookAtTopLevel: not a React hook
   useNewProfile(test);
   test.after(() => {
     Object.defineProperty(process, "platform", { value: before });
@@ -59,10 +59,10 @@ function mockSystem(test: TestContext, platform: NodeJS.Platform, version: strin
   });
 }
 
-// Or the end of a test's window would be that of the process.
+// Without a listener, closing a test's window would quit the process.
 app.on("window-all-closed", () => {});
 
-/** A new process of the application up to its hidden root window, on a clock that the test moves. */
+/** Loads fresh module instances and creates the root window, still hidden, with mocked timers. */
 export async function createTestRootWindow(
   test: TestContext,
   platform: NodeJS.Platform = "linux",

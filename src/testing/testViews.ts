@@ -11,7 +11,9 @@ import { getLiveEntry } from "../serverView/views/registry.ts";
 import { unmountAllForServer } from "../serverView/views/unmount.ts";
 import { markStoreReady } from "../store/store.shared.ts";
 
-/* For tests of the views: a window, a clock of their own, and pages that load nothing and do as they are told. */
+/*
+ * Support for view tests: a host window, mocked timers, and fake pages that tests drive instead of loading.
+ */
 
 export const SERVER_URL = `https://larkspur.${DEVELOPMENT_ROOT}/`;
 export const SERVER_ID = "palvix:workspace-user:1";
@@ -21,7 +23,7 @@ const PARTITION = "persist:test";
 
 export const tab = (tabId = "a", serverId = SERVER_ID) => ({ serverId, tabId });
 
-/** Until what waits for a promise or for the next tick has run. */
+/** Waits until pending promise and `nextTick` callbacks have run. */
 export const settle = () => new Promise((resolve) => setImmediate(resolve));
 
 export async function pass(milliseconds: number): Promise<void> {
@@ -32,7 +34,7 @@ export async function pass(milliseconds: number): Promise<void> {
 
 export class TestPage {
   readonly contents: WebContents;
-  /** What the application has had the page do, in order. */
+  /** The load, reload, crash and focus calls made on this page, in order. */
   readonly calls: string[] = [];
   readonly received: [channel: string, value: unknown][] = [];
   readonly loads: PromiseWithResolvers<void>[] = [];
@@ -82,7 +84,7 @@ export class TestPage {
     this.loads.at(-1)?.resolve();
   }
 
-  /** With an error page, as the engine does. */
+  /** Fails the load. As in Chromium, an error page then loads and emits the usual load events. */
   fail(errno: number, url = SERVER_URL): void {
     this.url = url;
     this.emit("did-fail-load", errno, "ERR", url, true);
@@ -90,14 +92,14 @@ export class TestPage {
     this.loads.at(-1)?.reject(Object.assign(new Error("failed"), { errno }));
   }
 
-  /** Before anything has arrived: only the load's promise tells of it. */
+  /** Fails the load before it commits: `loadURL` rejects, but there is no 'did-fail-load'. */
   giveUp(errno: number): void {
     this.isLoading = false;
     this.emit("did-stop-loading");
     this.loads.at(-1)?.reject(Object.assign(new Error("given up"), { errno }));
   }
 
-  /** After its document has begun to arrive. */
+  /** Aborts the load after the document has started to arrive. */
   breakOff(): void {
     this.url = SERVER_URL;
     this.emit("did-fail-load", -3, "ERR_ABORTED", SERVER_URL, true);
@@ -134,7 +136,7 @@ export const host = new BrowserWindow({ width: 1000, height: 600, useContentSize
 setWebContentsViewHostWindow(host);
 const rootPage = pages.get(host.webContents)!;
 
-/** What the root window's page has heard since this was last asked. */
+/** Returns the view events sent to the root page since the last call. */
 export function takeEvents(): WorkspaceViewEvent[] {
   return rootPage.received.splice(0).map(([, record]) => record as WorkspaceViewEvent);
 }
@@ -159,7 +161,7 @@ export function mount(changes?: Partial<WorkspaceViewMountRequest>): TestPage {
   return pageOf(request)!;
 }
 
-/** With nothing of its first load left to look at. */
+/** Mounts a view, finishes its first load and clears the calls and events recorded so far. */
 export async function mountLoaded(changes: Partial<WorkspaceViewMountRequest> = {}): Promise<TestPage> {
   const page = mount(changes);
   page.arrive(changes.url ?? SERVER_URL);

@@ -1,7 +1,10 @@
 import fs from "node:fs";
 import path from "node:path";
 
-/** A script that speaks the Windows helper's protocol, well and badly, and writes down what it was asked. */
+/**
+ * Writes a fake zorbel-helper.exe that logs its arguments. Some commands follow the helper's protocol; others
+ * fail, flood stdout or hang.
+ */
 export function writeWindowsHelper(folder: string): { readAsked(): string[]; forget(): void } {
   const asked = path.join(folder, "asked");
   const helper = `#!${process.execPath}

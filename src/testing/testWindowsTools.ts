@@ -4,21 +4,21 @@ import { getWindowsSystemToolPath } from "../platform/windowsSystem.ts";
 
 type Account = keyof typeof NAMES;
 
-/** Of one file or folder. */
-export interface PlayedSecurity {
+/** Owner and ACL of one file or folder. */
+export interface FakeSecurity {
   readonly owner: Account;
-  /** Access entries, as a security descriptor writes them. */
+  /** Access control entries in SDDL syntax. */
   readonly entries: string;
 }
 
 export interface PlayedMachine {
-  readonly file: PlayedSecurity;
-  readonly folder: PlayedSecurity;
+  readonly file: FakeSecurity;
+  readonly folder: FakeSecurity;
   readonly icacls?: "fails" | "hangs";
   readonly powershell?: "fails";
 }
 
-/** On a German Windows, whose listing cuts the administrators' name short. */
+/** Account names on a German Windows, where the `dir` listing truncates the Administrators group's name. */
 const NAMES = {
   SY: "NT-AUTORITÄT\\SYSTEM",
   BA: "VORDEFINIERT\\Administratoren",
@@ -27,7 +27,7 @@ const NAMES = {
   CO: "ERSTELLER-BESITZER",
 };
 
-/** What a folder that an administrator made under ProgramData inherits, and a file in it. */
+/** Inherited permissions of a folder that an administrator created under ProgramData, and of a file in it. */
 export const AS_INSTALLED: PlayedMachine = {
   file: { owner: "BA", entries: "(A;ID;FA;;;SY)(A;ID;FA;;;BA)(A;ID;0x1200a9;;;BU)" },
   folder: {
@@ -39,7 +39,7 @@ export const AS_INSTALLED: PlayedMachine = {
 
 const toLines = (...lines: string[]) => `${lines.join("\r\n")}\r\n`;
 
-function describeForIcacls(object: "file" | "folder", { entries }: PlayedSecurity): Record<string, Buffer> {
+function describeForIcacls(object: "file" | "folder", { entries }: FakeSecurity): Record<string, Buffer> {
   const accounts = [...entries.matchAll(/(..)\)/g)].map(([, alias]) => `${NAMES[alias as Account]}:(F)`);
   return {
     [`${object}.acl`]: Buffer.from(toLines(object, `D:AI${entries}`), "utf16le"),
@@ -63,21 +63,21 @@ function describe({ file, folder }: PlayedMachine): Record<string, Buffer | stri
   };
 }
 
-const TROUBLE = { fails: "exit 5", hangs: "exec /bin/sleep 60", none: "" };
+const FAILURE_COMMANDS = { fails: "exit 5", hangs: "exec /bin/sleep 60", none: "" };
 
 /**
- * Scripts that answer as Windows' own tools would on such a machine. Off Windows a tool's whole path is but a name,
- * which is looked for on the search path: that must hold this folder.
+ * Writes fake icacls, cmd and PowerShell scripts that report the permissions of `machine`. Outside Windows, a
+ * tool's backslash path is a plain file name that is looked up in PATH, so PATH must include `folder`.
  */
 export function writeWindowsTools(folder: string, machine: PlayedMachine): void {
-  for (const [name, answer] of Object.entries(describe(machine)))
-    fs.writeFileSync(path.join(folder, name), answer);
+  for (const [name, output] of Object.entries(describe(machine)))
+    fs.writeFileSync(path.join(folder, name), output);
   const scripts = {
-    "icacls.exe": `${TROUBLE[machine.icacls ?? "none"]}
+    "icacls.exe": `${FAILURE_COMMANDS[machine.icacls ?? "none"]}
       case "$1" in *.json) object=file ;; *) object=folder ;; esac
       if [ "$2" = /save ]; then /bin/cp $object.acl "$3"; else printf "%s " "$1"; /bin/cat $object.names; fi`,
     "cmd.exe": "/bin/cat listing",
-    "powershell.exe": `${TROUBLE[machine.powershell ?? "none"]}
+    "powershell.exe": `${FAILURE_COMMANDS[machine.powershell ?? "none"]}
       [ -n "$ZORBEL_MANAGED_SERVERS_FILE" ] && /bin/cat descriptors`,
   };
   for (const [name, script] of Object.entries(scripts)) {

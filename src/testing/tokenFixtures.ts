@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { PALVIX_CLIENT_ID, REFRESH_SUCCESSOR_LABEL } from "../palvixProtocol/clientRegistration.shared.ts";
 
-// Tokens as the service makes them, for tests. Nobody here checks a signature.
+// Test tokens in the service's format. The signature is a placeholder, since these tests never verify it.
 
 export interface FixtureUser {
   readonly userId: number;
@@ -30,7 +30,7 @@ export function createAccessToken(users: readonly FixtureUser[], claims: object 
   });
 }
 
-/** A refresh token after so many rotations of the session that these users began. */
+/** Returns the refresh token of these users' session after the given number of rotations. */
 export function createRefreshToken(
   users: readonly FixtureUser[],
   rotations = 0,
