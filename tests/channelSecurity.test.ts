@@ -18,12 +18,12 @@ const previousLog = "x".repeat(MAX_LOG_BYTES);
 const url = workspaceUrl(WORKSPACES[0]!);
 const mountRequest = { serverId: "s", serverUrl: url, tabId: "t", url, partition: "persist:gate" };
 
-// One session: the tests follow each other in it, and the last one reads what it left in the log.
+// The tests share one application and run in order. The last one checks the log that the others produced.
 let service: Service;
 let application: Application;
 let window: Page;
 
-/** The built application, in which the workspaces' pages have got hold of the window's bridge. */
+/** Copies the built application and gives hosted pages the root page's bridge, to simulate a compromise. */
 function createBrokenApplication(): void {
   cpSync(fileURLToPath(new URL("../dist", import.meta.url)), appPath, { recursive: true });
   copyFileSync(join(appPath, "app/rootWindow.bridge.js"), join(appPath, "app/workspace.bridge.js"));
@@ -54,7 +54,7 @@ after(async () => {
 const mount = (request: object = mountRequest) =>
   `desktopIpc.invoke("wcv/mount", ${JSON.stringify(request)})`;
 
-test("the window's page is heard, and a workspace's page is not, whatever it sends", async () => {
+test("wcv/mount is accepted from the root page and always rejected from a hosted page", async () => {
   const { webContentsId } = await window.evaluate<{ webContentsId: number }>(mount());
   const workspace = await application.page(({ id }) => id === webContentsId);
   await workspace.waitFor("typeof desktopIpc === 'object'");
@@ -63,35 +63,36 @@ test("the window's page is heard, and a workspace's page is not, whatever it sen
   }
 });
 
-test("a call with one field too many is refused", async () => {
+test("a call with an unknown field is rejected", async () => {
   await assert.rejects(
     window.evaluate(mount({ ...mountRequest, refreshToken: "s3cret" })),
     /Invalid IPC arguments: wcv\/mount/,
   );
 });
 
-test("a document that was left while its call was authorised gets nothing done", async () => {
+test("a call is rejected if its page navigates while the sender is being authorised", async () => {
   await window.evaluate(`void desktopIpc.invoke("wcv/preconnect", { serverId: "s" }); location.reload()`);
   await application.waitForOutput(
     /\[ipc\] Rejected wcv\/preconnect; IPC request frame changed during authorization/,
   );
 });
 
-test("a frame within the window's page is refused", async () => {
+test("a call from a subframe of the root page is rejected", async () => {
   await window.waitFor("document.readyState === 'complete'");
   await window.evaluate("void document.body.append(document.createElement('iframe'))");
   await assert.rejects(window.evaluate(mount()), /IPC request not permitted from subframe: wcv\/mount/);
 });
 
-test("a workspace's page may copy something, and neither listen nor read the clipboard", async () => {
+test("a hosted page may write to the clipboard, but not read it or use the microphone", async () => {
   const workspace = await application.page(new URL(url).host);
-  const ask = (name: string) =>
+  const queryPermission = (name: string) =>
     workspace.evaluate(`navigator.permissions.query({ name: "${name}" }).then(({ state }) => state)`);
-  assert.equal(await ask("clipboard-write"), "granted");
-  for (const name of ["clipboard-read", "microphone"]) assert.equal(await ask(name), "denied", name);
+  assert.equal(await queryPermission("clipboard-write"), "granted");
+  for (const name of ["clipboard-read", "microphone"])
+    assert.equal(await queryPermission(name), "denied", name);
 });
 
-test("the log has one line for each refusal, without what was sent, and keeps the full file beside it", async () => {
+test("each rejection is logged once without its payload, and a full log file is rotated", async () => {
   await application.quit();
   const log = readFileSync(logPath, "utf8");
   const lines = log.split("\n").filter((line) => line.includes("wcv/mount"));

@@ -14,7 +14,7 @@ const findOverlay = async () =>
     ({ url, crashed }) => url.endsWith("overlay.html") && !crashed,
   );
 
-/** As the application's menu does it, whatever has the focus. */
+/** Opens the About dialog with the action that the application menu sends, regardless of focus. */
 async function openAbout(): Promise<Page> {
   await window.evaluate(`desktopIpc.send("action-bus/action-forwarded", { type: "menu-bar/about-clicked" })`);
   const dialog = await application.page("overlay.html");
@@ -27,10 +27,13 @@ async function describeWindow() {
   return { focusedPage: shown?.focusedPage, topmostPage: shown?.pages.at(-1)?.id };
 }
 
-test("a dialog stays above every workspace, has the keyboard, and gives it back to the one that is shown", async () => {
+test("a dialog stays on top and focused across a workspace switch, then hands focus back", async () => {
   const [first, second] = WORKSPACES.map(({ name }) => name);
   const workspace = await application.page(first!);
-  await application.waitFor("the focus", async () => (await describeWindow()).focusedPage === workspace.id);
+  await application.waitFor(
+    "the workspace to have focus",
+    async () => (await describeWindow()).focusedPage === workspace.id,
+  );
   const dialog = await openAbout();
   assert.deepEqual(await describeWindow(), { focusedPage: dialog.id, topmostPage: dialog.id });
 
@@ -44,18 +47,21 @@ test("a dialog stays above every workspace, has the keyboard, and gives it back 
   assert.deepEqual(await describeWindow(), { focusedPage: neighbour.id, topmostPage: neighbour.id });
 });
 
-test("a dialog whose page dies comes back twice, and then lets the window go", async () => {
+test("a crashed dialog is restored twice; the third crash closes it and unblocks the window", async () => {
   await openAbout();
-  // Its first page was the first of the three that a minute allows.
-  for (let death = 1; death <= 3; death += 1) {
+  // The overlay page may be created three times a minute, and the initial one counts.
+  for (let crashes = 1; crashes <= 3; crashes += 1) {
     const overlay = await application.waitFor("the dialog", async () => {
       const found = await findOverlay();
       return found && (await application.automation.pages.evaluate(found.id, IS_SHOWN)) ? found : undefined;
     });
     await application.automation.pages.crash(overlay.id);
-    await application.waitFor("its end", async () => (await findOverlay())?.id !== overlay.id);
+    await application.waitFor(
+      "the crashed overlay to go away",
+      async () => (await findOverlay())?.id !== overlay.id,
+    );
   }
-  await application.waitFor("the window", async () => !(await findOverlay()));
+  await application.waitFor("the overlay to close", async () => !(await findOverlay()));
   await window.click('button[aria-label="New tab"]');
   await window.waitFor(`document.querySelectorAll(".tab").length === 1`);
 });

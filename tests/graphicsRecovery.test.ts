@@ -9,29 +9,29 @@ async function crashGpuTwice({ automation }: Application): Promise<void> {
   await automation.application.endChildProcess(crash);
 }
 
-function waitForQuestion({ automation, waitFor }: Application) {
-  return waitFor("the question", async () => (await automation.messageBoxes.list())[0]);
+function waitForRestartPrompt({ automation, waitFor }: Application) {
+  return waitFor("the restart prompt", async () => (await automation.messageBoxes.list())[0]);
 }
 
 async function assertRestartsWithoutGpu(application: Application): Promise<void> {
-  await application.waitForReplacement();
+  await application.waitForRelaunch();
   await application.waitForOutput(/initialization completed.*initialization completed/s);
   assert.equal(await application.automation.application.readSwitch("disable-gpu"), "");
   assert.equal(await application.automation.application.readSwitch("ozone-platform"), "x11");
 }
 
-test("without a workspace, two crashes of the GPU process bring software rendering at once", async () => {
+test("without a workspace, two GPU crashes relaunch with software rendering immediately", async () => {
   await using application = await startApplication();
   await application.waitForOutput(/initialization completed/);
   await crashGpuTwice(application);
   await assertRestartsWithoutGpu(application);
 });
 
-test("with a workspace the person is asked first, and finds it open again", async () => {
+test("with a workspace open, the user is asked before the relaunch and the workspace reopens", async () => {
   const application = await startSignedIn();
   await (await application.page("Larkspur")).waitFor("document.readyState === 'complete'");
   await crashGpuTwice(application);
-  const box = await waitForQuestion(application);
+  const box = await waitForRestartPrompt(application);
   assert.equal(box.message, "Restart Zorbel to recover graphics");
   assert.match(box.detail, /Finish anything you’re typing first/);
   await application.automation.messageBoxes.answer(box.id, { button: "Restart" });
@@ -39,15 +39,15 @@ test("with a workspace the person is asked first, and finds it open again", asyn
   await application.page("Larkspur");
 });
 
-test("in a meeting the question waits until that is over", async () => {
+test("during a meeting, the restart prompt is deferred until the meeting ends", async () => {
   const application = await startSignedIn();
   const page = await application.page("Larkspur");
   await page.click("a", { text: /^Meetings/ });
   await page.click("button", { text: "Join meeting" });
-  await application.waitFor("the deferral", async () => {
+  await application.waitFor("the restart to be deferred", async () => {
     await crashGpuTwice(application);
     return application.output.includes("deferring the recovery restart until the call ends");
   });
   await page.click("button", { text: "Leave meeting" });
-  assert.match((await waitForQuestion(application)).detail, /during your call/);
+  assert.match((await waitForRestartPrompt(application)).detail, /during your call/);
 });

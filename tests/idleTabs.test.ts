@@ -9,35 +9,37 @@ import { startSignedIn } from "./support/signedIn.ts";
 const [larkspur, ...others] = WORKSPACE_SERVERS as [Server, ...Server[]];
 const tabs = ["a", "b", "c", "d", "e", "f"].map((id) => ({ id, url: `${larkspur.url}documents?${id}` }));
 
-// One session: the second test goes on where the first one ended.
+// The tests share one application: the second continues from the state that the first leaves.
 const application = await startSignedIn({}, [{ ...larkspur, tabs }, ...others]);
 const window = await application.page("index.html");
-const letTimePass = await takeOverClock(window);
+const advanceTimers = await takeOverClock(window);
 
-async function visit(tab: number, place: string) {
+async function visit(tab: number, suffix: string) {
   await window.click(`.tab:nth-child(${tab}) .tab-title`);
-  const page = await application.page(({ url, window }) => window !== undefined && url.endsWith(place));
+  const page = await application.page(({ url, window }) => window !== undefined && url.endsWith(suffix));
   await page.waitFor(`document.readyState === "complete" && document.querySelector(".side") !== null`);
   return page;
 }
 
-/** Where the workspaces' pages are, all but the home, in the order in which they were made. */
-async function waitForPages(...places: string[]): Promise<void> {
+/**
+ * Waits until the URLs of the loaded tabs, in creation order and without the home view, end in `suffixes`.
+ */
+async function waitForPages(...suffixes: string[]): Promise<void> {
   let found: string[] = [];
   await application.waitFor(
-    () => `pages at ${places}, not at ${found}`,
+    () => `pages at ${suffixes} (found ${found})`,
     async () => {
       const pages = (await application.automation.pages.list()).toSorted((left, right) => left.id - right.id);
       const urls = pages
         .map(({ url }) => url)
         .filter((url) => !url.startsWith("zorbel") && !url.includes("/dashboard"));
       found = urls.map((url) => url.replace(/.*[/?]/, ""));
-      return String(found) === String(places);
+      return String(found) === String(suffixes);
     },
   );
 }
 
-test("an idle tab is put away and comes back where it was; one with unsaved work stays", async () => {
+test("an idle tab is discarded and reloads at its last URL; a tab with unsaved work is kept", async () => {
   await waitForPages();
   const reading = await visit(1, "?a");
   await reading.click(".sheet", { text: /Notes on violet/ });
@@ -45,14 +47,14 @@ test("an idle tab is put away and comes back where it was; one with unsaved work
   await writing.click("a", { text: "Your profile" });
   await writing.click("input[name=role]");
   await writing.type("!");
-  await letTimePass(4 * MS_PER_MINUTE);
+  await advanceTimers(4 * MS_PER_MINUTE);
   await visit(3, "?c");
   await visit(4, "?d");
   await waitForPages("colour-notes", "settings", "c", "d");
 
-  await letTimePass(MS_PER_MINUTE);
+  await advanceTimers(MS_PER_MINUTE);
   await waitForPages("settings", "c", "d");
-  await letTimePass(4 * MS_PER_MINUTE);
+  await advanceTimers(4 * MS_PER_MINUTE);
   await waitForPages("settings", "d");
   assert.equal(await window.evaluate(`document.querySelector(".tab").innerText.trim()`), "Notes on violet");
 
@@ -61,7 +63,7 @@ test("an idle tab is put away and comes back where it was; one with unsaved work
   assert.deepEqual(await application.automation.messageBoxes.list(), []);
 });
 
-test("of more than four idle tabs, the oldest that can go goes at once", async () => {
+test("with more than four idle tabs, the oldest discardable one is discarded immediately", async () => {
   await visit(5, "?e");
   await visit(6, "?f");
   await waitForPages("settings", "d", "colour-notes", "e", "f");

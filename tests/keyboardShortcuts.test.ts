@@ -6,17 +6,17 @@ import { createUser } from "./support/user.ts";
 
 const [LARKSPUR, TIDEWATER] = WORKSPACES.map(({ name }) => name) as [string, string];
 
-// One session: each test goes on where the one before it ended.
+// The tests share one application: each continues from the state that the previous one leaves.
 const application = await startSignedIn();
 const { rootPage, shownPage, waitForTabs, answer } = createUser(application);
 const window = await rootPage();
 
 const waitForWindow = (title: string) =>
-  application.waitFor(`a window called ${title}`, async () =>
+  application.waitFor(`a window titled ${title}`, async () =>
     (await application.automation.windows.list()).find(({ looks }) => looks.title === title),
   );
 
-test("tabs are opened, shown and closed by keys, and a key that is held down acts once", async () => {
+test("shortcuts open, switch and close tabs, and a held key acts only once", async () => {
   await waitForWindow(`Inbox | ${LARKSPUR}`);
   for (const [keys, tabs, repeats = 0] of [
     ["Control+t", "Inbox *", 3],
@@ -35,7 +35,7 @@ test("tabs are opened, shown and closed by keys, and a key that is held down act
   }
 });
 
-test("work that is not saved is asked about before a key reloads or closes its page", async () => {
+test("the reload and close shortcuts ask for confirmation when the page has unsaved work", async () => {
   const page = await shownPage("Inbox");
   await page.click("a", { text: "Your profile" });
   await page.click("input[name=role]");
@@ -56,7 +56,7 @@ test("work that is not saved is asked about before a key reloads or closes its p
   await waitForTabs("");
 });
 
-test("in the window's own bars the same keys act on the workspace that is shown", async () => {
+test("with focus in the root page, shortcuts act on the visible workspace", async () => {
   await window.click('button[aria-label="Home"]');
   await application.press("Control+Shift+2");
   await waitForWindow(`Inbox | ${TIDEWATER}`);
@@ -67,7 +67,7 @@ test("in the window's own bars the same keys act on the workspace that is shown"
   await page.waitFor(`performance.timeOrigin !== ${loadedAt}`);
 });
 
-test("a workspace keeps its zoom, in new tabs and the next time, and others keep theirs", async () => {
+test("zoom is per workspace, applies to new tabs and survives a restart", async () => {
   const waitForZoom = async () => (await shownPage(TIDEWATER)).waitFor("devicePixelRatio > 1.4");
   await (await shownPage(TIDEWATER)).click("h2", { text: "Inbox" });
   await application.press("Control+=", { repeats: 1 });
@@ -84,7 +84,7 @@ test("a workspace keeps its zoom, in new tabs and the next time, and others keep
   assert.equal(await (await shownPage(LARKSPUR)).evaluate("devicePixelRatio"), 1);
 });
 
-test("macOS has keys of its own, and the one that closes a tab closes the window when there is none", async () => {
+test("macOS uses its own shortcuts, and Cmd+W closes the window when no tab is open", async () => {
   for (const [keys, tabs] of [
     ["Meta+t", "Inbox *"],
     ["Meta+Shift+]", "Inbox"],

@@ -5,7 +5,7 @@ import { test } from "node:test";
 import packageJson from "../package.json" with { type: "json" };
 import { startApplication } from "./support/application.ts";
 
-test("an installation on Windows that is asked both ways says that it came up, and quits", async () => {
+test("the launch gate writes its marker and quits only with both the switch and the variable", async () => {
   await using application = await startApplication({
     platform: "win32",
     packaged: true,

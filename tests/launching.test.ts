@@ -21,7 +21,7 @@ function fillProfile(application: Application, ...entries: string[]): void {
 const readSwitches = (application: Application, ...names: string[]) =>
   Promise.all(names.map((name) => application.automation.application.readSwitch(name)));
 
-test("on Linux it tunes the engine, registers its scheme once, and notices when that is lost", async () => {
+test("Linux: launch sets Chromium switches, registers the URL scheme and detects its loss", async () => {
   await using application = await startApplication({
     packaged: true,
     prepare: [["system", "confirmProtocolClients", true]],
@@ -46,7 +46,7 @@ test("on Linux it tunes the engine, registers its scheme once, and notices when 
   ]);
 });
 
-test("a reset empties the profile but for what the engine holds, and starts afresh", async () => {
+test("--reset-app-data empties the profile, except for Chromium's open files, and relaunches", async () => {
   await using application = new Application({ packaged: true, arguments: ["--reset-app-data"] });
   fillProfile(application, "Partitions/old/Cookies", "Crashpad/report");
   mkdirSync(join(application.appData, "elsewhere"));
@@ -63,7 +63,7 @@ test("a reset empties the profile but for what the engine holds, and starts afre
   assert.doesNotMatch(application.output, /interrupted app-data reset/);
 });
 
-test("a start on Windows finishes a reset that was cut short, logs what stays, and is the application after it", async () => {
+test("Windows: launch finishes an interrupted reset, logs locked entries and runs normally", async () => {
   await using application = new Application({
     packaged: true,
     platform: "win32",
@@ -83,9 +83,9 @@ test("a start on Windows finishes a reset that was cut short, logs what stays, a
 
   const [window] = await application.automation.windows.list();
   await application.automation.windows.hide(window!.id);
-  assert.equal((await application.startBeside()).code, 0);
+  assert.equal((await application.startSecondInstance()).code, 0);
   await application.waitFor(
-    "the window",
+    "the window to be visible",
     async () => (await application.automation.windows.list())[0]?.visible,
   );
   await application.quit();
@@ -94,7 +94,7 @@ test("a start on Windows finishes a reset that was cut short, logs what stays, a
   assert.match(log, /left profile entries behind.*"locked"/);
 });
 
-test("the App Store's build refuses a reset", async () => {
+test("the Mac App Store build refuses --reset-app-data", async () => {
   await using application = new Application({
     packaged: true,
     platform: { name: "darwin", macAppStore: true },
@@ -107,7 +107,7 @@ test("the App Store's build refuses a reset", async () => {
   assert.ok(existsSync(inProfile(application, "state.db")));
 });
 
-test("a development profile that is a link, or not an absolute path, is refused", async () => {
+test("a development profile that is a symlink or a relative path is refused", async () => {
   await using application = new Application({
     platform: "win32",
     environment: { ZORBEL_DEV_USER_DATA: "profile" },
@@ -122,7 +122,7 @@ test("a development profile that is a link, or not an absolute path, is refused"
   await expectRefusal(application.restart({ environment: {} }));
 });
 
-test("started from its disk image, it offers to move to Applications, unless a link comes first", async () => {
+test("a disk image launch offers to move to Applications, and stays put if a link arrives", async () => {
   await using application = await startApplication({
     packaged: true,
     platform: "darwin",
@@ -131,22 +131,22 @@ test("started from its disk image, it offers to move to Applications, unless a l
       ["system", "setApplicationsFolder", { inside: false }],
     ],
   });
-  const waitForOffer = () =>
-    application.waitFor("the offer", async () =>
+  const waitForMovePrompt = () =>
+    application.waitFor("the move prompt", async () =>
       (await application.automation.messageBoxes.list()).find(
         ({ message }) => message === "Move Zorbel to Applications?",
       ),
     );
-  const offer = await waitForOffer();
+  const prompt = await waitForMovePrompt();
   assert.deepEqual(await application.automation.windows.list(), []);
-  await application.automation.messageBoxes.answer(offer.id, { button: "Move to Applications" });
+  await application.automation.messageBoxes.answer(prompt.id, { button: "Move to Applications" });
   assert.equal((await application.waitForExit()).code, 0);
   assert.doesNotMatch(application.output, STARTED);
 
   await application.restart();
-  const { id } = await waitForOffer();
-  // A link would not survive the move. Nobody is signed in here, so it leads to the sign-in.
-  await application.startBeside("https://larkspur.palvix.example/documents");
+  const { id } = await waitForMovePrompt();
+  // The move is skipped because the link would be lost. With no account, the link leads to sign-in.
+  await application.startSecondInstance("https://larkspur.palvix.example/documents");
   await application.automation.messageBoxes.answer(id, { button: "Move to Applications" });
   await application.waitForOutput(/Showing sign-in for a workspace this install does not hold/);
 });

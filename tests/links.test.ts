@@ -16,7 +16,7 @@ const BROWSING = "NSUserActivityTypeBrowsingWeb";
 const FIRST_LINK = linkTo("tidewater", "/documents");
 const EARLY_LINK = linkTo("larkspur", "/documents/colour-notes");
 
-// One session: each test goes on where the one before it ended.
+// The tests share one application: each continues from the state that the previous one leaves.
 const application = await startSignedIn({
   platform: "darwin",
   arguments: [FIRST_LINK],
@@ -42,39 +42,39 @@ async function readWindow() {
 }
 
 const waitUntilInFront = () =>
-  application.waitFor("the window in front", async () => {
+  application.waitFor("the window to be visible and focused", async () => {
     const { visible, state, focused } = await readWindow();
     return visible && state !== "minimized" && focused;
   });
 
-/** Quits, has something arrive in the middle of that, and waits for the process that follows. */
-async function interruptQuit(arrive: () => unknown): Promise<void> {
+/** Starts a quit, calls `duringQuit` while it is paused, and waits for the relaunched process. */
+async function interruptQuit(duringQuit: () => unknown): Promise<void> {
   const readSoFar = application.output.length;
   const waitForNew = (text: string) =>
     application.waitFor(text, () => application.output.includes(text, readSoFar));
-  // A process that stands still answers nobody.
+  // Not awaited: the paused process cannot reply.
   application.automation.application.quit().catch(() => {});
-  await waitForNew("pauses in its quit");
-  await arrive();
-  writeFileSync(join(application.appData, "go-on"), "");
-  await application.waitForReplacement();
+  await waitForNew("paused during quit");
+  await duringQuit();
+  writeFileSync(join(application.appData, "resume"), "");
+  await application.waitForRelaunch();
   await waitForNew("initialization completed");
 }
 
-test("a link that comes before the application is there, and one that it is started with, open", async () => {
+test("opens a link from an early 'open-url' event and a link from the command line", async () => {
   await waitUntilShown(FIRST_LINK);
   assert.deepEqual(await readTabs(), [EARLY_LINK, FIRST_LINK]);
 });
 
-test("a second start brings the window forward, hands over its links and ends", async () => {
+test("a second instance brings the window to the front, passes on its links and exits", async () => {
   await application.automation.windows.minimize((await readWindow()).id);
-  assert.deepEqual(await application.startBeside(), { code: 0, signal: null });
+  assert.deepEqual(await application.startSecondInstance(), { code: 0, signal: null });
   await waitUntilInFront();
 
   await application.automation.windows.hide((await readWindow()).id);
   const link = linkTo("larkspur", "/documents");
   const unwanted = ["https://elsewhere.example/", "ai.palvix.desktop://auth-callback#code=never-logged"];
-  const exit = await application.startBeside(FIRST_LINK, ...unwanted, wrapped(link));
+  const exit = await application.startSecondInstance(FIRST_LINK, ...unwanted, wrapped(link));
   assert.deepEqual(exit, { code: 0, signal: null });
   await waitUntilShown(link);
   await waitUntilInFront();
@@ -84,12 +84,12 @@ test("a second start brings the window forward, hands over its links and ends", 
   assert.doesNotMatch(application.output, /never-logged/);
 });
 
-test("a page of the service that is no workspace goes to the browser, and is not sent to and fro", async () => {
+test("a non-workspace service URL opens in the browser, and is ignored if it bounces back", async () => {
   const link = `https://${DEVELOPMENT_ROOT}/pricing`;
   const { automation } = application;
   await automation.application.continueActivity(BROWSING, {}, link);
   await application.waitFor(
-    "the browser",
+    "the link to open in the browser",
     async () => (await automation.systemShell.readOpenedUrls()).length > 0,
   );
   await automation.application.continueActivity(BROWSING, {}, link);
@@ -97,30 +97,30 @@ test("a page of the service that is no workspace goes to the browser, and is not
   assert.deepEqual(await automation.systemShell.readOpenedUrls(), [link]);
 });
 
-test("a link to a workspace that is not here opens as soon as it is", async () => {
+test("a link to an unknown workspace opens as soon as that workspace is added", async () => {
   const server = WORKSPACE_SERVERS.at(-1)!;
   const link = `${server.url}documents`;
   const window = await application.page("index.html");
   const dispatch = (type: string, payload: unknown) =>
     window.evaluate(`desktopIpc.send("action-bus/action-forwarded", ${JSON.stringify({ type, payload })})`);
   await dispatch(SIDE_BAR_REMOVE_SERVER_CLICKED, getServerId(server));
-  await application.startBeside(link);
+  await application.startSecondInstance(link);
   await application.waitForOutput(/Refreshing workspaces before offering sign-in/);
   await dispatch(PALVIX_ADD_WORKSPACE, { server });
   await waitUntilShown(link);
 });
 
-test("a link sent while it quits opens after a restart, and an integration's secrets never reach the disk", async () => {
+test("a link received during quit opens after a relaunch; integration links are never saved", async () => {
   const link = linkTo("tidewater", "/settings");
   const integrationLink = "ai.palvix.desktop://integration-bootstrap#code=secret&handoff=secret";
-  await interruptQuit(() => application.startBeside(integrationLink, link));
+  await interruptQuit(() => application.startSecondInstance(integrationLink, link));
   await waitUntilShown(link);
-  const [, left] = await application.waitForOutput(/Left for this process: (.*)/);
-  assert.deepEqual(JSON.parse(left!).args, [link]);
+  const [, saved] = await application.waitForOutput(/Saved launch intents: (.*)/);
+  assert.deepEqual(JSON.parse(saved!).args, [link]);
   assert.equal(existsSync(intentFile), false);
 });
 
-test("so does one that macOS delivers, and a sign-in that was lost on the way is reported", async () => {
+test("an 'open-url' link during quit opens after a relaunch; a lost sign-in shows a dialog", async () => {
   const link = linkTo("larkspur", "/settings");
   await interruptQuit(() => {
     for (const url of [wrapped(link), "zorbel://auth-callback#code=old"])
@@ -128,16 +128,16 @@ test("so does one that macOS delivers, and a sign-in that was lost on the way is
   });
   await waitUntilShown(link);
   const box = await application.waitFor(
-    "a box",
+    "a message box",
     async () => (await application.automation.messageBoxes.list())[0],
   );
   assert.equal(box.message, "Sign-in was interrupted because Zorbel was closing. Please try again.");
   await application.automation.messageBoxes.answer(box.id, {});
 });
 
-test("a click on the dock icon brings the window back, even out of a quit", async () => {
+test("clicking the dock icon shows the window again, and relaunches if a quit is in progress", async () => {
   await application.automation.windows.close((await readWindow()).id);
-  await application.waitFor("no window", async () => !(await readWindow()).visible);
+  await application.waitFor("the window to hide", async () => !(await readWindow()).visible);
   await application.automation.application.activate();
   await waitUntilInFront();
 

@@ -13,18 +13,19 @@ const [LARKSPUR, TIDEWATER] = WORKSPACES.map(({ name }) => name) as [string, str
 const [server] = WORKSPACE_SERVERS as [Server];
 const serverId = getServerId(server);
 
-/** A report has no answer. It has arrived when a later question has. */
-const UNTIL_HEARD = "Zorbel.setClipUnsavedState(false)";
+/** Reports get no reply. Awaiting this later IPC call ensures that the main process has received them. */
+const FLUSH_REPORTS = "Zorbel.setClipUnsavedState(false)";
 
-/** No page may have the microphone yet, so the bridge script is made to report what a page tells it to. */
+/** Pages cannot get microphone access yet, so the bridge script gets a function that fakes the report. */
 const bridgeScript = `${readFileSync(new URL("../dist/app/workspace.bridge.js", import.meta.url))}
   require("electron").contextBridge.exposeInMainWorld("reportMicrophone", (state) =>
     require("electron").ipcRenderer.send("workspace-media/state-changed", { mediaType: "audio", state }));`;
 const appPath = installBrokenApplication({ after }, { "workspace.bridge.js": bridgeScript });
 
-// One session: each test goes on where the one before it ended, with no tab open.
+// The tests share one application and run in order. Each expects to start with no tab open.
 const application = await startSignedIn({ appPath });
-const { rootPage, shownPage, waitForTabs, readQuestion, answer, pickFromMenuOf } = createUser(application);
+const { rootPage, shownPage, waitForTabs, waitForMessageBox, answer, pickFromMenuOf } =
+  createUser(application);
 const window = await rootPage();
 const home = await shownPage(LARKSPUR);
 
@@ -46,16 +47,16 @@ async function openTab(module: string): Promise<Page> {
 
 async function joinMeeting(page: Page): Promise<void> {
   await page.click("button", { text: "Join meeting" });
-  await page.evaluate(UNTIL_HEARD);
+  await page.evaluate(FLUSH_REPORTS);
 }
 
-async function loadsAnew(page: Page, act: () => Promise<unknown>): Promise<void> {
+async function expectNewDocument(page: Page, act: () => Promise<unknown>): Promise<void> {
   const loadedAt = await page.evaluate("performance.timeOrigin");
   await act();
   await page.waitFor(`performance.timeOrigin !== ${loadedAt} && document.querySelector(".side")`);
 }
 
-test("a meeting is asked about before its tab is closed, led away or reloaded, and ends with its document", async () => {
+test("asks before closing, navigating or reloading a tab in a meeting; a reload ends it", async () => {
   const page = await openTab("Meetings");
   await joinMeeting(page);
 
@@ -69,7 +70,7 @@ test("a meeting is asked about before its tab is closed, led away or reloaded, a
   assert.equal(await answer("Stay in the meeting"), "Reload this tab and rejoin the meeting?");
   assert.match(await page.text(), /You are in this meeting/);
 
-  await loadsAnew(page, async () => {
+  await expectNewDocument(page, async () => {
     await pickFromMenuOf(".tab", "Reload");
     await answer("Reload");
   });
@@ -77,17 +78,17 @@ test("a meeting is asked about before its tab is closed, led away or reloaded, a
   await waitForTabs("");
 });
 
-test("a recording is asked about for as long as the microphone is on", async () => {
+test("asks before closing a tab only while its microphone is active", async () => {
   const page = await openTab("Meetings");
-  await page.evaluate(`reportMicrophone("active"), ${UNTIL_HEARD}`);
+  await page.evaluate(`reportMicrophone("active"), ${FLUSH_REPORTS}`);
   await window.click(".tab-close");
   assert.equal(await answer("Keep recording"), "Stop recording and leave?");
-  await page.evaluate(`reportMicrophone("inactive"), ${UNTIL_HEARD}`);
+  await page.evaluate(`reportMicrophone("inactive"), ${FLUSH_REPORTS}`);
   await window.click(".tab-close");
   await waitForTabs("");
 });
 
-test("a clip is asked about until it is saved", async () => {
+test("asks before closing a tab until its clip is saved", async () => {
   const page = await openTab("Meetings");
   await page.click("button", { text: "Record a clip" });
   await page.click("button", { text: "Stop recording" });
@@ -99,7 +100,7 @@ test("a clip is asked about until it is saved", async () => {
   await waitForTabs("");
 });
 
-test("unsaved work is asked about once, whatever its page has to say on being left, and is never put away", async () => {
+test("asks only once about unsaved work despite beforeunload, and never discards that tab", async () => {
   const page = await openTab("Your profile");
   const [tabId] = await readTabIds();
   const write = async () => {
@@ -107,29 +108,29 @@ test("unsaved work is asked about once, whatever its page has to say on being le
     await page.type("!");
   };
   await write();
-  await loadsAnew(page, async () => {
+  await expectNewDocument(page, async () => {
     await window.click('button[aria-label="Reload"]');
     assert.equal(await answer("Reload and discard"), "Leave and lose unsaved work?");
   });
   await write();
-  await loadsAnew(page, async () => {
+  await expectNewDocument(page, async () => {
     await page.evaluate(`history.replaceState(null, "", "#role"), void setTimeout(() => location.reload())`);
     await answer("Reload and discard");
   });
   await write();
   await page.evaluate(`void setTimeout(() => location.assign("https://www.example.org/"))`);
   await application.waitFor(
-    "the browser",
+    "the link to open in the browser",
     async () => (await application.automation.systemShell.readOpenedUrls())[0],
   );
-  await loadsAnew(page, () =>
+  await expectNewDocument(page, () =>
     Promise.all([
       invoke("wcv/navigate", { tabId, url: `${server.url}chats/studio` }),
       answer("Leave page and discard"),
     ]),
   );
 
-  // Another room is shown without a load: that the page might have been left for it is no licence for later.
+  // Switching chat rooms needs no load. The permission to unload that it was given must not carry over.
   await page.click("input[name=message]");
   await page.evaluate(`addEventListener("beforeunload", (event) => event.preventDefault())`);
   await invoke("wcv/navigate", { tabId, url: `${server.url}chats/type-club` });
@@ -142,12 +143,12 @@ test("unsaved work is asked about once, whatever its page has to say on being le
   await waitForTabs("");
 });
 
-test("a page that keeps changing while the question is open is asked about three times, and then left alone", async () => {
+test("asks again if the page reloads during the dialog, and keeps the tab after three tries", async () => {
   const page = await openTab("Meetings");
   const [tabId] = await readTabIds();
   const rejoin = async () => {
-    await loadsAnew(page, () => page.evaluate("location.reload()"));
-    await page.evaluate(`Zorbel.setMeetingActive(true), ${UNTIL_HEARD}`);
+    await expectNewDocument(page, () => page.evaluate("location.reload()"));
+    await page.evaluate(`Zorbel.setMeetingActive(true), ${FLUSH_REPORTS}`);
   };
   await joinMeeting(page);
   for (const [changes, tabs] of [
@@ -156,7 +157,7 @@ test("a page that keeps changing while the question is open is asked about three
   ] as const) {
     const closing = invoke("wcv/close-tab", { tabId });
     for (let round = 1; round <= Math.min(changes + 1, 3); round += 1) {
-      await readQuestion();
+      await waitForMessageBox();
       if (round <= changes) await rejoin();
       await answer("Close and leave");
     }
@@ -165,7 +166,7 @@ test("a page that keeps changing while the question is open is asked about three
   }
 });
 
-test("a page that gives no answer is not taken to have saved its work", async () => {
+test("asks before closing a page that does not acknowledge the unsaved-work check", async () => {
   const page = await openTab("Documents");
   await page.evaluate(`addEventListener("zorbel:desktop-before-discard", (event) => {
     event.detail.acknowledged = false;
@@ -175,7 +176,7 @@ test("a page that gives no answer is not taken to have saved its work", async ()
   await waitForTabs("");
 });
 
-test("of several tabs the active one is closed last, and only those that are kept stay", async () => {
+test("closing several tabs closes the active one last and leaves those the user keeps", async () => {
   await joinMeeting(await openTab("Meetings"));
   await openTab("Chats");
   await openTab("Documents");
@@ -183,19 +184,19 @@ test("of several tabs the active one is closed last, and only those that are kep
   await waitForTabs("Meetings *, Chats, Documents");
 
   await pickFromMenuOf(".tab", "Close Other Tabs", "Documents");
-  await readQuestion();
+  await waitForMessageBox();
   await waitForTabs("Meetings, Documents *");
   await answer("Stay in the meeting");
 
   await window.click(".tab-title", { text: "Meetings" });
   await pickFromMenuOf(".tab", "Close All Tabs", "Documents");
-  await readQuestion();
+  await waitForMessageBox();
   await waitForTabs("Meetings *");
   await answer("Close and leave");
   await waitForTabs("");
 });
 
-test("a home tab that is in a meeting stays in it, and what it was to show opens in a tab", async () => {
+test("navigating a home tab that is in a meeting opens a new tab instead", async () => {
   await home.click("a", { text: "Meetings" });
   await joinMeeting(home);
   for (const url of [`${server.url}meetings/`, WORKSPACE_SERVERS[1]!.url, `${server.url}documents`]) {
@@ -205,8 +206,8 @@ test("a home tab that is in a meeting stays in it, and what it was to show opens
   assert.match(await home.text(), /You are in this meeting/);
 });
 
-test("a workspace is removed only with the meeting that goes on in it, and leaves no page behind", async () => {
-  // A page that arrives during the question would call the removal off.
+test("removing a workspace asks about its meeting first, then closes all of its pages", async () => {
+  // Wait for the tab first: a page that loads while the dialog is open would cancel the removal.
   await shownPage("Documents");
   await pickFromMenuOf(".workspace-button", "Hide from Sidebar");
   await answer("Stay in the meeting");
@@ -214,7 +215,7 @@ test("a workspace is removed only with the meeting that goes on in it, and leave
   await pickFromMenuOf(".workspace-button", "Hide from Sidebar");
   assert.equal(await answer("Close and leave"), "Close this tab and leave the meeting?");
   await shownPage(TIDEWATER);
-  await application.waitFor("its pages to be gone", async () =>
+  await application.waitFor("the workspace's pages to close", async () =>
     (await application.automation.pages.list()).every(({ url }) => !url.startsWith(server.url)),
   );
 });

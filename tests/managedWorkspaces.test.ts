@@ -10,7 +10,7 @@ import { startApplication } from "./support/application.ts";
 
 const NAMES = `[...document.querySelectorAll(".workspace-button")].map(({ title }) => title).join()`;
 
-test("an administrator's list adds its workspaces, unless everybody may write it", async (t) => {
+test("the administrator's servers.json adds its workspaces, unless the file is world-writable", async (t) => {
   const machine = mkdtempSync(join(tmpdir(), "zorbel-machine-"));
   t.after(() => rmSync(machine, { recursive: true }));
   const [studio, research] = WORKSPACES.map(workspaceUrl);

@@ -8,7 +8,7 @@ import { takeOverClock } from "./support/pageClock.ts";
 import { createSignedInProfile } from "./support/signedIn.ts";
 
 const TABS = ["inbox", "chats", "documents"];
-/** The processes of closed pages take a moment to end. */
+/** Time for the renderer processes of closed pages to exit. */
 const SETTLE_MS = 3000;
 
 function createWorkspaces(count: number): Server[] {
@@ -19,7 +19,7 @@ function createWorkspaces(count: number): Server[] {
   });
 }
 
-/** Of every process that comes of this one, in kilobytes by process id. */
+/** Returns the resident memory of all descendants of this process, in kilobytes by process id. */
 function readResidentMemory(): Map<number, number> {
   const table = execFileSync("ps", ["-A", "-o", "pid=,ppid=,rss=,comm="], { encoding: "utf8" });
   const rows = table.split("\n").map((line) => line.trim().split(/\s+/));
@@ -32,28 +32,33 @@ function readResidentMemory(): Map<number, number> {
   return memory;
 }
 
-/** After every workspace was pointed at, and the first one's tabs were looked at and left alone. */
+/**
+ * Measures memory after hovering over every workspace, visiting the first one's tabs and letting them idle.
+ */
 async function measure(count: number, { network }: Service) {
   const profile = await createSignedInProfile(createWorkspaces(count));
   const before = readResidentMemory();
   await using application = await startApplication({ network, ...profile });
   await application.waitForOutput(/initialization completed/);
   const window = await application.page("index.html");
-  const letTimePass = await takeOverClock(window);
-  for (let place = 1; place <= count; place += 1)
-    await window.hover(`.side-bar li:nth-child(${place}) button`);
+  const advanceTimers = await takeOverClock(window);
+  for (let position = 1; position <= count; position += 1)
+    await window.hover(`.side-bar li:nth-child(${position}) button`);
   for (const [index, path] of TABS.entries()) {
     await window.click(`.tab:nth-child(${index + 1}) .tab-title`);
     await application.page(({ url, loading }) => url.endsWith(path) && !loading);
   }
-  await letTimePass(5 * MS_PER_MINUTE);
+  await advanceTimers(5 * MS_PER_MINUTE);
   const countPages = async () => (await application.automation.pages.list()).length;
-  await application.waitFor("the window, a home and a tab", async () => (await countPages()) === 3);
+  await application.waitFor(
+    "only the root page, one home view and one tab to remain",
+    async () => (await countPages()) === 3,
+  );
   await sleep(SETTLE_MS);
 
   const sizes = [...readResidentMemory()].filter(([id]) => !before.has(id)).map(([, size]) => size);
   const megabytes = Math.round(sizes.reduce((sum, size) => sum + size) / 1024);
-  return { megabytes, text: `${megabytes} MB in ${sizes.length} processes with ${count}` };
+  return { megabytes, text: `${megabytes} MB in ${sizes.length} processes with ${count} workspaces` };
 }
 
 export default async function benchmarkMemory() {
@@ -63,7 +68,7 @@ export default async function benchmarkMemory() {
     const many = await measure(20, service);
     return [
       {
-        name: "memory: 20 workspaces against 3, all but the shown one idle",
+        name: "memory: 20 workspaces vs. 3, all idle except the selected one",
         ratio: many.megabytes / few.megabytes,
         detail: `${many.text}, ${few.text}`,
       },

@@ -7,7 +7,7 @@ import { fileURLToPath } from "node:url";
 import { writeWindowsHelper } from "../src/testing/testWindowsHelper.ts";
 import { startApplication } from "./support/application.ts";
 
-test("on Windows the helper beside the application is found, answers, and is ended when it doesn't", async (context) => {
+test("on Windows, runs the helper from the resources folder and kills it if it hangs", async (context) => {
   const resourcesPath = mkdtempSync(join(tmpdir(), "zorbel-resources-"));
   context.after(() => rmSync(resourcesPath, { recursive: true }));
   const { readAsked } = writeWindowsHelper(resourcesPath);
@@ -16,11 +16,14 @@ test("on Windows the helper beside the application is found, answers, and is end
     packaged: true,
     resourcesPath,
     environment: {
-      NODE_OPTIONS: `--import=${fileURLToPath(new URL("fixtures/askWindowsHelper.ts", import.meta.url))}`,
+      NODE_OPTIONS: `--import=${fileURLToPath(new URL("fixtures/callWindowsHelper.ts", import.meta.url))}`,
     },
   });
 
-  const [, said] = await application.waitForOutput(/The helper said (.*)/);
-  assert.deepEqual(JSON.parse(said!), { state: { isQuietForCalls: true, areToastsBlocked: true }, bad: [] });
+  const [, results] = await application.waitForOutput(/Helper results: (.*)/);
+  assert.deepEqual(JSON.parse(results!), {
+    state: { isQuietForCalls: true, areToastsBlocked: true },
+    bad: [],
+  });
   assert.deepEqual(readAsked().sort(), ["babble", "hang", "notification-state ai.palvix.desktop", "refuse"]);
 });

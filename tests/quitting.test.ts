@@ -9,16 +9,16 @@ async function findWindow(application: Application) {
   return window!;
 }
 
-test("the window comes back where it was left a moment before the end", async () => {
+test("restores window bounds that were changed just before the quit", async () => {
   await using application = await startApplication();
-  const place = { x: 60, y: 70, width: 900, height: 600 };
-  await application.automation.windows.place((await findWindow(application)).id, place);
+  const bounds = { x: 60, y: 70, width: 900, height: 600 };
+  await application.automation.windows.place((await findWindow(application)).id, bounds);
   await application.quit();
   await application.restart();
-  assert.deepEqual((await findWindow(application)).content, place);
+  assert.deepEqual((await findWindow(application)).content, bounds);
 });
 
-test("a workspace keeps its cookies, and what its page saves last", async () => {
+test("a workspace's cookies and the data that it saves on pagehide survive a quit", async () => {
   const application = await startSignedIn();
   const page = await application.page("Larkspur");
   await page.waitFor("document.readyState === 'complete'");
@@ -32,18 +32,18 @@ test("a workspace keeps its cookies, and what its page saves last", async () => 
   assert.deepEqual(kept, ["visited=yes", "Dear all"]);
 });
 
-test("a page that will not close keeps no process alive that nobody sees", async () => {
+test("quit completes at its deadline when the root page blocks unloading", async () => {
   await using application = await startApplication();
   await findWindow(application);
   const shell = await application.page("index.html");
   await shell.evaluate(`addEventListener("beforeunload", (event) => event.preventDefault())`);
-  // Only a page that somebody has used may refuse.
+  // Chromium honours beforeunload only after a user gesture.
   await shell.type("a");
   assert.deepEqual(await application.quit(), { code: 0, signal: null });
   assert.match(application.output, /Closing the windows reached its shutdown deadline/);
 });
 
-test("quitting asks about unsaved work first, and leaves everything as it was for whoever stays", async () => {
+test("quit asks about unsaved work first, and Cancel leaves the page untouched", async () => {
   const application = await startSignedIn();
   const page = await application.page("Larkspur");
   await page.click("a", { text: "Your profile" });
@@ -54,7 +54,7 @@ test("quitting asks about unsaved work first, and leaves everything as it was fo
   for (const button of ["Cancel", "Quit and discard"]) {
     await application.automation.application.quit();
     const box = await application.waitFor(
-      "the question",
+      "the confirmation dialog",
       async () => (await application.automation.messageBoxes.list())[0],
     );
     assert.equal(box.message, "Leave and lose unsaved work?");

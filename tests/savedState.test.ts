@@ -25,7 +25,7 @@ const workspaces = ["acme", "birch"].map((subdomain, index) => ({
   accountUserHash: account.userHash,
 }));
 
-/** A profile on which somebody is signed in and has two workspaces; the first is the current one. */
+/** Creates a profile with one signed-in account and two workspaces, the first one selected. */
 async function createProfile(appData: string): Promise<string> {
   const profile = join(appData, "profile");
   mkdirSync(profile);
@@ -62,13 +62,13 @@ function readSaved(profile: string): Saved {
 
 const TABS = "document.querySelectorAll('.tab').length";
 const WORKSPACES = "document.querySelectorAll('.side-bar li').length";
-/** The page is drawn, and has no workspace to show. */
+/** True once the root page has rendered with no workspaces. */
 const IS_EMPTY = `document.body.innerText !== "" && ${WORKSPACES} === 0`;
-/** What the main process holds; the page's own copy would have changed first. */
+/** Checks the main process's state, because the page's copy changes before the main process has acted. */
 const IS_SIGNED_OUT = `desktopIpc.invoke("action-bus/get-initial-state").then(({ servers }) => servers.length === 0)`;
 const isShown = (label: string) => `Boolean(document.querySelector('button[aria-label="${label}"]'))`;
 
-test("tabs and settings are back after the process was killed", async (t) => {
+test("tabs and settings are restored after the process is killed", async (t) => {
   const profile = await createProfile(useNewProfile(t));
   await using application = await startOn(profile);
   const page = await application.page("index.html");
@@ -88,7 +88,7 @@ test("tabs and settings are back after the process was killed", async (t) => {
   assert.ok(await again.evaluate(isShown("Show sidebar")));
 });
 
-test("with a damaged database Zorbel starts empty, says so, and keeps the old file", async (t) => {
+test("a corrupt database is quarantined and logged, and the application starts empty", async (t) => {
   const profile = await createProfile(useNewProfile(t));
   const garbage = randomBytes(20_000);
   writeFileSync(join(profile, "state.db"), garbage);
@@ -100,13 +100,14 @@ test("with a damaged database Zorbel starts empty, says so, and keeps the old fi
   assert.deepEqual(readFileSync(join(profile, kept[0]!)), garbage);
 });
 
-test("whoever signs out of everything is gone from the disk, although the process is killed at once", async (t) => {
+test("signing out of all accounts erases them from disk, even if a kill follows at once", async (t) => {
   const profile = await createProfile(useNewProfile(t));
   await using application = await startOn(profile);
   const page = await application.page("index.html");
   await page.waitFor(`${WORKSPACES} > 0`);
-  // Whoever is signed in to this machine could unseal it. Its middle: the beginning is the same in every one.
-  const sealedAccounts = readSaved(profile).protectedPalvix.slice(400, 440);
+  // The encrypted accounts must go too, since the OS user could decrypt them. Sample the middle of the value,
+  // because every encrypted value starts the same way.
+  const encryptedAccounts = readSaved(profile).protectedPalvix.slice(400, 440);
   await page.evaluate(`desktopIpc.send("action-bus/action-forwarded", { type: "palvix/logout-all" })`);
   await page.waitFor(IS_SIGNED_OUT);
   await application.kill();
@@ -114,14 +115,14 @@ test("whoever signs out of everything is gone from the disk, although the proces
   const disk = ["state.db", "state.db-wal"].map((name) => join(profile, name)).filter(existsSync);
   for (const file of disk) {
     const contents = readFileSync(file);
-    for (const trace of ["ada@", "ada-hash", "eyJhbGci", sealedAccounts])
+    for (const trace of ["ada@", "ada-hash", "eyJhbGci", encryptedAccounts])
       assert.ok(!contents.includes(trace), trace);
   }
   await application.restart();
   await (await application.page("index.html")).waitFor(IS_EMPTY);
 });
 
-test("an administrator's file fixes a setting, and the user's own choice outlives it", async (t) => {
+test("an administrator override locks a setting without overwriting the user's own value", async (t) => {
   const profile = await createProfile(useNewProfile(t));
   const file = join(profile, "overridden-settings.json");
   writeFileSync(file, '{"isSideBarEnabled":false}');
@@ -138,14 +139,14 @@ test("an administrator's file fixes a setting, and the user's own choice outlive
   await (await application.page("index.html")).waitFor(`${TABS} === 1 && ${isShown("Hide sidebar")}`);
 });
 
-test("saved data that another program holds is left alone, and Zorbel says so and goes on", async (t) => {
+test("a locked database is left untouched, and start-up continues after an error dialog", async (t) => {
   const profile = await createProfile(useNewProfile(t));
   const before = readSaved(profile);
   const other = new DatabaseSync(join(profile, "state.db"));
   other.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
   await using application = await startOn(profile);
   const box = await application.waitFor(
-    "the box",
+    "the error dialog",
     async () => (await application.automation.messageBoxes.list())[0],
     { within: 20_000 },
   );
@@ -157,7 +158,7 @@ test("saved data that another program holds is left alone, and Zorbel says so an
   assert.deepEqual(readSaved(profile), before);
 });
 
-test("with a locked credential store Zorbel goes on working, and leaves the sign-ins as they are", async (t) => {
+test("with a locked credential store, state is saved and stored sign-ins are unchanged", async (t) => {
   const profile = await createProfile(useNewProfile(t));
   const before = readSaved(profile);
   await using application = await startOn(profile, { prepare: [["credentialStore", "setLocked", true]] });

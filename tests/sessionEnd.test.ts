@@ -9,7 +9,7 @@ async function findWindow(application: Application) {
   return (await application.automation.windows.list())[0]!;
 }
 
-test("a shutdown is asked to wait, and waits for nobody's answer about unsaved work", async () => {
+test("an OS shutdown is delayed for the quit, but not for an open unsaved-work dialog", async () => {
   const application = await startSignedIn({ platform: "darwin" });
   const page = await application.page("Larkspur");
   await page.click("a", { text: "Your profile" });
@@ -17,7 +17,7 @@ test("a shutdown is asked to wait, and waits for nobody's answer about unsaved w
   await page.type("!");
   await application.automation.application.quit();
   await application.waitFor(
-    "the question",
+    "the confirmation dialog",
     async () => (await application.automation.messageBoxes.list())[0],
   );
 
@@ -25,7 +25,7 @@ test("a shutdown is asked to wait, and waits for nobody's answer about unsaved w
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });
 
-test("a start-up step that never finishes delays a shutdown only up to its limit, and the log names it", async (t) => {
+test("a hung start-up step delays an OS shutdown only until its deadline, and is logged", async (t) => {
   const appPath = installBrokenApplication(t, { "rootWindow.js": "" });
   await using application = await startApplication({ appPath });
   await application.page("index.html");
@@ -34,18 +34,18 @@ test("a start-up step that never finishes delays a shutdown only up to its limit
   assert.match(application.output, /In-flight bootstrap integrity task reached its shutdown deadline/);
 });
 
-test("Windows may end the process right after its question, and quits it with its notice", async () => {
+test("on Windows, 'query-session-end' saves state without quitting, and 'session-end' quits", async () => {
   await using application = await startApplication({ platform: "win32" });
-  const place = { x: 60, y: 70, width: 900, height: 600 };
+  const bounds = { x: 60, y: 70, width: 900, height: 600 };
   const { id } = await findWindow(application);
-  await application.automation.windows.place(id, place);
+  await application.automation.windows.place(id, bounds);
   assert.equal(await application.automation.windows.querySessionEnd(id), false);
   assert.ok((await findWindow(application)).visible);
   await application.kill();
 
   await application.restart();
   const window = await findWindow(application);
-  assert.deepEqual(window.content, place);
+  assert.deepEqual(window.content, bounds);
   await application.automation.windows.endSession(window.id);
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });

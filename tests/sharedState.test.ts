@@ -5,7 +5,8 @@ import { WORKSPACES } from "../service/workspaces.ts";
 import type { Page } from "./support/page.ts";
 import { ACCOUNTS, startSignedIn } from "./support/signedIn.ts";
 
-// One session: the tests follow each other in it, and the last one looks back on all that its pages received.
+// The tests share one application and run in order. The last one checks every message that the pages
+// received.
 const recorder = fileURLToPath(new URL("fixtures/logPageMessages.ts", import.meta.url));
 const application = await startSignedIn({
   platform: "darwin",
@@ -13,7 +14,7 @@ const application = await startSignedIn({
 });
 const window = await application.page("index.html");
 
-/** The names of the workspaces in the side bar, with what stands on their badges. */
+/** Returns the name and badge text of each workspace in the side bar. */
 const readSideBar = () =>
   window.evaluate<string[][]>(`[...document.querySelectorAll(".workspace-button")].map((button) =>
     [button.title.split(" (")[0], button.querySelector(".badge")?.textContent ?? ""])`);
@@ -24,7 +25,7 @@ const LINK_ONLY_LABEL = `[...document.querySelectorAll("label")].find((label) =>
 const isOn = `${LINK_ONLY_LABEL}.control.checked`;
 const setting = (use: string) => `"atom-state/isCalendarReminderLinkOnly${use}"`;
 
-test("a setting that is changed in one page flips in the other", async () => {
+test("a setting changed in one page is updated in the other", async () => {
   await window.evaluate(
     `desktopIpc.on(${setting("/value")}, (value) => { globalThis.isLinkOnly = value; }); 0`,
   );
@@ -41,22 +42,22 @@ test("a setting that is changed in one page flips in the other", async () => {
   await dialog.waitFor(isOn);
 });
 
-test("both pages end with the same value when they change it at once", async () => {
+test("two pages that change a setting concurrently converge on the same value", async () => {
   const dialog = await application.page("overlay.html");
-  const askMain = (page: Page) => page.evaluate(`desktopIpc.invoke(${setting("/initial")})`);
+  const readFromMain = (page: Page) => page.evaluate(`desktopIpc.invoke(${setting("/initial")})`);
   for (let time = 0; time < 10; time += 1) {
     const before = await dialog.evaluate(isOn);
     await Promise.all([
       dialog.evaluate(`${LINK_ONLY_LABEL}.click()`),
       window.evaluate(`desktopIpc.send(${setting("/set")}, ${before})`),
     ]);
-    // An answer follows all that was sent before it: both writes have arrived, and what became of them.
-    const [, , kept] = [await askMain(window), await askMain(dialog), await askMain(window)];
+    // IPC is ordered, so after these round trips both writes and the resulting broadcasts have arrived.
+    const [, , kept] = [await readFromMain(window), await readFromMain(dialog), await readFromMain(window)];
     assert.deepEqual([await dialog.evaluate(isOn), await window.evaluate("isLinkOnly")], [kept, kept]);
   }
 });
 
-test("the page of the dialogs cannot choose what the window shows, and sees nobody signed in", async () => {
+test("the overlay page cannot set currentView and sees no accounts or workspaces", async () => {
   const dialog = await application.page("overlay.html");
   await assert.rejects(
     dialog.evaluate(`desktopIpc.send("atom-state/currentView/set", "add-new-server")`),
@@ -71,9 +72,9 @@ test("the page of the dialogs cannot choose what the window shows, and sees nobo
   await dialog.waitFor(`document.querySelector("[role=dialog]") === null`);
 });
 
-test("a workspace's page changes its own badge alone", async () => {
+test("a hosted page can change only its own workspace's badge", async () => {
   const workspace = await application.page(names[0]!);
-  // By then it has set a badge of its own.
+  // Wait for the page to set its own badge, which would otherwise overwrite the test's.
   await workspace.waitFor(`document.readyState === "complete"`);
   await workspace.evaluate("Zorbel.setBadge(42)");
   await application.waitFor("the badge", async () => (await readSideBar())[0]?.[1] === "42");
@@ -85,7 +86,7 @@ test("a workspace's page changes its own badge alone", async () => {
   assert.equal(await workspace.evaluate("typeof desktopIpc"), "undefined");
 });
 
-test("the neighbour takes the place of a workspace that is removed", async () => {
+test("removing the selected workspace selects the next one", async () => {
   await window.click(".workspace-button[aria-current]", { button: "right" });
   await application.waitFor("the menu", () => application.automation.menus.readOpen());
   await application.automation.menus.pick("open", "Hide from Sidebar");
@@ -101,7 +102,7 @@ test("the neighbour takes the place of a workspace that is removed", async () =>
 
 test("no page ever received a refresh token", async () => {
   for (const { email, refreshToken } of ACCOUNTS) {
-    assert.ok(application.output.includes(email), "the accounts themselves are shown");
+    assert.ok(application.output.includes(email), "the recorded messages include the account");
     assert.ok(!application.output.includes(refreshToken));
   }
 });

@@ -18,30 +18,30 @@ async function crashShellFourTimes(application: Application) {
   const shell = await findShell(application);
   for (const times of [1, 2, 3]) {
     await automation.pages.crash(shell.id);
-    await waitFor("the shell's return", () => count("renderer recovered", application) === times);
+    await waitFor("the root page to recover", () => count("renderer recovered", application) === times);
     assert.notEqual(await shell.text(), "");
   }
   await automation.pages.crash(shell.id);
-  return waitFor("the question", async () => (await automation.messageBoxes.list())[0]);
+  return waitFor("the restart prompt", async () => (await automation.messageBoxes.list())[0]);
 }
 
-test("a shell that is killed comes back three times, and then with a new process", async () => {
+test("a crashed root page is reloaded three times, and the fourth crash offers a relaunch", async () => {
   await using application = await startApplication();
   const box = await crashShellFourTimes(application);
   assert.deepEqual([box.title, box.buttons], ["Zorbel Needs to Restart", ["Restart Zorbel", "Quit"]]);
   await application.automation.messageBoxes.answer(box.id, { button: "Restart Zorbel" });
-  await application.waitForReplacement();
+  await application.waitForRelaunch();
   await (await application.page("index.html")).waitFor("document.body.innerText");
 });
 
-test("whoever doesn't want the restart has quit", async () => {
+test("declining the relaunch quits the application", async () => {
   await using application = await startApplication({ platform: "win32" });
   const box = await crashShellFourTimes(application);
   await application.automation.messageBoxes.answer(box.id, { button: "Exit" });
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });
 
-test("a shell that hangs is ended and comes back", async () => {
+test("a hung root page is killed and reloaded", async () => {
   const NODE_OPTIONS = `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`;
   await using application = await startApplication({
     environment: { NODE_OPTIONS, CHANGE_DELAY: "10000:2000" },

@@ -12,7 +12,7 @@ const service = await startService();
 after(() => service.stop());
 const firstWorkspace = { host: new URL(WORKSPACE_SERVERS[0]!.url).hostname };
 
-/** The splash has all the time in the world here: it must leave for a better reason. */
+/** Extends the splash's timeout to ten minutes, so that the timeout is never the reason it closes. */
 async function startWith(servers: typeof WORKSPACE_SERVERS): Promise<Application> {
   const { appData, ...profile } = await createSignedInProfile(servers);
   const environment = {
@@ -23,13 +23,13 @@ async function startWith(servers: typeof WORKSPACE_SERVERS): Promise<Application
   return startApplication({ appData, environment, network: service.network });
 }
 
-async function readReasonToLeave(application: Application): Promise<string | undefined> {
+async function waitForSplashCloseReason(application: Application): Promise<string | undefined> {
   const [, reason] = await application.waitForOutput(/splash leaving.*?reason\W+([\w-]+)/s);
   await waitForLaunchSplashToLeave(application.automation, application.waitFor);
   return reason;
 }
 
-test("the splash covers the window in its colour until the workspace has painted, and leaves it the keyboard", async (t) => {
+test("the splash covers the window until the workspace paints, and leaves it focused", async (t) => {
   const body = "<title>Slow</title><main style='height: 100vh'>Inbox</main>";
   t.after(service.misbehave(firstWorkspace, { does: "answer wrongly", status: 200, body }));
   await using application = await startWith(WORKSPACE_SERVERS);
@@ -43,7 +43,7 @@ test("the splash covers the window in its colour until the workspace has painted
 
   const workspace = await application.page(({ title }) => title === "Slow");
   await application.waitFor(
-    "the workspace's turn",
+    "the workspace to have focus",
     async () => (await readWindow()).focusedPage === workspace.id,
   );
   const { looks, pages } = await readWindow();
@@ -59,19 +59,19 @@ test("the splash covers the window in its colour until the workspace has painted
   }
 
   await workspace.evaluate("document.documentElement.dataset.zorbelAppRendered = true");
-  assert.equal(await readReasonToLeave(application), "workspace-painted");
+  assert.equal(await waitForSplashCloseReason(application), "workspace-painted");
   const uncovered = await readWindow();
   assert.deepEqual([uncovered.looks.backgroundColor, uncovered.focusedPage], ["#ebebe8", workspace.id]);
 });
 
-test("without a workspace it leaves with the shell's coming", async () => {
+test("without a workspace, the splash closes as soon as the root page is ready", async () => {
   await using application = await startWith([]);
-  assert.equal(await readReasonToLeave(application), "no-workspace-view");
+  assert.equal(await waitForSplashCloseReason(application), "no-workspace-view");
 });
 
-test("a first workspace that can't be reached doesn't keep anybody waiting", async (t) => {
+test("the splash closes when the first workspace is unreachable", async (t) => {
   t.after(await service.leave());
   await using application = await startWith(WORKSPACE_SERVERS);
-  // Which of them, depends on whether it fails before the shell has asked for it.
-  assert.match((await readReasonToLeave(application))!, /^(workspace-load-failed|no-workspace-view)$/);
+  // The reason depends on whether the load fails before the root page has requested the view.
+  assert.match((await waitForSplashCloseReason(application))!, /^(workspace-load-failed|no-workspace-view)$/);
 });

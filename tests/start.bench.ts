@@ -7,24 +7,24 @@ import { startRun } from "../runtime/automation/run.ts";
 
 const ROUNDS = 7;
 
-interface Contender {
+interface MeasuredApp {
   readonly appPath: string;
-  /** What it prints once its window is shown and its page is ready. */
+  /** Line that the app prints once its window is shown and its page is ready. */
   readonly readyLine: string;
   readonly bestMs: { start: number; quit: number };
 }
 
-const enter = (folder: string, readyLine: string): Contender => ({
+const defineApp = (folder: string, readyLine: string): MeasuredApp => ({
   appPath: fileURLToPath(new URL(folder, import.meta.url)),
   readyLine,
   bestMs: { start: Number.POSITIVE_INFINITY, quit: Number.POSITIVE_INFINITY },
 });
 
-async function startAndQuit({ appPath, readyLine, bestMs }: Contender, appData: string): Promise<void> {
+async function startAndQuit({ appPath, readyLine, bestMs }: MeasuredApp, appData: string): Promise<void> {
   const startedAt = performance.now();
   const run = startRun({ appPath, appData, screen: false }, { PATH: process.env.PATH ?? "", HOME: appData });
   while (!run.output.includes(readyLine)) {
-    if (run.exited) throw new Error(`It ended before it was ready:\n${run.output}`);
+    if (run.exited) throw new Error(`The application exited before it was ready:\n${run.output}`);
     await Promise.race([once(run.process.stdout!, "data"), run.exit]);
   }
   const readyAt = performance.now();
@@ -34,10 +34,10 @@ async function startAndQuit({ appPath, readyLine, bestMs }: Contender, appData: 
   bestMs.quit = Math.min(bestMs.quit, performance.now() - readyAt);
 }
 
-/** In turns, so that a busy machine slows both or neither; the best of each. */
+/** Alternates between the two apps, so that machine load affects both equally, and compares best times. */
 export default async function benchmarkStart() {
-  const empty = enter("fixtures/emptyWindow", "The window is shown");
-  const zorbel = enter("../dist", "initialization completed");
+  const empty = defineApp("fixtures/emptyWindow", "The window is shown");
+  const zorbel = defineApp("../dist", "initialization completed");
   const appData = mkdtempSync(join(tmpdir(), "zorbel-bench-"));
   try {
     for (let round = 0; round < ROUNDS; round += 1) {
@@ -48,12 +48,12 @@ export default async function benchmarkStart() {
     rmSync(appData, { recursive: true, force: true, maxRetries: 5 });
   }
   const compare = (part: "start" | "quit", name: string) => ({
-    name: `${part}: ${name}, against an empty window`,
+    name: `${part}: ${name}, vs. an empty window`,
     ratio: zorbel.bestMs[part] / empty.bestMs[part],
     detail: `${Math.round(zorbel.bestMs[part])} ms, and ${Math.round(empty.bestMs[part])} ms for the empty window`,
   });
   return [
-    compare("start", "from the start of the process to the root page, shown and ready"),
-    compare("quit", "from the request to the end of the process"),
+    compare("start", "process start until the root page is shown and ready"),
+    compare("quit", "quit request until process exit"),
   ];
 }

@@ -7,13 +7,13 @@ import { createSignedInProfile } from "./support/signedIn.ts";
 
 const SWITCHES = 40;
 const MOUNTS = 10;
-/** The pages of all processes share this clock. */
+/** Absolute time, comparable between pages in different processes. */
 const NOW = "performance.timeOrigin + performance.now()";
 
 const workspace = WORKSPACE_SERVERS[0]!;
 const bareViews = fileURLToPath(new URL("fixtures/bareViews", import.meta.url));
 
-/** What is done in the window's own page, as code. */
+/** Scripts to evaluate in the window's root page. */
 interface Actions {
   readonly open: string;
   readonly closeNewest: string;
@@ -27,12 +27,15 @@ const IN_ZORBEL: Actions = {
 };
 
 const IN_BARE_VIEWS: Actions = {
-  open: `ask("open", ${JSON.stringify(workspace.url)})`,
-  closeNewest: `ask("close")`,
-  show: (index) => `ask("show", ${index})`,
+  open: `invoke("open", ${JSON.stringify(workspace.url)})`,
+  closeNewest: `invoke("close")`,
+  show: (index) => `invoke("show", ${index})`,
 };
 
-/** Opens two tabs, and gives the measurements. Each ends in the workspace's page, when that is loaded or seen. */
+/**
+ * Opens two tabs and returns the measuring functions. The end time is taken inside the workspace page, when
+ * it has loaded or become visible.
+ */
 async function prepare(application: Application, window: Page, actions: Actions) {
   const act = (code: string) =>
     window.evaluate<number>(`(() => { const at = ${NOW}; ${code}; return at; })()`);
@@ -58,13 +61,13 @@ async function prepare(application: Application, window: Page, actions: Actions)
     async mountTab(): Promise<number> {
       const { page, duration } = await open();
       await act(actions.closeNewest);
-      await application.waitFor("the page's end", async () => !(await listIds()).includes(page.id));
+      await application.waitFor("the page to close", async () => !(await listIds()).includes(page.id));
       return duration;
     },
   };
 }
 
-/** In turns, so that a busy machine slows both or neither; the median of each. */
+/** Alternates between the measurements, so that machine load affects both equally, and compares medians. */
 async function compare(name: string, rounds: number, ...measures: ((round: number) => Promise<number>)[]) {
   const times = measures.map((): number[] => []);
   for (let round = 0; round < rounds; round += 1) {
@@ -91,16 +94,11 @@ export default async function benchmarkTabs() {
 
   return [
     await compare(
-      "tabs: from the click on a loaded tab until its page is seen",
+      "tabs: click on a loaded tab until its page is visible",
       SWITCHES,
       zorbel.switchTab,
       bare.switchTab,
     ),
-    await compare(
-      "tabs: from the click for a new tab until its page has loaded",
-      MOUNTS,
-      zorbel.mountTab,
-      bare.mountTab,
-    ),
+    await compare("tabs: click on New tab until its page has loaded", MOUNTS, zorbel.mountTab, bare.mountTab),
   ];
 }

@@ -15,23 +15,31 @@ async function findWindow(application: Application): Promise<Window> {
   return (await application.automation.windows.list())[0]!;
 }
 
-async function expectWindow<Seen>(application: Application, see: (window: Window) => Seen, expected: Seen) {
-  let seen: Seen;
-  const look = async () => {
-    seen = see(await findWindow(application));
-    return isDeepStrictEqual(seen, expected);
+async function expectWindow<Value>(
+  application: Application,
+  select: (window: Window) => Value,
+  expected: Value,
+) {
+  let actual: Value;
+  const probe = async () => {
+    actual = select(await findWindow(application));
+    return isDeepStrictEqual(actual, expected);
   };
-  await application.waitFor(() => `${JSON.stringify(expected)} in place of ${JSON.stringify(seen)}`, look);
+  await application.waitFor(() => `${JSON.stringify(expected)} (found ${JSON.stringify(actual)})`, probe);
 }
 
 function changeSetting(shell: Page, name: string, value: boolean): Promise<void> {
   return shell.evaluate(`desktopIpc.send("atom-state/${name}/set", ${value})`);
 }
 
-test("the window comes back on the display where it was left, as long as that is there", async () => {
-  const beside = ["displays", "add", { bounds: { x: 1920, y: 0, width: 1600, height: 900 } }] as const;
-  await using application = await startApplication({ prepare: [beside] });
-  const { id, bounds: firstPlace, looks } = await findWindow(application);
+test("the window reopens on its last display, or at the default bounds if that is unplugged", async () => {
+  const addSecondDisplay = [
+    "displays",
+    "add",
+    { bounds: { x: 1920, y: 0, width: 1600, height: 900 } },
+  ] as const;
+  await using application = await startApplication({ prepare: [addSecondDisplay] });
+  const { id, bounds: defaultBounds, looks } = await findWindow(application);
   assert.equal(looks.hasMenu, false);
   await application.automation.windows.place(id, { x: 2100, y: 150, width: 900, height: 600 });
   const { bounds } = await findWindow(application);
@@ -45,12 +53,12 @@ test("the window comes back on the display where it was left, as long as that is
   await application.quit();
 
   await application.restart({ prepare: [] });
-  assert.deepEqual((await findWindow(application)).bounds, firstPlace);
+  assert.deepEqual((await findWindow(application)).bounds, defaultBounds);
   await application.automation.windows.close(id);
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });
 
-test("macOS: a launch at login stays out of sight until the dock is clicked, and closing only hides", async () => {
+test("macOS: a login launch stays hidden until a dock click, and closing only hides", async () => {
   const { appData, environment } = await createSignedInProfile([]);
   const settings = { isTransparentWindowEnabled: true };
   writeFileSync(join(environment.ZORBEL_DEV_USER_DATA, "overridden-settings.json"), JSON.stringify(settings));
@@ -71,7 +79,7 @@ test("macOS: a launch at login stays out of sight until the dock is clicked, and
   assert.deepEqual([looks.vibrancy, looks.backgroundColor], ["sidebar", "#00000000"]);
 });
 
-test("Windows: the window wears its workspace's scheme, tells what is unread, and closes as it is set to", async () => {
+test("Windows: the window follows the colour scheme, the unread count and the close settings", async () => {
   const application = await startSignedIn({ platform: "win32" }, WORKSPACE_SERVERS.slice(0, 1));
   const { automation } = application;
   const { id } = await findWindow(application);
@@ -109,7 +117,7 @@ test("Windows: the window wears its workspace's scheme, tells what is unread, an
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });
 
-test("the shell goes nowhere, and hands only harmless links to the system", async () => {
+test("the root page cannot navigate, and opens only allowed URL schemes externally", async () => {
   await using application = await startApplication();
   await findWindow(application);
   const shell = await application.page("index.html");
@@ -117,7 +125,7 @@ test("the shell goes nowhere, and hands only harmless links to the system", asyn
     location.search = "?elsewhere";
     for (const url of ["ssh://palvix.example", "mailto:help@palvix.example"]) open(url);`);
   const readOpened = application.automation.systemShell.readOpenedUrls;
-  await application.waitFor("the mail program", async () => (await readOpened()).length > 0);
+  await application.waitFor("the mailto: link to open", async () => (await readOpened()).length > 0);
   assert.deepEqual(await readOpened(), ["mailto:help@palvix.example"]);
   assert.equal(await shell.evaluate("isSameDocument && location.search"), "");
 });

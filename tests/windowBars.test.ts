@@ -18,21 +18,21 @@ const home = await shownPage(WORKSPACES[0]!.name);
 const invoke = (channel: string, ...args: unknown[]) =>
   window.evaluate(`desktopIpc.invoke("${channel}", ...${JSON.stringify(args)})`);
 
-test("the address that is copied is the shown page's, without the account that it names", async () => {
+test("Copy link copies the visible page's URL without its userhash parameter", async () => {
   await home.evaluate(`history.pushState(null, "", "/documents/colour-notes?userhash=mara-lindqvist")`);
   await application.page("colour-notes");
   await window.click('button[aria-label="Copy link"]');
-  const copied = await application.waitFor("the address", () => automation.clipboard.readText());
+  const copied = await application.waitFor("the URL on the clipboard", () => automation.clipboard.readText());
   assert.equal(copied, `${shown.url}documents/colour-notes`);
   assert.equal(await invoke("wcv/copy-url", homeOf(other)), false);
 });
 
-test("a workspace that isn't selected can't come to the front", async () => {
+test("wcv/set-active is refused for a workspace that is not selected", async () => {
   assert.equal(await invoke("wcv/set-active", homeOf(other)), false);
   assert.equal(await invoke("wcv/set-active", homeOf(shown)), true);
 });
 
-test("a menu of the page is shown as a native one, and tells what was chosen", async () => {
+test("chrome-bar/show-popup-menu shows a native menu and returns the chosen id, or null", async () => {
   const items = [
     { type: "header", label: "Ember & Oak" },
     { type: "item", id: "one", label: "One", checked: true, radio: true },
@@ -40,7 +40,7 @@ test("a menu of the page is shown as a native one, and tells what was chosen", a
     { type: "item", id: "two", label: "Two", checked: false },
     { type: "item", id: "three", label: "Three", enabled: false, danger: true },
   ];
-  for (const [leave, chosen] of [
+  for (const [closeMenu, chosen] of [
     [() => automation.menus.pick("open", "Two"), "two"],
     [() => automation.menus.close(), null],
   ] as const) {
@@ -56,12 +56,12 @@ test("a menu of the page is shown as a native one, and tells what was chosen", a
         ["normal", "Three", false, false],
       ],
     );
-    await leave();
+    await closeMenu();
     assert.equal(await choice, chosen);
   }
 });
 
-test("the report mail and the microphone's settings are the system's to open", async () => {
+test("the AI content report email and the microphone settings are opened by the OS", async () => {
   await automation.preferences.setMediaAccess("microphone", "denied");
   assert.equal(await invoke("external-meeting/microphone-access-status"), "denied");
   await invoke("external-meeting/open-microphone-settings");
@@ -75,8 +75,8 @@ test("the report mail and the microphone's settings are the system's to open", a
   await assert.rejects(invoke("chrome-bar/report-ai-content"), /No mail program/);
 });
 
-test("the way to a workspace is opened before its page needs it: at the start, and under the pointer", async () => {
-  // The first start has not saved yet where a workspace keeps its data.
+test("preconnects to the selected workspace at start-up and to the others on hover", async () => {
+  // Restart first: at the first launch, the workspaces' partitions have not been saved yet.
   await application.quit();
   await application.restart();
   await application.waitForOutput(/initialization completed/);

@@ -7,7 +7,7 @@ import type { Page } from "./support/page.ts";
 import { ACCOUNTS } from "./support/signedIn.ts";
 import { LARKSPUR, startWithTabs, TIDEWATER } from "./support/tabbedWorkspaces.ts";
 
-const LARKSPUR_OF_ANOTHER = {
+const LARKSPUR_SECOND_ACCOUNT = {
   ...LARKSPUR,
   workspaceUserId: 61001,
   accountEmail: ACCOUNTS[1]!.email,
@@ -15,26 +15,26 @@ const LARKSPUR_OF_ANOTHER = {
   tabs: [{ ...LARKSPUR.tabs![0]!, id: crypto.randomUUID(), url: `${LARKSPUR.url}inbox` }],
 };
 
-// One session: each test goes on where the one before it ended.
+// The tests share one application: each continues from the state that the previous one leaves.
 const service = await startService();
 after(() => service.stop());
 const recorder = fileURLToPath(new URL("fixtures/logPageMessages.ts", import.meta.url));
-const { application, window, readWindow, show, shownPage, ask } = await startWithTabs(
+const { application, window, readWindow, show, shownPage, invokeForTab } = await startWithTabs(
   { network: service.network, environment: { NODE_OPTIONS: `--import=${recorder}` } },
-  [LARKSPUR_OF_ANOTHER],
+  [LARKSPUR_SECOND_ACCOUNT],
 );
 const { automation, waitFor } = application;
 
 const findPage = async ({ id }: Page) => (await automation.pages.list()).find((page) => page.id === id);
-const lastToldOn = (channel: string) =>
+const lastSentOn = (channel: string) =>
   [...application.output.matchAll(new RegExp(`received ${channel}: \\[(.*)\\]`, "g"))].at(-1)?.[1];
 
 const PANE = ".workspace:not([hidden]) .panes .workspace-pane[data-shown=true]";
 const WHOLE_WINDOW = "body";
 
-/** The page reaches from where that begins to the window's lower right corner. */
-const waitForPlace = (page: Page, selector = PANE) =>
-  waitFor(`the page over ${selector}`, async () => {
+/** Waits until the view extends from the element's top left corner to the window's bottom right corner. */
+const waitForBounds = (page: Page, selector = PANE) =>
+  waitFor(`the view to cover ${selector}`, async () => {
     const { x, y } = await window.evaluate<Rectangle>(
       `document.querySelector("${selector}").getBoundingClientRect().toJSON()`,
     );
@@ -49,9 +49,9 @@ const waitForPlace = (page: Page, selector = PANE) =>
 
 const reportMedia = (page: Page, state: string) => page.evaluate(`Zorbel.setMeetingActive(${state})`);
 
-test("the selected workspace's home is loaded once, ahead of the window's page, which adopts it", async () => {
+test("the selected workspace's home loads once, before the root page, which then adopts it", async () => {
   const home = await shownPage(LARKSPUR.url);
-  await waitForPlace(home);
+  await waitForBounds(home);
   assert.equal(service.requests.filter(({ headers }) => headers["sec-fetch-dest"] === "document").length, 1);
   assert.ok(
     application.output.indexOf("workspace:rail-beside") < application.output.indexOf("get-initial-state"),
@@ -59,63 +59,63 @@ test("the selected workspace's home is loaded once, ahead of the window's page, 
   await window.waitFor(`!document.querySelector(".loading-bar")`);
 });
 
-test("each tab is shown alone and takes the keyboard, and one that is turned back to is as it was left", async () => {
+test("only the active tab is visible and focused, and switching back to a tab keeps its state", async () => {
   for (const server of [TIDEWATER, LARKSPUR]) {
     const first = await show(server, 0);
     await first.evaluate("window.wasHere = true");
     for (const tabIndex of [1, 2, 0]) {
       const page = await show(server, tabIndex);
-      await waitForPlace(page);
-      await waitFor("the keyboard in the page", async () => (await readWindow()).focusedPage === page.id);
+      await waitForBounds(page);
+      await waitFor("the page to have focus", async () => (await readWindow()).focusedPage === page.id);
     }
     assert.equal(await first.evaluate("wasHere && document.visibilityState"), "visible");
   }
 });
 
-test("the page follows the window's size, and covers all of it while it has the full screen", async () => {
+test("the view resizes with the window, and covers the whole window in HTML full screen", async () => {
   const page = await show(LARKSPUR, 0);
   const { id } = await readWindow();
   await automation.windows.place(id, { width: 801, height: 555 });
-  await waitForPlace(page);
+  await waitForBounds(page);
   await automation.windows.setFullScreen(id, true);
-  await waitFor("the full screen", async () => (await readWindow()).state === "fullscreen");
-  await waitForPlace(page);
+  await waitFor("the window to enter full screen", async () => (await readWindow()).state === "fullscreen");
+  await waitForBounds(page);
 
   await page.evaluate(`addEventListener("click", () => document.body.requestFullscreen(), { once: true })`);
   await page.click("h1");
-  await waitForPlace(page, WHOLE_WINDOW);
-  await waitFor("word that the rail is gone", () => lastToldOn("workspace:rail-beside") === "false");
+  await waitForBounds(page, WHOLE_WINDOW);
+  await waitFor("workspace:rail-beside to be false", () => lastSentOn("workspace:rail-beside") === "false");
   await automation.windows.setFullScreen(id, false);
-  await waitFor("the window as it was", async () => (await readWindow()).content.width === 801);
-  await waitForPlace(page, WHOLE_WINDOW);
+  await waitFor("the window to leave full screen", async () => (await readWindow()).content.width === 801);
+  await waitForBounds(page, WHOLE_WINDOW);
   await page.evaluate("document.exitFullscreen()");
-  await waitForPlace(page);
-  await waitFor("word that the rail is back", () => lastToldOn("workspace:rail-beside") === "true");
+  await waitForBounds(page);
+  await waitFor("workspace:rail-beside to be true", () => lastSentOn("workspace:rail-beside") === "true");
   await automation.windows.place(id, { width: 1000, height: 600 });
 });
 
-test("the chat changes rooms without a load, whatever the address holds; anything else is loaded", async () => {
+test("wcv/navigate switches chat rooms in-page, escaping the URL, and loads other URLs", async () => {
   const page = await show(LARKSPUR, 0);
-  await page.evaluate(`window.heard = [];
-    for (const type of ["popstate", "zorbel:location-change"]) addEventListener(type, () => heard.push(type))`);
-  const url = new URL("chats/type-club?q=\\');heard.push(1);//#\\\"'", LARKSPUR.url).href;
-  await ask("wcv/navigate", LARKSPUR, 0, { url });
+  await page.evaluate(`window.fired = [];
+    for (const type of ["popstate", "zorbel:location-change"]) addEventListener(type, () => fired.push(type))`);
+  const url = new URL("chats/type-club?q=\\');fired.push(1);//#\\\"'", LARKSPUR.url).href;
+  await invokeForTab("wcv/navigate", LARKSPUR, 0, { url });
   await page.waitFor(`location.href === ${JSON.stringify(url)}`);
-  assert.deepEqual(await page.evaluate("heard"), ["popstate", "zorbel:location-change"]);
+  assert.deepEqual(await page.evaluate("fired"), ["popstate", "zorbel:location-change"]);
 
   await automation.windows.sendAppCommand((await readWindow()).id, "browser-backward");
   await page.waitFor(`location.pathname === "/chats/studio"`);
 
-  await ask("wcv/navigate", LARKSPUR, 0, { url: `${LARKSPUR.url}documents` });
-  await page.waitFor(`location.pathname === "/documents" && !window.heard`);
-  await ask("wcv/navigate", LARKSPUR, 0, { url: LARKSPUR.tabs![0]!.url });
+  await invokeForTab("wcv/navigate", LARKSPUR, 0, { url: `${LARKSPUR.url}documents` });
+  await page.waitFor(`location.pathname === "/documents" && !window.fired`);
+  await invokeForTab("wcv/navigate", LARKSPUR, 0, { url: LARKSPUR.tabs![0]!.url });
   await shownPage(LARKSPUR.tabs![0]!.url);
 });
 
-test("a tab is put away only when nothing would be lost with it, and comes back where it was", async () => {
+test("a tab is discarded only when nothing would be lost, and is restored at its last URL", async () => {
   const page = await show(LARKSPUR, 2);
-  const discard = () => ask<boolean>("wcv/discard-if-safe", LARKSPUR, 2);
-  assert.equal(await discard(), false, "it is shown");
+  const discard = () => invokeForTab<boolean>("wcv/discard-if-safe", LARKSPUR, 2);
+  assert.equal(await discard(), false, "the tab is visible");
   await page.click("h1");
   await page.evaluate(`history.replaceState(null, "", "/settings?left=here")`);
   await reportMedia(page, "true");
@@ -123,29 +123,33 @@ test("a tab is put away only when nothing would be lost with it, and comes back 
   assert.deepEqual(
     [await discard(), (await findPage(page))?.throttled],
     [false, false],
-    "it is in a meeting",
+    "the tab is in a meeting",
   );
   await reportMedia(page, "false");
   await waitFor("the page to be throttled", async () => (await findPage(page))?.throttled);
 
-  for (const [type, objection] of [
+  for (const [type, vetoCode] of [
     ["zorbel:desktop-before-discard", "event.preventDefault()"],
     ["zorbel:desktop-before-discard", "event.detail.acknowledged = false"],
     ["beforeunload", "event.preventDefault()"],
   ]) {
-    await page.evaluate(`addEventListener("${type}", window.object = (event) => { ${objection} })`);
-    assert.equal(await discard(), false, `${type}: ${objection}`);
-    await page.evaluate(`removeEventListener("${type}", object)`);
+    await page.evaluate(`addEventListener("${type}", window.veto = (event) => { ${vetoCode} })`);
+    assert.equal(await discard(), false, `${type}: ${vetoCode}`);
+    await page.evaluate(`removeEventListener("${type}", veto)`);
   }
   assert.deepEqual(await automation.messageBoxes.list(), []);
-  assert.equal(await ask("wcv/discard-if-safe", LARKSPUR, 0, { tabId: "__home__" }), false, "it is a home");
+  assert.equal(
+    await invokeForTab("wcv/discard-if-safe", LARKSPUR, 0, { tabId: "__home__" }),
+    false,
+    "the tab is the home tab",
+  );
 
   assert.deepEqual([await discard(), await findPage(page)], [true, undefined]);
   assert.equal(await (await show(LARKSPUR, 2)).evaluate("location.search"), "?left=here");
 });
 
 test("two accounts of one workspace never see each other's cookies or data", async () => {
-  const accounts = [LARKSPUR, LARKSPUR_OF_ANOTHER];
+  const accounts = [LARKSPUR, LARKSPUR_SECOND_ACCOUNT];
   for (const server of accounts) {
     const name = server.accountUserHash;
     const page = await show(server, 0);
@@ -159,16 +163,19 @@ test("two accounts of one workspace never see each other's cookies or data", asy
   }
 });
 
-test("the window is as dark as the workspace that it shows, and a new tab is from its first moment", async () => {
+test("the window follows the workspace's colour scheme, and so does a tab before it loads", async () => {
   const waitForScheme = async (scheme: string) => {
     await window.waitFor(`matchMedia("(prefers-color-scheme: ${scheme})").matches`);
     await waitFor(
-      `pages to hear of ${scheme}`,
-      () => lastToldOn("workspace:chrome-scheme") === `"${scheme}"`,
+      `workspace:chrome-scheme to be ${scheme}`,
+      () => lastSentOn("workspace:chrome-scheme") === `"${scheme}"`,
     );
   };
   const waitForBackground = (color: string) =>
-    waitFor(`a view in ${color}`, async () => (await readWindow()).pages[1]?.backgroundColor === color);
+    waitFor(
+      `a view with background ${color}`,
+      async () => (await readWindow()).pages[1]?.backgroundColor === color,
+    );
 
   for (const page of [await application.page(LARKSPUR.url), await show(LARKSPUR, 0)]) {
     await page.evaluate(`Zorbel.setColorScheme("dark"); document.cookie = "theme=dark; path=/"`);

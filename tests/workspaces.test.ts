@@ -16,7 +16,7 @@ import { createUser } from "./support/user.ts";
 const NAMES = WORKSPACES.map(({ name }) => name);
 const [LARKSPUR, TIDEWATER] = NAMES as [string, string];
 
-/** The workspaces as the main process keeps them. */
+/** Reads the servers from the main process's store. */
 const readServers = (window: Page) =>
   window.evaluate<Server[]>(
     `desktopIpc.invoke("action-bus/get-initial-state").then(({ servers }) => servers)`,
@@ -24,19 +24,19 @@ const readServers = (window: Page) =>
 
 const select = (window: Page, name: string) => window.click(`.workspace-button[title^="${name}"]`);
 
-// One session: each test goes on where the one before it ended.
+// The tests share one application: each continues from the state that the previous one leaves.
 const service = await startService();
 after(() => service.stop());
 const application = await startSignedIn({ network: service.network, platform: "darwin" });
 let window = await application.page("index.html");
 const { shownPage, waitForTabs, answer } = createUser(application);
 
-test("tabs open, follow their pages and close", async () => {
+test("tabs open, track their page's title and URL, and close", async () => {
   const home = await shownPage(LARKSPUR);
   await home.click("a", { text: "Documents" });
   await home.click(".sheet", { text: /Notes on violet/, button: "middle" });
   await waitForTabs("Notes on violet");
-  assert.equal((await shownPage(LARKSPUR)).id, home.id, "it stays in the background");
+  assert.equal((await shownPage(LARKSPUR)).id, home.id, "the new tab opens in the background");
 
   await window.click('button[aria-label="New tab"]');
   await waitForTabs("Notes on violet, Inbox *");
@@ -53,7 +53,7 @@ test("tabs open, follow their pages and close", async () => {
   assert.equal((await shownPage("Documents")).id, home.id);
 });
 
-test("a link to another workspace opens there, and once only", async () => {
+test("a link to another workspace opens a tab there, and a second click reuses that tab", async () => {
   for (let time = 1; time <= 2; time += 1) {
     await (await shownPage(LARKSPUR)).click("a", { text: TIDEWATER });
     await shownPage(TIDEWATER);
@@ -62,7 +62,7 @@ test("a link to another workspace opens there, and once only", async () => {
   }
 });
 
-test("a workspace that comes up behind another program waits there for the keyboard", async () => {
+test("a workspace selected while the window is unfocused gets focus only when the window does", async () => {
   const describe = async () => (await application.automation.windows.list())[0]!;
   const { id } = await describe();
   await application.automation.windows.blur(id);
@@ -70,15 +70,18 @@ test("a workspace that comes up behind another program waits there for the keybo
   const workspace = await shownPage(TIDEWATER);
   assert.equal((await describe()).focused, false);
   await application.automation.windows.focus(id);
-  await application.waitFor("the keyboard", async () => (await describe()).focusedPage === workspace.id);
+  await application.waitFor(
+    "the workspace to have focus",
+    async () => (await describe()).focusedPage === workspace.id,
+  );
 
   await application.automation.windows.blur(id);
   await application.automation.windows.focus(id);
-  assert.equal((await describe()).focusedPage, workspace.id, "whoever comes back writes on where they were");
+  assert.equal((await describe()).focusedPage, workspace.id, "focus returns to the page that had it");
   await select(window, LARKSPUR);
 });
 
-test("a tab with unsaved work closes only when the person lets it go", async () => {
+test("a tab with unsaved work closes only after the user confirms", async () => {
   await window.click('button[aria-label="New tab"]');
   const page = await shownPage(`Inbox | ${LARKSPUR}`);
   await page.click("a", { text: "Your profile" });
@@ -95,7 +98,7 @@ test("a tab with unsaved work closes only when the person lets it go", async () 
   }
 });
 
-test("each link out of unsaved work is asked about, and leads where it says", async () => {
+test("each navigation blocked by beforeunload is confirmed, then goes to its own target", async () => {
   const page = await shownPage(LARKSPUR);
   const home = await page.evaluate<string>("location.href");
   for (const path of ["/documents", "/chats"]) {
@@ -109,27 +112,27 @@ test("each link out of unsaved work is asked about, and leads where it says", as
   await page.waitFor(`location.href === ${JSON.stringify(home)} && document.querySelector(".side")`);
 });
 
-test("a page that crashed comes back by itself", async () => {
+test("a crashed page reloads automatically", async () => {
   const page = await shownPage(LARKSPUR);
   await application.automation.pages.crash(page.id);
   await window.waitFor(`document.body.innerText.includes("This workspace stopped working")`);
   await (await shownPage(LARKSPUR)).waitFor("document.querySelector('.side')");
 });
 
-test("a workspace that cannot be reached says so until it can", async () => {
-  const comeBack = await service.leave();
+test("an unreachable workspace shows an error notice and can be reloaded from it", async () => {
+  const restoreService = await service.leave();
   await select(window, NAMES[2]!);
   await window.waitFor(`document.body.innerText.includes("Can’t reach the workspace")`);
   await application.waitFor(
-    "the keyboard",
+    "the root page to have focus",
     async () => (await application.automation.windows.list())[0]?.focusedPage === window.id,
   );
-  await comeBack();
+  await restoreService();
   await window.click(".notice button");
   await shownPage(NAMES[2]!);
 });
 
-test("when the network is back, what failed without it is loaded at once", async () => {
+test("a page that failed while offline reloads as soon as the network is back", async () => {
   const page = await shownPage(NAMES[2]!);
   await application.automation.network.setOnline(false);
   await page.evaluate("location.reload()");
@@ -138,7 +141,7 @@ test("when the network is back, what failed without it is loaded at once", async
   await (await shownPage(NAMES[2]!)).waitFor("document.querySelector('.side') !== null");
 });
 
-test("workspaces are sorted by dragging, and stay so", async () => {
+test("workspaces can be reordered by dragging, and the order survives a restart", async () => {
   const [first, , third] = await readServers(window);
   await window.drag(".side-bar li:first-child button", ".side-bar li:last-child button");
   await window.waitFor(
@@ -151,10 +154,10 @@ test("workspaces are sorted by dragging, and stay so", async () => {
   assert.deepEqual([servers[2]?.id, servers[1]?.id], [first?.id, third?.id]);
 });
 
-test("workspaces that were saved on a former address come up on today's, and keep their cookies", async (t) => {
+test("workspaces saved under a legacy URL move to the current one and keep their cookies", async (t) => {
   const appData = useNewProfile(t);
   const profile = join(appData, "profile");
-  const former = `https://larkspur-studio.${DEVELOPMENT_ROOT}/`;
+  const legacyUrl = `https://larkspur-studio.${DEVELOPMENT_ROOT}/`;
   mkdirSync(profile);
   app.setPath("userData", profile);
   const zorbel = await launch();
@@ -164,13 +167,13 @@ test("workspaces that were saved on a former address come up on today's, and kee
       {
         ...WORKSPACE_SERVERS[0],
         id: "palvix:workspace-user:51001",
-        partition: `persist:${former}`,
-        url: former,
-        displayUrl: former,
-        lastPath: `${former}inbox/paper-samples`,
+        partition: `persist:${legacyUrl}`,
+        url: legacyUrl,
+        displayUrl: legacyUrl,
+        lastPath: `${legacyUrl}inbox/paper-samples`,
         tabs: [
-          { id: "notes", url: `${former}documents/colour-notes`, title: "Notes on violet", active: false },
-          { id: "plan", url: `${former}documents/harbour-plan`, active: true },
+          { id: "notes", url: `${legacyUrl}documents/colour-notes`, title: "Notes on violet", active: false },
+          { id: "plan", url: `${legacyUrl}documents/harbour-plan`, active: true },
         ],
       },
     ],
@@ -188,12 +191,12 @@ test("workspaces that were saved on a former address come up on today's, and kee
     const page = await createUser(moved).shownPage("Harbour Museum: project plan");
     const root = await moved.page("index.html");
     const { partition, lastPath, tabs } = (await readServers(root))[1]!;
-    return { page, partition, addresses: [lastPath, ...tabs!.map(({ url }) => url)] };
+    return { page, partition, urls: [lastPath, ...tabs!.map(({ url }) => url)] };
   };
-  const { page, ...atFirst } = await describe();
+  const { page, ...initial } = await describe();
   const origin = `https://larkspur.${DEVELOPMENT_ROOT}`;
   assert.deepEqual(
-    atFirst.addresses,
+    initial.urls,
     ["/inbox/paper-samples", "/documents/colour-notes", "/documents/harbour-plan"].map(
       (path) => origin + path,
     ),
@@ -204,7 +207,7 @@ test("workspaces that were saved on a former address come up on today's, and kee
     await moved.quit();
     await moved.restart();
     const { page, ...now } = await describe();
-    assert.deepEqual(now, atFirst);
+    assert.deepEqual(now, initial);
     assert.equal(await page.evaluate("document.cookie"), "visited=yes");
   }
 });

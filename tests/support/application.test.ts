@@ -6,7 +6,7 @@ import { startApplication } from "./application.ts";
 
 const appPath = fileURLToPath(new URL("../../runtime/automation/fixture", import.meta.url));
 
-test("a page is found, clicked and typed into as a person would, and never through what covers it", async () => {
+test("the driver clicks and types in a page, but never through a view that covers it", async () => {
   await using application = await startApplication({ appPath });
   const page = await application.page("window.html");
   await page.click("button", { text: "Click me" });
@@ -19,37 +19,40 @@ test("a page is found, clicked and typed into as a person would, and never throu
   await assert.rejects(page.click("button", { text: "Below the view", within: 300 }), (error: Error) => {
     assert.match(
       error.message,
-      /0\.3 s were not enough for: button "Below the view" \(another page lies above it\)/,
+      /Timed out after 0\.3 s waiting for: button "Below the view" \(covered by another page\)/,
     );
-    assert.match(error.message, /Its pages:\n.*Clicked.*window\.html/);
-    const picture = /Its screen: (.+)/.exec(error.message)![1]!;
+    assert.match(error.message, /Pages:\n.*Clicked.*window\.html/);
+    const picture = /Screenshot: (.+)/.exec(error.message)![1]!;
     assert.ok(existsSync(picture));
     rmSync(picture);
     return true;
   });
 });
 
-test("nothing is left of an application that is gone, however it went", async () => {
+test("after a kill, waits fail with the signal and disposing removes the application's data", async () => {
   const application = await startApplication({ appPath });
   const { appData } = application;
   await application.page("view.html");
   assert.deepEqual(await application.kill(), { code: null, signal: "SIGKILL" });
-  await assert.rejects(application.page("view.html"), /It ended with SIGKILL before: a page for view\.html/);
+  await assert.rejects(
+    application.page("view.html"),
+    /exited with SIGKILL while waiting for: a page matching view\.html/,
+  );
   await application[Symbol.asyncDispose]();
   assert.ok(!existsSync(appData));
 });
 
-test("a second start beside the first hands over its arguments and ends", async () => {
+test("a second instance passes its arguments to the first and exits", async () => {
   await using application = await startApplication({ appPath });
   await application.page("window.html");
-  assert.equal((await application.startBeside("fixture://open/1")).code, 4);
+  assert.equal((await application.startSecondInstance("fixture://open/1")).code, 4);
   await application.waitForOutput(/Started again with fixture:\/\/open\/1/);
 });
 
-test("an application that starts itself anew is followed", async () => {
+test("the driver reconnects to the new process after app.relaunch()", async () => {
   await using application = await startApplication({ appPath });
   await application.page("window.html");
   await application.automation.menus.pick("application", "&Restart");
-  await application.waitForReplacement();
+  await application.waitForRelaunch();
   await (await application.page("window.html")).click("button", { text: "Click me" });
 });

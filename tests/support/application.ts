@@ -14,25 +14,25 @@ import { createPage, type Page, readKeys } from "./page.ts";
 import { createWaiting, type WaitFor, type WaitOptions } from "./waiting.ts";
 
 export interface StartOptions {
-  /** The parent of the user-data folder. Without it the application gets an empty one that goes with it. */
+  /** Parent of the user-data folder. Defaults to an empty temporary folder that is removed on dispose. */
   readonly appData?: string;
   readonly packaged?: boolean;
   readonly platform?: RuntimeSettings["platform"]["name"] | Partial<RuntimeSettings["platform"]>;
   readonly arguments?: string[];
   readonly languages?: string[];
-  /** Comes on top of a small, clean environment. */
+  /** Added to a minimal environment. */
   readonly environment?: Readonly<Record<string, string>>;
-  /** Where the service's hosts are: `service.network`. */
+  /** Maps the service's host names to the local service. Pass `service.network`. */
   readonly network?: RuntimeSettings["network"];
-  /** Where a packaged application finds what ships beside it. */
+  /** `process.resourcesPath` of a packaged application. */
   readonly resourcesPath?: string;
-  /** What the machine is like before the application's first module loads. */
+  /** Automation calls that set up the simulated machine before the application's first module loads. */
   readonly prepare?: RuntimeSettings["prepare"];
-  /** Another application than the built one. */
+  /** Runs this application instead of the build in dist/. */
   readonly appPath?: string;
 }
 
-/** Text that the address or the title contains, a pattern for one of them, or any test. */
+/** A substring or pattern to find in the page's URL or title, or a predicate. */
 export type PageMatch = string | RegExp | ((page: PageDescription) => boolean);
 
 const START_WITHIN_MS = 20_000;
@@ -64,13 +64,16 @@ function readSettings(options: StartOptions, appData: string): GivenSettings {
   return { ...others, appPath, appData, platform: { ...DEFAULT_SETTINGS.platform, version, ...given } };
 }
 
-/** Nothing of the developer's own: neither settings nor folders, nor what the test runner left for its children. */
+/** Leaves out the developer's settings and folders, and the variables that the test runner sets. */
 function createEnvironment(home: string, added: StartOptions["environment"]): Record<string, string> {
   const { PATH = "", LANG = "C.UTF-8" } = process.env;
   return { PATH, LANG, TMPDIR: tmpdir(), HOME: home, ...added };
 }
 
-/** The running application. With `await using`, all of it is gone at the end of the test, however that ends. */
+/**
+ * Drives a running application. Declare it with `await using`, so that its processes and temporary files are
+ * removed even if the test fails.
+ */
 export class Application implements AsyncDisposable {
   readonly appData: string;
   readonly #home = createTemporaryFolder();
@@ -85,13 +88,13 @@ export class Application implements AsyncDisposable {
     mkdirSync(this.appData, { recursive: true });
   }
 
-  /** Everything that a person or the operating system can do to it. */
+  /** The automation API, which simulates the user and the OS. */
   get automation(): Sent<Automation> {
     if (!this.#automation) throw new Error("The application is not running");
     return this.#automation;
   }
 
-  /** Everything that it has printed. */
+  /** The application's stdout and stderr so far. */
   get output(): string {
     return this.#run.output;
   }
@@ -106,7 +109,7 @@ export class Application implements AsyncDisposable {
     this.#automation = undefined;
     this.#address = undefined;
     this.#run = this.#startProcess();
-    await this.#connect("its start");
+    await this.#connect("the application to start");
   }
 
   #startProcess(changes: Partial<RuntimeSettings> = {}): Run {
@@ -114,26 +117,26 @@ export class Application implements AsyncDisposable {
     return startRun(settings, createEnvironment(this.#home, this.#options.environment));
   }
 
-  async #connect(what: string): Promise<void> {
+  async #connect(description: string): Promise<void> {
     const previous = this.#address;
-    const look = async () => {
+    const probe = async () => {
       const newest = findAddress(this.output);
       if (!newest || newest === previous) return false;
       ({ automation: this.#automation } = await connectAutomation(newest));
       this.#address = newest;
       return true;
     };
-    await this.waitFor(what, look, { within: START_WITHIN_MS });
+    await this.waitFor(description, probe, { within: START_WITHIN_MS });
   }
 
-  /** The first page that fits, as soon as there is one. */
+  /** Waits for a matching page and returns the first one. */
   async page(match: PageMatch, options?: WaitOptions): Promise<Page> {
-    const look = async () => (await this.automation.pages.list()).find((page) => fits(page, match));
-    const { id } = await this.waitFor(`a page for ${match}`, look, options);
+    const probe = async () => (await this.automation.pages.list()).find((page) => matchesPage(page, match));
+    const { id } = await this.waitFor(`a page matching ${match}`, probe, options);
     return createPage(id, this.automation, this.waitFor);
   }
 
-  /** Goes to whichever page has the focus. A key that is held down repeats. */
+  /** Sends a key combination to the focused page. `repeats` adds auto-repeat events, as for a held key. */
   async press(keys: string, { repeats = 0 } = {}): Promise<void> {
     const chord = readKeys(keys);
     for (let count = 0; count <= repeats; count += 1) {
@@ -146,17 +149,17 @@ export class Application implements AsyncDisposable {
     return this.waitFor(`the output ${pattern}`, () => pattern.exec(this.output), options);
   }
 
-  /** As a terminal or a launcher does that has gone away. */
+  /** Closes the stdout and stderr pipes, as happens when the parent terminal or launcher exits. */
   stopReadingOutput(): void {
     this.#run.process.stdout?.destroy();
     this.#run.process.stderr?.destroy();
   }
 
   waitForExit(options?: WaitOptions): Promise<Exit> {
-    return this.waitFor("its end", () => this.#run.exited, options);
+    return this.waitFor("the application to exit", () => this.#run.exited, options);
   }
 
-  /** A window as a person sees it, or without one the whole screen. */
+  /** Saves a screenshot of a window, or of the whole screen if none is given. */
   picture(file: string, window?: string | number): Promise<void> {
     return takePicture(this.#address!, file, window);
   }
@@ -167,27 +170,27 @@ export class Application implements AsyncDisposable {
     return this.waitForExit(options);
   }
 
-  /** Ends it in the middle of whatever it does. */
+  /** Kills the application with SIGKILL. */
   kill(): Promise<Exit> {
     this.#run.kill();
     return this.#run.exit;
   }
 
-  /** Waits for its end and starts it again on the same data. */
+  /** Waits for the application to exit, then starts it again with the same `appData`. */
   async restart(changes?: Omit<StartOptions, "appData">): Promise<void> {
     await this.waitForExit();
     this.#options = { ...this.#options, ...changes };
     await this.start();
   }
 
-  /** After `app.relaunch()`: from here on, the hand is the new process's. */
-  waitForReplacement(): Promise<void> {
-    return this.#connect("the process that takes its place");
+  /** Waits for the process started by `app.relaunch()` and connects `automation` to it. */
+  waitForRelaunch(): Promise<void> {
+    return this.#connect("the relaunched process");
   }
 
-  /** Starts it once more beside itself, as opening a link does, and waits for the end of that process. */
-  startBeside(...given: string[]): Promise<Exit> {
-    return this.#startProcess({ arguments: given, screen: false, prepare: [] }).exit;
+  /** Starts a second instance, as opening a link does, and waits for that instance to exit. */
+  startSecondInstance(...args: string[]): Promise<Exit> {
+    return this.#startProcess({ arguments: args, screen: false, prepare: [] }).exit;
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
@@ -208,7 +211,7 @@ export async function startApplication(options: StartOptions = {}): Promise<Appl
   }
 }
 
-function fits(page: PageDescription, match: PageMatch): boolean {
+function matchesPage(page: PageDescription, match: PageMatch): boolean {
   if (typeof match === "function") return match(page);
   return [page.url, page.title].some((text) =>
     typeof match === "string" ? text.includes(match) : match.test(text),

@@ -13,25 +13,25 @@ type Found = Point | { readonly problem: string };
 
 export interface Page {
   readonly id: number;
-  /** Runs code in the page; a promise is waited for. */
+  /** Evaluates code in the page and awaits the result if it is a promise. */
   evaluate<T>(code: string): Promise<T>;
   /** Resolves with the expression's value as soon as that is truthy. */
   waitFor<T>(expression: string, options?: WaitOptions): Promise<T>;
   text(): Promise<string>;
-  /** Clicks the middle of the element, once a click there would reach it. */
+  /** Waits until the element is clickable, then clicks its centre. */
   click(selector: string, options?: ClickOptions): Promise<void>;
   hover(selector: string, options?: TargetOptions): Promise<void>;
   drag(from: string, to: string, options?: WaitOptions): Promise<void>;
-  /** Into whatever has the focus, key by key. */
+  /** Types into the focused element, one key at a time. */
   type(text: string): Promise<void>;
-  /** "Enter", "Control+Shift+K": named as in a key event. */
+  /** Presses a key or combination, named as in `KeyboardEvent.key`: "Enter", "Control+Shift+K". */
   press(keys: string): Promise<void>;
-  /** The page alone, without what lies above it. */
+  /** Saves a screenshot of this page only, without the views above it. */
   picture(file: string): Promise<void>;
 }
 
 export interface TargetOptions extends WaitOptions {
-  /** What the element says, where the selector fits several: all of it, or a pattern for a part. */
+  /** Filters the selector's matches by text. A string must equal the whole text; a pattern may match part. */
   readonly text?: string | RegExp;
 }
 
@@ -42,21 +42,21 @@ export interface ClickOptions extends TargetOptions {
 
 const DRAG_STEPS = 5;
 
-/** "Control+Shift+K": a key, and what is held down with it. */
+/** Splits a combination such as "Control+Shift+K" into its key and modifiers. */
 export function readKeys(keys: string): { key: string; modifiers: Modifier[] } {
   const names = keys.split(/\+(?=.)/);
   const key = names.pop()!;
   return { key, modifiers: names.map((name) => name.toLowerCase() as Modifier) };
 }
 
-/** It lies over everything in the window at each start. */
+/** The splash covers the whole window at every launch, so it would intercept clicks. */
 export async function waitForLaunchSplashToLeave(
   automation: Sent<Automation>,
   waitFor: WaitFor,
 ): Promise<void> {
   const isGone = async () =>
     !(await automation.pages.list()).some(({ url }) => url.includes("launch-splash"));
-  await waitFor("the launch splash to leave", isGone);
+  await waitFor("the launch splash to close", isGone);
 }
 
 export function createPage(id: number, automation: Sent<Automation>, waitFor: WaitFor): Page {
@@ -66,17 +66,17 @@ export function createPage(id: number, automation: Sent<Automation>, waitFor: Wa
   async function locate(selector: string, { text, ...options }: TargetOptions = {}): Promise<Point> {
     await waitForLaunchSplashToLeave(automation, waitFor);
     let problem = "";
-    async function look(): Promise<Point | undefined> {
+    async function probe(): Promise<Point | undefined> {
       const found = await evaluate<Found>(findInPage(selector, text));
       if ("problem" in found) ({ problem } = found);
       else if ((await automation.pages.findReached(id, found.x, found.y)) === id) return found;
-      else problem = "another page lies above it";
+      else problem = "covered by another page";
       return undefined;
     }
     const name = text === undefined ? selector : `${selector} ${JSON.stringify(String(text))}`;
-    const place = await waitFor(() => `${name} (${problem})`, look, options);
-    await input({ type: "mouseMove", ...place });
-    return place;
+    const point = await waitFor(() => `${name} (${problem})`, probe, options);
+    await input({ type: "mouseMove", ...point });
+    return point;
   }
 
   async function pressKey(key: string, modifiers: Modifier[] = []): Promise<void> {
@@ -90,10 +90,10 @@ export function createPage(id: number, automation: Sent<Automation>, waitFor: Wa
     waitFor: (expression, options) => waitFor(expression, () => evaluate(expression), options),
     text: () => evaluate("document.body.innerText"),
     async click(selector, { button = "left", clickCount = 1, ...options } = {}) {
-      const place = await locate(selector, options);
+      const point = await locate(selector, options);
       for (let count = 1; count <= clickCount; count += 1) {
-        await input({ type: "mouseDown", ...place, button, clickCount: count });
-        await input({ type: "mouseUp", ...place, button, clickCount: count });
+        await input({ type: "mouseDown", ...point, button, clickCount: count });
+        await input({ type: "mouseUp", ...point, button, clickCount: count });
       }
     },
     async hover(selector, options) {
@@ -124,26 +124,29 @@ export function createPage(id: number, automation: Sent<Automation>, waitFor: Wa
   };
 }
 
-/** The middle of the element, once it is there, enabled, at rest and not covered by another. */
+/**
+ * Returns a script that finds the element's centre, or reports why it cannot be clicked: it is missing,
+ * hidden, disabled, moving or covered.
+ */
 function findInPage(selector: string, text: string | RegExp | undefined): string {
   const pattern = text instanceof RegExp ? String(text) : "undefined";
   return /* js */ `(async () => {
     const pattern = ${pattern};
     const text = ${typeof text === "string" ? JSON.stringify(text) : "undefined"};
-    const fits = (element) => {
+    const hasText = (element) => {
       const shown = (element.innerText || element.ariaLabel || "").trim();
       return pattern ? pattern.test(shown) : text === undefined || shown === text;
     };
-    const elements = [...document.querySelectorAll(${JSON.stringify(selector)})].filter(fits);
+    const elements = [...document.querySelectorAll(${JSON.stringify(selector)})].filter(hasText);
     const element = elements.find((candidate) => candidate.checkVisibility({ visibilityProperty: true }));
-    if (!element) return { problem: elements.length > 0 ? "it is hidden" : "nothing fits" };
-    if (element.matches(":disabled, [aria-disabled=true]")) return { problem: "it is disabled" };
+    if (!element) return { problem: elements.length > 0 ? "hidden" : "no matching element" };
+    if (element.matches(":disabled, [aria-disabled=true]")) return { problem: "disabled" };
     element.scrollIntoView({ block: "nearest", inline: "nearest", behavior: "instant" });
 
     const before = element.getBoundingClientRect();
     await new Promise((resolve) => setTimeout(resolve, 16));
     const { left, top, width, height } = element.getBoundingClientRect();
-    if (left !== before.left || top !== before.top) return { problem: "it moves" };
+    if (left !== before.left || top !== before.top) return { problem: "still moving" };
     const [x, y] = [left + width / 2, top + height / 2];
     let hit = document.elementFromPoint(x, y);
     while (hit?.shadowRoot) {
@@ -152,6 +155,6 @@ function findInPage(selector: string, text: string | RegExp | undefined): string
       hit = inner;
     }
     const reached = element.contains(hit) || hit?.closest("label")?.control === element;
-    return reached ? { x, y } : { problem: "it is covered by " + hit?.outerHTML.slice(0, 80) };
+    return reached ? { x, y } : { problem: "covered by " + hit?.outerHTML.slice(0, 80) };
   })()`;
 }

@@ -14,7 +14,7 @@ const TAKE_OVER_TIMEOUTS = /* js */ `(() => {
     stop(waiting.get(id)?.timer ?? id);
     waiting.delete(id);
   };
-  globalThis.letTimePass = (milliseconds) => {
+  globalThis.advanceTimers = (milliseconds) => {
     for (const timeout of waiting.values()) {
       stop(timeout.timer);
       timeout.due -= milliseconds;
@@ -23,8 +23,11 @@ const TAKE_OVER_TIMEOUTS = /* js */ `(() => {
   };
 })()`;
 
-/** Gives what lets time pass at once for the time-outs that the page sets from now on. Its clock still runs, too. */
+/**
+ * Patches the page's `setTimeout` and returns a function that fast-forwards the timers set from now on. The
+ * timers also keep running in real time.
+ */
 export async function takeOverClock(page: Page): Promise<(milliseconds: number) => Promise<void>> {
   await page.evaluate(TAKE_OVER_TIMEOUTS);
-  return (milliseconds) => page.evaluate(`letTimePass(${milliseconds})`);
+  return (milliseconds) => page.evaluate(`advanceTimers(${milliseconds})`);
 }

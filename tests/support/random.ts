@@ -1,10 +1,10 @@
 export interface Random {
-  /** A whole number from 0 on. */
+  /** Returns an integer from 0 to `limit - 1`. */
   below(limit: number): number;
   pick<T>(choices: readonly T[]): T;
 }
 
-/** The same seed makes the same choices. */
+/** Creates a deterministic generator: the same seed produces the same sequence. */
 export function createRandom(seed: number): Random {
   let state = Math.imul(seed, 0x9e3779b1);
   const below = (limit: number) => {

@@ -23,7 +23,7 @@ export const ACCOUNTS: readonly StoredAccount[] = ["mara-lindqvist", "jonah-weis
   }),
 );
 
-/** Where an application finds two people signed in and these workspaces, the first of them selected. */
+/** Creates a profile with two signed-in accounts and the given workspaces, the first one selected. */
 export async function createSignedInProfile(servers: readonly Server[] = WORKSPACE_SERVERS) {
   const appData = mkdtempSync(join(tmpdir(), "zorbel-signed-in-"));
   process.once("exit", () => rmSync(appData, { recursive: true, force: true }));
@@ -43,8 +43,8 @@ export async function createSignedInProfile(servers: readonly Server[] = WORKSPA
 }
 
 /**
- * The application with two people signed in and the small Palvix's workspaces in its window. It is there for all
- * tests of the file that calls this, and gone after them.
+ * Starts the local service and the application on a signed-in profile. Both are stopped in `after` hooks: at
+ * the end of the calling test, or of the file if called at the top level.
  */
 export async function startSignedIn(
   options: StartOptions = {},
@@ -56,7 +56,7 @@ export async function startSignedIn(
   after(() => service.stop());
   const application = await startApplication({ network: service.network, ...options, appData, environment });
   after(() => application[Symbol.asyncDispose]());
-  // Until then the window is still being given its size, and a click may miss.
+  // The window is still being resized until start-up completes, so an earlier click could miss.
   await application.waitForOutput(/initialization completed/);
   await waitForLaunchSplashToLeave(application.automation, application.waitFor);
   return application;

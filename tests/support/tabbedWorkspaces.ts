@@ -27,19 +27,23 @@ export const TIDEWATER = withTabs(WORKSPACE_SERVERS[1]!, [
   "settings",
 ]);
 
-/** Two workspaces with three tabs each, of which none has been looked at yet, and what a person does with them. */
+/**
+ * Starts the application with two workspaces of three unloaded tabs each, and returns drivers for the tabs.
+ */
 export async function startWithTabs(options: StartOptions = {}, others: readonly Server[] = []) {
   const servers = [LARKSPUR, TIDEWATER, ...others];
   const application = await startSignedIn(options, servers);
   const { automation, waitFor } = application;
-  // A busy machine is no hanging page.
+  // Raise the 'unresponsive' timeout, so that a page on a busy machine is not reported as hung.
   await automation.pages.setPatience(60_000);
   const window = await application.page("index.html");
   const readWindow = async () => (await automation.windows.list())[0]!;
 
-  /** The only page that lies over the window's own, once it shows the workspace's application. */
+  /**
+   * Waits until the window shows exactly one view, at `url` and not `other`, and its web app has rendered.
+   */
   async function shownPage(url: string, other?: Page): Promise<Page> {
-    const { id } = await waitFor(`${url} alone in the window`, async () => {
+    const { id } = await waitFor(`${url} to be the only visible view`, async () => {
       const [{ pages: layers }, pages] = await Promise.all([readWindow(), automation.pages.list()]);
       const page = pages.find(({ id }) => layers.length === 2 && id === layers[1]?.id && id !== other?.id);
       return page?.url.startsWith(url) && !page.loading && !page.crashed && page;
@@ -49,11 +53,11 @@ export async function startWithTabs(options: StartOptions = {}, others: readonly
     return page;
   }
 
-  async function turnTo(server: Server, tabIndex: number): Promise<void> {
-    const place = servers.indexOf(server) + 1;
-    await window.click(`.side-bar li:nth-child(${place}) .workspace-button`);
+  async function clickTab(server: Server, tabIndex: number): Promise<void> {
+    const position = servers.indexOf(server) + 1;
+    await window.click(`.side-bar li:nth-child(${position}) .workspace-button`);
     await window.click(
-      `.workspace:nth-child(${place} of .workspace) .tab:nth-child(${tabIndex + 1} of .tab)`,
+      `.workspace:nth-child(${position} of .workspace) .tab:nth-child(${tabIndex + 1} of .tab)`,
     );
   }
 
@@ -62,14 +66,19 @@ export async function startWithTabs(options: StartOptions = {}, others: readonly
     window,
     readWindow,
     shownPage,
-    turnTo,
+    clickTab,
     async show(server: Server, tabIndex: number): Promise<Page> {
-      await turnTo(server, tabIndex);
+      await clickTab(server, tabIndex);
       return shownPage(server.tabs![tabIndex]!.url);
     },
-    /** As the window's page asks it of a tab's view. */
-    ask<Answer>(channel: string, server: Server, tabIndex: number, more: object = {}): Promise<Answer> {
-      const request = { serverId: getServerId(server), tabId: server.tabs![tabIndex]!.id, ...more };
+    /** Invokes an IPC channel from the root page, for the given tab. */
+    invokeForTab<Result>(
+      channel: string,
+      server: Server,
+      tabIndex: number,
+      extra: object = {},
+    ): Promise<Result> {
+      const request = { serverId: getServerId(server), tabId: server.tabs![tabIndex]!.id, ...extra };
       return window.evaluate(`desktopIpc.invoke(${JSON.stringify(channel)}, ${JSON.stringify(request)})`);
     },
   };

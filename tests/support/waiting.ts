@@ -9,79 +9,84 @@ import { getErrorMessage } from "../../src/lang/errors.shared.ts";
 import { sleep, withPromiseTimeout } from "../../src/lang/time.shared.ts";
 
 export interface WaitOptions {
-  /** Milliseconds. */
+  /** Timeout in milliseconds. */
   readonly within?: number;
 }
 
-/** Looks again and again until there is a truthy value; what it waits for is named when there never is. */
+/** Polls `probe` until it returns a truthy value. On timeout, throws an error that includes `description`. */
 export type WaitFor = <T>(
-  what: string | (() => string),
-  look: () => T | Promise<T>,
+  description: string | (() => string),
+  probe: () => T | Promise<T>,
   options?: WaitOptions,
 ) => Promise<Exclude<NonNullable<T>, false | "">>;
 
 export interface Watched {
   readonly run: Run;
-  /** Missing until the application has come so far. */
+  /** Undefined until the automation API is connected. */
   readonly address?: string;
   readonly automation?: Sent<Automation>;
 }
 
-/** On a busy machine a start alone takes half of it. */
-const WITHIN_MS = 30_000;
-const LOOK_AGAIN_AFTER_MS = 20;
-const LAST_LOOK_MS = 200;
-const DESCRIBE_WITHIN_MS = 15_000;
+/** On a busy machine, start-up alone can take half of this. */
+const DEFAULT_TIMEOUT_MS = 30_000;
+const POLL_INTERVAL_MS = 20;
+const MIN_PROBE_TIMEOUT_MS = 200;
+const DIAGNOSTICS_TIMEOUT_MS = 15_000;
 const SHOWN_OUTPUT_LINES = 25;
 const pictureFolder = fileURLToPath(new URL("../../.zorbel/failures/", import.meta.url));
 
 export function createWaiting(watched: () => Watched): WaitFor {
-  return async <T>(what: string | (() => string), look: () => T | Promise<T>, options: WaitOptions = {}) => {
-    const { within = WITHIN_MS } = options;
+  return async <T>(
+    description: string | (() => string),
+    probe: () => T | Promise<T>,
+    options: WaitOptions = {},
+  ) => {
+    const { within = DEFAULT_TIMEOUT_MS } = options;
     const deadline = performance.now() + within;
     let problem = "";
     let isLast = false;
     while (!isLast) {
-      // What happened before the end can still be seen after it.
+      // Probe once more after the deadline or the exit: the condition may have been met just before.
       isLast = performance.now() >= deadline || watched().run.exited !== undefined;
       try {
-        const left = Math.max(LAST_LOOK_MS, deadline - performance.now());
-        const value = await withPromiseTimeout(Promise.resolve(look()), left, "There was no answer.");
+        const remaining = Math.max(MIN_PROBE_TIMEOUT_MS, deadline - performance.now());
+        const value = await withPromiseTimeout(
+          Promise.resolve(probe()),
+          remaining,
+          "The probe did not settle in time.",
+        );
         if (value) return value as Exclude<NonNullable<T>, false | "">;
         problem = "";
       } catch (error) {
         problem = getErrorMessage(error);
       }
-      if (!isLast) await sleep(LOOK_AGAIN_AFTER_MS);
+      if (!isLast) await sleep(POLL_INTERVAL_MS);
     }
     const { exited } = watched().run;
-    const limit = exited
-      ? `It ended with ${exited.signal ?? exited.code} before`
-      : `${within / 1000} s were not enough for`;
-    const name = typeof what === "string" ? what : what();
-    const lines = [`${limit}: ${name}`, problem, await describeState(watched())];
+    const reason = exited
+      ? `The application exited with ${exited.signal ?? exited.code} while waiting for`
+      : `Timed out after ${within / 1000} s waiting for`;
+    const name = typeof description === "string" ? description : description();
+    const lines = [`${reason}: ${name}`, problem, await describeState(watched())];
     throw new Error(lines.filter(Boolean).join("\n"));
   };
 }
 
-/** What a person would look at first: the pages, a picture of the screen and the last words. */
+/** Collects diagnostics for a failed wait: the open pages, a screenshot and the last lines of output. */
 async function describeState({ run, address, automation }: Watched): Promise<string> {
   const parts: string[] = [];
   if (automation && !run.exited) {
-    const look = async () => {
+    const collect = async () => {
       const pages = await automation.pages.list();
-      parts.push(
-        "Its pages:",
-        ...pages.map(({ id, title, url }) => `  ${id}: ${title || "(no title)"}, ${url}`),
-      );
+      parts.push("Pages:", ...pages.map(({ id, title, url }) => `  ${id}: ${title || "(no title)"}, ${url}`));
       await mkdir(pictureFolder, { recursive: true });
       const file = join(pictureFolder, `${Date.now()}.png`);
       await takePicture(address!, file);
-      parts.push(`Its screen: ${file}`);
+      parts.push(`Screenshot: ${file}`);
     };
-    await withPromiseTimeout(look(), DESCRIBE_WITHIN_MS, "").catch(() => {});
+    await withPromiseTimeout(collect(), DIAGNOSTICS_TIMEOUT_MS, "").catch(() => {});
   }
   const lines = run.output.trimEnd().split("\n").slice(-SHOWN_OUTPUT_LINES);
-  parts.push("Its last words:", ...lines.map((line) => `  ${line}`));
+  parts.push("Last output:", ...lines.map((line) => `  ${line}`));
   return parts.join("\n");
 }

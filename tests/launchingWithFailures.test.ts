@@ -4,12 +4,12 @@ import { sleep } from "../src/lang/time.shared.ts";
 import { startApplication } from "./support/application.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
 
-test("a start ends wherever a quit meets it, however often that is asked for, and the next one is sound", async () => {
+test("repeated quit requests during start-up exit cleanly, and the next launch succeeds", async () => {
   await using application = await startApplication();
-  for (const moment of [0, 300, 600]) {
-    await sleep(moment);
+  for (const delay of [0, 300, 600]) {
+    await sleep(delay);
     const { quit } = application.automation.application;
-    // The first may leave nobody to answer the others.
+    // The process may exit after the first request and never reply to the others.
     await Promise.allSettled([quit(), quit(), quit()]);
     assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
     assert.doesNotMatch(application.output, /Failed to start/);
@@ -19,7 +19,7 @@ test("a start ends wherever a quit meets it, however often that is asked for, an
   assert.ok((await application.automation.windows.list())[0]?.visible);
 });
 
-test("a shell that can't be loaded is reported in a box, and by the exit code", async (t) => {
+test("a root page that fails to load shows an error dialog and exits with code 1", async (t) => {
   await using application = await startApplication({
     appPath: installBrokenApplication(t, { "index.html": null }),
   });
@@ -27,7 +27,7 @@ test("a shell that can't be loaded is reported in a box, and by the exit code", 
   assert.match(application.output, /Zorbel Couldn’t Start\nZorbel could not finish starting\./);
 });
 
-test("a hidden start that has no tray icon in the end shows its window after all", async () => {
+test("--start-hidden shows the window anyway if there is no tray icon", async () => {
   await using application = await startApplication({ platform: "win32", arguments: ["--start-hidden"] });
   await application.waitForOutput(/initialization completed/);
   assert.ok((await application.automation.windows.list())[0]?.visible);

@@ -10,14 +10,17 @@ import { type Service, startService } from "../service/service.ts";
 import { type Application, type StartOptions, startApplication } from "./support/application.ts";
 
 const builtApplication = fileURLToPath(new URL("../dist", import.meta.url));
-const folder = mkdtempSync(join(tmpdir(), "zorbel-boxes-"));
-const obedientApplication = join(folder, "application");
+const folder = mkdtempSync(join(tmpdir(), "zorbel-errors-"));
+const scriptableApplication = join(folder, "application");
 let service: Service;
 
-/** The built application with a main process that does what a link tells it: no fault can be ordered otherwise. */
-function buildObedientApplication(): void {
-  mkdirSync(obedientApplication);
-  symlinkSync(join(builtApplication, "app"), join(obedientApplication, "app"));
+/**
+ * Wraps the built application so that its main process evaluates the code in "run:" links. Tests have no
+ * other way to trigger an error there.
+ */
+function buildScriptableApplication(): void {
+  mkdirSync(scriptableApplication);
+  symlinkSync(join(builtApplication, "app"), join(scriptableApplication, "app"));
   const description = JSON.parse(readFileSync(join(builtApplication, "package.json"), "utf8"));
   const main = `
     require("./app/main.js");
@@ -25,14 +28,14 @@ function buildObedientApplication(): void {
       setImmediate(new Function("require", decodeURIComponent(url.slice("run:".length))), require));
   `;
   writeFileSync(
-    join(obedientApplication, "package.json"),
+    join(scriptableApplication, "package.json"),
     JSON.stringify({ ...description, main: "main.js" }),
   );
-  writeFileSync(join(obedientApplication, "main.js"), main);
+  writeFileSync(join(scriptableApplication, "main.js"), main);
 }
 
 before(async () => {
-  buildObedientApplication();
+  buildScriptableApplication();
   service = await startService();
 });
 
@@ -41,8 +44,8 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-function startObedientApplication(options: StartOptions): Promise<Application> {
-  return startApplication({ appPath: obedientApplication, network: service.network, ...options });
+function startScriptableApplication(options: StartOptions): Promise<Application> {
+  return startApplication({ appPath: scriptableApplication, network: service.network, ...options });
 }
 
 async function runInMainProcess(application: Application, code: string): Promise<void> {
@@ -51,12 +54,12 @@ async function runInMainProcess(application: Application, code: string): Promise
   await application.automation.application.openUrl(`run:${encodeURIComponent(code)}`);
 }
 
-const findBox = (application: Application, title: string) =>
-  application.waitFor(`a box titled "${title}"`, async () =>
+const waitForMessageBox = (application: Application, title: string) =>
+  application.waitFor(`a message box titled "${title}"`, async () =>
     (await application.automation.messageBoxes.list()).find((box) => box.title === title),
   );
 
-/** What an administrator's file decides is known from the first moment. */
+/** Sets `isReportEnabled` as an administrator override, which applies from the very start of the launch. */
 function createProfile(isReportEnabled: boolean): string {
   const profile = mkdtempSync(join(folder, "profile-"));
   writeFileSync(join(profile, "overridden-settings.json"), JSON.stringify({ isReportEnabled }));
@@ -64,17 +67,19 @@ function createProfile(isReportEnabled: boolean): string {
 }
 
 for (const isReportEnabled of [true, false]) {
-  const outcome = isReportEnabled ? "is reported without anything personal" : "stays on this machine";
-  test(`a fatal error is told in a box and ${outcome}`, async () => {
+  const outcome = isReportEnabled
+    ? "is reported with personal data redacted"
+    : "is not reported if reporting is off";
+  test(`a fatal error shows a dialog and ${outcome}`, async () => {
     const earlier = service.requests.length;
     const environment = { ZORBEL_DEV_USER_DATA: createProfile(isReportEnabled) };
-    await using application = await startObedientApplication({ environment });
+    await using application = await startScriptableApplication({ environment });
     await runInMainProcess(
       application,
       `throw new Error("Could not open /home/ada/notes.txt for ada@example.com")`,
     );
 
-    const box = await findBox(application, "Zorbel Needs to Close");
+    const box = await waitForMessageBox(application, "Zorbel Needs to Close");
     assert.deepEqual(
       [box.message, box.detail, box.buttons],
       ["An unexpected error occurred.", "Reopen Zorbel to continue.", ["Close"]],
@@ -101,9 +106,9 @@ for (const isReportEnabled of [true, false]) {
   });
 }
 
-test("each process reports its own errors, the pages through the main process", async () => {
+test("errors in a page and in the main process are both reported, tagged with their process", async () => {
   const environment = { ZORBEL_DEV_USER_DATA: createProfile(true) };
-  await using application = await startObedientApplication({ environment });
+  await using application = await startScriptableApplication({ environment });
   const page = await application.page("index.html");
   await page.waitFor("globalThis.errorReportingClient?.getClient()");
   const findReport = (message: string) =>
@@ -114,16 +119,16 @@ test("each process reports its own errors, the pages through the main process", 
     );
 
   await page.evaluate(`void setTimeout(() => { throw new Error("Not drawn for ada@example.com"); })`);
-  const ofPage = await findReport("Not drawn for [redacted-email]");
+  const pageReport = await findReport("Not drawn for [redacted-email]");
   await runInMainProcess(application, `Promise.reject(new Error("Not sent"))`);
-  const ofMainProcess = await findReport("Not sent");
+  const mainReport = await findReport("Not sent");
   assert.deepEqual(
-    [ofPage, ofMainProcess].map(({ contents }) => (contents.tags as { process: string }).process),
+    [pageReport, mainReport].map(({ contents }) => (contents.tags as { process: string }).process),
     ["rootWindow", "main"],
   );
 });
 
-test("log lines that nobody reads any more are no fatal error", async () => {
+test("logging to a closed stdout or stderr is not a fatal error", async () => {
   await using application = await startApplication();
   const page = await application.page("index.html");
   await page.waitFor("document.body?.innerText");
@@ -134,20 +139,20 @@ test("log lines that nobody reads any more are no fatal error", async () => {
   assert.deepEqual(await application.automation.messageBoxes.list(), []);
 });
 
-test("a box over the root window can be answered and left", async () => {
+test("chrome-bar/show-error opens a dialog on the root window and resolves on OK or Escape", async () => {
   await using application = await startApplication();
   const page = await application.page("index.html");
   await page.waitFor("document.body?.innerText");
   for (const answer of [{ button: "OK" }, {}]) {
-    await page.evaluate(`void (globalThis.isTold = false,
+    await page.evaluate(`void (globalThis.isResolved = false,
       desktopIpc.invoke("chrome-bar/show-error", { title: "Not saved", message: "The disk is full." })
-        .then(() => { globalThis.isTold = true; }))`);
-    const box = await findBox(application, "Not saved");
+        .then(() => { globalThis.isResolved = true; }))`);
+    const box = await waitForMessageBox(application, "Not saved");
     assert.equal(box.message, "The disk is full.");
     assert.notEqual(box.window, undefined);
-    assert.equal(await page.evaluate("isTold"), false);
+    assert.equal(await page.evaluate("isResolved"), false);
     await application.automation.messageBoxes.answer(box.id, answer);
-    await page.waitFor("isTold");
+    await page.waitFor("isResolved");
   }
 });
 
@@ -157,10 +162,10 @@ const refusals: [launch: string, string[], Record<string, string>, RegExp][] = [
   ["an AppImage without sandbox", ["--no-sandbox"], { APPIMAGE: "/tmp/Zorbel.AppImage" }, /\.deb package/],
 ];
 
-for (const [launch, given, environment, explanation] of refusals) {
-  test(`a packaged launch with ${launch} ends with an explanation`, async () => {
+for (const [launch, args, environment, explanation] of refusals) {
+  test(`a packaged launch with ${launch} exits with an explanation`, async () => {
     const appData = mkdtempSync(join(folder, "refused-"));
-    const settings = { appPath: builtApplication, appData, packaged: true, arguments: given, screen: false };
+    const settings = { appPath: builtApplication, appData, packaged: true, arguments: args, screen: false };
     const run = startRun(settings, { PATH: process.env.PATH!, HOME: appData, ...environment });
     assert.deepEqual(await run.exit, { code: 1, signal: null });
     assert.match(run.output, /Zorbel Could Not Start Securely/);
@@ -168,14 +173,14 @@ for (const [launch, given, environment, explanation] of refusals) {
   });
 }
 
-test("what a packaged Zorbel starts inherits neither secrets nor foreign code", async () => {
+test("child processes of a packaged build inherit neither secrets nor code-loading variables", async () => {
   const environment = { GITHUB_TOKEN: "secret", NODE_PATH: "/tmp", EDITOR: "vi" };
-  await using application = await startObedientApplication({ packaged: true, environment });
+  await using application = await startScriptableApplication({ packaged: true, environment });
   await runInMainProcess(
     application,
-    `require("node:child_process").execFile("/usr/bin/env", (error, output) => console.log(output + "That was all."))`,
+    `require("node:child_process").execFile("/usr/bin/env", (error, output) => console.log(output + "Env printed."))`,
   );
-  await application.waitForOutput(/That was all\./);
+  await application.waitForOutput(/Env printed\./);
   assert.match(application.output, /^EDITOR=vi$/m);
   assert.match(application.output, /^PATH=\/usr\/local\/sbin:\/usr\/local\/bin:/m);
   assert.doesNotMatch(application.output, /^(GITHUB_TOKEN|NODE_PATH)=/m);

@@ -11,9 +11,12 @@ import { takeOverClock } from "./support/pageClock.ts";
 import { createRandom, type Random } from "./support/random.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
-/* Somebody opens, switches and closes tabs while their pages are killed, hung and closed. `SEED` repeats a run. */
+/*
+ * Randomised test: opens, switches and closes tabs while their pages are crashed, hung and closed. Set `SEED`
+ * to repeat a run's random choices.
+ */
 
-const TROUBLE_MS = 15_000;
+const DURATION_MS = 15_000;
 const MAX_TABS = 4;
 
 const seed = Number(process.env.SEED ?? Date.now() % 1_000_000);
@@ -22,9 +25,9 @@ const recorder = fileURLToPath(new URL("fixtures/logPageMessages.ts", import.met
 const application = await startSignedIn({ environment: { NODE_OPTIONS: `--import=${recorder}` } }, servers);
 const { automation } = application;
 const window = await application.page("index.html");
-let letTimePass = await takeOverClock(window);
+let advanceTimers = await takeOverClock(window);
 
-/** What the person has made. */
+/** Model of the tabs that the user's actions should have produced. */
 const workspaces = servers.map((server) => ({
   serverId: getServerId(server),
   tabs: [] as string[],
@@ -34,7 +37,9 @@ let selected = workspaces[0]!;
 
 const find = (selector: string, index = 0) =>
   `document.querySelectorAll(${JSON.stringify(selector)})[${index}]`;
-/** Quicker than a hand, so that the next step meets the last one half done. */
+/**
+ * A DOM click is faster than simulated input, so the next step starts while this one is still in progress.
+ */
 const click = (selector: string, index = 0) => window.evaluate(`${find(selector, index)}.click()`);
 
 const listViews = async () => (await automation.pages.list()).filter(({ url }) => !url.startsWith("zorbel"));
@@ -50,10 +55,10 @@ async function readTabs() {
   }));
 }
 
-async function answerQuestions(random: Random): Promise<void> {
+async function answerMessageBoxes(random: Random): Promise<void> {
   for (const { id, buttons } of await automation.messageBoxes.list()) {
     const button = buttons.includes("Wait") ? random.pick(buttons) : 0;
-    // The question about a page that hung goes by itself when that page answers.
+    // The dialog for a hung page closes by itself when the page responds, so it may be gone already.
     await automation.messageBoxes.answer(id, { button }).catch(() => {});
   }
 }
@@ -73,13 +78,13 @@ async function showTab(tabId: string): Promise<void> {
   selected.active = tabId;
 }
 
-/** An answer doesn't hold for a page that was replaced meanwhile: then the person has to ask again. */
+/** Clicks until the tab closes, because a confirmation is void if the page was replaced in the meantime. */
 async function closeTab(tabId: string, random: Random): Promise<void> {
   const index = selected.tabs.indexOf(tabId);
-  await window.evaluate(`void (globalThis.cross = ${find(".tab-close", index)})`);
+  await window.evaluate(`void (globalThis.closeButton = ${find(".tab-close", index)})`);
   await application.waitFor("the tab to close", async () => {
-    await answerQuestions(random);
-    return window.evaluate("cross.click(), !cross.isConnected");
+    await answerMessageBoxes(random);
+    return window.evaluate("closeButton.click(), !closeButton.isConnected");
   });
   selected.tabs.splice(index, 1);
   if (selected.active === tabId)
@@ -91,13 +96,13 @@ async function showWorkspace(workspace: typeof selected): Promise<void> {
   selected = workspace;
 }
 
-async function killWindowPage(): Promise<void> {
+async function crashRootPage(): Promise<void> {
   await automation.pages.crash(window.id);
-  await window.waitFor(`!globalThis.letTimePass && Boolean(${find(".tab-bar")})`);
-  letTimePass = await takeOverClock(window);
+  await window.waitFor(`!globalThis.advanceTimers && Boolean(${find(".tab-bar")})`);
+  advanceTimers = await takeOverClock(window);
 }
 
-async function work(random: Random, durationMs: number): Promise<void> {
+async function simulateUser(random: Random, durationMs: number): Promise<void> {
   const steps = [
     openTab,
     openTab,
@@ -105,58 +110,58 @@ async function work(random: Random, durationMs: number): Promise<void> {
     () => showTab(random.pick([HOME_TAB_ID, ...selected.tabs])),
     () => selected.tabs.length > 0 && closeTab(random.pick(selected.tabs), random),
     () => showWorkspace(random.pick(workspaces)),
-    () => letTimePass(random.below(8 * MS_PER_MINUTE)),
+    () => advanceTimers(random.below(8 * MS_PER_MINUTE)),
   ];
   for (const end = performance.now() + durationMs; performance.now() < end; await sleep(random.below(200))) {
-    await answerQuestions(random);
+    await answerMessageBoxes(random);
     await random.pick(steps)();
     assert.deepEqual(await readTabs(), workspaces);
     assert.ok(
       (await listViews()).filter(({ window }) => window !== undefined).length <= 1,
-      "one view at a time",
+      "at most one view is visible",
     );
   }
 }
 
-async function makeTrouble(random: Random, signal: AbortSignal): Promise<void> {
-  // It ends by itself: a page in the middle of a load may be told to stop before it has begun.
+async function injectFaults(random: Random, signal: AbortSignal): Promise<void> {
+  // The hang ends on its own, because a request to stop it could reach a loading page before it starts.
   const hang = (id: number) =>
     automation.pages.evaluate(id, `while (Date.now() < ${Date.now() + random.below(2000)});`);
   for (; !signal.aborted; await sleep(random.below(800))) {
     const views = await listViews();
     const shown = views.filter(({ window }) => window !== undefined);
-    const victim = random.pick([...views, ...shown, ...shown]);
-    const strike = random.pick([automation.pages.crash, automation.pages.close, hang]);
-    // It may be gone by then.
-    if (victim) strike(victim.id).catch(() => {});
+    const target = random.pick([...views, ...shown, ...shown]);
+    const fault = random.pick([automation.pages.crash, automation.pages.close, hang]);
+    // The page may already be gone.
+    if (target) fault(target.id).catch(() => {});
   }
 }
 
-/** With no more help than the button on the page that says what went wrong. */
+/** Waits until the active tab works, only answering dialogs and clicking the error notice's button. */
 async function waitUntilUsable(random: Random): Promise<void> {
   const view = JSON.stringify({ serverId: selected.serverId, tabId: selected.active });
-  await application.waitFor(`a page to work with in ${view}`, async () => {
-    await answerQuestions(random);
+  await application.waitFor(`a usable page in ${view}`, async () => {
+    await answerMessageBoxes(random);
     await window.evaluate(`${find(".notice button")}?.click()`);
     const shown = (await listViews()).find(({ window }) => window !== undefined);
     return (
       shown &&
       !shown.crashed &&
-      // Only the view that is shown gives its address.
+      // "wcv/copy-url" succeeds only for the visible view.
       (await window.evaluate(`!${find(".loading-bar")} && desktopIpc.invoke("wcv/copy-url", ${view})`)) &&
       automation.pages.evaluate(shown.id, `Boolean(${find(".side")})`)
     );
   });
 }
 
-/** For each event, the stages of a view's load in which it can come, and the stage that it leads to. */
+/** For each view event: the load stages in which it may occur, and the stage that follows it. */
 const ORDER: Readonly<Record<string, readonly [after: readonly string[] | "any", next: string]>> = {
   "did-start-navigation": ["any", "started"],
   "did-navigate": [["started"], "committed"],
   "dom-ready": [["committed"], "ready"],
   "did-finish-load": [["ready"], "finished"],
   "render-process-gone": ["any", "gone"],
-  discarded: [["started", "committed", "ready", "finished"], "put away"],
+  discarded: [["started", "committed", "ready", "finished"], "discarded"],
 };
 
 function checkOrderOfEvents(): void {
@@ -167,27 +172,27 @@ function checkOrderOfEvents(): void {
     seen.set(key, [...(seen.get(key) ?? []), event]);
     const [after, next] = ORDER[event] ?? [];
     const stage = stages.get(key) ?? "none";
-    // A new page of the window is told again how the last load ended.
+    // Repeats are allowed: the last load's outcome is sent again to a reloaded root page.
     if (!after || !next || stage === next) continue;
     assert.ok(after === "any" || after.includes(stage), `${key}: ${seen.get(key)!.slice(-12).join(", ")}`);
     stages.set(key, next);
   }
-  assert.ok(stages.size > workspaces.length, "events were seen");
+  assert.ok(stages.size > workspaces.length, "view events were recorded");
 }
 
-test(`whatever befalls their pages, the tabs are the user's and no view is left behind (SEED=${seed})`, async () => {
+test(`pages that crash, hang or close never change the tabs or leak a view (SEED=${seed})`, async () => {
   const random = createRandom(seed);
   await automation.pages.setPatience(300);
-  const calm = new AbortController();
-  const trouble = makeTrouble(createRandom(seed + 1), calm.signal);
+  const stopFaults = new AbortController();
+  const faults = injectFaults(createRandom(seed + 1), stopFaults.signal);
   try {
-    const before = random.below(TROUBLE_MS);
-    await work(random, before);
-    await killWindowPage();
-    await work(random, TROUBLE_MS - before);
+    const before = random.below(DURATION_MS);
+    await simulateUser(random, before);
+    await crashRootPage();
+    await simulateUser(random, DURATION_MS - before);
   } finally {
-    calm.abort();
-    await trouble;
+    stopFaults.abort();
+    await faults;
   }
 
   await automation.pages.setPatience(MS_PER_MINUTE);
@@ -198,7 +203,10 @@ test(`whatever befalls their pages, the tabs are the user's and no view is left 
     await waitUntilUsable(random);
   }
   assert.deepEqual(await readTabs(), workspaces);
-  await application.waitFor("only the homes", async () => (await listViews()).length === workspaces.length);
+  await application.waitFor(
+    "only the home views to remain",
+    async () => (await listViews()).length === workspaces.length,
+  );
   checkOrderOfEvents();
   assert.doesNotMatch(application.output, /uncaught|unhandled/i);
 });
