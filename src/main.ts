@@ -1,4 +1,4 @@
-// First of all: the system may be about to hand over a link.
+// Must be the first import: it listens for deep links, which the OS may deliver at any moment.
 import "./app/launch/earlyLaunchCapture.ts";
 import { app, ipcMain, webContents } from "electron";
 import { prepareEarlyStartup } from "./app/launch/prepareEarlyStartup.ts";
@@ -8,7 +8,7 @@ installMainRuntime({ channels: ipcMain, listPages: () => webContents.getAllWebCo
 
 if (prepareEarlyStartup()) {
   if (app.requestSingleInstanceLock()) {
-    // Everything else loads now and not before: a second launch only hands over its arguments.
+    // Imported lazily so that a second instance, which only forwards its arguments, exits quickly.
     void import("./app/start.ts").then(({ start }) => start());
   } else {
     app.exit(0);

@@ -47,7 +47,7 @@ const logger = createLogger("main");
 
 const BACKGROUND_STARTUP_DELAY_MS = 5000;
 
-/** Whatever needs the platform to be ready stands after the step of that name. */
+/** Steps that need Electron to be ready must come after "platform ready". */
 const bootPlatformAndOwnShutdown: readonly StartupStep[] = [
   { name: "message catalogue", run: mainI18n.setUp },
   { name: "log file", run: setupMainFileLogging },
@@ -96,10 +96,10 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "window without a tray", run: revealWindowWithoutTray },
 ];
 
-/** What the shell does not need in order to be shown. */
+/** Work that is not needed to show the shell and can run after start-up. */
 const backgroundTasks: readonly StartupTask[] = [];
 
-/** Brings the application from its loaded code to a shown shell. Stops quietly when something else ends it. */
+/** Runs all start-up steps. Returns early, without an error, if a step stops it or a shutdown begins. */
 export async function start(): Promise<void> {
   try {
     const isComplete = await runStartupSteps([
@@ -118,7 +118,7 @@ export async function start(): Promise<void> {
 
 async function startPlatformAndTakeLinks() {
   const mayContinue = performPlatformStartup();
-  // Without waiting: a link that comes while a reset relaunches has to be saved for the next process.
+  // Before the await, so that a link received during a reset relaunch is saved for the next process.
   setupDeepLinks();
   return (await mayContinue) ? undefined : STOP_STARTUP;
 }
@@ -171,7 +171,7 @@ function handOff(): void {
   bootstrapState.didHandOff = true;
 }
 
-/** After a hidden start, only macOS has a way to the window that needs no tray icon. */
+/** Without a tray icon, a window that started hidden is unreachable except through the macOS dock. */
 async function revealWindowWithoutTray(): Promise<void> {
   if (process.platform !== "darwin" && !isTrayIconAvailable()) await revealRootWindowForUserActivation();
 }

@@ -6,7 +6,7 @@ import { isSupportedPendingLaunchArgument, parseDeepLink } from "./deepLinkForms
 const WEB = "https://larkspur.palvix.test/documents";
 const open = (query: Record<string, string>) => `ai.palvix.desktop://open?${new URLSearchParams(query)}`;
 
-test("where a link leads, by its form", () => {
+test("parseDeepLink resolves each link format to its target and rejects invalid links", () => {
   const longest = `${WEB}/`.padEnd(8192, "x");
   const cases: [link: string, target?: string][] = [
     [WEB, WEB],
@@ -39,7 +39,7 @@ test("where a link leads, by its form", () => {
   }
 });
 
-test("a host outside the service needs a workspace there, and one that no account is signed in to", () => {
+test("accepts a non-service host only if it is a known workspace that is not bound to an account", () => {
   const servers = [
     { url: "https://own.example/", title: "" },
     { url: "https://bound.example/", title: "", workspaceUserId: 1 },

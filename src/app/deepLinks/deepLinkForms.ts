@@ -26,15 +26,15 @@ import {
 import { isInternalWorkspaceUrl } from "../../servers/workspaceUrls.shared.ts";
 import { getState } from "../../store/store.shared.ts";
 
-/* Anybody can send the application a link. Here it is decided which of them are its business. */
+/* Deep links are untrusted input. This module parses them and decides which ones the app accepts. */
 
-/** A link that the application understands: one to a web address, or a step of a sign-in. */
+/** A recognised deep link: a web URL, a sign-in callback or an integration link. */
 export type DeepLink =
   | { readonly kind: "web"; readonly url: URL }
   | { readonly kind: "auth-callback"; readonly args: URLSearchParams }
   | { readonly kind: "integration" };
 
-/** By its form alone, so that it can be asked before the workspaces are known. */
+/** Checks only the link's format, so it can be called before the workspaces are loaded. */
 export function parseDeepLink(link: string): DeepLink | undefined {
   if (link.length > MAX_DEEP_LINK_LENGTH) return undefined;
   const schemeLink = parseSchemeLink(link);
@@ -57,7 +57,7 @@ export function isLaunchLinkCandidate(link: string): boolean {
   return parseDeepLink(link) !== undefined;
 }
 
-/** A candidate whose web address, if it has one, is the service's or that of a known workspace. */
+/** True if the link parses and, for a web link, points to the service or to a known workspace. */
 export function isSupportedPendingLaunchArgument(link: string): boolean {
   const parsed = parseDeepLink(link);
   return parsed !== undefined && (parsed.kind !== "web" || isInternalWebLink(parsed.url));
@@ -71,7 +71,7 @@ export function isInternalWebLink(url: URL): boolean {
   });
 }
 
-/** The workspaces that a link may open. */
+/** Returns the URLs of the workspaces that a deep link may open. */
 export function getDeepLinkServerUrls(): string[] {
   return getState()
     .servers.filter((server) => !isBoundToAccount(server) || isServiceUrl(server.url))

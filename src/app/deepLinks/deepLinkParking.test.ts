@@ -20,11 +20,11 @@ const ACCOUNT = { accessToken: "", refreshToken: "", userHash: "mara", email: ""
 
 mock.timers.enable({ apis: ["setTimeout", "Date"] });
 markStoreReady();
-const happened: string[] = [];
-listen(PALVIX_WORKSPACE_SYNC_REQUESTED, () => happened.push("refresh"));
-listen(SIDE_BAR_ADD_NEW_SERVER_CLICKED, () => happened.push("sign-in"));
+const events: string[] = [];
+listen(PALVIX_WORKSPACE_SYNC_REQUESTED, () => events.push("refresh"));
+listen(SIDE_BAR_ADD_NEW_SERVER_CLICKED, () => events.push("sign-in"));
 
-const park = (page: string) => parkWorkspaceSignInLink(WORKSPACE + page, async () => happened.push(page));
+const park = (page: string) => parkWorkspaceSignInLink(WORKSPACE + page, async () => events.push(page));
 const setWorkspaces = (...urls: string[]) =>
   desktopStore.set(rootStateAtom, { ...getState(), servers: urls.map((url) => ({ url, title: "" })) });
 
@@ -35,37 +35,37 @@ function signIn(): void {
 
 beforeEach(() => {
   desktopStore.set(rootStateAtom, INITIAL_STATE);
-  happened.length = 0;
+  events.length = 0;
 });
 
-test("without an account sign-in is shown at once, and the latest link opens after it, once", () => {
+test("when signed out, shows sign-in immediately and then opens only the latest link, once", () => {
   park("first");
   park("second");
   setWorkspaces("https://tidewater.palvix.test/");
-  assert.deepEqual(happened.splice(0), ["sign-in", "sign-in"]);
+  assert.deepEqual(events.splice(0), ["sign-in", "sign-in"]);
   setWorkspaces(WORKSPACE);
   setWorkspaces(WORKSPACE);
-  assert.deepEqual(happened, ["second"]);
+  assert.deepEqual(events, ["second"]);
 });
 
-test("with an account, a refresh has 8 seconds to bring the workspace", () => {
+test("when signed in, waits 8 s for a workspace sync before showing sign-in", () => {
   signIn();
   park("in time");
   mock.timers.tick(7999);
   setWorkspaces(WORKSPACE);
   mock.timers.tick(1);
-  assert.deepEqual(happened.splice(0), ["refresh", "in time"]);
+  assert.deepEqual(events.splice(0), ["refresh", "in time"]);
 
   signIn();
   park("late");
   mock.timers.tick(8000);
   setWorkspaces(WORKSPACE);
-  assert.deepEqual(happened, ["refresh", "sign-in", "late"]);
+  assert.deepEqual(events, ["refresh", "sign-in", "late"]);
 });
 
-test("after 10 minutes it is forgotten, also when the machine slept through them", () => {
+test("drops a parked link after 10 minutes, even if the machine was asleep", () => {
   park("slept");
   mock.timers.setTime(Date.now() + 10 * MS_PER_MINUTE);
   setWorkspaces(WORKSPACE);
-  assert.deepEqual(happened, ["sign-in"]);
+  assert.deepEqual(events, ["sign-in"]);
 });

@@ -17,8 +17,8 @@ const WORKSPACE_SIGN_IN_LINK_SYNC_GRACE_MS = 8000;
 let forgetParkedLink: Undo | undefined;
 
 /**
- * Holds a link to a workspace that is not here, and opens it as soon as it is: the person may have been invited a
- * moment ago, or have to sign in first. Only the latest such link waits.
+ * Holds a link to an unknown workspace and opens it once that workspace is added. The user may have just been
+ * invited, or may need to sign in first. Only the most recent link is kept.
  */
 export function parkWorkspaceSignInLink(
   url: string,
@@ -39,7 +39,7 @@ export function parkWorkspaceSignInLink(
   else showSignIn();
 
   function resume(): void {
-    // Timers stand still while the machine sleeps.
+    // Timers pause while the machine sleeps, so check the wall clock too.
     if (Date.now() >= expiresAt) {
       forget();
       return;

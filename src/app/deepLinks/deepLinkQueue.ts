@@ -9,9 +9,9 @@ const logger = createLogger("deepLinks");
 
 const MAX_PENDING_DEEP_LINKS = 32;
 
-/** Those that wait for the shell, oldest first. */
+/** Links received before the shell was ready, oldest first. */
 const pendingDeepLinks: string[] = [];
-/** Those that wait for their turn, or have it. */
+/** Links that are queued for processing or being processed. */
 const processingDeepLinks = new Set<string>();
 let deepLinkProcessingTail = Promise.resolve();
 
@@ -31,7 +31,9 @@ export function takeHeldDeepLinks(): string[] {
   return pendingDeepLinks.splice(0);
 }
 
-/** One after the other, as they came. Resolves when all so far have had their turn, and never rejects. */
+/**
+ * Processes links serially, in arrival order. Resolves when all links queued so far are done. Never rejects.
+ */
 export function processDeepLinkAfterShellReady(link: string): Promise<void> {
   if (!isSupportedPendingLaunchArgument(link) || processingDeepLinks.has(link)) return deepLinkProcessingTail;
   if (processingDeepLinks.size >= MAX_PENDING_DEEP_LINKS) {

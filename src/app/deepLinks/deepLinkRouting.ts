@@ -12,7 +12,7 @@ const logger = createLogger("deepLinks");
 const UNIVERSAL_LINK_BOUNCE_WINDOW_MS = 15_000;
 const MAX_TRACKED_UNIVERSAL_LINKS = 32;
 
-/** When each was last handed to the browser; 0 for never. */
+/** Maps each universal link to the time it was last opened in the browser, or 0 if it never was. */
 const universalLinkBouncesAt = new Map<string, number>();
 
 export async function processDeepLink(link: string): Promise<void> {
@@ -20,7 +20,10 @@ export async function processDeepLink(link: string): Promise<void> {
   if (parsed?.kind === "web") await routePalvixHttpLink(parsed.url);
 }
 
-/** Into a tab of its workspace; to wait for a workspace that is not here; else to the browser. */
+/**
+ * Opens the URL in a tab of its workspace, or parks it if that workspace is unknown. Service URLs that belong
+ * to no workspace open in the browser.
+ */
 async function routePalvixHttpLink(url: URL): Promise<void> {
   if (!isInternalWebLink(url)) return;
   const serverUrl = getMatchingServerUrl(url.href, getDeepLinkServerUrls());
@@ -41,7 +44,10 @@ async function openWorkspaceUrlInShell(url: string, fallbackServerUrl: string): 
   routeInternalWorkspaceUrl(window, url, { fallbackServerUrl, reason: "desktop-deep-link", openInTab: true });
 }
 
-/** macOS may give such a link straight back when it is handed to the browser, and so on for ever. */
+/**
+ * Tracks a universal link to detect loops: macOS may send it straight back to the app when we open it in the
+ * browser.
+ */
 export function rememberUniversalLink(link: string): void {
   const parsed = parseDeepLink(link);
   if (parsed?.kind !== "web" || universalLinkBouncesAt.has(parsed.url.href)) return;
@@ -51,7 +57,9 @@ export function rememberUniversalLink(link: string): void {
   }
 }
 
-/** A universal link that is no echo counts as handed to the browser from now on. */
+/**
+ * True if this universal link was just opened in the browser. If not, records that it is being opened now.
+ */
 function isBrowserEcho(url: string): boolean {
   const handedOverAt = universalLinkBouncesAt.get(url);
   if (handedOverAt === undefined) return false;

@@ -17,7 +17,7 @@ import { markDeepLinkRoutingReady, setupDeepLinks } from "./deepLinks.ts";
 
 const CALLBACK = `ai.palvix.desktop://auth-callback#error=access_denied&state=${"s".repeat(32)}`;
 
-/** No workspace has these pages of the service, so each ends in the browser, where it is easily seen. */
+/** Service URLs that belong to no workspace. They open in the browser, which is easy to observe. */
 const pages = (count: number) =>
   Array.from({ length: count }, (_, number) => `https://palvix.test/${number}`);
 const opened: string[] = [];
@@ -36,9 +36,9 @@ await app.whenReady();
 const window = { isDestroyed: () => false, once() {} } as unknown as BrowserWindow;
 registerRootWindow(window, { isTransparent: false });
 
-// One process: each test goes on where the one before it ended.
+// These tests share module state: each continues from where the previous one ended.
 
-test("until the shell is there, the latest 32 links wait, each once", async () => {
+test("holds the latest 32 distinct links until the shell is ready", async () => {
   launchAgain(...pages(20));
   setupDeepLinks();
   launchAgain(...pages(33));
@@ -47,12 +47,12 @@ test("until the shell is there, the latest 32 links wait, each once", async () =
   assert.deepEqual(await takeOpened(), pages(33).slice(1));
 });
 
-test("afterwards, the first 32 of a flood are followed, each once", async () => {
+test("once the shell is ready, opens the first 32 distinct links of a burst", async () => {
   launchAgain(...pages(2), ...pages(33));
   assert.deepEqual(await takeOpened(), pages(32));
 });
 
-test("a universal link is an echo for 15 seconds after it went to the browser", async () => {
+test("ignores a universal link for 15 s after opening it in the browser", async () => {
   const [link] = pages(1);
   for (const [elapsed, expected] of [
     [0, [link]],
@@ -65,25 +65,25 @@ test("a universal link is an echo for 15 seconds after it went to the browser", 
   }
 });
 
-test("a link that an update's installation overtakes is saved, unlike an integration's secrets", async () => {
-  const [overtaken, later] = pages(2) as [string, string];
-  launchAgain(overtaken);
+test("saves links for the next start during an update install, except integration links", async () => {
+  const [queued, later] = pages(2) as [string, string];
+  launchAgain(queued);
   claimTerminalAction("update-install");
   await settle();
   launchAgain(later, "ai.palvix.desktop://integration-bootstrap#code=secret", CALLBACK);
   assert.deepEqual(await takeOpened(), []);
-  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [overtaken, later, CALLBACK]);
+  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [queued, later, CALLBACK]);
   clearPendingLaunchIntent();
 });
 
-test("a link that cannot be saved is not followed either", async (context) => {
+test("does not open a link during shutdown even if saving it fails", async (context) => {
   context.mock.method(app, "getPath", () => "/dev/null/profile");
   launchAgain(...pages(1));
   releaseTerminalAction("update-install");
   assert.deepEqual(await takeOpened(), []);
 });
 
-test("when the session ends, no link keeps the process or is kept, only the loss of a sign-in", async () => {
+test("on OS shutdown, neither relaunches nor saves links, but records an interrupted sign-in", async () => {
   const relaunch = mock.method(app, "relaunch", () => {});
   cancelPendingRelaunchForSystemShutdown();
   claimTerminalAction("quit");

@@ -23,8 +23,8 @@ import {
 import { rememberUniversalLink } from "./deepLinkRouting.ts";
 
 /*
- * Where links come from: the system, a second launch, this process's own arguments, and the process before it.
- * Start-up calls the exported functions in the order in which they stand here.
+ * Deep link intake. Links come from the OS, a second instance, `process.argv`, or were saved by the previous
+ * process. Start-up calls `setupDeepLinks` first, then the other exports as it progresses.
  */
 
 const logger = createLogger("deepLinks");
@@ -35,7 +35,7 @@ const MAX_LOGGED_FRAGMENT_KEYS = 8;
 let isDeepLinkRoutingReady = false;
 let launchIntent: LaunchIntent | undefined;
 
-/** Before the platform is ready. Links wait from here on, or are saved when the process is already ending. */
+/** Call before Electron is ready. Starts queueing links, or saving them if shutdown has already begun. */
 export function setupDeepLinks(): void {
   keepWaitingLinksAcrossRelaunch(getWaitingLinks);
   consumeEarlyOpenUrls(receiveOpenedUrl);
@@ -54,7 +54,7 @@ export function loadPendingUpdateLaunchIntent(): void {
   launchIntent ??= consumePendingUpdateLaunchIntent();
 }
 
-/** Once the workspaces are known: they decide which of the saved links are still of use. */
+/** Queues the saved links. Call after the workspaces are loaded, since they decide which links are valid. */
 export function restorePendingUpdateLaunchIntent(): void {
   loadPendingUpdateLaunchIntent();
   for (const link of launchIntent?.args ?? []) {
@@ -62,7 +62,7 @@ export function restorePendingUpdateLaunchIntent(): void {
   }
 }
 
-/** The shell is shown: what has waited for it is done now, and later links at once. */
+/** Called once the shell is shown. Processes the held links; later links are processed as they arrive. */
 export async function markDeepLinkRoutingReady(): Promise<void> {
   if (isDeepLinkRoutingReady) return;
   isDeepLinkRoutingReady = true;
@@ -96,7 +96,7 @@ function receiveOpenedUrl(url: string, universalLink: boolean): void {
 }
 
 function receiveSecondLaunch(argv: readonly string[]): void {
-  // While the application starts, its workspaces are not known yet.
+  // During start-up the workspaces may not be loaded yet, so only the link's format is checked.
   const isUsable = isDeepLinkRoutingReady ? isSupportedPendingLaunchArgument : isLaunchLinkCandidate;
   const { links = [], others = [] } = Object.groupBy(getLaunchArguments(argv), (argument) =>
     isUsable(argument) ? "links" : "others",
@@ -122,7 +122,7 @@ function getWaitingLinks(): string[] {
   return [...getHeldDeepLinks(), ...getLaunchArguments(process.argv).filter(isLaunchLinkCandidate)];
 }
 
-/** For a link that is of no use. When it was meant as a sign-in's way back, its shape is told, never its values. */
+/** Logs a rejected link if it looks like a sign-in callback. Logs its structure only, never its values. */
 function logUnusableAuthCallback(link: string): void {
   const url = parseSchemeLink(link);
   if (url?.hostname !== DESKTOP_APP_AUTH_CALLBACK_ACTION) return;

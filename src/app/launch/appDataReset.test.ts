@@ -28,13 +28,13 @@ beforeEach((hook) => {
   });
 });
 
-test("a process that cannot relaunch goes on, and what it saves is not wiped by the next", async () => {
+test("removes the marker if the relaunch fails, so that the next start does not wipe new data", async () => {
   relaunch.mock.mockImplementationOnce(() => assert.fail("The executable is gone"));
   assert.equal(await resetAppDataAndRelaunch(), false);
   assert.deepEqual(listProfile(), ["locked", "lockfile"]);
 });
 
-test("an entry that cannot be removed gets one more attempt, and is named", async () => {
+test("retries an entry that cannot be removed once at the next start, then logs it", async () => {
   assert.equal(await resetAppDataAndRelaunch(), true);
   assert.deepEqual(listProfile(), ["locked", "lockfile", MARKER]);
 

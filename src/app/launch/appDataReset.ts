@@ -11,13 +11,16 @@ const logger = createLogger("app");
 
 export const RESET_APP_DATA_SWITCH = "--reset-app-data";
 
-/** The engine has these open already: its crash handler's folder and the single-instance lock. */
+/** Chromium already has these open: the crash handler's folder and the single-instance lock. */
 const RESET_KEPT_ENTRIES = ["Crashpad", "lockfile", "SingletonCookie", "SingletonLock", "SingletonSocket"];
 
-/** It is there while the profile may be half emptied, which no start must take for a profile. */
+/**
+ * Marker file that exists while a reset is in progress. If it is found at start-up, the reset was interrupted
+ * and is run again.
+ */
 const RESET_PENDING_MARKER = "reset-app-data-pending";
 
-/** Before anything holds the profile open. True when the process is ending for the relaunch. */
+/** Must run before anything opens the profile. Resolves to true if the process is exiting to relaunch. */
 export async function resetAppDataAndRelaunch(): Promise<boolean> {
   const entries = listEntriesToRemove();
   if (entries) {
@@ -25,13 +28,13 @@ export async function resetAppDataAndRelaunch(): Promise<boolean> {
     if (removeEntries(entries).length === 0) removeMarker();
   }
   if (await relaunchAppWithPolicy(true)) return true;
-  // This process is about to fill the profile, and the next one must not take that away.
+  // This process keeps running and writes new data, which the next start must not wipe.
   removeMarker();
   logger.warn("Reset relaunch failed; continuing with a clean profile");
   return false;
 }
 
-/** The one further attempt: an entry that can never be removed must not cost the profile at every start. */
+/** Retries an incomplete reset only once, so that an undeletable entry cannot cause a wipe at every start. */
 export function finishInterruptedAppDataReset(): void {
   if (!fs.existsSync(inProfile(RESET_PENDING_MARKER))) return;
   logger.warn("Finishing an interrupted app-data reset");
@@ -58,7 +61,7 @@ function listEntriesToRemove(): string[] | undefined {
   }
 }
 
-/** Returns those that stayed. */
+/** Returns the entries that could not be removed. */
 function removeEntries(entries: readonly string[]): string[] {
   const remaining: string[] = [];
   for (const entry of entries) {
@@ -81,7 +84,7 @@ function writeMarker(): void {
   }
 }
 
-/** Durably: a marker that a power cut brought back would cost all that was saved since. */
+/** The removal must be durable: a marker that reappeared after a power cut would wipe all newer data. */
 function removeMarker(): void {
   try {
     removeDurably(inProfile(RESET_PENDING_MARKER));

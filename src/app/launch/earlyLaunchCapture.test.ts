@@ -7,7 +7,7 @@ import { consumeEarlyOpenUrls, takeEarlySecondInstanceArgv } from "./earlyLaunch
 
 const BROWSING = "NSUserActivityTypeBrowsingWeb";
 
-test("the latest 32 links wait for their consumer, and later ones do not wait", () => {
+test("buffers the latest 32 links until a consumer registers, then delivers links directly", () => {
   const links = Array.from({ length: 31 }, (_, number) => `link:${number}`);
   const longest = "l".repeat(8192);
   for (const link of [...links, "", `${longest}l`, longest]) assert.ok(emitVetoable(app, "open-url", link));
@@ -25,7 +25,7 @@ test("the latest 32 links wait for their consumer, and later ones do not wait", 
   assert.deepEqual(received, [["link:late", false]]);
 });
 
-test("the latest 8 second launches are handed over once", () => {
+test("buffers the latest 8 second-instance launches and returns them once", () => {
   const launches = Array.from({ length: 9 }, (_, number) => ["zorbel", String(number)]);
   for (const argv of launches) assert.ok(emitVetoable(app, "second-instance", argv));
   assert.deepEqual(takeEarlySecondInstanceArgv(), launches.slice(1));

@@ -2,15 +2,15 @@ import { app } from "electron";
 import { MAX_DEEP_LINK_LENGTH } from "../../palvixProtocol/appLinks.shared.ts";
 
 /*
- * The system tells of a link once, and may do so before the application's code is loaded. So this module listens
- * from the moment it is imported, which the entry does first, and holds what comes until somebody asks for it.
+ * The OS delivers a link only once, possibly before the rest of the app has loaded. This module is imported
+ * first by main.ts, registers its listeners on import, and buffers events until they are consumed.
  */
 
 const MAX_EARLY_LINKS = 32;
 const MAX_EARLY_SECOND_INSTANCES = 8;
 const WEB_BROWSING_ACTIVITY = "NSUserActivityTypeBrowsingWeb";
 
-/** A universal link is a web address that macOS gave to the application instead of the browser. */
+/** A universal link is a web URL that macOS opened in this app instead of the browser. */
 type LinkConsumer = (url: string, universalLink: boolean) => void;
 
 const earlyLinks: Parameters<LinkConsumer>[] = [];
@@ -46,13 +46,15 @@ function receiveLink(url: string, universalLink: boolean): void {
   else if (earlyLinks.push([url, universalLink]) > MAX_EARLY_LINKS) earlyLinks.shift();
 }
 
-/** The consumer gets the links that have waited, oldest first, and every later one as it comes. */
+/** Passes the buffered links to `consumer`, oldest first, and every later link as it arrives. */
 export function consumeEarlyOpenUrls(consumer: LinkConsumer): void {
   linkConsumer = consumer;
   for (const link of earlyLinks.splice(0)) consumer(...link);
 }
 
-/** Whoever takes them listens for later launches by itself. */
+/**
+ * Returns the buffered launches and stops buffering. The caller must handle 'second-instance' from now on.
+ */
 export function takeEarlySecondInstanceArgv(): string[][] {
   isSecondInstanceTaken = true;
   return earlySecondInstances.splice(0);

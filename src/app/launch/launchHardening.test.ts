@@ -19,7 +19,7 @@ afterEach(() => {
   setPlatform(original.platform);
 });
 
-test("a packaged launch with a forbidden switch is refused, however it is written", () => {
+test("refuses a packaged launch with a forbidden switch in any spelling", () => {
   for (const argument of ["--no-sandbox", "-no-sandbox", " --NO-SANDBOX", "--js-flags=--expose-gc"]) {
     process.argv[1] = argument;
     process.env.LD_PRELOAD = "kept.so";
@@ -28,11 +28,11 @@ test("a packaged launch with a forbidden switch is refused, however it is writte
       /unsafe packaged command-line switch/,
       argument,
     );
-    assert.equal(process.env.LD_PRELOAD, "kept.so", "a refused launch leaves the environment alone");
+    assert.equal(process.env.LD_PRELOAD, "kept.so", "a refused launch must not change the environment");
   }
 });
 
-test("links, paths, longer names and lone dashes are no forbidden switches", () => {
+test("does not mistake links, paths, longer switch names or a lone -- for forbidden switches", () => {
   process.argv.push(
     "ai.palvix.desktop://open",
     "https://a.palvix.example/",
@@ -45,14 +45,14 @@ test("links, paths, longer names and lone dashes are no forbidden switches", () 
   assert.equal(getPackagedCommandLineSwitchName("/No-Sandbox"), "no-sandbox");
 });
 
-test("a sandbox override refuses a packaged launch unless it is empty", () => {
+test("refuses a packaged launch with a non-empty ELECTRON_DISABLE_SANDBOX", () => {
   process.env.ELECTRON_DISABLE_SANDBOX = "";
   sanitizePackagedRuntimeEnvironment(true);
   process.env.ELECTRON_DISABLE_SANDBOX = "0";
   assert.throws(() => sanitizePackagedRuntimeEnvironment(true), /sandbox override/);
 });
 
-test("child programs inherit no secrets, no injected code and only system folders to look in", () => {
+test("removes secrets and code-injection variables from the environment and resets PATH", () => {
   Object.assign(process.env, {
     GITHUB_TOKEN: "1",
     MY_AUTH: "1",
@@ -76,7 +76,7 @@ test("child programs inherit no secrets, no injected code and only system folder
   });
 });
 
-test("on Windows only a real Windows folder counts as one", () => {
+test("on Windows, accepts only a drive's Windows folder as SystemRoot or WINDIR", () => {
   setPlatform("win32");
   const roots: [systemRoot: string, windir: string, root: string][] = [
     ["D:\\Windows\\", "C:\\Windows", "D:\\Windows"],
@@ -92,7 +92,7 @@ test("on Windows only a real Windows folder counts as one", () => {
   }
 });
 
-test("a development run keeps its switches and its environment", () => {
+test("leaves the switches and environment of an unpackaged run alone", () => {
   process.argv.push("--no-sandbox");
   process.env.GITHUB_TOKEN = "1";
   sanitizePackagedRuntimeEnvironment(false);

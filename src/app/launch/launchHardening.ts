@@ -45,10 +45,10 @@ const FORBIDDEN_PACKAGED_SWITCHES = new Set([
   "utility-cmd-prefix",
 ]);
 
-/** Either one, set to anything, points the sandbox at a development helper or switches it off. */
+/** Any non-empty value points the sandbox at a development helper or disables it. */
 const FORBIDDEN_PACKAGED_ENVIRONMENT_KEYS = ["CHROME_DEVEL_SANDBOX", "ELECTRON_DISABLE_SANDBOX"];
 
-/** What would change the programs that Zorbel starts, or where they find their credentials. */
+/** Variables that alter the behaviour of child processes or point them at credentials. */
 const UNSAFE_CHILD_ENVIRONMENT_KEYS = [
   "BASH_ENV",
   "CLOUDSDK_CONFIG",
@@ -104,10 +104,10 @@ const UNSAFE_CHILD_ENVIRONMENT_KEYS = [
 const SENSITIVE_ENVIRONMENT_KEY =
   /(?:^|_)(?:API_KEY|APIKEY|AUTH|TOKEN|SECRET|PASSWORD|PRIVATE_KEY|PRIVATEKEY|CREDENTIALS?)(?:_|$)/i;
 
-/** The name of a command-line switch in lower case; nothing for a link, a path or another plain argument. */
+/** Returns a switch's name in lower case, or undefined for a link, a path or any other plain argument. */
 export function getPackagedCommandLineSwitchName(argument: string): string | undefined {
   const mark = process.platform === "win32" ? /^(?:--|-|\/)/ : /^(?:--|-)/;
-  // The engine, too, overlooks white space around an argument.
+  // Chromium also ignores whitespace around an argument.
   const [text = ""] = argument.trim().split("=", 1);
   return mark.test(text) ? text.replace(mark, "").toLowerCase() : undefined;
 }
@@ -125,8 +125,8 @@ function getSafeRuntimePath(): string {
 }
 
 /**
- * Refuses a packaged launch that weakens the pages' protection, and cleans the environment that child
- * programs inherit. A refused launch leaves the environment as it was.
+ * Throws if a packaged launch would weaken renderer security. Otherwise cleans the environment that child
+ * processes inherit. The environment is unchanged if it throws.
  */
 export function sanitizePackagedRuntimeEnvironment(packaged: boolean): void {
   if (!packaged) return;

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { beforeEach, mock, test } from "node:test";
 import { app, dialog } from "electron";
 import { setProcessEnd } from "../../../runtime/shell/appQuit.ts";
-import { messageBoxControls as boxes } from "../../../runtime/shell/messageBoxRegistry.ts";
+import { messageBoxControls as messageBoxes } from "../../../runtime/shell/messageBoxRegistry.ts";
 import { becomeReady } from "../../../runtime/shell/readiness.ts";
 import { systemIntegrationControls as system } from "../../../runtime/shell/systemIntegration.ts";
 import { setUpTranslator } from "../../i18n/translate.shared.ts";
@@ -17,10 +17,10 @@ mock.getter(app, "isPackaged", () => true);
 Object.defineProperty(process, "platform", { value: "darwin" });
 const shown = [mock.method(dialog, "showMessageBox"), mock.method(dialog, "showMessageBoxSync")];
 
-/** Every answer has to be asked for, and nothing else. */
+/** Runs the offer and asserts that exactly one dialog was shown per answer. */
 async function offer(answers: readonly string[], hasPendingLink = () => false): Promise<boolean> {
-  for (const box of shown) box.mock.resetCalls();
-  boxes.answerNext(...answers.map((button) => ({ button })));
+  for (const method of shown) method.mock.resetCalls();
+  messageBoxes.answerNext(...answers.map((button) => ({ button })));
   const isMoving = await offerMacInstallation(hasPendingLink);
   assert.equal(shown[0]!.mock.callCount() + shown[1]!.mock.callCount(), answers.length);
   return isMoving;
@@ -31,7 +31,7 @@ beforeEach(() => {
   system.setApplicationsFolder({ inside: false });
 });
 
-test("it moves when the person agrees to all that this takes", async () => {
+test("moves the app only if the user confirms every prompt and the move succeeds", async () => {
   for (const [folder, answers, isMoving] of [
     [{}, [MOVE], true],
     [{}, ["Not Now"], false],
@@ -46,12 +46,12 @@ test("it moves when the person agrees to all that this takes", async () => {
   }
 });
 
-test("a copy that somebody has put elsewhere is left there", async () => {
+test("does not offer to move an app that is installed in another folder", async () => {
   system.setExecutablePath("/opt/Zorbel.app/Contents/MacOS/Zorbel");
   assert.equal(await offer([]), false);
 });
 
-test("a link goes first, also one that comes while the question is open", async () => {
+test("skips the move if a deep link is pending or arrives while the prompt is open", async () => {
   assert.equal(await offer([], () => true), false);
   assert.equal(await offer([MOVE], () => shown[0]!.mock.callCount() > 0), false);
 });

@@ -5,8 +5,9 @@ import { createLogger } from "../../logging/logger.shared.ts";
 const logger = createLogger("app");
 
 /**
- * Started from its disk image, Zorbel could never update itself. True when it is being moved to Applications, from
- * where the system starts it again; a link that is waiting would not survive that, so it goes first.
+ * Offers to move the app to /Applications, because it cannot update itself from a disk image. Resolves to
+ * true if the move started, which relaunches the app. Skipped while a deep link is pending, since the
+ * relaunch would lose it.
  */
 export async function offerMacInstallation(hasPendingDeepLinkLaunch: () => boolean): Promise<boolean> {
   if (!isRunningFromInstaller() || hasPendingDeepLinkLaunch()) return false;
@@ -15,7 +16,7 @@ export async function offerMacInstallation(hasPendingDeepLinkLaunch: () => boole
     return app.moveToApplicationsFolder({ conflictHandler: mayReplaceInstalledCopy });
   } catch (error) {
     logger.warn("Could not move Zorbel to Applications", error);
-    await explainMovingByHand().catch((failure) =>
+    await showManualMoveInstructions().catch((failure) =>
       logger.warn("Could not show installation guidance", failure),
     );
     return false;
@@ -24,10 +25,10 @@ export async function offerMacInstallation(hasPendingDeepLinkLaunch: () => boole
 
 function isRunningFromInstaller(): boolean {
   if (process.platform !== "darwin" || !app.isPackaged || process.mas) return false;
-  // macOS runs a download that was never moved from a read-only place of its own.
-  const isReadOnlyPlace =
+  // App Translocation: macOS runs a downloaded app that was never moved from a read-only temporary path.
+  const isReadOnlyLocation =
     process.execPath.startsWith("/Volumes/") || process.execPath.includes("/AppTranslocation/");
-  return isReadOnlyPlace && !app.isInApplicationsFolder();
+  return isReadOnlyLocation && !app.isInApplicationsFolder();
 }
 
 async function askToMove(): Promise<boolean> {
@@ -44,7 +45,7 @@ async function askToMove(): Promise<boolean> {
   return response === 0;
 }
 
-/** The system wants its answer within the call. */
+/** Uses synchronous dialogs because `conflictHandler` must return its result synchronously. */
 function mayReplaceInstalledCopy(conflict: "exists" | "existsAndRunning"): boolean {
   if (conflict === "existsAndRunning") {
     dialog.showMessageBoxSync({
@@ -67,7 +68,7 @@ function mayReplaceInstalledCopy(conflict: "exists" | "existsAndRunning"): boole
   return response === 0;
 }
 
-async function explainMovingByHand(): Promise<void> {
+async function showManualMoveInstructions(): Promise<void> {
   await dialog.showMessageBox({
     type: "warning",
     message: t("startup.macInstall.failed.message"),

@@ -5,14 +5,16 @@ import { tryParseUrl } from "../../lang/urls.shared.ts";
 
 const OWN_PROTOCOLS = [`${LOCAL_APP_SCHEME}:`, "devtools:"];
 
-/** Everything else, from the camera to starting other programs, would be granted without a question. */
+/**
+ * All other permissions are denied. Without a handler Electron grants them all, even the camera, unprompted.
+ */
 const HARMLESS_PERMISSIONS = ["clipboard-sanitized-write", "fullscreen"];
 
 function isOwnUrl(url: string): boolean {
   return url === "about:blank" || OWN_PROTOCOLS.includes(tryParseUrl(url)?.protocol ?? "");
 }
 
-/** What holds for every page from its first moment, until its owner has set rules of its own. */
+/** Default restrictions for every new `WebContents`. They apply until its owner installs its own handlers. */
 function guardPage(_event: unknown, contents: WebContents): void {
   contents.setWindowOpenHandler(() => ({ action: "deny" }));
   contents.on("will-attach-webview", (event) => event.preventDefault());

@@ -9,15 +9,15 @@ import {
   RESET_APP_DATA_SWITCH,
   resetAppDataAndRelaunch,
 } from "./appDataReset.ts";
-import { applyEngineSwitches } from "./engineSwitches.ts";
+import { applyChromiumSwitches } from "./chromiumSwitches.ts";
 
 const logger = createLogger("app");
 
 /**
- * Settles what can be settled only before the platform is ready. False when this process ends instead.
- *
- * The platform becomes ready as soon as anything waits for the event loop, so the one thing that may wait, the
- * relaunch after a reset, comes last: when it fails, the application goes on with its switches in force.
+ * Applies the settings that must be in place before Electron is ready. Resolves to false if the process is
+ * exiting instead. 'ready' can fire as soon as anything yields to the event loop, so the only await, the
+ * relaunch after a reset, comes last. If that relaunch fails, the app continues with its switches already
+ * applied.
  */
 export async function performPlatformStartup(): Promise<boolean> {
   applyIdentity();
@@ -33,7 +33,7 @@ export async function performPlatformStartup(): Promise<boolean> {
     return false;
   }
   registerDeepLinkProtocolClient();
-  applyEngineSwitches(launchArguments);
+  applyChromiumSwitches(launchArguments);
   if (isResetRequested) return !(await resetAppDataAndRelaunch());
   finishInterruptedAppDataReset();
   return true;
@@ -41,7 +41,7 @@ export async function performPlatformStartup(): Promise<boolean> {
 
 function applyIdentity(): void {
   if (process.platform === "linux") app.setDesktopName(packagedBuildInformation.linuxDesktopName);
-  // The store gives its applications an identity of their own.
+  // Microsoft Store builds get their identity from the package.
   if (process.platform === "win32" && !process.windowsStore) {
     app.setAppUserModelId(getAppUserModelId());
     app.setToastActivatorCLSID(getToastActivatorId());

@@ -9,10 +9,11 @@ import { getPackagedCommandLineSwitchName, sanitizePackagedRuntimeEnvironment } 
 
 const logger = createLogger("app/dev");
 
-/** May this process become the application? False after it has asked the process to exit with code 1. */
+/** Returns true if start-up may continue. Otherwise shows an error, exits with code 1 and returns false. */
 export function prepareEarlyStartup(): boolean {
   applyAppBranding();
-  // Electron's own menu would take keys for itself though its bar is hidden. Later, it would have been made already.
+  // Electron's default menu handles its accelerators even while the menu bar is hidden. Setting null this
+  // early keeps it from being created.
   if (process.platform !== "darwin") Menu.setApplicationMenu(null);
   registerLocalAppScheme();
   applyLocalAppSchemeTrust();
@@ -42,11 +43,11 @@ function refuseStartup(title: string, message: string): false {
     try {
       dialog.showErrorBox(title, message);
     } catch {
-      // Without a box the exit code still tells.
+      // If the dialog cannot be shown, the exit code still reports the failure.
     }
     app.exit(1);
   };
-  // On Linux there are no boxes before the platform is ready, only a line that nobody sees.
+  // On Linux, `showErrorBox` only writes to stderr until Electron is ready.
   if (process.platform === "linux") void app.whenReady().then(explainAndExit);
   else explainAndExit();
   return false;
@@ -60,7 +61,7 @@ function isAppImageWithoutSandbox(): boolean {
   );
 }
 
-/** Unpackaged builds keep a profile of their own, so that they never touch the installed application's. */
+/** Gives unpackaged builds a separate profile, so that they never touch the installed app's data. */
 export function setUserDataDirectory(): void {
   if (app.isPackaged || process.mas) return;
   const chosen = process.env.ZORBEL_DEV_USER_DATA?.trim();

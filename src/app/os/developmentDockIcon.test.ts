@@ -9,7 +9,7 @@ import { systemIntegrationControls as system } from "../../../runtime/shell/syst
 import { useNewProfile } from "../../testing/testLaunch.ts";
 import { applyReadyAppBranding } from "./developmentDockIcon.ts";
 
-test("the icon file, where there is one, is taken apart once and shown in the dock", async (context) => {
+test("extracts icon.icns once, if it exists, and sets it as the dock icon", async (context) => {
   const folder = useNewProfile(context);
   Object.defineProperty(process, "platform", { value: "darwin" });
   context.mock.method(app, "getAppPath", () => folder);

@@ -11,7 +11,10 @@ const logger = createLogger("app");
 const ICON_TOOL = "/usr/bin/iconutil";
 const ICON_TOOL_TIMEOUT_MS = 10_000;
 
-/** Unpackaged, macOS would show Electron's icon in the dock; a development bundle has its own. Never fails. */
+/**
+ * Replaces Electron's default dock icon in unpackaged macOS builds. A development bundle already has its own
+ * icon. Never rejects.
+ */
 export async function applyReadyAppBranding(): Promise<void> {
   if (process.platform !== "darwin" || app.isPackaged || process.env.ZORBEL_DEV_BUNDLE === "1") return;
   const iconFile = path.join(app.getAppPath(), "build", "icon.icns");
@@ -28,7 +31,7 @@ export async function applyReadyAppBranding(): Promise<void> {
   }
 }
 
-/** Electron cannot read an icon file: the system's tool takes it apart, once for each profile. */
+/** `nativeImage` cannot read .icns files, so extract a PNG with `iconutil` and cache it in the profile. */
 async function readLargestImage(iconFile: string): Promise<Buffer> {
   const folder = path.join(app.getPath("userData"), "macos-dev-icon.iconset");
   const image = path.join(folder, "icon_512x512@2x.png");

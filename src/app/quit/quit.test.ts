@@ -3,13 +3,13 @@ import { test } from "node:test";
 import { app } from "electron";
 import { mockProcess, startTestProcess } from "../../testing/testProcess.ts";
 
-const [GO_AHEAD, STAY] = [0, 1];
+const [CONFIRM, CANCEL] = [0, 1];
 
-test("in a call the person is asked once, however often they quit, and again after staying", async (t) => {
+test("in a call, shows one confirmation for repeated quits and asks again after a cancel", async (t) => {
   const zorbel = await startTestProcess(t);
   zorbel.ownShutdown();
   zorbel.setInCall(true);
-  for (const answer of [STAY, GO_AHEAD]) {
+  for (const answer of [CANCEL, CONFIRM]) {
     app.quit();
     app.quit();
     await zorbel.passTime();
@@ -20,7 +20,7 @@ test("in a call the person is asked once, however often they quit, and again aft
   assert.equal(zorbel.platform.end?.by, "quit");
 });
 
-test("during start-up nobody is asked, and a step that hangs holds the quit up for 40 s", async (t) => {
+test("during start-up, quits without confirmation and waits at most 40 s for a hung step", async (t) => {
   const zorbel = await startTestProcess(t);
   zorbel.ownShutdown({ didHandOff: false });
   zorbel.setInCall(true);
@@ -31,7 +31,7 @@ test("during start-up nobody is asked, and a step that hangs holds the quit up f
   assert.match(zorbel.log.join(), /In-flight bootstrap integrity task reached its shutdown deadline/);
 });
 
-test("a staged update takes a confirmed quit over, and gives way to the end of the session", async (t) => {
+test("a staged update takes over a confirmed quit, and an OS shutdown preempts the update", async (t) => {
   const zorbel = await startTestProcess(t);
   zorbel.ownShutdown();
   zorbel.setConfirmedQuitUpdateInstaller(() => zorbel.beginUpdateInstallShutdown(true));
@@ -48,7 +48,7 @@ test("a staged update takes a confirmed quit over, and gives way to the end of t
   assert.ok(!zorbel.isUpdateInstallShutdownPending());
 });
 
-test("a quit that goes wrong ends with code 1", async (t) => {
+test("exits with code 1 if the quit fails", async (t) => {
   const zorbel = await startTestProcess(t);
   zorbel.ownShutdown();
   zorbel.setConfirmedQuitUpdateInstaller(() => assert.fail("Broken"));
@@ -57,7 +57,7 @@ test("a quit that goes wrong ends with code 1", async (t) => {
   assert.equal(zorbel.platform.end?.by, "exit 1");
 });
 
-test("Windows' question is answered by one flush at a time, of 8 s at most, which ends nothing", async (t) => {
+test("query-session-end runs one flush at a time, for at most 8 s, without starting a shutdown", async (t) => {
   const zorbel = await startTestProcess(t);
   mockProcess(t, { platform: "win32" });
   const { trackSessions } = await zorbel.load<typeof import("./sessionCookies.ts")>(

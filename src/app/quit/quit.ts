@@ -19,12 +19,12 @@ import { installSystemSessionHandlers } from "./systemSessionEnd.ts";
 
 const logger = createLogger("main");
 
-/** A request is being confirmed or carried out. */
+/** True while a quit request is being confirmed or carried out. */
 let isContinuingQuit = false;
 
 /**
- * From here on a quit request first lets what is in flight finish and saves what is pending, once, however
- * many ask for it; only then may the window close.
+ * Intercepts quit requests so that in-flight work finishes and pending state is saved before the window may
+ * close. This preparation runs once, however many requests arrive.
  */
 export function installShutdownOwnership(rootWindow: BrowserWindow): void {
   deferRootWindowTeardownUntilQuitFlush();
@@ -36,7 +36,7 @@ export function installShutdownOwnership(rootWindow: BrowserWindow): void {
 function handleBeforeQuit(event: Electron.Event): void {
   if (isQuitPreparationComplete()) return;
   event.preventDefault();
-  // These end the process by themselves.
+  // An OS shutdown, a relaunch or an update install exits the process itself.
   if (isSystemSessionEnding() || (isTerminalActionActive() && !isTerminalActionOwnedBy("quit"))) return;
   if (isContinuingQuit) return;
   isContinuingQuit = true;
@@ -48,7 +48,7 @@ function handleBeforeQuit(event: Electron.Event): void {
   });
 }
 
-/** Nobody has anything to lose yet. */
+/** Skips the confirmation: the user cannot be in a call yet. */
 function quitDuringStartup(): Promise<void> {
   claimTerminalAction("quit");
   return prepareAndQuit();
@@ -56,7 +56,7 @@ function quitDuringStartup(): Promise<void> {
 
 async function quitWhenConfirmed(): Promise<void> {
   const parentWindow = bootstrapState.bootstrapRootWindow;
-  // After a fatal error the end is decided already, and the question would bring the window back.
+  // After a fatal error the quit is already claimed, and a confirmation would show the window again.
   const isConfirmed = isTerminalActionActive() || (await confirmMeetingDisruption("quit", { parentWindow }));
   if (
     !isConfirmed ||
@@ -72,6 +72,6 @@ async function quitWhenConfirmed(): Promise<void> {
 
 async function prepareAndQuit(): Promise<void> {
   await prepareAppForQuit();
-  // A link that came meanwhile has turned the quit into a relaunch.
+  // A deep link received during the preparation may have turned the quit into a relaunch.
   if (isTerminalActionOwnedBy("quit")) finishQuit();
 }

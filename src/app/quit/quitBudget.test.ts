@@ -22,25 +22,25 @@ async function startDrain(t: TestContext) {
   };
 }
 
-const cases: [name: string, noticesAt: number[], secondsWhenGivenUp: number[]][] = [
+const cases: [name: string, noticesAt: number[], timedOutAtSeconds: number[]][] = [
   ["an ordinary quit", [], [20, 40, 40, 44, 45, 46]],
-  ["a session that ends", [0], [6, 6, 6, 7, 8, 8]],
-  ["a session that ends during a drain, and says so twice", [30, 35], [20, 36, 36, 38, 38, 38]],
-  ["a session that ends too late to matter", [41], [20, 40, 40, 44, 45, 46]],
+  ["an OS shutdown", [0], [6, 6, 6, 7, 8, 8]],
+  ["an OS shutdown signalled twice during a drain", [30, 35], [20, 36, 36, 38, 38, 38]],
+  ["an OS shutdown too late to shorten any step", [41], [20, 40, 40, 44, 45, 46]],
 ];
 
 for (const [name, noticesAt, expected] of cases) {
-  test(`${name}: steps that never finish are given up in time, and by name`, async (t) => {
+  test(`${name}: hung steps time out on schedule and are logged by name`, async (t) => {
     const { runDrainSteps, startSystemSessionDeadline, passTime, log } = await startDrain(t);
-    const givenUpAt: number[] = [];
-    const noteTime = { name: "time", run: () => givenUpAt.push(Math.floor(Date.now() / 1000)) };
+    const timedOutAt: number[] = [];
+    const noteTime = { name: "time", run: () => timedOutAt.push(Math.floor(Date.now() / 1000)) };
     for (const second of noticesAt) {
       if (second === 0) startSystemSessionDeadline();
       else setTimeout(startSystemSessionDeadline, second * 1000);
     }
     void runDrainSteps(HANGING_STEPS.flatMap((step) => [step, noteTime]));
     await passTime(47_000);
-    assert.deepEqual(givenUpAt, expected);
+    assert.deepEqual(timedOutAt, expected);
     assert.deepEqual(
       log,
       HANGING_STEPS.map(
@@ -50,7 +50,7 @@ for (const [name, noticesAt, expected] of cases) {
   });
 }
 
-test("a step that fails is named, and those after it run without losing time", async (t) => {
+test("logs a failing step by name and runs the remaining steps without delay", async (t) => {
   const { runDrainSteps, log } = await startDrain(t);
   const fail = () => {
     throw new Error("Broken");

@@ -1,4 +1,4 @@
-/** The time that a quit may take, and how its steps are held to it. All times are monotonic. */
+/** The time budget for a quit, and the runner that enforces it on each step. All times are monotonic. */
 import { createLogger } from "../../logging/logger.shared.ts";
 
 const logger = createLogger("main");
@@ -12,7 +12,7 @@ const TIME_UP = Symbol("time is up");
 
 export interface QuitBudget {
   readonly totalMs: number;
-  /** Kept back for the final flushes. */
+  /** The part of `totalMs` reserved for the final flushes. */
   readonly reserveMs: number;
 }
 
@@ -23,11 +23,11 @@ export interface QuitStep {
 
 type Limit = number | ((budget: QuitBudget) => number);
 
-/** A step with neither limit is not waited for. */
+/** A step with neither limit is started but not awaited. */
 export interface DrainStep extends QuitStep {
-  /** Work in flight: waited for so long at most, and never into the reserve. */
+  /** Timeout for in-flight work. Shortened if it would run into the reserve. */
   readonly drainsWithinMs?: Limit;
-  /** One of the final flushes: it gets this time however much the drains have taken. */
+  /** Timeout for a final flush. Not shortened by the time that the drains took. */
   readonly flushesWithinMs?: Limit;
 }
 
@@ -38,13 +38,16 @@ export function isSystemSessionEnding(): boolean {
   return systemSessionFlushDeadline !== undefined;
 }
 
-/** The operating system does not wait for long. From its first notice on, no wait outlasts it, the running one included. */
+/**
+ * Starts the short deadline for an OS shutdown, counted from the first call. It caps every wait, including
+ * the one in progress.
+ */
 export function startSystemSessionDeadline(): void {
   systemSessionFlushDeadline ??= performance.now() + SYSTEM_SESSION_FLUSH_TIMEOUT_MS;
   rearmCurrentWait?.();
 }
 
-/** One after the other. A step that fails or hangs is named in the log, and the next one runs. */
+/** Runs the steps in order. A step that fails or times out is logged by name, and the next one still runs. */
 export async function runDrainSteps(steps: readonly DrainStep[]): Promise<void> {
   const budget: QuitBudget = isSystemSessionEnding()
     ? { totalMs: SYSTEM_SESSION_FLUSH_TIMEOUT_MS, reserveMs: SYSTEM_SESSION_RESERVE_MS }

@@ -16,7 +16,7 @@ const logger = createLogger("main");
 const WORKSPACE_PAGES_END_WAIT_MS = 1500;
 const FINAL_FLUSH_TIMEOUT_MS = 1000;
 
-/** Nothing new begins, and to the person the application is gone at once. */
+/** Blocks new work and hides the window, so that the app appears to quit immediately. */
 const closeShellAdmission: readonly DrainStep[] = [
   { name: "terminal-drain admission", run: () => dispatch({ type: APP_TERMINAL_DRAIN_STARTED }) },
   { name: "terminal window hide", run: hideRootWindowForTerminalDrain },
@@ -29,7 +29,7 @@ const drainWorkInFlight: readonly DrainStep[] = [
     run: () => bootstrapState.activeBootstrapIntegrityTask,
   },
   {
-    // Pages save what they keep for last while they are closed.
+    // Hosted pages save their remaining state while they unload.
     name: "workspace-media admission close",
     drainsWithinMs: WORKSPACE_PAGES_END_WAIT_MS,
     run: prepareWorkspaceMediaForShutdown,
@@ -57,7 +57,9 @@ const teardownSteps: readonly QuitStep[] = [
   { name: "root-window close guard release", run: allowRootWindowTeardownAfterQuitFlush },
 ];
 
-/** What comes before every end of the process, whoever asks for it. It never fails. */
+/**
+ * Drains, flushes and tears down before the process exits, whatever triggered the shutdown. Never rejects.
+ */
 export async function performQuitPreparation(): Promise<void> {
   try {
     await drainBeforeQuit();

@@ -2,12 +2,12 @@ import { app, type Session } from "electron";
 
 const sessions = new Set<Session>();
 
-/** Before the platform is ready: nothing lists the sessions afterwards. */
+/** Must be called before Electron is ready, because there is no API to list existing sessions. */
 export function trackSessions(): void {
   app.on("session-created", (created) => sessions.add(created));
 }
 
-/** The engine writes cookies only every half minute, and it is by them that a workspace stays signed in. */
+/** Chromium writes cookies to disk only every 30 seconds, and workspaces need them to stay signed in. */
 export async function flushSessionCookies(): Promise<void> {
   const stored = [...sessions].filter(({ storagePath }) => storagePath !== null);
   const results = await Promise.allSettled(stored.map(flushSession));

@@ -23,7 +23,7 @@ import { flushSessionCookies } from "./sessionCookies.ts";
 
 const logger = createLogger("main");
 
-/** What can be written without ending anything: another program may still call the end of the session off. */
+/** Flushes that leave the app running normally, because another program may still cancel the OS shutdown. */
 const reversibleFlushes: readonly QuitStep[] = [
   { name: "Cookie", run: flushSessionCookies },
   { name: "Window-state", run: flushPendingWindowStateChanges },
@@ -31,13 +31,13 @@ const reversibleFlushes: readonly QuitStep[] = [
 
 let windowsSessionQueryFlushPromise: Promise<void> | undefined;
 
-/** The person logs out, or the machine shuts down. Nobody is asked anything, and nothing starts anew. */
+/** Handles OS logout and shutdown: quits without a confirmation and without relaunching. */
 export function installSystemSessionHandlers(rootWindow: BrowserWindow): void {
   if (process.platform === "win32") {
     rootWindow.on("query-session-end", () => void flushForWindowsSessionQuery());
     rootWindow.on("session-end", () => shutDownWithSession());
   } else {
-    // The declarations leave the event out.
+    // Electron's type declarations omit the event argument.
     powerMonitor.on("shutdown", (event?: Electron.Event) => shutDownWithSession(event));
   }
 }
@@ -45,7 +45,7 @@ export function installSystemSessionHandlers(rootWindow: BrowserWindow): void {
 function shutDownWithSession(delayableNotice?: Electron.Event): void {
   cancelPendingRelaunchForSystemShutdown();
   preemptUpdateInstallShutdownForSystemShutdown();
-  // Refused only by a relaunch that has no way back; then that one ends the process.
+  // The claim fails only if a relaunch is already committed. That relaunch then exits the process.
   const ownsShutdown = claimTerminalAction("quit");
   if (isQuitPreparationComplete()) {
     if (ownsShutdown) finishQuit();
@@ -69,7 +69,7 @@ function markSystemSessionEnding(): void {
   startSystemSessionDeadline();
 }
 
-/** Windows may end the process as soon as its notice has been answered: what is not on the disk by then is lost. */
+/** Saves state synchronously, because Windows may kill the process as soon as the event handler returns. */
 function checkpointState(): void {
   if (!bootstrapState.didHydratePersistedState) return;
   try {
@@ -80,7 +80,7 @@ function checkpointState(): void {
   }
 }
 
-/** Windows asks whether the session may end, perhaps several times. The answer is always yes. */
+/** Handles 'query-session-end', which Windows may send several times. Never blocks the shutdown. */
 function flushForWindowsSessionQuery(): Promise<void> {
   checkpointState();
   windowsSessionQueryFlushPromise ??= flushReversibly().finally(() => {

@@ -16,20 +16,20 @@ import {
 const FATAL_QUIT_DRAIN_BUDGET_MS = 50_000;
 const FATAL_EXIT_GRACE_MS = 5000;
 
-/** Rejections after which the process cannot be trusted: a broken installation, and a broken engine. */
+/** Rejections that are fatal because they indicate a broken installation or a Node.js internal error. */
 const CRITICAL_REJECTION_MESSAGE_PREFIXES = [
   "Cannot access native module",
   "This is caused by either a bug in Node.js",
 ];
 
-/** By these names the report service knows how an error came to light. */
+/** Sentry mechanism types, which record how an error was caught. */
 const UNCAUGHT_EXCEPTION_MECHANISM = "generic";
 const UNHANDLED_REJECTION_MECHANISM = "auto.node.onunhandledrejection";
 
 let areHandlersBound = false;
 let hasFatalExitStarted = false;
 
-/** Before the platform is ready: from here on, no error of the main process goes unnoticed. */
+/** Installs the main process's global error handlers. Call before Electron is ready. */
 export function setupEarlyMainErrorHandling(): void {
   setupGlobalErrorHandlers();
   applyLaunchReportPreference();
@@ -40,7 +40,7 @@ function setupGlobalErrorHandlers(): void {
   areHandlersBound = true;
   process.on("uncaughtException", (error) => handleGlobalError("uncaughtException", error));
   process.on("unhandledRejection", (reason) => handleGlobalError("unhandledRejection", reason));
-  // Whatever started Zorbel may stop reading its output. The next log line must not be a fatal error.
+  // The parent process may close our output pipes. The resulting EPIPE must not become a fatal error.
   for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 }
 
@@ -59,8 +59,8 @@ function handleGlobalError(source: "uncaughtException" | "unhandledRejection", r
 }
 
 /**
- * Ends the process with code 1, once: after what is unsaved has been written, and within limits whatever
- * hangs. The person sees at once what happened; the box never holds the exit up for longer than the grace time.
+ * Shows the error dialog immediately, saves pending state and exits with code 1. Runs only once. Every wait
+ * has a timeout: after the drain, the dialog delays the exit by at most `FATAL_EXIT_GRACE_MS`.
  */
 function exitAfterFatalError(error: Error, mechanismType: string): void {
   if (hasFatalExitStarted) return;
@@ -68,7 +68,7 @@ function exitAfterFatalError(error: Error, mechanismType: string): void {
   claimTerminalAction("quit");
   captureError(error, mechanismType);
   const drain = drainBeforeFatalExit();
-  const finalizers = Promise.all([flushErrorReports(), showFatalErrorBox()]);
+  const finalizers = Promise.all([flushErrorReports(), showFatalErrorDialog()]);
   void settleWithin(drain, FATAL_QUIT_DRAIN_BUDGET_MS)
     .then(() => settleWithin(finalizers, FATAL_EXIT_GRACE_MS))
     .then(() => app.exit(1));
@@ -83,10 +83,10 @@ async function drainBeforeFatalExit(): Promise<void> {
   }
 }
 
-async function showFatalErrorBox(): Promise<void> {
+async function showFatalErrorDialog(): Promise<void> {
   const appName = app.getName() || "Zorbel";
   try {
-    // Until then there are no boxes.
+    // `showMessageBox` cannot be used before Electron is ready.
     if (!app.isReady()) await app.whenReady();
     await dialog.showMessageBox({
       type: "error",
@@ -103,7 +103,7 @@ async function showFatalErrorBox(): Promise<void> {
   }
 }
 
-/** The error may have struck before the translator was set up, or in it. */
+/** Uses `fallback` if the error occurred before the translator was set up, or in the translator itself. */
 function translateFatalText(name: string, fallback: string, values?: Record<string, string>): string {
   const text: unknown = translateOr(fallback, `dialog.fatalError.${name}`, values);
   return typeof text === "string" && text !== "" ? text : fallback;

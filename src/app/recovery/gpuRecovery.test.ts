@@ -13,48 +13,48 @@ async function watchGpu(t: TestContext, launch: Parameters<typeof mockProcess>[1
   return zorbel;
 }
 
-function endChild(type = "GPU", reason = "crashed"): void {
+function emitChildProcessGone(type = "GPU", reason = "crashed"): void {
   app.emit("child-process-gone", {}, { type, reason });
 }
 
-test("only a second crash of the GPU process within a minute counts", async (t) => {
+test("relaunches only after a second GPU process crash within a minute", async (t) => {
   const zorbel = await watchGpu(t, { platform: "darwin" });
   t.mock.getter(app, "isPackaged", () => true);
-  endChild();
-  endChild("GPU", "clean-exit");
-  endChild("Utility");
+  emitChildProcessGone();
+  emitChildProcessGone("GPU", "clean-exit");
+  emitChildProcessGone("Utility");
   await zorbel.passTime(61_000);
-  endChild();
+  emitChildProcessGone();
   await zorbel.passTime(59_000);
   assert.equal(zorbel.platform.successors.length, 0);
-  endChild();
+  emitChildProcessGone();
   await zorbel.passTime();
   assert.deepEqual(zorbel.platform.successors, [["--disable-gpu"]]);
 });
 
-test("a developer's switches go along, but nothing that was meant for one start", async (t) => {
+test("an unpackaged relaunch keeps custom switches but drops one-time arguments", async (t) => {
   const given = ["--lang=en-GB", "--reset-app-data", "--ozone-platform=wayland", "ai.palvix.desktop://open"];
   const zorbel = await watchGpu(t, { platform: "linux", argv: [process.execPath, ".", ...given] });
-  endChild();
-  endChild();
+  emitChildProcessGone();
+  emitChildProcessGone();
   await zorbel.passTime();
   assert.deepEqual(zorbel.platform.successors, [
     [app.getAppPath(), "--disable-gpu", "--ozone-platform=x11", "--lang=en-GB"],
   ]);
 });
 
-test("software rendering has nothing to fall back on", async (t) => {
+test("does not relaunch if the GPU is already disabled", async (t) => {
   const zorbel = await watchGpu(t, { argv: [process.execPath, "--disable-gpu"] });
-  endChild();
-  endChild();
+  emitChildProcessGone();
+  emitChildProcessGone();
   await zorbel.passTime();
   assert.deepEqual(zorbel.platform.successors, []);
 });
 
-test("a call is never ended for it: the question waits, and is put again after Later and a new crash", async (t) => {
+test("defers the prompt until a call ends, and prompts again after Later and another crash", async (t) => {
   const zorbel = await watchGpu(t);
   zorbel.setInCall(true);
-  for (let crashes = 0; crashes < 3; crashes += 1) endChild();
+  for (let crashes = 0; crashes < 3; crashes += 1) emitChildProcessGone();
   await zorbel.passTime(20_000);
   assert.equal(zorbel.listBoxes().length, 0);
 
@@ -66,10 +66,10 @@ test("a call is never ended for it: the question waits, and is put again after L
   assert.equal(zorbel.listBoxes().length, 0);
 
   zorbel.setInCall(true);
-  endChild();
+  emitChildProcessGone();
   zorbel.setInCall(false);
   await zorbel.passTime(5000);
-  // Another call begins under the box; even with the person's yes, it is waited for.
+  // A new call starts while the dialog is open. The restart waits for it even though the user confirms.
   zorbel.setInCall(true);
   await zorbel.answerBox(RESTART);
   await zorbel.answerBox(RESTART);
@@ -80,14 +80,14 @@ test("a call is never ended for it: the question waits, and is put again after L
   assert.equal(zorbel.platform.successors.length, 1);
 });
 
-test("after a relaunch that came to nothing, the next crash tries again", async (t) => {
+test("retries on the next crash if the relaunch did not go ahead", async (t) => {
   const zorbel = await watchGpu(t);
   zorbel.beginUpdateInstallShutdown();
-  endChild();
-  endChild();
+  emitChildProcessGone();
+  emitChildProcessGone();
   await zorbel.passTime();
   zorbel.preemptUpdateInstallShutdownForSystemShutdown();
-  endChild();
+  emitChildProcessGone();
   await zorbel.passTime();
   assert.equal(zorbel.platform.successors.length, 1);
 });

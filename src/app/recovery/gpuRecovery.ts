@@ -23,8 +23,9 @@ let isPromptOpen = false;
 let isDeferredByCall = false;
 
 /**
- * The engine replaces a GPU process that crashed. When the next one crashes too, Zorbel restarts with software
- * rendering: at once while nobody can lose anything by that, otherwise when the person agrees, and never in a call.
+ * Chromium restarts a crashed GPU process. If it crashes again within a minute, relaunch with software
+ * rendering: immediately if no workspace view is open, otherwise after the user confirms, and never during a
+ * call.
  */
 export function setupGpuCrashHandler(): void {
   if (process.argv.includes("--disable-gpu")) return;
@@ -112,12 +113,12 @@ async function relaunchWithSoftwareRendering(): Promise<void> {
       : "GPU process crashed, relaunching with software rendering",
   );
   const switches = isLinux ? ["--disable-gpu", "--ozone-platform=x11"] : ["--disable-gpu"];
-  // A developer's own switches stay.
-  const kept = app.isPackaged ? [] : process.argv.slice(2).filter(isWorthRepeating);
+  // Unpackaged builds keep the switches that the developer passed.
+  const kept = app.isPackaged ? [] : process.argv.slice(2).filter(shouldKeepOnRelaunch);
   isRelaunching = await relaunchApp(...switches, ...kept);
 }
 
-function isWorthRepeating(argument: string): boolean {
+function shouldKeepOnRelaunch(argument: string): boolean {
   return !(
     argument === "--disable-gpu" ||
     argument === "--reset-app-data" ||

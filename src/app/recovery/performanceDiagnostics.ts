@@ -5,7 +5,7 @@ import { isGpuFeatureActive } from "./gpuRecovery.ts";
 
 const logger = createLogger("app");
 
-/** For whoever reads the log of a person who finds Zorbel sluggish. */
+/** Logs the GPU status and the number of workspace views, to help diagnose reports of slowness. */
 export function logPerformanceDiagnostics(): void {
   const status: GPUFeatureStatus & { canvas_oop_rasterization?: string } = app.getGPUFeatureStatus();
   const payload = JSON.stringify({

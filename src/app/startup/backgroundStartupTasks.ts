@@ -9,7 +9,7 @@ export interface StartupTask {
   run(): Promise<unknown>;
 }
 
-/** Starts them side by side after the delay, unless the process is ending by then. */
+/** Starts the tasks concurrently after `delayMs`, unless shutdown has begun by then. */
 export function scheduleBackgroundStartupTasks(delayMs: number, ...tasks: readonly StartupTask[]): Undo {
   const timer = setTimeout(() => {
     for (const task of tasks) {

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { app } from "electron";
 import { mockProcess, startTestProcess } from "../../testing/testProcess.ts";
 
-test("a quit lets the step in flight finish, and no other begin", async (t) => {
+test("a quit waits for the running integrity task and skips the remaining steps", async (t) => {
   const zorbel = await startTestProcess(t);
   const merge = Promise.withResolvers<void>();
   const started = zorbel.runStartupSteps([
@@ -22,7 +22,7 @@ test("a quit lets the step in flight finish, and no other begin", async (t) => {
   assert.deepEqual(zorbel.log, ['[Startup] "merge" took 5000 ms']);
 });
 
-test("start-up stops for a relaunch, and goes on after one that comes to nothing", async (t) => {
+test("start-up stops for a relaunch but continues if the relaunch fails", async (t) => {
   for (const isPossible of [true, false]) {
     const zorbel = await startTestProcess(t);
     t.mock.getter(app, "isPackaged", () => true);
@@ -36,7 +36,7 @@ test("start-up stops for a relaunch, and goes on after one that comes to nothing
   }
 });
 
-test("a failure while the process is ending anyway is only logged", async (t) => {
+test("only logs a start-up failure if shutdown has already begun", async (t) => {
   const zorbel = await startTestProcess(t);
   const { handleStartupFailure } = await zorbel.load<typeof import("./startupFailure.ts")>(
     import.meta.resolve("./startupFailure.ts"),
@@ -47,7 +47,7 @@ test("a failure while the process is ending anyway is only logged", async (t) =>
   assert.deepEqual([zorbel.listBoxes(), zorbel.platform.end], [[], undefined]);
 });
 
-test("background tasks start together after their delay, each for itself, and none in an ending process", async (t) => {
+test("background tasks start independently after their delay, and not during shutdown", async (t) => {
   const zorbel = await startTestProcess(t);
   const { scheduleBackgroundStartupTasks: schedule } = await zorbel.load<
     typeof import("./backgroundStartupTasks.ts")

@@ -8,28 +8,28 @@ const logger = createLogger("main");
 
 const SLOW_STEP_MS = 1000;
 
-/** How far start-up has come. Its steps write this; whatever ends the process reads it. */
+/** Start-up progress. Written by the start-up steps and read by the shutdown code. */
 export const bootstrapState: {
   bootstrapRootWindow?: BrowserWindow;
   activeBootstrapIntegrityTask?: Promise<unknown>;
   cancelBackgroundStartupTasks?: Undo;
   unwatchOverlay?: Undo;
   didHydratePersistedState: boolean;
-  /** The shell is the person's: from here on they may have something to lose. */
+  /** True once the user can interact with the shell. From then on a quit may need confirmation. */
   didHandOff: boolean;
 } = { didHydratePersistedState: false, didHandOff: false };
 
-/** What a step answers when this process is not going to be the application. */
+/** Returned by a step to stop start-up because this process is exiting. */
 export const STOP_STARTUP = Symbol("stop start-up");
 
 export interface StartupStep {
   readonly name: string;
-  /** Work that a quit must not cut in two: the quit waits for it, within its bounds. */
+  /** Marks work that must not be interrupted. A quit waits for it, up to a timeout. */
   readonly isIntegrityTask?: true;
   run(): unknown;
 }
 
-/** One after the other. False when a step, or something that ends the process, has stopped them. */
+/** Runs the steps in order. Resolves to false if a step or a shutdown stopped them. */
 export async function runStartupSteps(steps: readonly StartupStep[]): Promise<boolean> {
   for (const step of steps) {
     if ((await runStartupStep(step)) === STOP_STARTUP || (await shouldStopBootstrap())) return false;
@@ -56,12 +56,14 @@ export async function runBootstrapIntegrityTask<T>(task: Promise<T>): Promise<T>
   }
 }
 
-/** The relaunch is heard out first: one that comes to nothing must not leave an application behind that is half started. */
+/**
+ * Awaits any pending relaunch first: if it fails, start-up must continue or the app would stay half started.
+ */
 async function shouldStopBootstrap(): Promise<boolean> {
   return (await drainPendingRelaunches()) || isTerminalActionActive();
 }
 
-/** True when the process is ending for one of them. */
+/** Resolves to true if the process is exiting because of a relaunch. */
 async function drainPendingRelaunches(): Promise<boolean> {
   for (let pending = getPendingRelaunchForBootstrap(); pending; pending = getPendingRelaunchForBootstrap()) {
     if (await pending) return true;

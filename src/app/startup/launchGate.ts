@@ -6,7 +6,10 @@ const LAUNCH_GATE_SWITCH = "zorbel-launch-gate";
 const LAUNCH_GATE_ENVIRONMENT_KEY = "ZORBEL_LAUNCH_GATE";
 const LAUNCH_GATE_MARKER = "zorbel-launch-gate-ready.json";
 
-/** For whoever checks a Windows installation from outside: says that this version came all the way up, and quits. */
+/**
+ * Supports external checks of a Windows installation. If the launch gate was requested, writes a marker file
+ * showing that this version completed start-up, then quits.
+ */
 export function completeLaunchGate(): void {
   const isAskedFor =
     app.commandLine.hasSwitch(LAUNCH_GATE_SWITCH) && process.env[LAUNCH_GATE_ENVIRONMENT_KEY] === "1";

@@ -15,13 +15,16 @@ import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../../store/store.shared.ts";
 
-/* The workspaces that an administrator gives to everybody on this machine. */
+/* Managed workspaces are configured by an administrator for all users of this machine. */
 
 const logger = createLogger("servers/main");
 
 const MANAGED_SERVERS_FILE_NAME = "servers.json";
 
-/** The restored workspaces are announced at once. The administrator's follow: checking their file may take seconds. */
+/**
+ * Dispatches the restored workspaces immediately and merges the managed ones later, because checking their
+ * file can take seconds.
+ */
 export function setupServers(): void {
   loadManagedServers()
     .catch((error) => {
@@ -48,11 +51,11 @@ export function getManagedServersFilePath(): string | undefined {
   }
 }
 
-/** Null when there is no file, or none to be trusted. */
+/** Resolves to null if the file is missing or untrusted. */
 export async function loadManagedServers(): Promise<ManagedServer[] | null> {
   const file = getManagedServersFilePath();
   if (!file || !(await lstat(file).catch(() => undefined))) return null;
-  // Elsewhere only an administrator can make that folder; on Windows anybody can.
+  // On Windows any user can create this folder. On other systems only an administrator can.
   if (process.platform === "win32" && !(await isWindowsManagedFileTrusted(file))) {
     logger.warn("Ignored a managed workspace configuration that a non-administrator can write");
     return null;

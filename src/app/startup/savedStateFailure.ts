@@ -7,7 +7,7 @@ import { blockStateWritesUntilRestart } from "../../state/database/database.ts";
 
 const logger = createLogger("main");
 
-/** Zorbel goes on with defaults and writes nothing over what it could not read. */
+/** Continues with defaults and blocks writes, so that the unreadable state is not overwritten. */
 export function handlePersistedStateLoadFailure(error: unknown): void {
   blockStateWritesUntilRestart();
   logger.error("Persisted settings could not be loaded; continuing with defaults", error);

@@ -11,7 +11,7 @@ const logger = createLogger("app");
 
 const PERFORMANCE_DIAGNOSTICS_DELAY_MS = 5000;
 
-/** Before the platform is ready: what holds for the whole application, for as long as the process lives. */
+/** Installs app-wide listeners that last for the life of the process. Call before Electron is ready. */
 export function setupApp(): void {
   guardEveryPage();
   app.on("activate", activate);

@@ -12,14 +12,14 @@ import { createLogger } from "../../logging/logger.shared.ts";
 
 const logger = createLogger("main");
 
-/** Tells the person and ends with code 1, unless the process is ending anyway. */
+/** Shows an error dialog and exits with code 1. Only logs the error if shutdown has already begun. */
 export async function handleStartupFailure(error: unknown): Promise<void> {
   logger.error("Failed to start application:", error);
   if (isTerminalActionActive()) return;
   claimTerminalAction("quit");
   try {
     mainI18n.setUp();
-    // On Linux there are no boxes before the platform is ready, only a line that nobody sees.
+    // On Linux, `showErrorBox` only writes to stderr until Electron is ready.
     if (process.platform === "linux") await app.whenReady();
     dialog.showErrorBox(t("startup.failed.title"), t("startup.failed.appShell"));
   } catch (failure) {

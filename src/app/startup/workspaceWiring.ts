@@ -27,7 +27,7 @@ import { registerRootWindowIpcHandlers } from "../../ui/rootWindowChannels.ts";
 import { subscribeWorkspaceMediaStateChange } from "../../workspaceContents/mediaOwnership.ts";
 import { subscribeActiveWorkspaceChange } from "../../workspaceContents/workspaceContents.ts";
 
-/** Makes the root window the home of the workspaces, for as long as it lives. Before this, none can be mounted. */
+/** Sets up the root window as the host of the workspace views. No view can be mounted before this has run. */
 export async function attachGuestWebContentsEvents(): Promise<void> {
   const window = await getRootWindow();
   takeShortcutsFrom(window.webContents);
@@ -47,13 +47,13 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
     registerWorkspaceActionListeners(window),
     listen(LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED, ({ payload }) => reloadFailedWorkspace(payload.url)),
     unmountViewsOfClosedTabs(),
-    desktopStore.sub(currentViewAtom, makeRoomForSignIn),
+    desktopStore.sub(currentViewAtom, hideViewsForSignIn),
   );
   window.once("closed", unsubscribe);
-  makeRoomForSignIn();
+  hideViewsForSignIn();
 }
 
-/** The root window's page draws that view itself, beneath the workspaces. */
-function makeRoomForSignIn(): void {
+/** The root page renders the sign-in screen itself, so the workspace views would cover it. */
+function hideViewsForSignIn(): void {
   if (desktopStore.get(currentViewAtom) === "add-new-server") hideAllServerWebContentsViews();
 }

@@ -8,16 +8,16 @@ const GPU_PERFORMANCE_SWITCHES: Partial<Record<NodeJS.Platform, readonly string[
   linux: ["enable-gpu-rasterization", "enable-zero-copy"],
 };
 
-/** With these, the sound of a notification would take the media keys from the person's music. */
+/** With these features enabled, a notification sound would take over the media keys from the user's music. */
 const DISABLED_FEATURES = "HardwareMediaKeyHandling,MediaSessionService";
 
-const USUAL_USER_ID = 1000;
+const FALLBACK_USER_ID = 1000;
 
-/** Before the platform is ready. */
-export function applyEngineSwitches(launchArguments: readonly string[]): void {
+/** Must be called before Electron is ready. */
+export function applyChromiumSwitches(launchArguments: readonly string[]): void {
   if (process.mas) app.commandLine.appendSwitch("disable-accelerated-video-decode");
   applyGpuSwitches(launchArguments);
-  // A switch has one value: what a developer's launch has switched off must be named again.
+  // `appendSwitch` replaces the existing value, so keep any features disabled on the command line.
   const alreadyDisabled = app.commandLine.getSwitchValue("disable-features");
   app.commandLine.appendSwitch(
     "disable-features",
@@ -38,7 +38,7 @@ function applyGpuSwitches(launchArguments: readonly string[]): void {
   }
 }
 
-/** The environment may name a Wayland display that is not there, in a container or a remote session. */
+/** Falls back to X11 if the Wayland socket is missing, as it can be in a container or a remote session. */
 function chooseDisplayServer(): void {
   const sessionType = process.env.XDG_SESSION_TYPE?.trim() ?? "";
   const waylandDisplay = process.env.WAYLAND_DISPLAY?.trim() ?? "";
@@ -61,7 +61,8 @@ function chooseDisplayServer(): void {
 
 function getWaylandSocketPath(display: string): string {
   if (display.startsWith("/")) return display;
-  const runtimeDirectory = process.env.XDG_RUNTIME_DIR || `/run/user/${process.getuid?.() ?? USUAL_USER_ID}`;
+  const runtimeDirectory =
+    process.env.XDG_RUNTIME_DIR || `/run/user/${process.getuid?.() ?? FALLBACK_USER_ID}`;
   return `${runtimeDirectory}/${display}`;
 }
 

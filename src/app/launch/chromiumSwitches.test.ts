@@ -7,7 +7,7 @@ import { afterEach, test } from "node:test";
 import { app } from "electron";
 import { readBrowserArguments } from "../../../runtime/shell/commandLine.ts";
 import { registerLoggerSink } from "../../logging/logger.shared.ts";
-import { applyEngineSwitches } from "./engineSwitches.ts";
+import { applyChromiumSwitches } from "./chromiumSwitches.ts";
 
 let log = "";
 registerLoggerSink({
@@ -16,14 +16,14 @@ registerLoggerSink({
   },
 });
 
-function forgetSwitches(): void {
+function resetSwitches(): void {
   for (const given of readBrowserArguments()) app.commandLine.removeSwitch(given.slice(2).split("=")[0]!);
   log = "";
 }
 
-afterEach(forgetSwitches);
+afterEach(resetSwitches);
 
-test("Wayland is left to the engine only where its socket is there", async (context) => {
+test("forces X11 unless the Wayland socket exists", async (context) => {
   const folder = app.getPath("appData");
   const socket = createServer().listen(path.join(folder, "wayland-0"));
   context.after(() => socket.close());
@@ -39,18 +39,18 @@ test("Wayland is left to the engine only where its socket is there", async (cont
     ["wayland", "plain-file", "socket-not-found"],
   ];
   for (const [XDG_SESSION_TYPE, WAYLAND_DISPLAY, reason] of cases) {
-    forgetSwitches();
+    resetSwitches();
     Object.assign(process.env, { XDG_SESSION_TYPE, WAYLAND_DISPLAY, XDG_RUNTIME_DIR: folder });
-    applyEngineSwitches([]);
+    applyChromiumSwitches([]);
     assert.equal(app.commandLine.getSwitchValue("ozone-platform"), reason ? "x11" : "");
     assert.match(log, reason ? new RegExp(`Forcing X11 platform .*"${reason}"`) : /Using Wayland platform/);
   }
 });
 
-test("what a launch has chosen itself stays in force", (context) => {
+test("respects switches that were passed on the command line", (context) => {
   const disableAcceleration = context.mock.method(app, "disableHardwareAcceleration", () => {});
   app.commandLine.appendSwitch("disable-features", "Translate");
-  applyEngineSwitches(["--ozone-platform=wayland", "--disable-gpu"]);
+  applyChromiumSwitches(["--ozone-platform=wayland", "--disable-gpu"]);
   assert.deepEqual(readBrowserArguments().toSorted(), [
     "--disable-accelerated-2d-canvas",
     "--disable-features=Translate,HardwareMediaKeyHandling,MediaSessionService",

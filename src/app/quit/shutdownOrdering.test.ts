@@ -4,16 +4,20 @@ import { app } from "electron";
 import { startTestProcess } from "../../testing/testProcess.ts";
 
 const LINK = "https://larkspur.palvix.test/inbox";
-const [GO_AHEAD, STAY] = [0, 1];
+const [CONFIRM, CANCEL] = [0, 1];
 
-const EVENTS = ["quit", "relaunch", "link", "session end", "work done", "go ahead", "stay"] as const;
-/** What lies between two events: nothing, a few steps of the promises in flight, or a turn of the event loop. */
+const EVENTS = ["quit", "relaunch", "link", "session end", "work done", "confirm", "cancel"] as const;
+/** The delay between two events: a number of microtask ticks, or a full turn of the event loop. */
 const GAPS = [0, 1, 2, 3, 5, 8, 13, 21, "turn", "turn", "turn", "turn"] as const;
 const SITUATIONS = ["starting", "running", "in a call"] as const;
 
-type Story = readonly (readonly [(typeof EVENTS)[number], (typeof GAPS)[number]])[];
+type Sequence = readonly (readonly [(typeof EVENTS)[number], (typeof GAPS)[number]])[];
 
-async function live(t: TestContext, situation: (typeof SITUATIONS)[number], story: Story): Promise<void> {
+async function runSequence(
+  t: TestContext,
+  situation: (typeof SITUATIONS)[number],
+  sequence: Sequence,
+): Promise<void> {
   const zorbel = await startTestProcess(t);
   const { preserveLaunchIntentDuringQuit } = await zorbel.load<
     typeof import("../../lifecycle/launchDuringQuit.ts")
@@ -24,73 +28,73 @@ async function live(t: TestContext, situation: (typeof SITUATIONS)[number], stor
   const finishWork = zorbel.holdDrain();
 
   let isWorkDone = false;
-  let mustEnd = false;
+  let mustExit = false;
   let isLinkKept = false;
   let isRelaunchAccepted = false;
   let successorsAtSessionEnd: number | undefined;
-  const happen: Record<(typeof EVENTS)[number], () => unknown> = {
+  const actions: Record<(typeof EVENTS)[number], () => unknown> = {
     quit() {
       app.quit();
-      mustEnd ||= situation !== "in a call";
+      mustExit ||= situation !== "in a call";
     },
     relaunch() {
       isRelaunchAccepted ||= !zorbel.isTerminalActionActive();
-      mustEnd = true;
+      mustExit = true;
       void zorbel.relaunchApp();
     },
     link() {
-      const isEnding = zorbel.isTerminalActionActive();
-      assert.equal(preserveLaunchIntentDuringQuit([LINK]), isEnding);
-      isLinkKept ||= isEnding;
+      const isShuttingDown = zorbel.isTerminalActionActive();
+      assert.equal(preserveLaunchIntentDuringQuit([LINK]), isShuttingDown);
+      isLinkKept ||= isShuttingDown;
     },
     "session end"() {
       successorsAtSessionEnd ??= platform.successors.length;
-      mustEnd = true;
+      mustExit = true;
       zorbel.endSession();
     },
     "work done"() {
       isWorkDone = true;
       finishWork();
     },
-    "go ahead"() {
-      mustEnd ||= zorbel.listBoxes().length > 0;
-      void zorbel.answerBox(GO_AHEAD);
+    confirm() {
+      mustExit ||= zorbel.listBoxes().length > 0;
+      void zorbel.answerBox(CONFIRM);
     },
-    stay: () => zorbel.answerBox(STAY),
+    cancel: () => zorbel.answerBox(CANCEL),
   };
 
-  for (const [event, gap] of story) {
-    happen[event]();
+  for (const [event, gap] of sequence) {
+    actions[event]();
     if (gap === "turn") await zorbel.passTime();
     else for (let step = 0; step < gap; step += 1) await undefined;
     assert.ok(
       isWorkDone || (!platform.end && platform.successors.length === 0),
-      "It did not wait for its work",
+      "Exited or relaunched before the drain finished",
     );
   }
   finishWork();
   await zorbel.passTime();
 
-  assert.equal(platform.end?.by, mustEnd ? "quit" : undefined);
-  assert.equal(zorbel.countDrains(), mustEnd ? 1 : 0);
+  assert.equal(platform.end?.by, mustExit ? "quit" : undefined);
+  assert.equal(zorbel.countDrains(), mustExit ? 1 : 0);
   const successors = successorsAtSessionEnd ?? Number(isRelaunchAccepted || isLinkKept);
   assert.equal(platform.successors.length, successors);
-  assert.equal(zorbel.isTerminalActionOwnedBy(successors ? "relaunch" : "quit"), mustEnd);
+  assert.equal(zorbel.isTerminalActionOwnedBy(successors ? "relaunch" : "quit"), mustExit);
   const isLinkHandedOn = isLinkKept && successorsAtSessionEnd === undefined;
   assert.deepEqual(zorbel.consumePendingUpdateLaunchIntent().args, isLinkHandedOn ? [LINK] : []);
 }
 
 for (const situation of SITUATIONS) {
-  test(`${situation}: whatever comes in whatever order, one action wins, the drain runs once and the process ends`, async (t) => {
+  test(`${situation}: for any order of shutdown events, one action wins, the drain runs once and the process exits`, async (t) => {
     let seed = situation.length;
     const pick = <Choice>(choices: readonly Choice[]): Choice => {
       seed = (seed * 48_271) % 0x7fffffff;
       return choices[seed % choices.length]!;
     };
     for (let round = 0; round < 120; round += 1) {
-      const story: Story = Array.from({ length: 2 + (round % 8) }, () => [pick(EVENTS), pick(GAPS)]);
-      await live(t, situation, story).catch((cause) => {
-        throw new Error(`After ${JSON.stringify(story)}`, { cause });
+      const sequence: Sequence = Array.from({ length: 2 + (round % 8) }, () => [pick(EVENTS), pick(GAPS)]);
+      await runSequence(t, situation, sequence).catch((cause) => {
+        throw new Error(`After ${JSON.stringify(sequence)}`, { cause });
       });
     }
   });
