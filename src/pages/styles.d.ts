@@ -1,2 +1,2 @@
-/** Style sheets are imported for the build, which puts them beside the page. */
+/** Style sheets are imported only so that the bundler emits them next to the page. */
 declare module "*.css";

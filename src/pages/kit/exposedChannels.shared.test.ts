@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { isExposedToOverlay, isExposedToRootWindow } from "./exposedChannels.shared.ts";
 
-test("the root window's page reaches its own areas and the atoms it may read or write", () => {
+test("exposes only the root page's own channels and permitted atom channels to it", () => {
   const exposed = [
     "wcv/mount",
     "palvix/anything",
@@ -31,7 +31,7 @@ test("the root window's page reaches its own areas and the atoms it may read or 
   for (const channel of refused) assert.ok(!isExposedToRootWindow(channel), channel);
 });
 
-test("the overlay follows every value, and writes only what its dialogs change", () => {
+test("lets the overlay read every synced atom but write only its dialogs' settings", () => {
   const exposed = [
     "action-bus/get-initial-state",
     "action-bus/action-forwarded",

@@ -10,7 +10,7 @@ import {
 
 const ATOM_CHANNEL = /^atom-state\/([A-Za-z0-9]+)(?:\/(initial|set|value))?$/;
 
-/** Which atom channels a trusted page may use; `writableKeys` narrows the settings that it may write. */
+/** True if a trusted page may use this atom channel. `writableKeys` limits the settings it may write. */
 export function isExposedAtomChannel(
   channel: string,
   writableKeys: readonly string[] = PERSISTED_ATOM_KEYS,

@@ -80,7 +80,7 @@ export const ServerIcon = () => (
   </Icon>
 );
 
-/** A bowl above a bar, as on the application's icon. */
+/** The Zorbel logo, a bowl above a bar, as on the app icon. */
 export const ZorbelMark = () => (
   <svg aria-hidden="true" className="brand-mark" viewBox="0 0 64 64">
     <rect width="64" height="64" rx="14.4" fill="#ff006b" />

@@ -11,24 +11,24 @@ import { desktopStore } from "../../store/store.shared.ts";
 import type { PageErrorReportingClient } from "../reportingClient/reportingClient.ts";
 
 const CLIENT_SCRIPT = "reportingClient.js";
-const READINESS_ADDRESS = `${ERROR_REPORT_IPC_NAMESPACE}://ready/`;
+const READINESS_URL = `${ERROR_REPORT_IPC_NAMESPACE}://ready/`;
 
 /**
- * The first gives the page's tags to the main process, whose own reports would carry them; the second writes
- * down what was clicked, with the names that people gave it.
+ * Default integrations to drop. ScopeToMain would copy this page's tags onto the main process's reports. The
+ * default Breadcrumbs records clicked elements, whose labels can contain user content.
  */
 const REPLACED_INTEGRATIONS = ["ScopeToMain", "Breadcrumbs"];
 
 let isFollowingPreference = false;
 let isInitialized = false;
-/** The main process's end is gone for good once reporting was switched off. */
-let hasStoppedForGood = false;
-/** Counts the decisions, so that a start that was overtaken by another one gives up. */
+/** Once reporting is turned off, the main process's client stays closed until the app restarts. */
+let isPermanentlyStopped = false;
+/** Incremented on each preference change, so that a superseded start can abort. */
 let generation = 0;
 let clientLoad: Promise<PageErrorReportingClient> | undefined;
 let unregisterLoggerSink = () => {};
 
-/** Reports the errors that this page logs, as long as the person agrees to that. Never fails. */
+/** Reports the errors that this page logs while the user has error reporting enabled. Never throws. */
 export function setUpRendererErrorReporting(processTag: string): void {
   const apply = () => applyPageErrorReportingPreference(desktopStore.get(isReportEnabledAtom), processTag);
   apply();
@@ -44,7 +44,7 @@ function applyPageErrorReportingPreference(preference: boolean, processTag: stri
 }
 
 async function startPageErrorReporting(processTag: string, startedGeneration: number): Promise<void> {
-  const isObsolete = () => isInitialized || hasStoppedForGood || generation !== startedGeneration;
+  const isObsolete = () => isInitialized || isPermanentlyStopped || generation !== startedGeneration;
   if (isObsolete() || !(await isErrorReportTransportReady()) || isObsolete()) return;
   const client = await loadPageErrorReportingClient();
   if (isObsolete()) return;
@@ -68,13 +68,13 @@ function stopPageErrorReporting(): void {
   closed?.then(undefined, reportUnhandledError);
   unregisterLoggerSink();
   isInitialized = false;
-  hasStoppedForGood = true;
+  isPermanentlyStopped = true;
 }
 
-/** Only a main process that reports answers on the scheme. */
+/** The main process handles this scheme only if its own error reporting is running. */
 async function isErrorReportTransportReady(): Promise<boolean> {
   try {
-    return (await fetch(READINESS_ADDRESS, { method: "POST", body: "" })).ok;
+    return (await fetch(READINESS_URL, { method: "POST", body: "" })).ok;
   } catch {
     return false;
   }

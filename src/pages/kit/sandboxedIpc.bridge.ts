@@ -8,12 +8,15 @@ const MAX_LISTENER_LIMIT = 100;
 
 interface SandboxedIpcOptions {
   isExposedChannel(channel: string): boolean;
-  /** Stands before the name of a refused channel. */
+  /** Prefix of the error message for a channel that is not exposed. */
   readonly refusal: string;
   readonly environment: Readonly<Record<string, string>>;
 }
 
-/** Gives a page its two globals, and the channels it may use. The main process checks every message again. */
+/**
+ * Exposes `desktopProcess` and `desktopIpc`, limited to the page's channels. The main process validates every
+ * message again.
+ */
 export function exposeSandboxedIpcBridge({
   isExposedChannel,
   refusal,

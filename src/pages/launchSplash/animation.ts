@@ -2,11 +2,11 @@ import { MS_PER_SECOND, sleep } from "../../lang/time.shared.ts";
 import { drawLabel, drawScene } from "./drawScene.ts";
 import { FINAL_SCENE, getScene, INTRO_END, planSettle, type Settle } from "./motion.ts";
 
-/** The slow swell needs no more than thirty frames a second, and the workspace that loads needs the rest. */
+/** Limits the slow wave animation to about 30 fps, leaving CPU time for the loading workspace. */
 const SWELL_FRAME_INTERVAL_MS = 32.3;
 
 interface SplashAnimation {
-  /** Brings the liquid to rest. Resolves by the clock: a page that nobody sees gets no frames. */
+  /** Settles the liquid. Resolves on a timer, because a hidden page gets no animation frames. */
   settle(): Promise<void>;
   stop(): void;
 }

@@ -6,10 +6,10 @@ const BAR_TOP = BOWL_RADIUS + 22;
 const BAR_WIDTH = 200;
 const BAR_HEIGHT = 20;
 const MARK_HEIGHT = BAR_TOP + BAR_HEIGHT;
-/** Beyond the widest ring. */
+/** Half the side of the square that is redrawn. Larger than the ring's maximum radius. */
 const SCENE_REACH = 190;
 
-/** The waves are designed on a line of their own, on which the bowl's middle lies here. */
+/** The x coordinate of the bowl's centre in the waves' own coordinate system. */
 const WAVE_CENTER = 195;
 
 const LABEL_TOP_ABOVE_BOTTOM = 66;
@@ -22,11 +22,11 @@ function measure({ clientWidth: width, clientHeight: height }: HTMLCanvasElement
   return { width, height, scale, rim: 0.54 * height - (MARK_HEIGHT / 2) * scale };
 }
 
-/** In place of the one before. It touches only the square around the mark: the rest need not be shown anew. */
+/** Replaces the previous frame. Clears only the square around the logo, so the rest need not be repainted. */
 export function drawScene(context: Context, scene: Scene): void {
   const { width, scale, rim } = measure(context.canvas);
   context.save();
-  // From here on, the middle of the bowl's rim is the origin.
+  // Move the origin to the centre of the bowl's rim.
   context.translate(width / 2, rim);
   context.scale(scale, scale);
   context.clearRect(-SCENE_REACH, -SCENE_REACH, 2 * SCENE_REACH, 2 * SCENE_REACH);
@@ -59,7 +59,7 @@ function drawRing(context: Context, { ring }: Scene): void {
 
 function drawBowl(context: Context, { revealRadius, waves }: Scene): void {
   context.save();
-  // The bowl and the circle that reveals it have the same middle: what is seen is the smaller of them.
+  // The bowl and the reveal circle are concentric, so the visible part is the smaller of the two.
   context.beginPath();
   context.arc(0, 0, Math.min(BOWL_RADIUS, revealRadius), 0, Math.PI);
   context.fillStyle = white(waves ? 0.26 : 1);

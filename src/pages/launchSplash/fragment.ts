@@ -1,7 +1,7 @@
 const MIN_CHROME_BAR_HEIGHT = 24;
 const MAX_CHROME_BAR_HEIGHT = 64;
 
-/** What the main process tells the page in its address. Whatever doesn't look right is left out. */
+/** Parses the values that the main process passes in the URL fragment. Invalid values are undefined. */
 export function readSplashFragment(hash: string): { version?: string; chromeBarHeight?: number } {
   const values = new URLSearchParams(hash.slice(1));
   const version = values.get("v")?.trim() ?? "";

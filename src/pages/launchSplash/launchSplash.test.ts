@@ -4,7 +4,7 @@ import { ZORBEL_SPLASH_SETTLE_BUDGET_MS } from "../../rootWindow/launchSplash/la
 import { readSplashFragment } from "./fragment.ts";
 import { getScene, planSettle } from "./motion.ts";
 
-test("whenever the liquid is told to settle, it does so without a jump, in time, and fills the bowl", () => {
+test("settling from any point is continuous, stays within its budget and ends with a full bowl", () => {
   assert.equal(planSettle(0.27), undefined);
   for (let time = 0.28; time < 12; time += 0.02) {
     const settle = planSettle(time)!;
@@ -15,7 +15,7 @@ test("whenever the liquid is told to settle, it does so without a jump, in time,
   }
 });
 
-test("the page takes from its address only what looks like a version and a bar", () => {
+test("readSplashFragment accepts only a valid version and bar height", () => {
   const cases = [
     ["#v=%202.7.2%2Bbeta-1&bar=40", "2.7.2+beta-1", 40],
     [`#v=${"1".repeat(33)}&bar=100`, undefined, undefined],

@@ -24,5 +24,5 @@ async function fadeOut(): Promise<void> {
 
 let hidden: Promise<void> | undefined;
 
-// The main process calls this, and takes the page away when it is done.
+// The main process calls `hide` and removes the splash view once it resolves.
 Object.assign(globalThis, { zorbelLaunchSplash: { hide: () => (hidden ??= fadeOut()) } });

@@ -1,6 +1,6 @@
 /*
- * What moves when: a drop falls, the bowl opens from where it lands, the bar grows, and the liquid swells until it
- * is told to settle. Times are seconds since the animation began, lengths are the mark's own units.
+ * The splash timeline: a drop falls, the bowl is revealed from the point of impact, the bar grows, and the
+ * liquid swells until it is settled. Times are in seconds from the start, lengths in logo units.
  */
 
 export const BOWL_RADIUS = 100;
@@ -16,7 +16,7 @@ const HIGHEST_FILL = 0.92;
 const LOWEST_FILL = 0.42;
 
 export interface Wave {
-  /** Below the rim. */
+  /** Distance of the surface below the rim. */
   readonly level: number;
   readonly frequency: number;
   readonly amplitude: number;
@@ -28,11 +28,11 @@ export interface Wave {
 export interface Scene {
   readonly drop?: { readonly height: number; readonly stretch: number; readonly opacity: number };
   readonly ring?: { readonly radius: number; readonly opacity: number };
-  /** The bowl is seen within this distance of the middle of its rim. */
+  /** Radius of the visible part of the bowl, measured from the centre of its rim. */
   readonly revealRadius: number;
-  /** Of its full width. */
+  /** The bar's width as a fraction of its full width. */
   readonly barShare: number;
-  /** Without them the bowl is full to the rim. */
+  /** Undefined when the bowl is full to the rim. */
   readonly waves?: { readonly back: Wave; readonly front: Wave };
 }
 
@@ -63,7 +63,7 @@ export function getScene(time: number, settle?: Settle): Scene {
   };
 }
 
-/** The mark itself. */
+/** The static logo that the animation ends on. */
 export const FINAL_SCENE = getScene(INTRO_END, { start: 0, duration: INTRO_END });
 
 function getDrop(time: number): Scene["drop"] {
@@ -99,7 +99,7 @@ function getWaves(time: number, intensity: number): Scene["waves"] {
   return { back, front };
 }
 
-/** The lower the liquid stands, the longer it takes to fill the bowl. Nothing while there is no bowl to be seen yet. */
+/** The lower the liquid level, the longer settling takes. Returns undefined well before the bowl appears. */
 export function planSettle(time: number): Settle | undefined {
   if (time < 0.8 * IMPACT) return undefined;
   const start = Math.max(time, SWELL_START);

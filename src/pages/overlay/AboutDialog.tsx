@@ -7,7 +7,7 @@ import { formatReleaseDate } from "./releaseDate.ts";
 
 const ZORBEL_APP_NAME = "Zorbel";
 
-/** Put in by the build. */
+/** Defined at build time. */
 declare const APP_RELEASE_DATE: string;
 
 export function AboutDialog() {

@@ -79,7 +79,7 @@ interface MeetingAppsProps {
 function MeetingApps({ platform, isDisabled }: MeetingAppsProps) {
   const mutedApps = useAtomValue(externalMeetingMutedAppsAtom);
   const knownApps = getMeetingAppsOfPlatform(platform);
-  // Muted on another system, or known by another name before: they can be let in again.
+  // Also list apps that were muted on another OS or under an old name, so that they can be unmuted.
   const otherMutedApps = mutedApps.filter((app) => !knownApps.includes(app));
   const heading = useId();
   return (

@@ -10,7 +10,10 @@ interface OverlayDialogProps extends Omit<DialogProps, "children"> {
   readonly children: ReactNode;
 }
 
-/** Escape, a click beside it and its close button only report that the person is done with it. */
+/**
+ * Escape, a backdrop click and the close button only dispatch the dismiss action. The main process then
+ * closes the dialog.
+ */
 export function OverlayDialog({ dialog, children, ...props }: OverlayDialogProps) {
   return (
     <ModalOverlay

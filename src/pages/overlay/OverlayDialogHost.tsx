@@ -15,7 +15,7 @@ const DIALOGS: Readonly<Record<OpenDialogKey, ComponentType>> = {
   "external-meeting-settings": ExternalMeetingSettingsDialog,
 };
 
-/** Draws the dialog that the main process has opened. Only the main process closes it again. */
+/** Renders the dialog named by `openDialogAtom`, which only the main process can change. */
 export function OverlayDialogHost() {
   const openDialog = useAtomValue(openDialogAtom);
   const OpenDialog = openDialog && DIALOGS[openDialog];
@@ -25,7 +25,7 @@ export function OverlayDialogHost() {
   );
 }
 
-/** An open dialog keeps the window from taking input, so one that can't be drawn must not stay open. */
+/** An open dialog blocks input to the window, so one that fails to render must be closed. */
 class OverlayDialogErrorBoundary extends Component<{ readonly children: ReactNode }> {
   override state = { hasFailed: false };
 

@@ -17,5 +17,5 @@ const observer = new MutationObserver(() => {
   observer.disconnect();
   ipcRenderer.send(OVERLAY_READY_CHANNEL);
 });
-// The document has no element yet.
+// Observe `document`, because `documentElement` does not exist yet when a preload script runs.
 observer.observe(document, { subtree: true, attributeFilter: [OVERLAY_READY_ATTRIBUTE] });

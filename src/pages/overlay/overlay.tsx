@@ -14,6 +14,6 @@ try {
   setUpRendererErrorReporting("overlay");
   createRoot(document.getElementById("root")!).render(<OverlayDialogHost />);
 } catch (error) {
-  // The main process misses the page's readiness, and tries again.
+  // The main process times out waiting for the ready signal and recreates the overlay.
   createLogger("overlay").error("Failed to start overlay:", error);
 }

@@ -1,4 +1,4 @@
-// A page that reports loads this script when it starts to; all others never do.
+// A separate bundle that a page loads only when it starts error reporting.
 import {
   addBreadcrumb,
   breadcrumbsIntegration,

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { startupFailure } from "../../i18n/en/startupFailure.shared.ts";
 import { hideWorkspaceViews } from "./panes/viewRequests.ts";
 
-/** Reads its texts from the catalogue itself: the translator may be what failed. */
+/** Reads its strings directly from the catalogue, because the translator may be what failed to start. */
 export function StartupFailure({ onMounted }: { readonly onMounted: () => void }) {
   useEffect(hideWorkspaceViews, []);
   useEffect(onMounted, [onMounted]);

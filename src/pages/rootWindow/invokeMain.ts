@@ -1,6 +1,6 @@
 import type { DesktopIpcArgs, DesktopIpcChannel, DesktopIpcResult } from "../../ipc/contracts.shared.ts";
 
-/** Calls the main process on a channel of the contract table, with its types. */
+/** `desktopIpc.invoke` with argument and result types taken from the channel contracts. */
 export function invokeMain<Channel extends DesktopIpcChannel>(
   channel: Channel,
   ...args: DesktopIpcArgs<Channel>

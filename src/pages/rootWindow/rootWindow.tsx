@@ -27,5 +27,5 @@ async function start(): Promise<void> {
   }
 }
 
-// Not awaited: the document is complete, and the window can show, while the state is on its way.
+// Not awaited, so that the document can finish loading and the window can show before the state arrives.
 void start();

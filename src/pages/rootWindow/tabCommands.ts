@@ -6,7 +6,7 @@ import { SERVER_TAB_ACTIVATED, SERVER_TAB_ADDED } from "../../store/actions.shar
 import { dispatch } from "../../store/store.shared.ts";
 import { invokeMain } from "./invokeMain.ts";
 
-/* What is done to a tab, whether the tab bar asks for it or the main process. */
+/* Tab commands, used both by the tab bar and for requests from the main process. */
 
 const logger = createLogger("ui/ServerPane");
 
@@ -19,7 +19,7 @@ export function showTab({ serverId, tabId }: ViewIdentity): void {
   dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId } });
 }
 
-// Where the page would lose something by these, the main process asks the person first.
+// For the commands below, the main process asks the user first if the page would lose anything.
 
 export function reloadTab(tab: ViewIdentity): void {
   invokeMain("wcv/reload", tab).catch((error) => logger.warn("Failed to reload workspace tab", tab, error));

@@ -6,7 +6,7 @@ import type { RootState } from "../../store/rootState.shared.ts";
 import { desktopStore, rootStateAtom } from "../../store/store.shared.ts";
 import { useAtomValue } from "../kit/useAtomValue.ts";
 
-/** The selector must return the same object as long as nothing that it reads has changed. */
+/** The selector must return the same reference while the state that it reads is unchanged. */
 export function useSelector<Selected>(selector: (state: RootState) => Selected): Selected {
   const subscribe = useCallback((onChange: () => void) => desktopStore.sub(rootStateAtom, onChange), []);
   return useSyncExternalStore(subscribe, () => selector(desktopStore.get(rootStateAtom)));
@@ -18,7 +18,7 @@ export function useServers(): readonly Server[] {
   return useSelector(selectServers);
 }
 
-/** The workspace that the window shows; undefined for the view that adds one. */
+/** Returns the selected workspace's id, or undefined while the add-workspace screen is shown. */
 export function useSelectedServerId(): string | undefined {
   const selected = useAtomValue(currentServerAtom);
   return selected && getServerId(selected);

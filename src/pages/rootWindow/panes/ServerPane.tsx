@@ -17,7 +17,10 @@ interface ServerPaneProps {
   readonly isSelected: boolean;
 }
 
-/** A workspace: its tabs above its pages. It costs nothing until it is first selected; from then on its home stays. */
+/**
+ * Renders one workspace's tab bar and panes. The home view is mounted when the workspace is first selected
+ * and then stays mounted.
+ */
 export const ServerPane = memo(function ServerPane({ server, isSelected }: ServerPaneProps) {
   const { url: serverUrl, lastPath = serverUrl, tabs = [] } = server;
   const serverId = getServerId(server);
@@ -33,7 +36,7 @@ export const ServerPane = memo(function ServerPane({ server, isSelected }: Serve
         {tabs.map((tab) => (
           <TabWebView key={tab.id} {...workspace} tab={tab} isSelected={isSelected} />
         ))}
-        {/* After the tabs: of two views that are mounted together, the one that is shown comes first. */}
+        {/* Rendered after the tabs, so that an active tab's view is mounted before the hidden home view. */}
         {isHomeWanted && (
           <WorkspacePane
             {...workspace}

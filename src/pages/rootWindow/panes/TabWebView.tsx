@@ -13,13 +13,13 @@ interface TabWebViewProps {
   readonly serverUrl: string;
   readonly partition: string;
   readonly tab: ServerTab;
-  /** Its workspace is. */
+  /** True if the tab's workspace is selected. */
   readonly isSelected: boolean;
 }
 
 /**
- * A tab has a view from when it is first looked at, or opened in the background, until that is put away. The tab
- * follows its page, and so comes back where it was.
+ * Mounts a tab's view when the tab is first shown or is opened in the background, and keeps it until it is
+ * discarded. The tab records its page's URL, so a discarded tab reopens at the same URL.
  */
 export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspace }: TabWebViewProps) {
   const { serverId } = workspace;
@@ -48,7 +48,7 @@ export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspa
   );
 });
 
-/** Gives what keeps a tab's address and title in step with its page, which says much of it more than once. */
+/** Returns an event handler that syncs the tab's URL and title with its page, skipping repeated values. */
 function createPageFollower(): (event: WorkspaceViewEvent) => void {
   let lastUrl: string | undefined;
   let lastTitle: string | undefined;

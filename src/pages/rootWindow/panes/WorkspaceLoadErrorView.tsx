@@ -29,8 +29,8 @@ interface WorkspaceLoadErrorViewProps {
 }
 
 /**
- * Stands in for a page that has failed. While somebody sees it, it tries again by itself, a few times. It lives on
- * between two failures, so that it can count them.
+ * Shown in place of a page that failed to load or crashed. While visible, it reloads automatically up to
+ * `MAX_AUTO_RELOADS` times. It stays mounted between failures so that it keeps the attempt count.
  */
 export function WorkspaceLoadErrorView({ failure, isVisible, onReload }: WorkspaceLoadErrorViewProps) {
   const [seconds, setSeconds] = useState(RELOAD_COUNTDOWN_SECONDS);

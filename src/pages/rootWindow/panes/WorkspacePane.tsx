@@ -14,11 +14,11 @@ interface WorkspacePaneProps
     WorkspaceViewTabOptions,
     "serverId" | "serverUrl" | "tabId" | "partition" | "url" | "onEvent"
   > {
-  /** Its workspace is selected, and it is the active tab there. */
+  /** True if this is the active tab of the selected workspace. */
   readonly isShown: boolean;
 }
 
-/** The place of one workspace page, and what is drawn there when that page has failed. */
+/** The placeholder for one workspace view. Also renders the view's loading bar and error screen. */
 export function WorkspacePane({ isShown, onEvent, ...view }: WorkspacePaneProps) {
   const { serverId, tabId } = view;
   const isHome = tabId === HOME_TAB_ID;
@@ -41,7 +41,7 @@ export function WorkspacePane({ isShown, onEvent, ...view }: WorkspacePaneProps)
     onMountError: () => setMountFailed(true),
   });
 
-  // The failure stays until the page's events say otherwise: a reload may be declined, or come to nothing.
+  // Only view events clear a load failure, because the reload may be declined or have no effect.
   const retry = () => {
     if (hasMountFailed) setMountRetryGeneration((generation) => generation + 1);
     else if (isHome) dispatch({ type: LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED, payload: { url: serverId } });

@@ -24,11 +24,11 @@ interface QueuedActivation {
 }
 
 const panes = new Map<unknown, PaneHandlers>();
-/** A link may come before its workspace has a pane. The latest of each workspace, oldest first. */
+/** Activations that arrived before their workspace had a pane. The latest per workspace, oldest first. */
 const queue = new Map<string, QueuedActivation>();
 let isInstalled = false;
 
-/** Hands what the main process asks of a workspace to that workspace's pane. */
+/** Routes tab requests from the main process to the pane of the target workspace. */
 export function installPaneDispatcher(): void {
   if (isInstalled) return;
   isInstalled = true;

@@ -4,37 +4,45 @@ import type { WorkspaceViewEventName } from "../../../ipc/workspaceViewEvent.sha
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 import { INITIAL_LOAD_STATE, reduceLoadState } from "./paneLoadState.ts";
 
-type Happening = readonly [WorkspaceViewEventName, Record<string, unknown>?];
+type ViewEvent = readonly [WorkspaceViewEventName, Record<string, unknown>?];
 
-const starts: Happening = ["did-start-navigation", { isMainFrame: true, isSameDocument: false }];
-const fails = (errorCode: number, more = {}): Happening => [
+const starts: ViewEvent = ["did-start-navigation", { isMainFrame: true, isSameDocument: false }];
+const fails = (errorCode: number, more = {}): ViewEvent => [
   "did-fail-load",
   { errorCode, isMainFrame: true, loadRecoveryPending: false, ...more },
 ];
-const crashes: Happening = ["render-process-gone", { reason: "repeated-unexpected-destroyed" }];
+const crashes: ViewEvent = ["render-process-gone", { reason: "repeated-unexpected-destroyed" }];
 
-function show(tabId: string, happenings: readonly Happening[]): string {
-  const { failure, isLoading } = happenings
+function show(tabId: string, events: readonly ViewEvent[]): string {
+  const { failure, isLoading } = events
     .map(([event, data = {}]) => ({ key: "", serverId: "", tabId, event, data }))
     .reduce(reduceLoadState, INITIAL_LOAD_STATE);
   return failure ?? (isLoading ? "loading" : "page");
 }
 
-test("a pane shows what its view's events add up to", () => {
-  const cases: [string, Happening[], string, string?][] = [
+test("reduceLoadState derives the pane's state from its view's events", () => {
+  const cases: [string, ViewEvent[], string, string?][] = [
     ["a load", [starts, ["dom-ready"]], "page"],
-    ["a step within the page", [["dom-ready"], ["did-start-navigation", { isSameDocument: true }]], "page"],
+    [
+      "a same-document navigation",
+      [["dom-ready"], ["did-start-navigation", { isSameDocument: true }]],
+      "page",
+    ],
     ["no such host", [starts, fails(-105, { loadRecoveryPending: true }), ["did-stop-loading"]], "load"],
-    ["a frame that fails", [starts, fails(-105, { isMainFrame: false })], "loading"],
-    ["a load that was given up", [starts, fails(-3)], "page"],
-    ["one that will be tried again", [starts, fails(-3, { loadRecoveryPending: true })], "loading"],
-    ["no try left", [starts, fails(-3, { loadRecoveryPending: true }), ["load-retry-exhausted"]], "load"],
+    ["a subframe failure", [starts, fails(-105, { isMainFrame: false })], "loading"],
+    ["an aborted load", [starts, fails(-3)], "page"],
+    ["an abort with a retry pending", [starts, fails(-3, { loadRecoveryPending: true })], "loading"],
+    [
+      "retries exhausted",
+      [starts, fails(-3, { loadRecoveryPending: true }), ["load-retry-exhausted"]],
+      "load",
+    ],
     ["a crash", [starts, ["dom-ready"], crashes], "crash"],
-    ["a reload after it", [crashes, starts], "loading", "crash"],
+    ["a reload after a crash", [crashes, starts], "loading", "crash"],
     ["a reload that succeeds", [crashes, starts, ["dom-ready"]], "page"],
-    ["a failed page that is put away", [fails(-105), ["discarded"]], "loading"],
+    ["a failed page that is discarded", [fails(-105), ["discarded"]], "loading"],
   ];
-  for (const [name, happenings, inTab, inHome = inTab] of cases) {
-    assert.deepEqual([show("tab", happenings), show(HOME_TAB_ID, happenings)], [inTab, inHome], name);
+  for (const [name, events, inTab, inHome = inTab] of cases) {
+    assert.deepEqual([show("tab", events), show(HOME_TAB_ID, events)], [inTab, inHome], name);
   }
 });

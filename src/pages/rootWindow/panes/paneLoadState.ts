@@ -3,17 +3,19 @@ import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 
 export type FailureKind = "load" | "crash";
 
-/** How a view's page is doing, as far as its events tell. */
+/** A view's load state, derived from its events. */
 export interface LoadState {
   readonly isLoading: boolean;
   readonly failure?: FailureKind;
-  /** Each page that has loaded to its end earns new automatic retries. */
+  /** Counts 'did-finish-load' events. Each one resets the error view's automatic retries. */
   readonly finishedLoads: number;
 }
 
 export const INITIAL_LOAD_STATE: LoadState = { isLoading: true, finishedLoads: 0 };
 
-/** A load that was given up is over, not failed; unless the main process is about to try it again. */
+/**
+ * An aborted load counts as finished rather than failed, and is ignored if the main process will retry it.
+ */
 export function classifyLoadFailure(data: WorkspaceViewEvent["data"]): "ignore" | "failed" | "loaded" {
   if (data.isMainFrame === false) return "ignore";
   if (data.errorCode !== LOAD_ABORTED) return "failed";
@@ -25,7 +27,7 @@ export function reduceLoadState(state: LoadState, { tabId, event, data }: Worksp
   switch (event) {
     case "did-start-navigation":
       if (data.isMainFrame === false || data.isSameDocument === true) return state;
-      // A home keeps saying what went wrong until there is something else to show.
+      // The home tab keeps its error screen until the new document is ready.
       return { ...state, isLoading: true, failure: tabId === HOME_TAB_ID ? state.failure : undefined };
     case "dom-ready":
       return settle(undefined);
@@ -39,7 +41,7 @@ export function reduceLoadState(state: LoadState, { tabId, event, data }: Worksp
     }
     case "load-retry-exhausted":
       return settle("load");
-    // Also when the whole view is gone and stays so: a reload builds it anew.
+    // Also sent when the view was destroyed and not recreated. A reload then creates a new one.
     case "render-process-gone":
       return settle("crash");
     case "discarded":

@@ -28,7 +28,7 @@ installPaneDispatcher();
 const getTabs = () => getState().servers[0]?.tabs ?? [];
 const describeTabs = () =>
   getTabs().map(({ url, active }) => url.replace(WORKSPACE, "") + (active ? " *" : ""));
-const ask = (path: string, options?: unknown, serverId = WORKSPACE) =>
+const requestActivation = (path: string, options?: unknown, serverId = WORKSPACE) =>
   main.emit("activate-tab-by-url", serverId, at(path), options);
 
 function loadTabs(...paths: string[]): void {
@@ -42,7 +42,7 @@ function useClock({ mock }: TestContext) {
   return mock.timers;
 }
 
-test("an address is shown in the tab that fits, else in a new one", (t) => {
+test("opens a URL in a matching tab, or in a new tab if none matches", (t) => {
   t.after(answerPaneRequests(WORKSPACE));
   const room = { matchingMode: "workspace-chat", targetUrl: at("chats/7") };
   for (const [before, path, options, after, navigation] of [
@@ -56,12 +56,12 @@ test("an address is shown in the tab that fits, else in a new one", (t) => {
     [[], "chats", { ...room, skipStateDispatch: true }, [], "__home__ to chats/7"],
   ] as const) {
     loadTabs(...before);
-    ask(path, options);
+    requestActivation(path, options);
     assert.deepEqual([describeTabs(), navigations], [after, navigation ? [navigation] : []]);
   }
 });
 
-test("a tab that the page has not heard of yet is waited for, two seconds long", (t) => {
+test("waits up to 2 s for a tab that is not in the page's store yet", (t) => {
   const clock = useClock(t);
   t.after(answerPaneRequests(WORKSPACE));
   for (const [delay, expected] of [
@@ -69,14 +69,14 @@ test("a tab that the page has not heard of yet is waited for, two seconds long",
     [2000, "notes"],
   ] as const) {
     loadTabs();
-    ask("notes", { skipStateDispatch: true });
+    requestActivation("notes", { skipStateDispatch: true });
     clock.tick(delay);
     addTab(WORKSPACE, at("notes"), true);
     assert.deepEqual(describeTabs(), [expected]);
   }
 });
 
-test("the latest link waits for its workspace's pane, but not for long and not among too many", (t) => {
+test("queues the latest link until its pane registers, for up to 10 s and 32 workspaces", (t) => {
   const clock = useClock(t);
   for (const [delay, others, expected] of [
     [10_000, 31, ["second *"]],
@@ -84,9 +84,9 @@ test("the latest link waits for its workspace's pane, but not for long and not a
     [0, 32, []],
   ] as const) {
     loadTabs();
-    ask("first");
-    ask("second");
-    for (let other = 0; other < others; other += 1) ask("", undefined, `workspace ${other}`);
+    requestActivation("first");
+    requestActivation("second");
+    for (let other = 0; other < others; other += 1) requestActivation("", undefined, `workspace ${other}`);
     clock.tick(delay);
     answerPaneRequests(WORKSPACE)();
     assert.deepEqual(describeTabs(), expected);

@@ -21,7 +21,7 @@ interface Activation extends ActivateTabOptions {
   readonly tabUrl: string;
 }
 
-/** Does for one workspace what the main process asks of its tabs. */
+/** Handles the main process's requests to activate, reload or close a tab of one workspace. */
 export function answerPaneRequests(serverId: string): Undo {
   let stopWaiting: Undo | undefined;
   const unregister = registerPane(serverId, {
@@ -40,7 +40,7 @@ export function answerPaneRequests(serverId: string): Undo {
   return combineUndos(unregister, () => stopWaiting?.());
 }
 
-/** Gives an undo while the tab is still to come. */
+/** If the tab has to be waited for, returns a function that cancels the wait. */
 function activateOrOpenTab(activation: Activation): Undo | undefined {
   const { serverId, tabUrl, targetUrl = tabUrl, existingTabId, matchingMode, skipStateDispatch } = activation;
   if (tryToActivate(activation)) return undefined;
@@ -52,7 +52,7 @@ function activateOrOpenTab(activation: Activation): Undo | undefined {
     return undefined;
   }
   if (matchingMode !== "workspace-chat") return waitForTab(activation);
-  turnTo(activation, HOME_TAB_ID);
+  switchToTab(activation, HOME_TAB_ID);
   navigateTab({ serverId, tabId: HOME_TAB_ID }, targetUrl);
   return undefined;
 }
@@ -66,18 +66,20 @@ function findTab(activation: Activation): ServerTab | undefined {
     : findMatchingTab(tabs, tabUrl);
 }
 
-/** A tab without a view is asked to go there before its pane mounts one, which then loads nothing else first. */
+/**
+ * Requests the navigation before the pane mounts a view, so that a new view loads the target URL directly.
+ */
 function tryToActivate(activation: Activation): boolean {
   const { serverId, tabUrl, targetUrl = tabUrl } = activation;
   const tab = findTab(activation);
   if (!tab) return false;
-  turnTo(activation, tab.id);
+  switchToTab(activation, tab.id);
   if (!areUrlsEquivalent(tab.currentUrl ?? tab.url, targetUrl))
     navigateTab({ serverId, tabId: tab.id }, targetUrl);
   return true;
 }
 
-function turnTo({ serverId, skipStateDispatch }: Activation, tabId: string): void {
+function switchToTab({ serverId, skipStateDispatch }: Activation, tabId: string): void {
   if (skipStateDispatch) {
     dispatchLocal({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId } });
   } else {

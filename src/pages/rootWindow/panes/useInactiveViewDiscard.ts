@@ -7,7 +7,7 @@ import { createViewDiscardScheduler } from "./viewDiscardScheduler.ts";
 
 const logger = createLogger("ui/workspaceView");
 
-/** For the tabs of all workspaces together. */
+/** Shared by the tabs of all workspaces. */
 const TAB_DISCARD_SCHEDULER = createViewDiscardScheduler({ maxWarmViews: 4, idleMs: 5 * MS_PER_MINUTE });
 
 interface InactiveViewDiscardOptions extends ViewIdentity {
@@ -16,7 +16,7 @@ interface InactiveViewDiscardOptions extends ViewIdentity {
   onDiscarded(): void;
 }
 
-/** Offers a tab's view that nobody looks at for being put away. The main process knows whether that is safe. */
+/** Schedules an inactive tab's view for discarding. The main process decides whether that is safe. */
 export function useInactiveViewDiscard(options: InactiveViewDiscardOptions): void {
   const { serverId, tabId, isMounted, isActive } = options;
   const onDiscarded = useEffectEvent(options.onDiscarded);

@@ -5,12 +5,15 @@ const ONLINE_RETRY_MAX_DELAY_MS = 1500;
 
 interface OnlineRetryOptions {
   readonly isFailed: boolean;
-  /** The view is the one on screen. */
+  /** True if the view is the visible one. */
   readonly isSelected: boolean;
   onRetry(): void;
 }
 
-/** When the network is back, the failed page on screen is tried at once; the others after it, and not all together. */
+/**
+ * Retries a failed page on the 'online' event: immediately if it is visible, otherwise after a random delay
+ * so that hidden pages do not all reload at once.
+ */
 export function useOnlineRetry({ isFailed, isSelected, onRetry }: OnlineRetryOptions): void {
   const retry = useEffectEvent(onRetry);
   const isOnScreen = useEffectEvent(() => isSelected);
@@ -25,7 +28,7 @@ export function useOnlineRetry({ isFailed, isSelected, onRetry }: OnlineRetryOpt
     };
     const onOnline = () => {
       if (isOnScreen()) retryNow();
-      else timer ??= setTimeout(retryNow, drawDelay());
+      else timer ??= setTimeout(retryNow, getRandomDelay());
     };
     addEventListener("online", onOnline);
     return () => {
@@ -35,7 +38,7 @@ export function useOnlineRetry({ isFailed, isSelected, onRetry }: OnlineRetryOpt
   }, [isFailed]);
 }
 
-function drawDelay(): number {
+function getRandomDelay(): number {
   const [random = 0] = crypto.getRandomValues(new Uint32Array(1));
   const range = ONLINE_RETRY_MAX_DELAY_MS - ONLINE_RETRY_MIN_DELAY_MS;
   return ONLINE_RETRY_MIN_DELAY_MS + (random / 0xffff_ffff) * range;

@@ -16,12 +16,12 @@ export interface WorkspaceViewTabOptions {
   readonly serverUrl: string;
   readonly tabId: string;
   readonly partition: string;
-  /** What the view loads when it is created; a view that exists keeps what it shows. */
+  /** The initial URL. Changing it does not navigate an existing view. */
   readonly url: string;
   readonly isActive: boolean;
-  /** Views lie over this page: what it draws in their place can be seen only when all are out of the way. */
+  /** Hides all views. They cover the root page, so its error screen is only visible without them. */
   readonly forceHidden: boolean;
-  /** Raised to create the view afresh. */
+  /** Increment to recreate the view. */
   readonly mountRetryGeneration: number;
   readonly placeholderRef: RefObject<HTMLElement | null>;
   onEvent(event: WorkspaceViewEvent): void;
@@ -29,8 +29,9 @@ export interface WorkspaceViewTabOptions {
 }
 
 /**
- * The workspace's page isn't part of this one: the main process lays it over the window. This keeps one such
- * view alive as long as its component, and, while it is the active one, exactly over its placeholder.
+ * A hosted page is not in this DOM: it is a `WebContentsView` that the main process places over the root
+ * page. This hook ties one view to the component's lifetime and, while it is active, aligns it with its
+ * placeholder.
  */
 export function useWorkspaceViewTab(options: WorkspaceViewTabOptions): void {
   const { serverId, tabId, isActive, forceHidden, mountRetryGeneration, placeholderRef } = options;
@@ -41,7 +42,7 @@ export function useWorkspaceViewTab(options: WorkspaceViewTabOptions): void {
     if (event.event === "discarded") setDiscardCount((count) => count + 1);
     options.onEvent(event);
   });
-  // Before the mount: a view that was mounted ahead of this page tells all that it has been through at once.
+  // Subscribe before mounting: a view that was mounted early replays its past events on mount.
   useEffect(() => subscribeWorkspaceViewEvents(serverId, tabId, receive), [serverId, tabId]);
 
   const describeMount = useEffectEvent((): MountRequest => {
@@ -65,7 +66,7 @@ export function useWorkspaceViewTab(options: WorkspaceViewTabOptions): void {
     return combineUndos(unmount, () => setMounted(false));
   }, [serverId, tabId, discardCount, mountRetryGeneration]);
 
-  // The view is what the person waits for: it is asked for before anything makes this page lay itself out.
+  // A layout effect, so that activation is requested before anything forces a layout of this page.
   useLayoutEffect(() => {
     if (!isMounted || !isActive || !placeholderRef.current) return;
     const view = { serverId, tabId };

@@ -16,7 +16,7 @@ function setUp(t: TestContext) {
       onDiscarded: () => log.push(`${key} gone`),
       onError: () => log.push(`${key} failed`),
     });
-  /** What has happened since the last look. */
+  /** Advances the clock and returns the entries logged since the previous call. */
   const after = async (milliseconds: number) => {
     t.mock.timers.tick(milliseconds);
     await settle();
@@ -25,7 +25,7 @@ function setUp(t: TestContext) {
   return { register, after };
 }
 
-test("an idle view is asked until it goes, one that is shown in time never", async (t) => {
+test("retries an idle view until it is discarded, and skips a view that is shown in time", async (t) => {
   const { register, after } = setUp(t);
   const answers = [() => false, () => Promise.reject(new Error()), () => true];
   register("idle", () => answers.shift()!());
@@ -38,7 +38,7 @@ test("an idle view is asked until it goes, one that is shown in time never", asy
   assert.deepEqual(await after(10_000), []);
 });
 
-test("of too many, the oldest are asked one by one, and who refuses is passed over", async (t) => {
+test("over the limit, discards the oldest views one at a time and skips those that refuse", async (t) => {
   const { register, after } = setUp(t);
   register("a");
   register("busy", () => false);
@@ -47,7 +47,7 @@ test("of too many, the oldest are asked one by one, and who refuses is passed ov
   assert.deepEqual(await after(0), ["busy?", "a?", "a gone", "b?", "b gone"]);
 });
 
-test("a view is asked once at a time, and its answer is void when it was shown meanwhile", async (t) => {
+test("sends one request per view at a time and ignores the result if the view was shown meanwhile", async (t) => {
   const { register, after } = setUp(t);
   const answer = Promise.withResolvers<boolean>();
   const show = register("slow", () => answer.promise);

@@ -1,22 +1,22 @@
 import type { Undo } from "../../../lang/undo.shared.ts";
 
 export interface ViewDiscardLimits {
-  /** Beyond this many, those that have been idle longest are asked to go at once. */
+  /** With more idle views than this, those idle the longest are discarded without waiting for `idleMs`. */
   readonly maxWarmViews: number;
   readonly idleMs: number;
-  /** After a refusal. */
+  /** Delay before retrying a refused or failed discard. Defaults to `idleMs`. */
   readonly retryMs?: number;
 }
 
 export interface ViewDiscardHandlers {
-  /** True when the view is gone. */
+  /** Resolves to true if the view was discarded. */
   requestDiscard(): Promise<boolean>;
   onDiscarded(): void;
   onError(error: unknown): void;
 }
 
 export interface ViewDiscardScheduler {
-  /** From now on the view is idle. The undo is for when it is shown again, or gone. */
+  /** Marks a view as idle. Call the returned function when the view is shown again or unmounted. */
   register(key: string, handlers: ViewDiscardHandlers): Undo;
 }
 
@@ -27,7 +27,9 @@ interface Entry {
   request?: Promise<void>;
 }
 
-/** Every view costs a process. This says when to ask for an idle one to be put away; a view may always refuse. */
+/**
+ * Decides when to request that idle views be discarded, since each costs a process. Requests can be refused.
+ */
 export function createViewDiscardScheduler(limits: ViewDiscardLimits): ViewDiscardScheduler {
   const { maxWarmViews, idleMs, retryMs = idleMs } = limits;
   /** Oldest first. */
@@ -41,7 +43,7 @@ export function createViewDiscardScheduler(limits: ViewDiscardLimits): ViewDisca
     if (isCurrent(entry)) entries.delete(entry.key);
   }
 
-  async function ask(entry: Entry): Promise<void> {
+  async function tryDiscard(entry: Entry): Promise<void> {
     try {
       if (!(await entry.handlers.requestDiscard()) || !isCurrent(entry)) return;
       dispose(entry);
@@ -51,9 +53,9 @@ export function createViewDiscardScheduler(limits: ViewDiscardLimits): ViewDisca
     }
   }
 
-  /** Its own timer and the cap may both want it gone: they share one request. */
+  /** The idle timer and the cap can both trigger a discard, so they share one in-flight request. */
   function discard(entry: Entry): Promise<void> {
-    entry.request ??= ask(entry).finally(() => {
+    entry.request ??= tryDiscard(entry).finally(() => {
       entry.request = undefined;
     });
     return entry.request;
@@ -69,7 +71,7 @@ export function createViewDiscardScheduler(limits: ViewDiscardLimits): ViewDisca
   async function enforceCap(): Promise<void> {
     if (isEnforcingCap) return;
     isEnforcingCap = true;
-    // The walk skips what leaves the map on the way, and reaches what joins it.
+    // Map iteration skips entries deleted during the loop and visits entries added during it.
     for (const entry of entries.values()) {
       if (entries.size <= maxWarmViews) break;
       await discard(entry);

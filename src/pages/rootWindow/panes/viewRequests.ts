@@ -4,7 +4,9 @@ import { createLogger } from "../../../logging/logger.shared.ts";
 import type { ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { invokeMain } from "../invokeMain.ts";
 
-/* What this page asks of the main process to have a view, on top, in its place. A late answer counts for nothing. */
+/*
+ * IPC requests that mount, activate and position a view. Replies that arrive after cancellation are ignored.
+ */
 
 const logger = createLogger("ui/workspaceView");
 
@@ -16,9 +18,9 @@ const FIRST_ACTIVATION_DELAY_MS = 16;
 export type MountRequest = DesktopIpcArgs<"wcv/mount">[0];
 
 interface Mounting {
-  /** For the log. */
+  /** Only used for logging. */
   readonly generation: object;
-  /** Asked anew for each attempt. */
+  /** Called again for each attempt. */
   describeMount(): MountRequest;
   onMounted(): void;
   onMountError(): void;
@@ -50,7 +52,9 @@ export function mountView(view: ViewIdentity, mounting: Mounting): Undo {
   };
 }
 
-/** The selection may reach the main process after this call: until then it answers false. */
+/**
+ * Retries with backoff, because "wcv/set-active" returns false until the selection reaches the main process.
+ */
 export function activateView(view: ViewIdentity): Undo {
   let isCancelled = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -73,7 +77,7 @@ export function activateView(view: ViewIdentity): Undo {
   };
 }
 
-/** Also tells the launch splash that there is no page to wait for. */
+/** Also signals to the launch splash that there is no workspace page to wait for. */
 export function hideWorkspaceViews(): void {
   invokeMain("wcv/hide-all").catch((error) => logger.warn("[wcv] hide-all request failed", error));
 }
@@ -84,7 +88,10 @@ export function measurePlaceholder(placeholder: HTMLElement | null): MountReques
   return width > 0 && height > 0 ? { x, y, width, height } : undefined;
 }
 
-/** At once and with the next frame; from then on at most once a frame, and only for a place that changed. */
+/**
+ * Sends the placeholder's bounds immediately and again on the next frame. After that, sends them only when
+ * they change, at most once per frame.
+ */
 export function trackPlaceholder(view: ViewIdentity, placeholder: HTMLElement): Undo {
   let sent = "";
   let frame = 0;

@@ -10,7 +10,7 @@ type Handler = (event: WorkspaceViewEvent) => void;
 const handlers = new Map<string, Handler>();
 let isListening = false;
 
-/** One listener for the whole page hands each view's events to the pane that shows it. */
+/** Subscribes a pane to its view's events. All panes share one IPC listener. */
 export function subscribeWorkspaceViewEvents(serverId: string, tabId: string, handler: Handler): () => void {
   if (!isListening) {
     isListening = true;
@@ -21,12 +21,12 @@ export function subscribeWorkspaceViewEvents(serverId: string, tabId: string, ha
   const key = buildViewKey({ serverId, tabId });
   handlers.set(key, handler);
   return () => {
-    // A newer pane of the same view may have taken over.
+    // A newer pane for the same view may have replaced this handler.
     if (handlers.get(key) === handler) handlers.delete(key);
   };
 }
 
-/** Where the page is now, for an event that tells so. */
+/** Returns the new URL for a main-frame navigation event, otherwise undefined. */
 export function readNavigatedUrl({ event, data }: WorkspaceViewEvent): string | undefined {
   const hasNavigated = event === "did-navigate" || event === "did-navigate-in-page";
   return hasNavigated && data.isMainFrame !== false && typeof data.url === "string" ? data.url : undefined;

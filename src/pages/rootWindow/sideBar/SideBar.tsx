@@ -116,7 +116,7 @@ function ServerButton({ server, isSelected, shortcutNumber, ...handlers }: Serve
   const badge = formatServerBadge(server);
   const name = getDisplayName(server);
   const description = describe(server, name, shortcutNumber);
-  // By the time of the click there is a connection. Without one it only takes longer.
+  // Preconnect on hover or focus so that a click loads faster. A failure only loses the head start.
   const warmUp = () => {
     if (!isSelected) invokeMain("wcv/preconnect", { serverId: id }).catch(() => {});
   };
@@ -164,7 +164,7 @@ function ServerLogo({ server, name }: { readonly server: Server; readonly name: 
   const [attempt, setAttempt] = useState(0);
   const isLoaded = loaded === source;
 
-  // Zorbel often starts before the network is there.
+  // Retry the logo on 'online', because the app often starts before the network is up.
   useEffect(() => {
     if (isLoaded) return;
     const tryAgain = () => setAttempt((count) => count + 1);

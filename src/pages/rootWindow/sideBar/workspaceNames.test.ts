@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { getTabDisplayTitle, tabShortcutNumber } from "../tabBar/tabNames.ts";
 import { computeServerInitials, formatServerBadge } from "./workspaceNames.ts";
 
-test("a workspace without a logo shows its initials", () => {
+test("computes a workspace's initials from its title or host name", () => {
   const url = "https://acme.palvix.example/";
   const cases: [title: string, initials: string][] = [
     ["Acme Research", "AR"],
@@ -16,7 +16,7 @@ test("a workspace without a logo shows its initials", () => {
   for (const [title, initials] of cases) assert.equal(computeServerInitials(title, url), initials, title);
 });
 
-test("badges count to 99 and warn about a signed-out workspace", () => {
+test("caps the badge at 99+ and shows ! for a signed-out workspace", () => {
   const url = "https://acme.palvix.example/";
   assert.equal(formatServerBadge({ url, badge: 150 }), "99+");
   assert.equal(formatServerBadge({ url, badge: "•" }), undefined);
@@ -25,7 +25,7 @@ test("badges count to 99 and warn about a signed-out workspace", () => {
   assert.equal(formatServerBadge({ url, userLoggedIn: false, badge: 3 }), "3");
 });
 
-test("a tab is named by its page, else by its address", () => {
+test("names a tab after its page title, falling back to its URL", () => {
   const url = "https://acme.palvix.example";
   const cases: [title: string | undefined, path: string, name: string][] = [
     ["(3) Inbox | Palvix", "/", "Inbox"],
@@ -39,7 +39,7 @@ test("a tab is named by its page, else by its address", () => {
   }
 });
 
-test("number keys reach the first seven tabs and the last", () => {
+test("assigns number shortcuts to the first seven tabs and the last one", () => {
   const numbers = Array.from({ length: 12 }, (_, index) => tabShortcutNumber(index, 12));
   const none = undefined;
   assert.deepEqual(numbers, [2, 3, 4, 5, 6, 7, 8, none, none, none, none, 9]);

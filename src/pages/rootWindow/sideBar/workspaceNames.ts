@@ -14,7 +14,7 @@ export function getDisplayName({ workspaceName, title, displayUrl, url }: Server
   return workspaceName || title || displayUrl || url;
 }
 
-/** From the address, so that a workspace keeps its colour when it gets another name. */
+/** Derived from the URL, so that a workspace keeps its colour when it is renamed. */
 export function getInitialsHue(url: string): string {
   const sum = Array.from({ length: url.length }, (_, index) => url.charCodeAt(index)).reduce(
     (a, b) => a + b,

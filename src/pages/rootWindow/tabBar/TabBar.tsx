@@ -105,7 +105,7 @@ interface TabStripProps {
   readonly children: ReactNode;
 }
 
-/** Keeps the active tab in sight; the wheel moves the strip sideways. */
+/** Scrolls the active tab into view and maps vertical wheel movement to horizontal scrolling. */
 function TabStrip({ activeTabId, count, children }: TabStripProps) {
   const strip = useRef<HTMLDivElement>(null);
 
@@ -150,7 +150,7 @@ const Tab = memo(function Tab({ serverId, tab, isActive, hint }: TabProps) {
     );
   };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: both buttons inside do the same for the keyboard
+    // biome-ignore lint/a11y/noStaticElementInteractions: the inner buttons provide keyboard access
     <div
       className="tab"
       data-active={isActive}

@@ -2,7 +2,7 @@ import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import type { ServerTab } from "../../../servers/server.shared.ts";
 import { toTabTitle } from "../../../servers/workspaceTabs.shared.ts";
 
-/** At least twelve letters and digits, a digit among them: nothing that a person would read. */
+/** Matches path segments that look like opaque ids: 12 or more characters, including a digit. */
 const IDENTIFIER = /^(?=.*\d)[\w-]{12,}$/;
 
 function decode(segment: string): string {
@@ -21,16 +21,16 @@ function toWords(segment: string): string {
     .replace(/(^|\s)[a-z]/g, (letter) => letter.toUpperCase());
 }
 
-/** A page's own title without the site's name, else what its address says. */
+/** Returns the page title without the site name or, if there is no title, a name derived from the URL. */
 export function getTabDisplayTitle(tab: ServerTab, fallback: string): string {
   const title = toTabTitle(tab.title ?? "");
   if (title) {
     const separator = title.lastIndexOf(" | ");
     return separator > 0 ? title.slice(0, separator).trim() : title;
   }
-  const address = tab.currentUrl ?? tab.originalUrl ?? tab.url;
-  const url = tryParseUrl(address);
-  if (!url) return address || fallback;
+  const href = tab.currentUrl ?? tab.originalUrl ?? tab.url;
+  const url = tryParseUrl(href);
+  if (!url) return href || fallback;
   const words = url.pathname
     .split("/")
     .map(decode)
@@ -40,7 +40,7 @@ export function getTabDisplayTitle(tab: ServerTab, fallback: string): string {
   return words.length > 0 ? words.slice(0, 2).join(" / ") : url.hostname;
 }
 
-/** The number key that shows a tab: 2 to 8 for the first seven, 9 for the last. */
+/** Returns a tab's shortcut digit: 2 to 8 for the first seven tabs, 9 for the last of any further tabs. */
 export function tabShortcutNumber(index: number, count: number): number | undefined {
   if (index < 7) return index + 2;
   return index === count - 1 ? 9 : undefined;
