@@ -6,7 +6,7 @@ import {
   openCapturePermissionSettings,
 } from "./captureSettings.ts";
 
-test("macOS has a page of its own for system audio from 14.2 on", (t) => {
+test("uses the dedicated system audio settings pane on macOS 14.2 and later", (t) => {
   t.mock.property(process, "platform", "darwin");
   for (const [version, pane] of [
     ["14.1.2", "Privacy_ScreenCapture"],
@@ -17,7 +17,7 @@ test("macOS has a page of its own for system audio from 14.2 on", (t) => {
   }
 });
 
-test("Linux grants the microphone, and has no page to open", async (t) => {
+test("on Linux, microphone access is always granted and there is no settings page", async (t) => {
   t.mock.property(process, "platform", "linux");
   assert.equal(getMicrophoneAccessStatus(), "granted");
   assert.equal(await openCapturePermissionSettings("microphone"), false);

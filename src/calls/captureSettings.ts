@@ -1,7 +1,7 @@
 import { shell, systemPreferences } from "electron";
 import { supportsScreenlessSystemAudioCapture } from "../platform/meetingSupport.shared.ts";
 
-/* What the operating system lets the application capture, and where a person changes that. */
+/* OS-level capture permissions and the system settings pages where the user changes them. */
 
 export type CaptureSource = "microphone" | "camera" | "system";
 
@@ -13,7 +13,7 @@ const WINDOWS_SETTINGS_URLS: Readonly<Record<CaptureSource, string>> = {
   system: "ms-settings:sound",
 };
 
-/** Linux has no such setting, and keeps nobody from the microphone. */
+/** Always "granted" on Linux, which has no microphone permission. */
 export function getMicrophoneAccessStatus() {
   const hasSetting = process.platform === "darwin" || process.platform === "win32";
   return hasSetting ? systemPreferences.getMediaAccessStatus("microphone") : "granted";
@@ -31,11 +31,11 @@ export function getCapturePermissionSettingsUrl(source: CaptureSource): string |
   return process.platform === "win32" ? WINDOWS_SETTINGS_URLS[source] : undefined;
 }
 
-/** False where the system has no such page. */
+/** Resolves to false if the OS has no settings page for the source. */
 export async function openCapturePermissionSettings(source: CaptureSource): Promise<boolean> {
   const url = getCapturePermissionSettingsUrl(source);
   if (!url) return false;
-  // Not the way of links: that refuses these schemes, so that no page can open the system's settings.
+  // Bypasses our `openExternal`, which blocks these schemes so that pages cannot open system settings.
   await shell.openExternal(url);
   return true;
 }

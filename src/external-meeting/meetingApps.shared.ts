@@ -24,7 +24,7 @@ export const BROWSER_APPS = [
   "Vivaldi",
 ] as const;
 
-/** By these names the applications are detected, muted and shown. */
+/** App names as used for detection, in the muted-apps setting and in the UI. */
 export const KNOWN_EXTERNAL_MEETING_APPS = [...CALL_APPS, ...BROWSER_APPS] as const;
 
 const MACOS_ONLY: readonly string[] = ["FaceTime", "Safari"];

@@ -3,7 +3,9 @@ import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
 
 const SUPPORT_ADDRESS = `support@${PRODUCTION_ROOT}`;
 
-/** A mail to the maker with three headings, and room to write under each. */
+/**
+ * Returns a mailto: URL for support. The body has three headings with blank lines for the user to fill in.
+ */
 export function buildReportAiContentUrl(): string {
   const subject = t("reportAiContentEmail.subject");
   const headings = (["content", "location", "reason"] as const).map((key) =>

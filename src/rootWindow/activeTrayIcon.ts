@@ -6,7 +6,7 @@ export function setActiveTrayIcon(tray: Tray): void {
   activeTrayIcon = tray;
 }
 
-/** Whether a hidden window could be brought back through it. The setting alone doesn't tell: making one can fail. */
+/** True if a tray icon exists to restore a hidden window. Creating one can fail even if the setting is on. */
 export function isTrayIconAvailable(): boolean {
   return activeTrayIcon !== undefined && !activeTrayIcon.isDestroyed();
 }

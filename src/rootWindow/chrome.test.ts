@@ -12,7 +12,7 @@ async function setSystemTheme(theme: Parameters<typeof controls.theme.set>[0]): 
   await settle();
 }
 
-test("Windows has its backdrop only while workspace and system agree and the person lets it shine through", async (t) => {
+test("uses the Windows backdrop only if the workspace and OS schemes match and transparency is allowed", async (t) => {
   const root = await createTestRootWindow(t, "win32");
   const materials = t.mock.method(root.window, "setBackgroundMaterial").mock;
   await setSystemTheme({ dark: true });
@@ -34,7 +34,7 @@ test("Windows has its backdrop only while workspace and system agree and the per
   assert.deepEqual(describeChrome(root), ["none", "#202040", "#202040", "#FFFF00", []]);
 });
 
-test("an older Windows has no backdrop, and a page that lost its emulation gets it with the next document", async (t) => {
+test("uses no backdrop on older Windows, and retries failed scheme emulation on dom-ready", async (t) => {
   const root = await createTestRootWindow(t, "win32", "10.0.19045");
   assert.deepEqual(describeChrome(root), ["auto", "#ebebe8", "#ebebe8", "#1c1d22", undefined]);
   t.mock.method(root.page.debugger, "attach", () => assert.fail("Another debugger is attached"), {
@@ -47,7 +47,7 @@ test("an older Windows has no backdrop, and a page that lost its emulation gets 
   assert.deepEqual(describeChrome(root), ["auto", "#0b0b0f", "#0b0b0f", "#ffffff", emulated]);
 });
 
-test("the window keeps the splash's colour until that has left", async (t) => {
+test("keeps the splash colour on the window until the splash is hidden", async (t) => {
   const root = await createTestRootWindow(t, "win32", "10.0.19045");
   root.presentRootWindowUnderLaunchSplash();
   root.setRootChromeScheme("dark");

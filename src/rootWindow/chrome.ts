@@ -30,7 +30,7 @@ function hasBackdrop(windowsVersion: string): boolean {
   return major === 10 && Number.isInteger(build) && build! >= FIRST_WINDOWS_BUILD_WITH_BACKDROP;
 }
 
-/** What the workspace in front says of itself. Without it, the chrome follows the system. */
+/** The colour scheme reported by the active workspace. When null, the chrome follows the OS. */
 let chromeScheme: ChromeScheme | null = null;
 const windowsWithBackdrop = new WeakSet<BrowserWindow>();
 
@@ -48,7 +48,9 @@ export function setRootChromeScheme(scheme: ChromeScheme | null): void {
   syncChromeTheme();
 }
 
-/** Windows tints the material by its own scheme, which would shine through a chrome of the other one. */
+/**
+ * Windows tints the backdrop material for the OS scheme, so it is only used if the chrome's scheme matches.
+ */
 function isWindowsBackdropActive(): boolean {
   return (
     supportsWindowsBackdropMaterial &&
@@ -58,7 +60,7 @@ function isWindowsBackdropActive(): boolean {
   );
 }
 
-/** The system puts the opacity last, and a window would look for it first. */
+/** `getColor` returns #RRGGBBAA but `setBackgroundColor` expects #AARRGGBB, so drop the alpha. */
 function getSystemColor(name: "window" | "window-text"): string {
   return systemPreferences.getColor(name).slice(0, "#rrggbb".length);
 }
@@ -98,7 +100,10 @@ export function getBackgroundOptions(hasVibrancy: boolean): BrowserWindowConstru
   return isWindowsBackdropActive() ? { backgroundColor, backgroundMaterial: "tabbed" } : { backgroundColor };
 }
 
-/** Keeps the page, and what the system draws around it, in one scheme. For a window just made with the options above. */
+/**
+ * Keeps the root page and the native chrome in the same colour scheme. Expects a window that was just created
+ * with `getBackgroundOptions`.
+ */
 export function followChromeTheme(window: BrowserWindow): Undo {
   if (isWindowsBackdropActive()) windowsWithBackdrop.add(window);
   window.webContents.on("dom-ready", () => void syncRendererColorScheme());
@@ -117,7 +122,7 @@ function syncChromeTheme(): void {
 }
 
 function applyNativeChrome(window: BrowserWindow): void {
-  // First the material: setting it resets the window's background.
+  // Set the material first, because `setBackgroundMaterial` resets the window's background colour.
   if (isWindowsBackdropActive() !== windowsWithBackdrop.has(window)) toggleBackdrop(window);
   paintNativeChrome(window, getRootWindowBackgroundColor(), getCaptionButtonOverlay);
 }
@@ -137,7 +142,7 @@ function paintNativeChrome(
   if (process.platform === "win32") window.setTitleBarOverlay(getOverlay());
 }
 
-/** The window has the splash's colour before the splash has painted, and wherever that doesn't reach. */
+/** Gives the window the splash colour, visible before the splash paints and in areas it does not cover. */
 export function applyLaunchSplashChrome(window: BrowserWindow): void {
   const color = ZORBEL_NATIVE_SPLASH_COLOR;
   paintNativeChrome(window, color, () => ({ color, symbolColor: "#ffffff", height: CHROME_BAR_HEIGHT }));
@@ -148,7 +153,10 @@ export function restoreChromeBackgroundAfterSplash(): void {
   if (window) applyNativeChrome(window);
 }
 
-/** The platform's own switch for the scheme would turn every page, and a workspace that follows the system with them. */
+/**
+ * Emulates `prefers-color-scheme` for the root page only. `nativeTheme.themeSource` would change it for
+ * workspace pages too.
+ */
 async function syncRendererColorScheme(): Promise<void> {
   const contents = getLiveRootWindow()?.webContents;
   if (!contents || contents.isDestroyed()) return;

@@ -1,4 +1,4 @@
 import { getProcessInformation } from "../lang/processInformation.shared.ts";
 
-/** The bar that the root page draws at its top; the caption buttons of Windows lie in it. */
+/** Height of the bar at the top of the root page. On Windows it also contains the caption buttons. */
 export const CHROME_BAR_HEIGHT = getProcessInformation().platform === "win32" ? 40 : 38;

@@ -9,14 +9,17 @@ import { leaveFullScreenBeforeHide, recordVisibilityIntent } from "./visibility.
 
 const logger = createLogger("rootWindow");
 
-/** The window only ever closes with the application. Its button hides it where there is a way back, and quits elsewhere. */
+/**
+ * The root window closes only when the app quits. The close button hides or minimises it if the user can get
+ * it back (dock, taskbar or tray), and otherwise quits.
+ */
 export async function handleRootWindowClose(window: BrowserWindow, event: Electron.Event): Promise<void> {
   if (isRootWindowCloseAllowed() || window.isDestroyed()) return;
   event.preventDefault();
   const isLatest = recordVisibilityIntent("hide");
   try {
     await leaveFullScreenBeforeHide(window);
-    // Minimising would bring a window back that the quit has just hidden.
+    // If a quit has hidden the window in the meantime, `minimize` would show it again.
     if (!isLatest() || window.isDestroyed() || isRootWindowInTerminalDrain()) return;
     if (process.platform !== "linux") window.blur();
     applyCloseBehavior(window);
@@ -33,7 +36,7 @@ function applyCloseBehavior(window: BrowserWindow): void {
   else app.quit();
 }
 
-/** A failure of ours must not end a call or a recording. */
+/** Fallback for when the close handler throws. Must not end a call or a recording. */
 function closeWithoutLoss(window: BrowserWindow): void {
   if (window.isDestroyed()) return;
   if (isMeetingDisruptionRisk()) {

@@ -6,10 +6,13 @@ import { confirmMeetingDisruption } from "../workspaceContents/disruptionGuard.t
 
 const logger = createLogger("rootWindow");
 
-/** Tells whether the relaunch goes ahead. */
+/** Resolves to true if the relaunch goes ahead. */
 export type Relaunch = () => Promise<boolean>;
 
-/** The shell keeps dying: reloading it once more helps nobody, a fresh process may. The workspaces still run. */
+/**
+ * Offers to restart or quit after repeated root renderer crashes, when another reload is unlikely to help.
+ * The workspace views are still running, so a restart during a call needs confirmation.
+ */
 export async function offerRestartAfterCrashLoop(
   window: BrowserWindow,
   relaunchApp: Relaunch,

@@ -24,7 +24,7 @@ const logger = createLogger("rootWindow");
 
 const SAFE_WINDOW_OPEN_PROTOCOLS = ["http:", "https:", "mailto:", "tel:"];
 
-/** Hidden and empty: showRootWindow.ts loads and shows it. */
+/** Creates the window hidden and empty. showRootWindow.ts loads and shows it. */
 export function createRootWindow({ relaunchApp }: { readonly relaunchApp: Relaunch }): BrowserWindow {
   const existing = getLiveRootWindow();
   if (existing) return existing;
@@ -61,7 +61,9 @@ export function createRootWindow({ relaunchApp }: { readonly relaunchApp: Relaun
   return window;
 }
 
-/** A window is transparent from its creation or never, and the store has not been filled by then. */
+/**
+ * Reads the saved setting directly: `transparent` can only be set at creation, before the store is loaded.
+ */
 function isVibrancyWanted(): boolean {
   try {
     return (

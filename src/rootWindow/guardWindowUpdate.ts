@@ -5,8 +5,8 @@ import { createLogger } from "../logging/logger.shared.ts";
 const logger = createLogger("rootWindow");
 
 /**
- * For what follows the store into the window. It rests once the application is ending, and its failure stays with
- * it: the change that it was told of must reach everybody else.
+ * Wraps a store subscriber that updates the window. Does nothing during shutdown, and logs errors instead of
+ * throwing so that other subscribers still run.
  */
 export function guardWindowUpdate<Args extends unknown[]>(
   window: BrowserWindow,

@@ -2,7 +2,7 @@ import type { BrowserWindow } from "electron";
 
 let hostWindow: BrowserWindow | undefined;
 
-/** The window whose content the workspaces and the dialogs share. */
+/** Sets the window that hosts the workspace views and the dialog overlay. */
 export function setWebContentsViewHostWindow(window: BrowserWindow): void {
   hostWindow = window;
 }

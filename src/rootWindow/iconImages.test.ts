@@ -19,7 +19,7 @@ function listImages(platform: keyof typeof PACKAGES): string[] {
   ].filter((file) => file !== undefined);
 }
 
-/** Where the packager takes a file of the resources folder from. */
+/** Maps a file in the packaged resources folder to its source in the repository. */
 function findSource(file: string, { extraResources }: (typeof PACKAGES)[keyof typeof PACKAGES]): string {
   const name = path.relative(process.resourcesPath, file);
   const resource = extraResources.find(({ to }) => name.startsWith(to) && to !== ".");
@@ -27,7 +27,7 @@ function findSource(file: string, { extraResources }: (typeof PACKAGES)[keyof ty
 }
 
 for (const isPackaged of [false, true]) {
-  test(`every image is where ${isPackaged ? "a packaged" : "a development"} build looks for it`, (t) => {
+  test(`every icon exists at the path that ${isPackaged ? "a packaged" : "a development"} build uses`, (t) => {
     t.mock.method(app, "getAppPath", () => path.join(root, "dist"));
     t.mock.getter(app, "isPackaged", () => isPackaged);
     for (const [platform, description] of Object.entries(PACKAGES)) {
@@ -42,7 +42,7 @@ for (const isPackaged of [false, true]) {
   });
 }
 
-test("the taskbar has an image for counts alone", () => {
+test("a numeric taskbar badge has an image only for positive integers", () => {
   const names = [0, -1, 1.5, 9, 10].map((badge) => path.basename(getWindowsTaskbarBadgePath(badge) ?? ""));
   assert.deepEqual(names, ["", "", "", "9.png", "9-plus.png"]);
 });

@@ -10,26 +10,26 @@ function getImagePath(...names: string[]): string {
   return path.join(app.getAppPath(), "app", "images", ...names);
 }
 
-/** What the system reads by itself lies beside the archive of a packaged build, not in it. */
+/** In a packaged build, files that the OS reads directly are stored outside the asar archive. */
 export function getAppIconPath(): string {
   return app.isPackaged ? path.join(process.resourcesPath, "icon.ico") : getImagePath("icon.ico");
 }
 
-interface TrayIconLooks {
+interface TrayIconOptions {
   readonly platform: NodeJS.Platform;
   readonly badge?: Badge;
   readonly isCapturing?: boolean;
   readonly isDarkMenuBar?: boolean;
 }
 
-export function getTrayIconPath(looks: TrayIconLooks): string {
-  const name = getTrayIconName(looks);
+export function getTrayIconPath(options: TrayIconOptions): string {
+  const name = getTrayIconName(options);
   return app.isPackaged
     ? path.join(process.resourcesPath, "tray", name)
-    : getImagePath("tray", looks.platform, name);
+    : getImagePath("tray", options.platform, name);
 }
 
-function getTrayIconName({ platform, badge, isCapturing, isDarkMenuBar }: TrayIconLooks): string {
+function getTrayIconName({ platform, badge, isCapturing, isDarkMenuBar }: TrayIconOptions): string {
   switch (platform) {
     case "darwin":
       if (isCapturing) return isDarkMenuBar ? "recordingDark.png" : "recordingLight.png";
@@ -52,15 +52,15 @@ export function getWindowsTaskbarBadgePath(badge: Badge): string | undefined {
   return name && getImagePath("taskbar", `${name}.png`);
 }
 
-function getBadgeName(badge: Badge, nameOfMany: string): string | undefined {
+function getBadgeName(badge: Badge, overflowName: string): string | undefined {
   if (badge === "•") return "dot";
   if (typeof badge !== "number" || !Number.isInteger(badge) || badge <= 0) return undefined;
-  return badge > MAX_BADGE_DIGIT ? nameOfMany : String(badge);
+  return badge > MAX_BADGE_DIGIT ? overflowName : String(badge);
 }
 
 const loadedImages = new Map<string, NativeImage>();
 
-/** An image that can't be read is empty, and is tried again the next time. */
+/** Loads and caches an image. An unreadable file yields an empty image, which is not cached. */
 export function loadIconImage(file: string): NativeImage {
   const image = loadedImages.get(file) ?? nativeImage.createFromPath(file);
   if (!image.isEmpty()) loadedImages.set(file, image);

@@ -3,7 +3,7 @@ import { afterEach, before, test } from "node:test";
 import { type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
 import { setUpTranslator } from "../i18n/translate.shared.ts";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
-import * as boxes from "./messageBoxes.ts";
+import * as messageBoxes from "./messageBoxes.ts";
 
 const platform = process.platform;
 
@@ -11,12 +11,12 @@ function setPlatform(value: NodeJS.Platform): void {
   Object.defineProperty(process, "platform", { value });
 }
 
-interface ShownBox {
+interface ShownDialog {
   readonly parent?: BrowserWindow;
   readonly options: MessageBoxOptions;
 }
 
-const shown: ShownBox[] = [];
+const shown: ShownDialog[] = [];
 let answer = { response: 0, checkboxChecked: false };
 
 dialog.showMessageBox = ((...args: [BrowserWindow, MessageBoxOptions] | [MessageBoxOptions]) => {
@@ -34,18 +34,18 @@ afterEach(() => {
 
 type WindowState = "on screen" | "hidden" | "minimized";
 
-function createWindow(state: WindowState, asked: string[] = []): BrowserWindow {
+function createWindow(state: WindowState, calls: string[] = []): BrowserWindow {
   let current = state;
   const window = {
     isDestroyed: () => false,
     isMinimized: () => current === "minimized",
     isVisible: () => current !== "hidden",
     restore: () => {
-      asked.push("restore");
+      calls.push("restore");
       current = "on screen";
     },
     show: () => {
-      asked.push("show");
+      calls.push("show");
       current = "on screen";
     },
   };
@@ -53,30 +53,35 @@ function createWindow(state: WindowState, asked: string[] = []): BrowserWindow {
 }
 
 const isAttached = true;
-const standsAlone = false;
-const places: [NodeJS.Platform, WindowState, "notice" | "question", string[], boolean][] = [
-  ["win32", "hidden", "notice", [], standsAlone],
-  ["linux", "minimized", "notice", [], standsAlone],
+const isDetached = false;
+const cases: [NodeJS.Platform, WindowState, "notice" | "question", string[], boolean][] = [
+  ["win32", "hidden", "notice", [], isDetached],
+  ["linux", "minimized", "notice", [], isDetached],
   ["linux", "on screen", "notice", [], isAttached],
   ["win32", "minimized", "question", ["restore", "show"], isAttached],
   ["darwin", "minimized", "notice", ["restore"], isAttached],
   ["darwin", "hidden", "notice", ["show"], isAttached],
 ];
 
-for (const [system, state, kind, expected, attached] of places) {
-  test(`${system}: a ${kind} about a window that is ${state}`, async () => {
+for (const [system, state, kind, expected, attached] of cases) {
+  test(`${system}: a ${kind} dialog ${attached ? "is attached to" : "has no parent for"} a window that is ${state}`, async () => {
     setPlatform(system);
-    const asked: string[] = [];
-    const window = createWindow(state, asked);
-    await (kind === "notice" ? boxes.notifyUpToDate(window) : boxes.askUpdateInstall("2.8.0", window));
-    assert.deepEqual(asked, expected);
+    const calls: string[] = [];
+    const window = createWindow(state, calls);
+    await (kind === "notice"
+      ? messageBoxes.notifyUpToDate(window)
+      : messageBoxes.askUpdateInstall("2.8.0", window));
+    assert.deepEqual(calls, expected);
     assert.equal(shown[0]?.parent, attached ? window : undefined);
   });
 }
 
-test("a dismissed question about a link is a refusal, and its mark counts", async () => {
+test("dismissing the external protocol dialog denies the link and honours the checkbox", async () => {
   answer = { response: 1, checkboxChecked: true };
-  const decision = await boxes.askForOpeningExternalProtocol(new URL("meet:room"), createWindow("on screen"));
+  const decision = await messageBoxes.askForOpeningExternalProtocol(
+    new URL("meet:room"),
+    createWindow("on screen"),
+  );
   assert.deepEqual(decision, { allowed: false, dontAskAgain: true });
   const { message, cancelId, defaultId, noLink } = shown[0]!.options;
   assert.deepEqual(
@@ -85,30 +90,30 @@ test("a dismissed question about a link is a refusal, and its mark counts", asyn
   );
 });
 
-test("what the box says depends on who can help: a policy, Windows or the person", async () => {
+test("the dialog detail depends on device policy and OS, and is omitted when empty", async () => {
   const window = createWindow("on screen");
   const readDetail = async (system: NodeJS.Platform, restricted?: boolean) => {
     setPlatform(system);
-    await boxes.askForMediaPermissionSettings("camera", window, restricted);
+    await messageBoxes.askForMediaPermissionSettings("camera", window, restricted);
     return shown.at(-1)?.options.detail;
   };
   assert.match((await readDetail("win32", true)) ?? "", /^Your organization or device policy/);
   assert.match((await readDetail("win32")) ?? "", /^Open Windows privacy settings/);
   assert.match((await readDetail("darwin")) ?? "", /→ Camera, turn on Zorbel/);
-  await boxes.warnAboutUpdateCheckError("", window);
+  await messageBoxes.warnAboutUpdateCheckError("", window);
   assert.equal(shown.at(-1)?.options.detail, undefined);
 });
 
-test("once the application is ending nothing is shown, and every question gets its no-answer", async () => {
+test("during shutdown, shows no dialog and resolves each prompt to its default result", async () => {
   claimTerminalAction("relaunch");
   const window = createWindow("on screen");
   const answers = await Promise.all([
-    boxes.askForAppDataReset(window),
-    boxes.askUpdateInstall("2.8.0"),
-    boxes.askToRecoverClipTakes(2),
-    boxes.askToDownloadArm64Build(),
-    boxes.askForOpeningExternalProtocol(new URL("meet:room"), window),
-    boxes.notifyUpdateStillChecking(),
+    messageBoxes.askForAppDataReset(window),
+    messageBoxes.askUpdateInstall("2.8.0"),
+    messageBoxes.askToRecoverClipTakes(2),
+    messageBoxes.askToDownloadArm64Build(),
+    messageBoxes.askForOpeningExternalProtocol(new URL("meet:room"), window),
+    messageBoxes.notifyUpdateStillChecking(),
   ]);
   releaseTerminalAction("relaunch");
   assert.deepEqual(answers, [false, 0, null, null, { allowed: false, dontAskAgain: false }, undefined]);

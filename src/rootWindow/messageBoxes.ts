@@ -11,7 +11,7 @@ import { getRootWindow } from "./rootWindow.ts";
 
 type Parent = BrowserWindow | undefined;
 
-/** Nothing is asked any more once the application is ending: then there is no parent, and every box gives its no-answer. */
+/** Resolves to undefined during shutdown. Callers then skip the dialog and return their default result. */
 async function getDialogParent(given: Parent, show: boolean): Promise<BrowserWindow | undefined> {
   if (isRootWindowInTerminalDrain()) return undefined;
   let parent: BrowserWindow;
@@ -28,36 +28,38 @@ async function getDialogParent(given: Parent, show: boolean): Promise<BrowserWin
   return parent;
 }
 
-interface Box extends MessageBoxOptions {
+interface DialogOptions extends MessageBoxOptions {
   readonly parent?: Parent;
-  /** Brings the parent to the front first: the person who asked for this must see it. */
+  /** Restores and shows the parent first, for dialogs that the user must see. */
   readonly revealsParent?: boolean;
 }
 
-async function ask({
+async function showDialog({
   parent,
   revealsParent = false,
-  ...box
-}: Box): Promise<MessageBoxReturnValue | undefined> {
+  ...dialogOptions
+}: DialogOptions): Promise<MessageBoxReturnValue | undefined> {
   const window = await getDialogParent(parent, revealsParent);
   if (!window) return undefined;
-  const options = { noLink: true, ...box };
+  const options = { noLink: true, ...dialogOptions };
   return window.isVisible() && !window.isMinimized()
     ? dialog.showMessageBox(window, options)
     : dialog.showMessageBox(options);
 }
 
-async function askWhether(box: Box): Promise<boolean> {
-  return (await ask(box))?.response === 0;
+async function showConfirmation(dialogOptions: DialogOptions): Promise<boolean> {
+  return (await showDialog(dialogOptions))?.response === 0;
 }
 
-async function tell(box: Omit<Box, "buttons"> & { readonly button?: string }): Promise<void> {
-  const { button = t("dialog.signOutFailed.ok"), ...rest } = box;
-  await ask({ defaultId: 0, ...rest, buttons: [button] });
+async function showNotice(
+  dialogOptions: Omit<DialogOptions, "buttons"> & { readonly button?: string },
+): Promise<void> {
+  const { button = t("dialog.signOutFailed.ok"), ...rest } = dialogOptions;
+  await showDialog({ defaultId: 0, ...rest, buttons: [button] });
 }
 
 export function askForAppDataReset(parent?: BrowserWindow): Promise<boolean> {
-  return askWhether({
+  return showConfirmation({
     parent,
     revealsParent: true,
     type: "question",
@@ -70,7 +72,7 @@ export function askForAppDataReset(parent?: BrowserWindow): Promise<boolean> {
 }
 
 export function askForErrorReportingRestart(parent?: BrowserWindow): Promise<boolean> {
-  return askWhether({
+  return showConfirmation({
     parent,
     revealsParent: true,
     type: "question",
@@ -84,7 +86,7 @@ export function askForErrorReportingRestart(parent?: BrowserWindow): Promise<boo
 }
 
 export function askToSignOutAllAccounts(parent?: BrowserWindow): Promise<boolean> {
-  return askWhether({
+  return showConfirmation({
     parent,
     revealsParent: true,
     type: "warning",
@@ -98,7 +100,7 @@ export function askToSignOutAllAccounts(parent?: BrowserWindow): Promise<boolean
 }
 
 export function askToDisconnectAccount(email: string, parent?: BrowserWindow): Promise<boolean> {
-  return askWhether({
+  return showConfirmation({
     parent,
     revealsParent: true,
     type: "warning",
@@ -119,7 +121,7 @@ export async function askUpdateInstall(
   version: string,
   parent?: BrowserWindow,
 ): Promise<AskUpdateInstallResponse> {
-  const installsNow = await askWhether({
+  const installsNow = await showConfirmation({
     parent,
     revealsParent: true,
     type: "info",
@@ -138,7 +140,7 @@ export async function askUpdateInstall(
 export type ClipRecoveryChoice = "recover" | "later" | "discard";
 
 export async function askToRecoverClipTakes(count: number): Promise<ClipRecoveryChoice | null> {
-  const answer = await ask({
+  const answer = await showDialog({
     type: "question",
     title: t("dialog.clipRecovery.title"),
     message: t("dialog.clipRecovery.message", { count }),
@@ -155,9 +157,9 @@ export async function askToRecoverClipTakes(count: number): Promise<ClipRecovery
   return (["recover", "later", "discard"] as const)[answer.response] ?? "later";
 }
 
-/** Null when nobody was asked, so that the offer can be made in another run. */
+/** Resolves to null if the dialog was not shown, so that the offer can be repeated in a later run. */
 export async function askToDownloadArm64Build(): Promise<boolean | null> {
-  const answer = await ask({
+  const answer = await showDialog({
     type: "info",
     title: t("dialog.arm64Build.title"),
     message: t("dialog.arm64Build.message"),
@@ -170,7 +172,7 @@ export async function askToDownloadArm64Build(): Promise<boolean | null> {
 }
 
 export function warnAboutSignOutFailure(parent?: BrowserWindow): Promise<void> {
-  return tell({
+  return showNotice({
     parent,
     type: "error",
     title: t("dialog.signOutFailed.title"),
@@ -179,14 +181,14 @@ export function warnAboutSignOutFailure(parent?: BrowserWindow): Promise<void> {
 }
 
 export function warnAboutInterruptedSignIn(): Promise<void> {
-  return tell({ type: "warning", message: t("login.error.signInInterrupted") });
+  return showNotice({ type: "warning", message: t("login.error.signInInterrupted") });
 }
 
 export function warnAboutIncompleteRemoteSignOut(
   reason: "pending" | "credential-rejected",
   parent?: BrowserWindow,
 ): Promise<void> {
-  return tell({
+  return showNotice({
     parent,
     type: "warning",
     title: t("dialog.remoteSignOutIncomplete.title"),
@@ -194,17 +196,17 @@ export function warnAboutIncompleteRemoteSignOut(
   });
 }
 
-/** The texts are the caller's own: a page of the shell, or another part that failed on its behalf. */
+/** `title` and `message` are shown as given, without translation. */
 export function warnAboutChromeBarFailure(
   parent: BrowserWindow | undefined,
   title: string,
   message: string,
 ): Promise<void> {
-  return tell({ parent, type: "error", title, message });
+  return showNotice({ parent, type: "error", title, message });
 }
 
 export function notifyUpToDate(parent?: BrowserWindow): Promise<void> {
-  return tell({
+  return showNotice({
     parent,
     type: "info",
     title: t("dialog.upToDate.title"),
@@ -214,7 +216,7 @@ export function notifyUpToDate(parent?: BrowserWindow): Promise<void> {
 }
 
 export function warnAboutUpdateCheckError(detail: string | undefined, parent?: BrowserWindow): Promise<void> {
-  return tell({
+  return showNotice({
     parent,
     type: "error",
     title: t("dialog.updateCheckError.title"),
@@ -228,7 +230,7 @@ export function warnAboutUpdateDownloadError(
   detail: string | undefined,
   parent?: BrowserWindow,
 ): Promise<void> {
-  return tell({
+  return showNotice({
     parent,
     type: "error",
     title: t("dialog.updateDownloadError.title"),
@@ -247,7 +249,7 @@ export async function askForOpeningExternalProtocol(
   url: URL,
   parent?: BrowserWindow,
 ): Promise<ProtocolDecision> {
-  const answer = await ask({
+  const answer = await showDialog({
     parent,
     revealsParent: true,
     type: "warning",
@@ -260,7 +262,7 @@ export async function askForOpeningExternalProtocol(
     defaultId: 1,
     cancelId: 1,
   });
-  // A dismissed box with its mark set keeps the denial.
+  // Dismissing the dialog with the checkbox ticked counts as a remembered denial.
   return { allowed: answer?.response === 0, dontAskAgain: answer?.checkboxChecked ?? false };
 }
 
@@ -275,7 +277,7 @@ export function askForMediaPermissionSettings(
     if (process.platform === "win32") return t("dialog.mediaPermission.detailWindows");
     return t("dialog.mediaPermission.detail", { permissionType, appName: app.getName() });
   };
-  return askWhether({
+  return showConfirmation({
     parent,
     revealsParent: true,
     type: "warning",
@@ -289,7 +291,7 @@ export function askForMediaPermissionSettings(
 }
 
 export function notifyUpdateStillChecking(): Promise<void> {
-  return tell({
+  return showNotice({
     type: "info",
     title: t("dialog.updateCheckPending.title"),
     message: t("dialog.updateCheckPending.message"),

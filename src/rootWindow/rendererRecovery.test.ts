@@ -22,7 +22,7 @@ async function answer(button: string | number): Promise<void> {
   await settle();
 }
 
-test("crashes count for a minute, a clean exit not at all, and none while the application ends", async (t) => {
+test("counts crashes for one minute, ignoring clean exits and crashes during shutdown", async (t) => {
   const root = await startShell(t);
   root.page.lose("clean-exit");
   await crashAndRecover(root, 1);
@@ -37,7 +37,7 @@ test("crashes count for a minute, a clean exit not at all, and none while the ap
   assert.deepEqual([root.page.loads.length, controls.messageBoxes.list()], [4, []]);
 });
 
-test("a page may hang for ten seconds", async (t) => {
+test("kills and reloads a renderer that stays unresponsive for 10 s", async (t) => {
   const root = await startShell(t);
   root.page.emit("unresponsive");
   await root.pass(9000);
@@ -50,13 +50,13 @@ test("a page may hang for ten seconds", async (t) => {
   assert.equal(root.countLogged("render-process-gone:killed"), 1);
   await root.finishLoad();
 
-  t.mock.method(root.page, "forcefullyCrashRenderer", () => assert.fail("It is out of reach"));
+  t.mock.method(root.page, "forcefullyCrashRenderer", () => assert.fail("Cannot kill the renderer"));
   root.page.emit("unresponsive");
   await root.pass(10_000);
   assert.deepEqual([root.countLogged('"unresponsive"'), root.page.loads.length], [1, 2]);
 });
 
-test("a page that dies at every load ends in the question, not in loading for ever", async (t) => {
+test("shows the restart dialog instead of reloading forever when every load crashes", async (t) => {
   const root = await startShell(t);
   root.page.lose("crashed");
   for (let load = 0; load < 9; load += 1) {
@@ -68,7 +68,7 @@ test("a page that dies at every load ends in the question, not in loading for ev
   assert.equal(controls.messageBoxes.list()[0]?.title, "Zorbel Needs to Restart");
 });
 
-test("whoever stays for a screen share gets the shell back a minute later", async (t) => {
+test("reloads the shell after a minute if the user cancels the restart during a screen share", async (t) => {
   const root = await startShell(t);
   root.setNativeScreenSharingDisruptionProbe(() => true);
   await crashAndRecover(root, 4);
@@ -82,7 +82,7 @@ test("whoever stays for a screen share gets the shell back a minute later", asyn
 
 const failedRelaunches = { "doesn't go ahead": async () => false, fails: () => Promise.reject(new Error()) };
 for (const [what, relaunch] of Object.entries(failedRelaunches)) {
-  test(`a restart that ${what} quits`, async (t) => {
+  test(`quits if the relaunch ${what}`, async (t) => {
     const root = await startShell(t);
     root.relaunch.mockImplementation(relaunch);
     await crashAndRecover(root, 4);

@@ -15,11 +15,11 @@ const ROOT_WINDOW_MAX_RECOVERIES_PER_WINDOW = 3;
 let recoveryInFlight: Promise<void> | undefined;
 let recoveryTimes: number[] = [];
 
-function isPastRecovery(window: BrowserWindow): boolean {
+function shouldSkipRecovery(window: BrowserWindow): boolean {
   return isRootWindowInTerminalDrain() || window.isDestroyed() || window.webContents.isDestroyed();
 }
 
-/** Brings the shell back when its page dies or hangs. */
+/** Reloads the root page when its renderer crashes or hangs. */
 export function watchRootRenderer(window: BrowserWindow, relaunchApp: Relaunch): Undo {
   const { webContents } = window;
   let unresponsiveTimer: ReturnType<typeof setTimeout> | undefined;
@@ -29,7 +29,7 @@ export function watchRootRenderer(window: BrowserWindow, relaunchApp: Relaunch):
   };
   const terminate = () => {
     unresponsiveTimer = undefined;
-    if (isPastRecovery(window)) return;
+    if (shouldSkipRecovery(window)) return;
     try {
       webContents.forcefullyCrashRenderer();
     } catch (error) {
@@ -52,7 +52,7 @@ export function watchRootRenderer(window: BrowserWindow, relaunchApp: Relaunch):
 }
 
 function recoverRootRenderer(window: BrowserWindow, reason: string, relaunchApp: Relaunch): void {
-  if (recoveryInFlight || isPastRecovery(window)) return;
+  if (recoveryInFlight || shouldSkipRecovery(window)) return;
   const retry = (nextReason: string, delayMs: number) => {
     setTimeout(() => recoverRootRenderer(window, nextReason, relaunchApp), delayMs).unref();
   };
@@ -72,7 +72,7 @@ function recoverRootRenderer(window: BrowserWindow, reason: string, relaunchApp:
     logger.error("[RootWindow] renderer crash-loop guard tripped", { reason });
     try {
       await offerRestartAfterCrashLoop(window, relaunchApp);
-      // Whoever stays for the sake of a call gets the window back once the guard has forgotten the crashes.
+      // If the user cancelled the restart to stay in a call, reload once the crash count has expired.
       retry("crash-loop-declined", ROOT_WINDOW_RECOVERY_WINDOW_MS);
     } catch (error) {
       logger.error("[RootWindow] renderer crash-loop recovery failed", error);

@@ -20,7 +20,7 @@ interface ReadyWaiter {
   cancel(): void;
 }
 
-/** Resolves when the page says that its shell is mounted: a loaded document alone shows nothing useful. */
+/** Waits for the root page to signal that the shell is mounted. A loaded document alone is still blank. */
 function createRootWindowRendererWaiter({ webContents }: BrowserWindow): ReadyWaiter {
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   const page = listenTo(webContents);
@@ -43,7 +43,7 @@ function createRootWindowRendererWaiter({ webContents }: BrowserWindow): ReadyWa
   startTimer();
   page.once("dom-ready", startTimer);
   page.once("destroyed", () => settle("Root window renderer was destroyed while loading"));
-  // Waiting out the time would make a page that dies at every load too slow for the crash-loop guard to notice.
+  // Fail immediately. Waiting for the timeout would space crashes too far apart for the crash-loop guard.
   page.once("render-process-gone", () =>
     settle("Root window renderer was gone before it mounted the app shell"),
   );
@@ -79,7 +79,7 @@ async function loadRootWindowWithRetry(window: BrowserWindow, onDocumentLoaded?:
 
 let loadInFlight: Promise<void> | undefined;
 
-/** One load at a time: whoever asks while it runs gets the same one. */
+/** Loads the root page. Concurrent callers share the load in progress. */
 export function loadRootWindowOwned(window: BrowserWindow, onDocumentLoaded?: () => void): Promise<void> {
   loadInFlight ??= loadRootWindowWithRetry(window, onDocumentLoaded).finally(() => {
     loadInFlight = undefined;

@@ -4,28 +4,33 @@ let rootWindow: BrowserWindow | undefined;
 let isTransparent = false;
 const created = Promise.withResolvers<BrowserWindow>();
 
-export function registerRootWindow(window: BrowserWindow, looks: { readonly isTransparent: boolean }): void {
+export function registerRootWindow(
+  window: BrowserWindow,
+  options: { readonly isTransparent: boolean },
+): void {
   rootWindow = window;
-  isTransparent = looks.isTransparent;
+  isTransparent = options.isTransparent;
   window.once("closed", () => {
     rootWindow = undefined;
   });
   created.resolve(window);
 }
 
-/** The root window, once there is one. Fails when the first one is gone and no other has taken its place. */
+/** Resolves to the root window once it is created. Rejects if it was destroyed and not replaced. */
 export async function getRootWindow(): Promise<BrowserWindow> {
   const window = rootWindow ?? (await created.promise);
   if (window.isDestroyed()) throw new Error("Root window has been destroyed");
   return window;
 }
 
-/** For whoever has nothing to do without it, and so doesn't wait. */
+/** Returns the root window without waiting, or undefined if it does not exist or is destroyed. */
 export function getLiveRootWindow(): BrowserWindow | undefined {
   return rootWindow?.isDestroyed() ? undefined : rootWindow;
 }
 
-/** On macOS the desktop may shine through. Any background colour would end that for good. */
+/**
+ * True if the window uses macOS vibrancy. Setting a background colour on it would disable that permanently.
+ */
 export function hasTransparentRootWindow(): boolean {
   return isTransparent;
 }

@@ -3,29 +3,29 @@ import { test } from "node:test";
 import { type Display, type Rectangle, screen } from "electron";
 import { resolveRootWindowBounds } from "./rootWindowBounds.ts";
 
-type Place = readonly [x: number, y: number, width: number, height: number];
+type Bounds = readonly [x: number, y: number, width: number, height: number];
 
-const toRectangle = ([x, y, width, height]: Place): Rectangle => ({ x, y, width, height });
+const toRectangle = ([x, y, width, height]: Bounds): Rectangle => ({ x, y, width, height });
 
-const DESKTOP: Place = [0, 0, 1920, 1040];
-const FIRST_RUN: Place = [192, 104, 1536, 832];
+const DESKTOP: Bounds = [0, 0, 1920, 1040];
+const FIRST_RUN: Bounds = [192, 104, 1536, 832];
 
-const cases: [string, NodeJS.Platform, workArea: Place, stored: Place | undefined, expected: Place][] = [
+const cases: [string, NodeJS.Platform, workArea: Bounds, stored: Bounds | undefined, expected: Bounds][] = [
   ["a first run", "win32", DESKTOP, undefined, FIRST_RUN],
   ["a first run on a small display", "win32", [0, 0, 1366, 728], undefined, [137, 24, 1093, 680]],
   ["a first run on a tiny display", "win32", [0, 0, 1024, 600], undefined, [0, 0, 1024, 600]],
   ["a first run below a menu bar", "darwin", [0, 25, 1440, 875], undefined, [72, 69, 1296, 788]],
   ["a first run on a large display", "darwin", [0, 0, 2560, 1400], undefined, [580, 250, 1400, 900]],
   ["a window larger than its display", "win32", DESKTOP, [10, 20, 3000, 2000], [10, 20, 1920, 1040]],
-  ["a title bar within reach", "win32", DESKTOP, [10, -8, 800, 600], [10, -8, 800, 600]],
-  ["a title bar out of reach", "win32", DESKTOP, [10, -9, 800, 600], FIRST_RUN],
-  ["an edge that can be caught", "win32", DESKTOP, [1840, 0, 800, 600], [1840, 0, 800, 600]],
-  ["an edge too narrow for that", "win32", DESKTOP, [1841, 0, 800, 600], FIRST_RUN],
+  ["a title bar slightly above the work area", "win32", DESKTOP, [10, -8, 800, 600], [10, -8, 800, 600]],
+  ["a title bar too far above the work area", "win32", DESKTOP, [10, -9, 800, 600], FIRST_RUN],
+  ["a window with 80 px on screen", "win32", DESKTOP, [1840, 0, 800, 600], [1840, 0, 800, 600]],
+  ["a window with 79 px on screen", "win32", DESKTOP, [1841, 0, 800, 600], FIRST_RUN],
   ["a window nearly below the display", "win32", DESKTOP, [0, 961, 800, 600], FIRST_RUN],
 ];
 
 for (const [name, platform, workArea, stored, expected] of cases) {
-  test(`${platform}: the place of ${name}`, (t) => {
+  test(`${platform}: resolves the bounds for ${name}`, (t) => {
     const before = process.platform;
     Object.defineProperty(process, "platform", { value: platform });
     t.after(() => Object.defineProperty(process, "platform", { value: before }));

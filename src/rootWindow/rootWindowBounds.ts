@@ -3,7 +3,7 @@ import { type BrowserWindow, type Display, type Rectangle, screen } from "electr
 import type { RootWindowState } from "../state/settings/settings.shared.ts";
 
 const MIN_VISIBLE_WINDOW_EXTENT = 80;
-/** A title bar may stand this far above the work area and still be caught with the mouse. */
+/** How far the title bar may extend above the work area and still be draggable. */
 const WORK_AREA_TOP_SLACK = 8;
 
 interface Extent {
@@ -25,7 +25,7 @@ function overlap(startA: number, lengthA: number, startB: number, lengthB: numbe
   return Math.min(startA + lengthA, startB + lengthB) - Math.max(startA, startB);
 }
 
-/** Whether enough of the rectangle, its top edge included, lies on a display for a person to get hold of it. */
+/** True if enough of the rectangle, including its top edge, is on a display for the user to drag it. */
 export function isInsideSomeScreen({ x, y, width, height }: Rectangle): boolean {
   return screen
     .getAllDisplays()
@@ -54,7 +54,7 @@ function roundToInteger(value: number): number {
   return Number.isFinite(value) ? Math.round(value) : 0;
 }
 
-/** Where the window goes when it is first shown: where it was, if that is still on a screen. */
+/** Returns the saved bounds if they are still on a display, otherwise the first-run bounds. */
 export function resolveRootWindowBounds({ bounds }: Pick<RootWindowState, "bounds">): Rectangle {
   let { x, y, width, height } = bounds;
   if (x === undefined || y === undefined || !isInsideSomeScreen({ x, y, width, height })) {
@@ -72,7 +72,10 @@ export function resolveRootWindowBounds({ bounds }: Pick<RootWindowState, "bound
   };
 }
 
-/** For a window that comes back after its display was unplugged. The system places those that aren't normal. */
+/**
+ * Moves a window back on screen, for example after its display was unplugged. Maximised, minimised and
+ * full-screen windows are left to the OS.
+ */
 export function bringOnScreen(window: BrowserWindow): void {
   if (!window.isNormal()) return;
   const bounds = window.getBounds();
@@ -82,12 +85,15 @@ export function bringOnScreen(window: BrowserWindow): void {
 export function placeWindow(window: BrowserWindow, bounds: Rectangle): void {
   window.setBounds(bounds);
   if (process.platform !== "win32") return;
-  // Windows has converted the size by the scale of the display that the window came from.
+  // Windows scaled the size by the previous display's scale factor, so set the bounds a second time.
   const { scaleFactor } = screen.getDisplayMatching(bounds);
   if (scaleFactor !== screen.getPrimaryDisplay().scaleFactor) window.setBounds(bounds);
 }
 
-/** macOS may pull a window onto another display while it shows it. Whoever moves it after that is right. */
+/**
+ * macOS may move a window to another display when showing it. Restores the intended bounds, unless the window
+ * has been moved again since.
+ */
 export function correctBoundsAfterMacShow(window: BrowserWindow, intendedBounds: Rectangle): void {
   const isShownNormally = () => !window.isDestroyed() && window.isVisible() && window.isNormal();
   if (process.platform !== "darwin" || !isShownNormally()) return;

@@ -14,7 +14,9 @@ import { followWorkspaceTitle } from "./windowTitle.ts";
 
 const logger = createLogger("rootWindow");
 
-/** What keeps the window up to date from its first show until the quit that really ends the process. */
+/**
+ * Installs the subscriptions that keep the window up to date, and removes them on the final 'before-quit'.
+ */
 export function setupRootWindow(window: BrowserWindow): void {
   const undos = [
     followWorkspaceTitle(window),

@@ -3,10 +3,10 @@ import { test } from "node:test";
 import { app } from "electron";
 import { controls, createTestRootWindow, settle, type TestRootWindow } from "../testing/testRootWindow.ts";
 
-const PLACE = { x: 100, y: 120, width: 900, height: 700 };
+const BOUNDS = { x: 100, y: 120, width: 900, height: 700 };
 
-function leaveMaximized(root: TestRootWindow): void {
-  root.setRootWindowState({ ...root.readStoredState(), maximized: true, normal: false, bounds: PLACE });
+function storeMaximizedState(root: TestRootWindow): void {
+  root.setRootWindowState({ ...root.readStoredState(), maximized: true, normal: false, bounds: BOUNDS });
 }
 
 const launches: [NodeJS.Platform, "--start-hidden" | "at login", hasTray: boolean, isShown: boolean][] = [
@@ -16,7 +16,7 @@ const launches: [NodeJS.Platform, "--start-hidden" | "at login", hasTray: boolea
   ["darwin", "at login", false, false],
 ];
 for (const [platform, how, hasTray, isShown] of launches) {
-  test(`${platform}: a launch ${how} ${hasTray ? "with" : "without"} the tray`, async (t) => {
+  test(`${platform}: a launch ${how} ${hasTray ? "with" : "without"} the tray ${isShown ? "shows" : "hides"} the window`, async (t) => {
     const root = await createTestRootWindow(t, platform);
     root.setIsTrayIconEnabled(hasTray);
     if (how === "--start-hidden") app.commandLine.appendSwitch("start-hidden");
@@ -31,23 +31,23 @@ for (const [platform, how, hasTray, isShown] of launches) {
   });
 }
 
-test("a maximised window that starts hidden is remembered so, and is maximised when it is called", async (t) => {
+test("keeps the maximised state through a hidden start and applies it when the window is revealed", async (t) => {
   const root = await createTestRootWindow(t, "win32");
   app.commandLine.appendSwitch("start-hidden");
-  leaveMaximized(root);
+  storeMaximizedState(root);
   await root.show();
   assert.deepEqual([root.window.isVisible(), root.readStoredState().maximized], [false, true]);
 
   await root.revealRootWindowForUserActivation();
-  assert.deepEqual([root.window.isMaximized(), root.window.getNormalBounds()], [true, PLACE]);
+  assert.deepEqual([root.window.isMaximized(), root.window.getNormalBounds()], [true, BOUNDS]);
   root.window.unmaximize();
   assert.equal(root.readStoredState().maximized, false);
 });
 
-test("whoever calls the window during a background launch gets it once it is ready", async (t) => {
+test("a reveal requested during a background launch shows the window once it is ready", async (t) => {
   const root = await createTestRootWindow(t, "darwin");
   app.commandLine.appendSwitch("start-hidden");
-  leaveMaximized(root);
+  storeMaximizedState(root);
   await root.revealRootWindowForUserActivation();
   assert.equal(root.window.isVisible(), false);
   await root.show();
@@ -55,7 +55,7 @@ test("whoever calls the window during a background launch gets it once it is rea
 });
 
 for (const action of ["close", "minimize"] as const) {
-  test(`a start doesn't bring back a window that the person chose to ${action} under the splash`, async (t) => {
+  test(`start-up does not show the window again if the user chose to ${action} it during the splash`, async (t) => {
     const root = await createTestRootWindow(t, "darwin");
     root.presentRootWindowUnderLaunchSplash();
     root.window[action]();
@@ -64,19 +64,19 @@ for (const action of ["close", "minimize"] as const) {
   });
 }
 
-test("without the splash the window shows with its document, and macOS doesn't get to move it", async (t) => {
+test("without the splash, shows the window on document load and undoes a move by macOS", async (t) => {
   const root = await createTestRootWindow(t, "darwin");
-  root.setRootWindowState({ ...root.readStoredState(), bounds: PLACE });
+  root.setRootWindowState({ ...root.readStoredState(), bounds: BOUNDS });
   root.window.once("show", () => root.window.setPosition(0, 40));
   const shown = root.showRootWindow();
   await root.finishDocument();
   assert.equal(root.window.isVisible(), true);
   await Promise.all([shown, root.finishLoad()]);
   await settle();
-  assert.deepEqual(root.window.getBounds(), PLACE);
+  assert.deepEqual(root.window.getBounds(), BOUNDS);
 });
 
-test("a page that never mounts has three attempts of 20 s from its document, and the splash leaves at the first", async (t) => {
+test("tries a page that never mounts three times for 20 s each, hiding the splash on the first failure", async (t) => {
   const root = await createTestRootWindow(t);
   root.presentRootWindowUnderLaunchSplash();
   const failed = assert.rejects(root.showRootWindow(), /the renderer never mounted the app shell/);
@@ -96,31 +96,31 @@ test("a page that never mounts has three attempts of 20 s from its document, and
   assert.equal(root.page.loads.length, 3);
 });
 
-test("a drag is stored where it ends, and a quit stores the window as it was before", async (t) => {
+test("saves the bounds once a drag ends, and on quit saves the state from before the window was hidden", async (t) => {
   const root = await createTestRootWindow(t);
   await root.show();
   const { bounds } = root.readStoredState();
   for (const x of [10, 20, 30]) {
-    root.window.setBounds({ ...PLACE, x });
+    root.window.setBounds({ ...BOUNDS, x });
     await root.pass(999);
   }
   assert.deepEqual(root.readStoredState().bounds, bounds);
   await root.pass(1);
   assert.equal(root.readStoredState().bounds.x, 30);
 
-  root.window.setBounds(PLACE);
+  root.window.setBounds(BOUNDS);
   root.window.setFullScreen(true);
   await root.pass(0);
   root.hideRootWindowForTerminalDrain();
   root.checkpointRootWindowState();
   await root.flushPendingWindowStateChanges();
   const { visible, fullscreen, bounds: last } = root.readStoredState();
-  assert.deepEqual([root.window.isVisible(), visible, fullscreen, last], [false, true, false, PLACE]);
+  assert.deepEqual([root.window.isVisible(), visible, fullscreen, last], [false, true, false, BOUNDS]);
 });
 
-test("a quit before the window had its place leaves the stored one alone", async (t) => {
+test("a quit before the saved state is applied does not overwrite it", async (t) => {
   const root = await createTestRootWindow(t);
-  leaveMaximized(root);
+  storeMaximizedState(root);
   const stored = root.readStoredState();
   root.checkpointRootWindowState();
   root.hideRootWindowForTerminalDrain();
@@ -129,21 +129,21 @@ test("a quit before the window had its place leaves the stored one alone", async
   assert.deepEqual([root.window.isVisible(), root.readStoredState()], [false, stored]);
 });
 
-test("a window keeps its size on a display of another scale, although Windows converts it on the way", async (t) => {
+test("keeps the window's size when Windows rescales it for a display with another scale factor", async (t) => {
   const root = await createTestRootWindow(t, "win32");
   const display = controls.displays.add({
     bounds: { x: 1920, y: 0, width: 1600, height: 900 },
     scaleFactor: 2,
   });
   t.after(() => controls.displays.remove(display.id));
-  const bounds = { ...PLACE, x: 2000 };
+  const bounds = { ...BOUNDS, x: 2000 };
   root.setRootWindowState({ ...root.readStoredState(), bounds });
   root.window.once("move", () => root.window.setSize(1800, 1400));
   root.presentRootWindowUnderLaunchSplash();
   assert.deepEqual(root.window.getBounds(), bounds);
 });
 
-test("the menu bar of Linux follows its setting", async (t) => {
+test("the Linux menu bar follows its setting", async (t) => {
   const root = await createTestRootWindow(t);
   await root.show();
   assert.deepEqual([root.looks.menuBarVisible, root.looks.autoHideMenuBar], [true, false]);

@@ -17,7 +17,7 @@ const logger = createLogger("rootWindow");
 
 let isPresentedUnderSplash = false;
 
-/** Without a dock or a tray icon there would be no way to the window, so it is shown all the same. */
+/** A hidden start is honoured only if the dock or a tray icon lets the user open the window. */
 function isBackgroundLaunch(): boolean {
   const isWanted = app.commandLine.hasSwitch("start-hidden") || wasOpenedAtLogin();
   return isWanted && (process.platform === "darwin" || desktopStore.get(isTrayIconEnabledAtom));
@@ -27,7 +27,10 @@ function resolveStoredBounds(): Rectangle {
   return resolveRootWindowBounds(desktopStore.get(rootWindowStateAtom));
 }
 
-/** Shows the window as soon as its place is known, long before it has anything in it. False when it stays hidden. */
+/**
+ * Shows the window with the splash as soon as its saved bounds are known, before the root page loads. Returns
+ * false if the window stays hidden.
+ */
 export function presentRootWindowUnderLaunchSplash(): boolean {
   const window = getLiveRootWindow();
   if (!window || isInitialRootWindowStateApplied() || isRootWindowInTerminalDrain()) return false;
@@ -43,7 +46,10 @@ export function presentRootWindowUnderLaunchSplash(): boolean {
   return true;
 }
 
-/** Loads the root page. The person may close or call the window meanwhile: each decision asks for the latest wish. */
+/**
+ * Loads the root page and shows the window. The user may hide or reveal the window in the meantime, so each
+ * step checks the latest visibility intent.
+ */
 export async function showRootWindow(): Promise<void> {
   const window = await getRootWindow();
   const isInBackground = isBackgroundLaunch();
@@ -75,6 +81,6 @@ export async function showRootWindow(): Promise<void> {
 function showAsIntended(window: BrowserWindow): void {
   const intent = getLatestVisibilityIntent();
   if (intent === "show") revealWindow(window);
-  // To macOS, a window that the person has just minimised is not visible.
+  // On macOS `isVisible()` is false for a minimised window, which must stay minimised.
   else if (intent !== "hide" && !window.isVisible() && !window.isMinimized()) window.show();
 }

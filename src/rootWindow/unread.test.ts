@@ -11,7 +11,7 @@ function setBadge(root: TestRootWindow, badge: Server["badge"]): void {
 
 const readImage = (file: string | undefined) => nativeImage.createFromPath(file!).toPNG();
 
-test("only more than was unread before shows a hidden window, and never takes the keyboard", async (t) => {
+test("shows a hidden window, without focusing it, only when the unread count increases", async (t) => {
   const root = await createTestRootWindow(t, "darwin");
   root.setIsShowWindowOnUnreadChangedEnabled(true);
   app.commandLine.appendSwitch("start-hidden");
@@ -36,7 +36,7 @@ test("only more than was unread before shows a hidden window, and never takes th
   assert.equal(root.window.isMinimized(), true);
 });
 
-test("the frame flashes behind other windows until the person comes or has read everything", async (t) => {
+test("flashes an unfocused window until it is focused or nothing is unread", async (t) => {
   const root = await createTestRootWindow(t);
   await root.show();
   const flashesAt = (badge: Server["badge"]) => {
@@ -51,7 +51,7 @@ test("the frame flashes behind other windows until the person comes or has read 
   assert.equal(flashesAt(3), false);
 });
 
-test("the taskbar of Windows tells the count, again whenever the window returns to it", async (t) => {
+test("shows the unread count as a Windows taskbar overlay and reapplies it when the window is shown", async (t) => {
   const root = await createTestRootWindow(t, "win32");
   await root.show();
   const descriptions = [
@@ -77,7 +77,7 @@ test("the taskbar of Windows tells the count, again whenever the window returns 
   );
 });
 
-test("the icon on Linux tells the count, and an image that was missing is tried again", async (t) => {
+test("shows the unread count in the Linux window icon and retries an image that failed to load", async (t) => {
   const root = await createTestRootWindow(t);
   await root.show();
   const shows = (badge: Server["badge"]) =>

@@ -15,7 +15,7 @@ function rank(badge: Server["badge"]): number {
   return badge === "•" ? 0.5 : (badge ?? 0);
 }
 
-/** Shows or flashes the window, as far as the person wants that, when more is unread than before. */
+/** Shows or flashes the window, depending on the user's settings, when the unread count increases. */
 export function drawAttentionToUnread(window: BrowserWindow): Undo {
   const stopFlashing = guardWindowUpdate(window, () => flash(window, false));
   const drawAttention = guardWindowUpdate(window, () => {
@@ -36,12 +36,12 @@ export function drawAttentionToUnread(window: BrowserWindow): Undo {
   return combineUndos(stopWatching, events.stop);
 }
 
-/** On macOS it would bounce the dock icon, which has its own rules. */
+/** Skipped on macOS, where `flashFrame` bounces the dock icon. */
 function flash(window: BrowserWindow, isFlashing: boolean): void {
   if (process.platform !== "darwin") window.flashFrame(isFlashing);
 }
 
-/** The keyboard stays where it is; maximising would take it, and so waits for the person. */
+/** Shows the window without focusing it. `maximize` would take focus, so it is deferred until 'focus'. */
 function showQuietly(window: BrowserWindow): void {
   const wasMinimized = window.isMinimized();
   const wasMaximized = window.isMaximized();

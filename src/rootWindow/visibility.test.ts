@@ -13,9 +13,9 @@ async function close({ window, quit }: TestRootWindow): Promise<Outcome> {
   return window.isVisible() ? "stays" : "hides";
 }
 
-type Circumstance = "tray setting" | "tray icon" | "destroyed tray icon" | "minimize on close";
+type Condition = "tray setting" | "tray icon" | "destroyed tray icon" | "minimize on close";
 
-const closes: [NodeJS.Platform, Circumstance[], Outcome][] = [
+const closes: [NodeJS.Platform, Condition[], Outcome][] = [
   ["darwin", ["minimize on close"], "hides"],
   ["win32", ["minimize on close", "tray setting", "tray icon"], "is minimized"],
   ["win32", ["tray setting", "tray icon"], "hides"],
@@ -31,23 +31,23 @@ for (const [platform, given, outcome] of closes) {
     root.setIsTrayIconEnabled(given.includes("tray setting"));
     root.setIsMinimizeOnCloseEnabled(given.includes("minimize on close"));
     const tray = new Tray(nativeImage.createEmpty());
-    if (given.some((circumstance) => circumstance.endsWith("tray icon"))) root.setActiveTrayIcon(tray);
+    if (given.some((condition) => condition.endsWith("tray icon"))) root.setActiveTrayIcon(tray);
     if (given.includes("destroyed tray icon")) tray.destroy();
     assert.equal(await close(root), outcome);
   });
 }
 
-test("a close that fails ends nothing that is being shared", async (t) => {
+test("if the close handler throws, keeps the window open during a screen share and otherwise quits", async (t) => {
   const root = await createTestRootWindow(t, "win32");
   await root.show();
-  t.mock.method(root.window, "blur", () => assert.fail("The window is out of order"));
+  t.mock.method(root.window, "blur", () => assert.fail("blur failed"));
   root.setNativeScreenSharingDisruptionProbe(() => true);
   assert.equal(await close(root), "stays");
   root.setNativeScreenSharingDisruptionProbe(() => false);
   assert.equal(await close(root), "quits");
 });
 
-test("leaving full screen holds a hide back for a second at most, and a later wish wins", async (t) => {
+test("waits at most 1 s to leave full screen before hiding, and a later reveal cancels the hide", async (t) => {
   const root = await createTestRootWindow(t, "darwin");
   await root.show();
   root.window.setFullScreen(true);
@@ -70,10 +70,10 @@ test("leaving full screen holds a hide back for a second at most, and a later wi
   }
 });
 
-test("a window that is asked for comes onto a display, unless the application ends", async (t) => {
+test("a focus request moves the window on screen and focuses it, except during shutdown", async (t) => {
   const root = await createTestRootWindow(t);
   await root.show();
-  const firstPlace = root.window.getBounds();
+  const initialBounds = root.window.getBounds();
   const askForFocus = async () => {
     root.window.hide();
     root.dispatch({
@@ -85,12 +85,12 @@ test("a window that is asked for comes onto a display, unless the application en
   };
   root.window.setPosition(5000, 100);
   assert.equal(await askForFocus(), true);
-  assert.deepEqual(root.window.getBounds(), firstPlace);
+  assert.deepEqual(root.window.getBounds(), initialBounds);
   root.claimTerminalAction("relaunch");
   assert.equal(await askForFocus(), false);
 });
 
-test("the window closes, and stops following the store, only after the quit has saved everything", async (t) => {
+test("closes the window and removes its listeners only after the quit flush", async (t) => {
   const root = await createTestRootWindow(t, "darwin");
   await root.show();
   assert.throws(root.allowRootWindowCloseForUpdateInstall, /before quit preparation/);

@@ -12,8 +12,8 @@ let latestIntent: VisibilityIntent | undefined;
 let intentGeneration = 0;
 
 /**
- * What the person asked for last wins, however long an earlier request takes to be carried out. The check tells
- * whether this is still the last.
+ * Records a show or hide request. The latest request wins, even if an earlier one is still in progress.
+ * Returns a function that checks whether this request is still the latest.
  */
 export function recordVisibilityIntent(intent: VisibilityIntent): () => boolean {
   latestIntent = intent;
@@ -26,7 +26,7 @@ export function getLatestVisibilityIntent(): VisibilityIntent | undefined {
   return latestIntent;
 }
 
-/** Brings any window to the front. */
+/** Restores, shows and focuses a window. Works for any window, not only the root window. */
 export function revealWindow(window: BrowserWindow): void {
   if (window.isDestroyed() || (window === getLiveRootWindow() && isRootWindowInTerminalDrain())) return;
   if (window.isMinimized()) window.restore();
@@ -39,7 +39,7 @@ export function revealWindow(window: BrowserWindow): void {
   window.focus();
 }
 
-/** While the window has no place yet, the wish is only noted: the start carries it out. */
+/** Until the saved window state is applied, this only records the intent, and start-up shows the window. */
 export async function revealRootWindowForUserActivation(): Promise<void> {
   if (isRootWindowInTerminalDrain()) return;
   const isLatest = recordVisibilityIntent("show");
@@ -55,7 +55,7 @@ export async function hideRootWindowForUserActivation(): Promise<void> {
   if (!window.isDestroyed() && isLatest()) window.hide();
 }
 
-/** A window that is hidden in full screen leaves a black desktop behind on macOS. */
+/** On macOS, hiding a full-screen window leaves an empty black Space behind. */
 export async function leaveFullScreenBeforeHide(window: BrowserWindow): Promise<void> {
   if (window.isDestroyed() || !window.isFullScreen()) return;
   const { promise: left, resolve } = Promise.withResolvers<void>();

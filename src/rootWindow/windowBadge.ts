@@ -13,10 +13,10 @@ const logger = createLogger("rootWindow");
 
 type Badge = Server["badge"];
 
-/** Windows: what is unread lies over the window's button in the taskbar. */
+/** Windows: shows the unread badge as an overlay icon on the taskbar button. */
 export function followUnreadInTaskbar(window: BrowserWindow): Undo {
   const apply = guardWindowUpdate(window, () => setTaskbarBadge(window, select(selectGlobalBadge)));
-  // The taskbar drops it with the button.
+  // Windows drops the overlay icon when the taskbar button is removed, so reapply it.
   const events = listenTo(window);
   events.on("show", apply);
   events.on("restore", apply);
@@ -39,7 +39,7 @@ function describeBadge(badge: Badge): string {
   return t(badge ? "taskbar.unreadMessage" : "taskbar.noUnreadMessage");
 }
 
-/** Linux: what is unread is part of the window's icon. */
+/** Linux: shows the unread badge as part of the window icon. */
 export function followUnreadInWindowIcon(window: BrowserWindow): Undo {
   const apply = guardWindowUpdate(window, (badge: Badge) => {
     const path = getTrayIconPath({ platform: "linux", badge });

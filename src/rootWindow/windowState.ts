@@ -26,11 +26,14 @@ const WINDOW_STATE_EVENTS = [
   "leave-full-screen",
 ] as const;
 
-/** Before, the window is not yet as the person left it. */
+/** True once the saved state has been applied to the window. Until then it must not be overwritten. */
 let isInitialStateApplied = false;
-/** Afterwards, it is not any more. */
+/** True once the final state has been stored during shutdown. Later window changes are not saved. */
 let isLastStateStored = false;
-/** A window that started hidden counts as maximised until then: a run in which nobody opens it must not forget that. */
+/**
+ * True while maximising is deferred until 'focus' after a hidden start. The window is saved as maximised
+ * meanwhile, so that the state survives a run in which it is never opened.
+ */
 let isMaximizedOnFocus = false;
 
 export function isInitialRootWindowStateApplied(): boolean {
@@ -42,7 +45,7 @@ interface Presentation {
   readonly intendedBounds: Rectangle;
 }
 
-/** Once in a run. A window that was left minimised comes back open. */
+/** Applies the saved window state. Called once per run. The minimised state is not restored. */
 export function applyRootWindowState(window: BrowserWindow, presentation: Presentation): void {
   isInitialStateApplied = true;
   if (window.isVisible()) return;
@@ -58,7 +61,7 @@ export function applyRootWindowState(window: BrowserWindow, presentation: Presen
     window.show();
     window.focus();
   } else if (maximized || fullscreen) {
-    // Either would show the window.
+    // `maximize` and `setFullScreen` would both show the window, so defer them until it is focused.
     isMaximizedOnFocus = maximized;
     window.once("focus", enlarge);
   }
@@ -81,7 +84,9 @@ export function checkpointRootWindowState(): void {
   if (window && isInitialStateApplied && !isLastStateStored) setRootWindowState(readRootWindowState(window));
 }
 
-/** What the next start restores. Whatever happens to the window after this is not the person's doing. */
+/**
+ * Stores the state that the next start restores. Later changes are caused by the shutdown and are ignored.
+ */
 export function storeLastRootWindowState(window: BrowserWindow): void {
   if (isInitialStateApplied && !isLastStateStored) {
     setRootWindowState({ ...readRootWindowState(window), fullscreen: false });
@@ -89,7 +94,7 @@ export function storeLastRootWindowState(window: BrowserWindow): void {
   isLastStateStored = true;
 }
 
-/** A drag raises its events by the hundred; what counts is where it ends. */
+/** Debounced because a drag emits hundreds of 'move' or 'resize' events and only the final bounds matter. */
 const checkpointSoon = debounce(checkpointRootWindowState, STATE_WRITE_DELAY_MS);
 
 export function rememberWindowState(window: BrowserWindow): Undo {

@@ -10,7 +10,7 @@ import { followWorkspaceTitle } from "./windowTitle.ts";
 const [HERE, THERE] = ["https://here.example/", "https://there.example/"] as const;
 const { platform } = process;
 
-test("the window is named after its page, and on Windows without a tray icon tells what is unread", (t) => {
+test("uses the page title, prefixed with the unread badge on Windows when the tray icon is off", (t) => {
   t.after(() => Object.defineProperty(process, "platform", { value: platform }));
   let title = "";
   const window = {

@@ -11,13 +11,13 @@ import { guardWindowUpdate } from "./guardWindowUpdate.ts";
 const windowTitleAtom = atom((get) => {
   const server = get(currentServerAtom);
   const title = toTabTitle(server?.pageTitle ?? "") || server?.title || app.getName();
-  // Elsewhere the dock, the launcher or the tray icon tells what is unread.
+  // In all other cases the dock, the launcher or the tray icon shows the unread badge.
   const showsBadge = process.platform === "win32" && !get(isTrayIconEnabledAtom);
   const badge = showsBadge && selectGlobalBadge(get(rootStateAtom));
   return badge ? `(${badge}) ${title}` : title;
 });
 
-/** Names the window after what it shows, for the task bar and the list of windows. */
+/** Keeps the window title, shown in the taskbar and window switcher, in sync with the selected workspace. */
 export function followWorkspaceTitle(window: BrowserWindow): Undo {
   const apply = guardWindowUpdate(window, () => {
     const title = desktopStore.get(windowTitleAtom);

@@ -25,43 +25,45 @@ import { openExternal } from "../state/settings/externalProtocols.ts";
 import { popupChromeBarMenu } from "./menus/chromeBarMenu.ts";
 import { popupTabContextMenu } from "./menus/tabContextMenu.ts";
 
-function answer<Channel extends DesktopIpcChannel>(
+function handleRootOnly<Channel extends DesktopIpcChannel>(
   channel: Channel,
   handler: (...args: DesktopIpcArgs<Channel>) => ReturnType<IpcHandler<Channel>>,
 ): Undo {
   return handle(channel, (_sender, ...args) => handler(...args), rootWindowOnly);
 }
 
-/** What the root window's page, and no other, may ask for. */
+/** Registers the IPC channels that only the root page may invoke. */
 export function registerRootWindowIpcHandlers(window: BrowserWindow): Undo {
   const closeTabs = (serverId: string, keepTabId?: string) =>
     requestWorkspaceTabsClose(serverId, keepTabId, window);
   return combineUndos(
-    answer("wcv/mount", mountView),
-    answer("wcv/unmount", unmountServerWebContentsView),
-    answer("wcv/discard-if-safe", discardServerWebContentsViewIfSafe),
-    answer("wcv/preconnect", ({ serverId }) => preconnectUnlessMounted(serverId)),
-    answer("wcv/set-bounds", setServerWebContentsViewBounds),
-    answer("wcv/hide-all", hideAllServerWebContentsViews),
-    answer("wcv/set-active", activateSelectedView),
-    answer("wcv/focus", focusSelectedView),
-    answer("wcv/close-tab", ({ serverId, tabId }) => requestWorkspaceTabClose(serverId, tabId, window)),
-    answer("wcv/close-tabs", ({ serverId, keepTabId }) => closeTabs(serverId, keepTabId)),
-    answer("wcv/reload", (request) => reloadView(request, window)),
-    answer("wcv/navigate", (request) => navigateView(request, window)),
-    answer("wcv/copy-url", copyViewUrl),
+    handleRootOnly("wcv/mount", mountView),
+    handleRootOnly("wcv/unmount", unmountServerWebContentsView),
+    handleRootOnly("wcv/discard-if-safe", discardServerWebContentsViewIfSafe),
+    handleRootOnly("wcv/preconnect", ({ serverId }) => preconnectUnlessMounted(serverId)),
+    handleRootOnly("wcv/set-bounds", setServerWebContentsViewBounds),
+    handleRootOnly("wcv/hide-all", hideAllServerWebContentsViews),
+    handleRootOnly("wcv/set-active", activateSelectedView),
+    handleRootOnly("wcv/focus", focusSelectedView),
+    handleRootOnly("wcv/close-tab", ({ serverId, tabId }) =>
+      requestWorkspaceTabClose(serverId, tabId, window),
+    ),
+    handleRootOnly("wcv/close-tabs", ({ serverId, keepTabId }) => closeTabs(serverId, keepTabId)),
+    handleRootOnly("wcv/reload", (request) => reloadView(request, window)),
+    handleRootOnly("wcv/navigate", (request) => navigateView(request, window)),
+    handleRootOnly("wcv/copy-url", copyViewUrl),
 
-    answer("chrome-bar/show-popup-menu", (menu) => popupChromeBarMenu(window, menu)),
-    answer("chrome-bar/report-ai-content", () => openExternal(buildReportAiContentUrl())),
-    answer("chrome-bar/show-error", ({ title, message }) =>
+    handleRootOnly("chrome-bar/show-popup-menu", (menu) => popupChromeBarMenu(window, menu)),
+    handleRootOnly("chrome-bar/report-ai-content", () => openExternal(buildReportAiContentUrl())),
+    handleRootOnly("chrome-bar/show-error", ({ title, message }) =>
       warnAboutChromeBarFailure(window, title, message),
     ),
-    answer("server-view/show-tab-context-menu", ({ serverId, tabId }) =>
+    handleRootOnly("server-view/show-tab-context-menu", ({ serverId, tabId }) =>
       popupTabContextMenu(window, serverId, tabId, (keepTabId) => void closeTabs(serverId, keepTabId)),
     ),
 
-    answer("external-meeting/microphone-access-status", getMicrophoneAccessStatus),
-    answer("external-meeting/open-microphone-settings", async () => {
+    handleRootOnly("external-meeting/microphone-access-status", getMicrophoneAccessStatus),
+    handleRootOnly("external-meeting/open-microphone-settings", async () => {
       await openCapturePermissionSettings("microphone");
     }),
   );

@@ -7,8 +7,8 @@ import { READINESS_PROBE } from "./launchSplashProbe.ts";
 const page = openPage();
 after(() => page.close());
 
-/** Its answer and the time that it took, on a clock that jumps from one timer to the next. */
-const PROBE_IN_NO_TIME = /* js */ `(async () => {
+/** Runs the probe on a fake clock that skips ahead to each timer. Evaluates to [result, elapsed ms]. */
+const PROBE_WITH_FAKE_CLOCK = /* js */ `(async () => {
   let time = 0;
   const performance = { now: () => time };
   const setTimeout = (run, delay) => queueMicrotask(() => run((time += delay)));
@@ -19,16 +19,16 @@ const STYLE = "<style>body { margin: 0 } body * { display: block; width: 100%; h
 
 const documents: [what: string, isRendered: boolean, body: string, answer: string, afterMs: number][] = [
   ["text", true, "<main>Inbox</main>", "ready", 100],
-  ["a picture", true, "<canvas></canvas>", "ready", 100],
+  ["a canvas", true, "<canvas></canvas>", "ready", 100],
   ["a row that is covered by its link", true, "<div><a></a>Inbox</div>", "ready", 100],
-  ["blank boxes", true, "<div><button> </button></div>", "ready", 3500],
-  ["its empty shell", true, "<div id=zorbel-app-shell>Loading</div>", "ready", 3500],
+  ["only empty elements", true, "<div><button> </button></div>", "ready", 3500],
+  ["the empty app shell", true, "<div id=zorbel-app-shell>Loading</div>", "ready", 3500],
   ["an error page", false, "<main>Bad Gateway</main>", "timeout", 12_050],
 ];
 for (const [what, isRendered, body, ...expected] of documents) {
-  test(`the probe of a workspace that shows ${what}`, async () => {
+  test(`the readiness probe's result and timing for a page with ${what}`, async () => {
     const html = `<!doctype html><html data-zorbel-app-rendered="${isRendered}">${STYLE}${body}`;
     await page.loadURL(`data:text/html,${encodeURIComponent(html)}`);
-    assert.deepEqual(await page.executeJavaScript(PROBE_IN_NO_TIME), expected);
+    assert.deepEqual(await page.executeJavaScript(PROBE_WITH_FAKE_CLOCK), expected);
   });
 }

@@ -3,17 +3,17 @@ import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { LAUNCH_SPLASH_MAX_MS } from "./launchSplashTimes.shared.ts";
 
-/** A world of its own: the page can neither see the probe nor change what it calls. */
+/** The probe runs in an isolated world, so the page can neither see it nor patch the APIs it calls. */
 const READINESS_PROBE_WORLD_ID = 1013;
 const POLL_INTERVAL_MS = 50;
-/** A workspace that has rendered and still shows nothing may just have nothing to show. */
+/** A workspace that has rendered but shows no content for this long counts as ready: it may just be empty. */
 const EMPTY_SHELL_WAIT_MS = 3500;
-/** What is in the document reaches the screen a few frames later. */
+/** DOM content reaches the screen a few frames later. */
 const PAINT_WAIT_MS = 100;
 
 const ERR_ABORTED = -3;
 
-/** Answers "ready" once a person would see something in the page, and "timeout" when nobody waits any more. */
+/** Resolves to "ready" once the page shows visible content, or "timeout" after `LAUNCH_SPLASH_MAX_MS`. */
 export const READINESS_PROBE = /* js */ `new Promise((answer) => {
   const hasText = (element) => element.textContent.trim() !== "";
   const showsContent = (height) => {
@@ -50,25 +50,30 @@ export const READINESS_PROBE = /* js */ `new Promise((answer) => {
 
 export type WorkspaceOutcome = "workspace-painted" | "workspace-load-failed" | "workspace-renderer-gone";
 
-/** Tells when there is nothing more to wait for in a workspace's page. After the undo it tells nothing. */
-export function watchActiveWorkspace(contents: WebContents, tell: (outcome: WorkspaceOutcome) => void): Undo {
+/**
+ * Calls `onOutcome` when the workspace page has painted, failed to load or crashed, until the undo is called.
+ */
+export function watchActiveWorkspace(
+  contents: WebContents,
+  onOutcome: (outcome: WorkspaceOutcome) => void,
+): Undo {
   let isWatching = true;
   const probe = async () => {
     try {
       const scripts = [{ code: READINESS_PROBE }];
       const answer = await contents.executeJavaScriptInIsolatedWorld(READINESS_PROBE_WORLD_ID, scripts);
-      if (answer === "ready" && isWatching) tell("workspace-painted");
+      if (answer === "ready" && isWatching) onOutcome("workspace-painted");
     } catch {
-      // The document is gone, and the next one gets a probe of its own.
+      // The document was unloaded. The next one is probed on its own 'dom-ready'.
     }
   };
 
   const page = listenTo(contents);
   page.on("dom-ready", probe);
   page.on("did-fail-load", (_event, errorCode, _description, _url, isMainFrame) => {
-    if (isMainFrame && errorCode !== ERR_ABORTED) tell("workspace-load-failed");
+    if (isMainFrame && errorCode !== ERR_ABORTED) onOutcome("workspace-load-failed");
   });
-  page.on("render-process-gone", () => tell("workspace-renderer-gone"));
+  page.on("render-process-gone", () => onOutcome("workspace-renderer-gone"));
   void probe();
   return () => {
     isWatching = false;

@@ -14,7 +14,7 @@ async function showSplash(t: TestContext) {
     root.noteActiveWorkspaceContents(workspace as unknown as WebContents);
   };
   let firstWorkspace: TestPage | undefined;
-  const happenings = {
+  const steps = {
     "the shell is ready": root.markLaunchSplashShellReady,
     "12 s pass": () => root.pass(12_000),
     "no workspace": () => root.noteActiveWorkspaceContents(null),
@@ -25,21 +25,21 @@ async function showSplash(t: TestContext) {
     "it paints": () => workspace.scripts.at(-1)!.resolve("ready"),
     "the first one paints": () => firstWorkspace!.scripts[0]!.resolve("ready"),
     "it never paints": () => workspace.scripts.at(-1)!.resolve("timeout"),
-    "its next document": () => workspace.emit("dom-ready"),
+    "it loads a new document": () => workspace.emit("dom-ready"),
     "it is redirected": () => workspace.emit("did-fail-load", {}, -3, "", "", true),
     "a frame fails": () => workspace.emit("did-fail-load", {}, -105, "", "", false),
     "it fails": () => workspace.emit("did-fail-load", {}, -105, "", "", true),
     "it crashes": () => workspace.lose("crashed"),
     "the splash fails": () => view.webContents.loads[0]!.reject(new Error("ERR_FAILED")),
   };
-  return { root, view, happenings };
+  return { root, view, steps };
 }
 
-type Happening = keyof Awaited<ReturnType<typeof showSplash>>["happenings"];
+type Step = keyof Awaited<ReturnType<typeof showSplash>>["steps"];
 
-const stories: [Happening[], reason: string][] = [
+const cases: [Step[], reason: string][] = [
   [["a workspace", "it paints"], "workspace-painted"],
-  [["a workspace", "it never paints", "its next document", "it paints"], "workspace-painted"],
+  [["a workspace", "it never paints", "it loads a new document", "it paints"], "workspace-painted"],
   [["a workspace", "a workspace", "the first one paints", "it crashes"], "workspace-renderer-gone"],
   [["a workspace", "it is redirected", "a frame fails", "it fails"], "workspace-load-failed"],
   [["no workspace", "12 s pass", "the shell is ready"], "no-workspace-view"],
@@ -48,19 +48,19 @@ const stories: [Happening[], reason: string][] = [
   [["12 s pass", "no workspace", "a workspace", "the shell is ready"], "max-duration"],
   [["the splash fails"], "page-failed"],
 ];
-for (const [story, reason] of stories) {
-  test(`the splash leaves at the end of: ${story.join(", ")}`, async (t) => {
-    const { root, happenings } = await showSplash(t);
-    for (const happening of story) {
-      assert.ok(root.isLaunchSplashVisible(), `It left before ${happening}`);
-      await happenings[happening]();
+for (const [sequence, reason] of cases) {
+  test(`hides the splash only after the last of: ${sequence.join(", ")}`, async (t) => {
+    const { root, steps } = await showSplash(t);
+    for (const step of sequence) {
+      assert.ok(root.isLaunchSplashVisible(), `The splash was hidden before: ${step}`);
+      await steps[step]();
       await settle();
     }
     assert.deepEqual([root.isLaunchSplashVisible(), root.countLogged(`"reason":"${reason}"`)], [false, 1]);
   });
 }
 
-test("it covers the window and all views in it, until it has faded or had its time for that", async (t) => {
+test("the splash covers the window and its views until it fades out or the fade times out", async (t) => {
   const { root, view } = await showSplash(t);
   const { contentView } = root.window;
   contentView.addChildView(new View());
@@ -76,7 +76,7 @@ test("it covers the window and all views in it, until it has faded or had its ti
   assert.deepEqual([contentView.children.length, view.webContents.isDestroyed()], [1, true]);
 });
 
-test("its page ends with the window", async (t) => {
+test("destroys the splash contents when the window is destroyed", async (t) => {
   const { root, view } = await showSplash(t);
   root.window.destroy();
   assert.deepEqual([view.webContents.isDestroyed(), root.isLaunchSplashVisible()], [true, false]);

@@ -21,14 +21,16 @@ export const ZORBEL_NATIVE_SPLASH_COLOR = "#FF006B";
 const LAUNCH_SPLASH_URL = getLocalAppUrl("launch-splash.html");
 const LAUNCH_SPLASH_HIDE_BUDGET_MS = ZORBEL_SPLASH_SETTLE_BUDGET_MS + ZORBEL_SPLASH_FADE_MS + 350;
 
-/** With these, there would be nothing beneath the splash until the shell is ready. */
+/**
+ * For these reasons the splash stays until the shell is ready, because the window would be blank without it.
+ */
 type ReasonAwaitingShell = "no-workspace-view" | "max-duration";
 type LaunchSplashHideReason = WorkspaceOutcome | ReasonAwaitingShell | "page-failed" | "shell-load-failed";
 
 interface LaunchSplashRecord {
   readonly window: BrowserWindow;
   readonly view: WebContentsView;
-  /** The view forgets its page as soon as that is destroyed. */
+  /** Kept separately because `view.webContents` is unavailable once the contents are destroyed. */
   readonly contents: WebContents;
   readonly shownAt: number;
   readonly maxTimer: ReturnType<typeof setTimeout>;
@@ -44,7 +46,10 @@ let isShellReady = false;
 let hasMaximumPassed = false;
 let pendingShellReadyHideReason: ReasonAwaitingShell | undefined;
 
-/** Covers the window until the workspace in it has painted, or waiting for that is pointless. Once in a process. */
+/**
+ * Covers the window until the active workspace has painted or failed, or the wait times out. Shown at most
+ * once per process.
+ */
 export function showLaunchSplash(
   window: BrowserWindow,
   { version, onHidden }: { readonly version: string; readonly onHidden: () => void },
@@ -67,14 +72,14 @@ export function showLaunchSplash(
     view,
     contents: view.webContents,
     shownAt: performance.now(),
-    maxTimer: setTimeout(passMaximum, LAUNCH_SPLASH_MAX_MS).unref(),
+    maxTimer: setTimeout(handleMaxDuration, LAUNCH_SPLASH_MAX_MS).unref(),
     stopFollowingWindow: events.stop,
     onHidden,
     isHiding: false,
   };
   const fragment = `v=${encodeURIComponent(version)}&bar=${CHROME_BAR_HEIGHT}`;
   splash.contents.loadURL(`${LAUNCH_SPLASH_URL}#${fragment}`).catch((error) => {
-    // A splash that has been taken away in the middle of its load has not failed.
+    // `loadURL` also rejects if the splash was disposed while loading, which is not a failure.
     if (!splash) return;
     logger.warn("The launch splash page failed to load", error);
     hideLaunchSplash("page-failed");
@@ -86,7 +91,7 @@ function createSplashView(): WebContentsView {
     webPreferences: createHardenedWebPreferences({
       autoplayPolicy: "user-gesture-required",
       spellcheck: false,
-      // It would take the keyboard along when it leaves.
+      // Otherwise the splash would take focus, which would be lost when it is removed.
       focusOnNavigation: false,
     }),
   });
@@ -99,7 +104,7 @@ export function isLaunchSplashVisible(): boolean {
   return splash !== undefined && !splash.isHiding;
 }
 
-/** For whoever has put a view on top of the window's others. */
+/** Moves the splash back to the top. Call after adding another view to the window. */
 export function raiseLaunchSplash(): void {
   if (!splash || splash.window.isDestroyed()) return;
   const { contentView } = splash.window;
@@ -110,7 +115,7 @@ export function raiseLaunchSplash(): void {
   }
 }
 
-/** The page that the window now shows beneath the splash; null when it shows none. */
+/** Sets the workspace page that the splash waits for. Pass null if no workspace view is shown. */
 export function noteActiveWorkspaceContents(contents: WebContents | null): void {
   if (!splash || splash.isHiding) return;
   splash.stopProbe?.();
@@ -131,7 +136,7 @@ export function releaseLaunchSplashAfterShellFailure(): void {
   hideLaunchSplash("shell-load-failed");
 }
 
-function passMaximum(): void {
+function handleMaxDuration(): void {
   hasMaximumPassed = true;
   hideOnceShellIsReady(pendingShellReadyHideReason ?? "max-duration");
 }
@@ -154,7 +159,7 @@ function hideLaunchSplash(reason: LaunchSplashHideReason): void {
 async function fadeOut(contents: WebContents): Promise<void> {
   if (contents.isDestroyed() || contents.isCrashed()) return;
   const faded = contents.executeJavaScript("globalThis.zorbelLaunchSplash?.hide()", true);
-  // However that ends, the view goes.
+  // The view is removed even if the fade fails or times out.
   await withPromiseTimeout(faded, LAUNCH_SPLASH_HIDE_BUDGET_MS, "The splash did not fade").catch(() => {});
 }
 
@@ -171,10 +176,10 @@ function disposeLaunchSplash(): void {
 
 function detachSplashView(window: BrowserWindow, view: WebContentsView, contents: WebContents): void {
   try {
-    // A click has given it the keyboard, which nobody would have afterwards.
-    const hasKeyboard = !contents.isDestroyed() && contents.isFocused();
+    // A click may have focused the splash. Move the focus on, or no view would have it after the removal.
+    const hadFocus = !contents.isDestroyed() && contents.isFocused();
     window.contentView.removeChildView(view);
-    if (hasKeyboard) (getActiveWorkspaceTabContents() ?? window.webContents).focus();
+    if (hadFocus) (getActiveWorkspaceTabContents() ?? window.webContents).focus();
   } catch (error) {
     logger.warn("Could not detach the launch splash", error);
   }

@@ -7,7 +7,9 @@ import {
 } from "../../store/actions.shared.ts";
 import { syncAtomFromMain } from "../../store/atomSync.shared.ts";
 
-/** The dialogs over the root window: the action that asks for each, and the one that it reports when it is closed. */
+/**
+ * The overlay's dialogs, each with the action that opens it and the action dispatched when it is dismissed.
+ */
 export const OVERLAY_DIALOGS = {
   about: { openedBy: MENU_BAR_ABOUT_CLICKED, dismissedBy: ABOUT_DIALOG_DISMISSED },
   "external-meeting-settings": {

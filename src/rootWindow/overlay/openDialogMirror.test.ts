@@ -7,7 +7,7 @@ import { openDialogAtom } from "./openDialog.shared.ts";
 import { watchOverlayVisibility, wireOpenDialogMirror } from "./openDialogMirror.ts";
 import { isModalOverlayBlockingInput } from "./overlayView.ts";
 
-test("one dialog is open at a time, each closes by its own report, and none opens over an ending application", () => {
+test("opens one dialog at a time, closes it on its own dismiss action, and opens none during shutdown", () => {
   markStoreReady();
   wireOpenDialogMirror();
   watchOverlayVisibility();

@@ -6,7 +6,7 @@ import { invalidateAllWorkspacePermissions } from "../../workspaceContents/docum
 import { type OpenDialogKey, OVERLAY_DIALOGS, openDialogAtom, setOpenDialog } from "./openDialog.shared.ts";
 import { setOverlayVisible } from "./overlayView.ts";
 
-/** Opens and closes the dialogs as the actions ask: a newer one takes the place of the one that is open. */
+/** Updates `openDialogAtom` from the open and dismiss actions. Opening a dialog replaces the current one. */
 export function wireOpenDialogMirror(): void {
   for (const dialog of Object.keys(OVERLAY_DIALOGS) as OpenDialogKey[]) {
     const { openedBy, dismissedBy } = OVERLAY_DIALOGS[dialog];
@@ -21,7 +21,7 @@ export function wireOpenDialogMirror(): void {
   listen(APP_TERMINAL_DRAIN_STARTED, () => setOpenDialog(null));
 }
 
-/** The overlay is there while a dialog is open, also one that was opened before this. */
+/** Shows the overlay while a dialog is open, including one that was opened before this call. */
 export function watchOverlayVisibility(): Undo {
   syncOverlayVisibility();
   return desktopStore.sub(openDialogAtom, syncOverlayVisibility);
@@ -29,7 +29,7 @@ export function watchOverlayVisibility(): Undo {
 
 function syncOverlayVisibility(): void {
   const isOpen = desktopStore.get(openDialogAtom) !== null;
-  // What a workspace page was about to be allowed was meant for a page that the person still looked at.
+  // Cancel pending permission requests: the dialog now covers the page that made them.
   if (isOpen) invalidateAllWorkspacePermissions();
   setOverlayVisible(isOpen);
 }

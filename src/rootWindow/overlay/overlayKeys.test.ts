@@ -11,7 +11,7 @@ function setPlatform(value: NodeJS.Platform): void {
 
 afterEach(() => setPlatform(platform));
 
-/** "Control+c": the keys as they are held down. */
+/** Builds a keyDown input from a key combination such as "Control+c". */
 function press(keys: string): Input {
   const held = keys.split(/\+(?=.)/);
   const key = held.pop()!;
@@ -26,7 +26,7 @@ function press(keys: string): Input {
   } as Input;
 }
 
-const cases: [platform: NodeJS.Platform, reaching: string[], stopped: string[]][] = [
+const cases: [platform: NodeJS.Platform, allowed: string[], blocked: string[]][] = [
   [
     "win32",
     ["a", "Escape", "Tab", "Control+c", "Control+Y", "Control+Alt+q", "Alt+F4", "Alt+ ", "Control+ArrowLeft"],
@@ -39,10 +39,10 @@ const cases: [platform: NodeJS.Platform, reaching: string[], stopped: string[]][
   ],
 ];
 
-test("a dialog can be edited in and left by keys, and no shortcut reaches past it", () => {
-  for (const [name, reaching, stopped] of cases) {
+test("allows editing, navigation and window keys in a dialog, and blocks app shortcuts", () => {
+  for (const [name, allowed, blocked] of cases) {
     setPlatform(name);
-    for (const keys of reaching) assert.ok(isKeyForDialog(press(keys)), `${name}: ${keys}`);
-    for (const keys of stopped) assert.ok(!isKeyForDialog(press(keys)), `${name}: ${keys}`);
+    for (const keys of allowed) assert.ok(isKeyForDialog(press(keys)), `${name}: ${keys}`);
+    for (const keys of blocked) assert.ok(!isKeyForDialog(press(keys)), `${name}: ${keys}`);
   }
 });

@@ -14,7 +14,7 @@ const TEXT_NAVIGATION_KEYS = [
 
 const isMac = () => process.platform === "darwin";
 
-/** Keys that act on the window or the application, whatever the window shows. */
+/** True for window and app shortcuts (quit, minimise, hide, system menu) that must always work. */
 export function isNativeWindowShortcut(input: Input): boolean {
   const key = input.key.toLowerCase();
   if (isMac()) return input.meta && !input.alt && ["h", "m", "q"].includes(key);
@@ -22,7 +22,9 @@ export function isNativeWindowShortcut(input: Input): boolean {
   return input.control && !input.shift && ["q", "m"].includes(key);
 }
 
-/** While a dialog has the focus, a shortcut of the application's menu must not act on what lies beneath it. */
+/**
+ * True if the key may reach an open dialog. Menu shortcuts are blocked so they cannot act on the page below.
+ */
 export function isKeyForDialog(input: Input): boolean {
   const { alt, control, meta } = input;
   const hasPrimaryModifier = isMac() ? meta : control;
@@ -36,7 +38,9 @@ export function isKeyForDialog(input: Input): boolean {
   return TEXT_NAVIGATION_KEYS.includes(key) && (isMac() || !alt);
 }
 
-/** Option on macOS, and AltGr on Windows, which arrives as Ctrl and Alt, give a key another character. */
+/**
+ * True if the key types an alternate character: Option on macOS, or AltGr (reported as Ctrl+Alt) elsewhere.
+ */
 function isComposingCharacter({ key, control, meta }: Input): boolean {
   return (key.length === 1 || key === "Dead") && !meta && control !== isMac();
 }

@@ -25,7 +25,7 @@ const logger = createLogger("serverView/overlay");
 const OVERLAY_HTML_URL = getLocalAppUrl("overlay.html");
 const OVERLAY_READY_TIMEOUT_MS = 10_000;
 
-/** A view with the page that draws the dialogs, which may do little more than that. */
+/** Creates the view that renders dialogs, with restricted access to state, actions and settings. */
 export function createOverlayPage(): WebContentsView {
   const view = new WebContentsView({
     webPreferences: createHardenedWebPreferences({
@@ -53,7 +53,7 @@ export function createOverlayPage(): WebContentsView {
   return view;
 }
 
-/** Resolves when the page has drawn itself: a loaded document alone would only dim the window. */
+/** Resolves when the page signals that it has rendered. Until then the overlay only dims the window. */
 export async function loadOverlayPage(contents: WebContents): Promise<void> {
   const ready = new Promise<void>((resolve) => {
     contents.ipc.on(OVERLAY_READY_CHANNEL, ({ senderFrame }) => {

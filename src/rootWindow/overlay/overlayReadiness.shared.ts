@@ -1,3 +1,3 @@
-/** Sent once by the overlay's bridge script, when the page has marked itself as drawn. */
+/** Sent once by the overlay's bridge script, when the page sets `OVERLAY_READY_ATTRIBUTE` after rendering. */
 export const OVERLAY_READY_CHANNEL = "overlay/ready";
 export const OVERLAY_READY_ATTRIBUTE = "data-overlay-ready";

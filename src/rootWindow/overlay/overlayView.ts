@@ -9,8 +9,8 @@ import { isNativeWindowShortcut } from "./overlayKeys.ts";
 import { createOverlayPage, loadOverlayPage } from "./overlayPage.ts";
 
 /**
- * The view over the whole root window in which the dialogs are drawn. Its page is created when the first dialog
- * opens, waits hidden for the next one, and is replaced when its process dies or hangs.
+ * The overlay is a view that covers the root window and renders modal dialogs. It is created when a dialog
+ * opens, kept hidden for a while for reuse, and recreated if its renderer crashes or hangs.
  */
 
 const logger = createLogger("serverView/overlay");
@@ -26,7 +26,7 @@ const OVERLAY_IDLE_DESTROY_DELAY_MS = 60_000;
 
 interface Overlay {
   readonly view: WebContentsView;
-  /** A view whose page was closed doesn't know it any more. */
+  /** Kept separately because `view.webContents` is unavailable once the contents are closed. */
   readonly contents: WebContents;
   stopFollowingHost(): void;
 }
@@ -40,7 +40,7 @@ let overlayRecoveryRetryTimer: ReturnType<typeof setTimeout> | undefined;
 let overlayRecoveryPromise: Promise<void> | undefined;
 let overlayRecoveryAttempts: number[] = [];
 
-/** True from the moment a dialog is wanted, seen or not: the pages beneath get no input from then on. */
+/** True as soon as a dialog is requested, even before it is visible. The pages below then get no input. */
 export function isModalOverlayBlockingInput(): boolean {
   return desiredOverlayVisibility;
 }
@@ -66,7 +66,7 @@ export function setOverlayVisible(visible: boolean): void {
   if (host) restoreFocusAfterOverlay(host);
 }
 
-/** On macOS the window keeps its own full-screen button, which no dialog covers. */
+/** Disables full screen while a dialog is open on macOS, where the overlay cannot cover the native button. */
 function lockFullScreen(host: BrowserWindow): () => void {
   if (process.platform !== "darwin") return () => {};
   const wasFullScreenable = host.isFullScreenable();
@@ -90,13 +90,13 @@ function hideOverlay({ view, contents }: Overlay): void {
   idleDestroyTimer = setTimeout(destroyOverlay, OVERLAY_IDLE_DESTROY_DELAY_MS);
 }
 
-/** For whoever puts another view into the window: the dialogs stay above it. */
+/** Moves the overlay back to the top. Call after adding another view to the window. */
 export function ensureOverlayOnTop(): void {
   const host = getHostWindow();
   if (!desiredOverlayVisibility || !host || !overlay) return;
   if (host.contentView.children.at(-1) === overlay.view) return;
   host.contentView.addChildView(overlay.view);
-  // A view that is moved may lose the focus.
+  // Re-adding a view can make it lose focus.
   focusOverlay();
 }
 
@@ -104,7 +104,9 @@ export function focusOverlay(): void {
   if (desiredOverlayVisibility && overlay && getHostWindow()?.isFocused()) overlay.contents.focus();
 }
 
-/** While a dialog is open, this page of the window gets neither keys nor the mouse, and hands the focus on to it. */
+/**
+ * Blocks keyboard and mouse input to `contents` while a dialog is open, and redirects focus to the overlay.
+ */
 export function yieldInputToOverlay(contents: WebContents): void {
   contents.on("focus", focusOverlay);
   contents.on("before-input-event", (event, input) => {
@@ -115,7 +117,7 @@ export function yieldInputToOverlay(contents: WebContents): void {
   });
 }
 
-/** One at a time; whatever came of it, a dialog that still has no page gets another attempt. */
+/** Creates or recreates the overlay, one attempt at a time. Retries while an open dialog has no overlay. */
 function recoverOverlay(reason: string): void {
   if (overlayRecoveryPromise) return;
   clearTimeout(overlayRecoveryRetryTimer);
@@ -164,7 +166,7 @@ function canRecoverOverlay(): boolean {
   return true;
 }
 
-/** Without a page that draws it, the dialog would only keep the person out of the window. */
+/** Closes a dialog that cannot be rendered, since it would only block input to the window. */
 function dismissUnavailableOverlayDialog(): void {
   const openDialog = desktopStore.get(openDialogAtom);
   setOverlayVisible(false);
@@ -226,7 +228,7 @@ function destroyOverlay(): void {
   if (!contents.isDestroyed()) contents.close();
 }
 
-/** For good: from here on no dialog is shown any more. */
+/** Destroys the overlay permanently. No dialog is shown after this. */
 export function prepareOverlayForShutdown(): void {
   setOverlayVisible(false);
   isOverlayShutdownRequested = true;

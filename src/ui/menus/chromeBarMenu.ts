@@ -5,7 +5,7 @@ import { toLiteralMenuLabel } from "./menuLabels.ts";
 type ChromeBarMenu = DesktopIpcArgs<"chrome-bar/show-popup-menu">[0];
 type ChromeBarMenuItem = ChromeBarMenu["items"][number];
 
-/** Shows a menu of the window's page as a native one. Gives the id of the chosen item, or null. */
+/** Shows a native menu for the root page. Resolves to the id of the chosen item, or null if dismissed. */
 export function popupChromeBarMenu(
   window: BrowserWindow,
   { items, anchor }: ChromeBarMenu,

@@ -1,4 +1,6 @@
-/** For a label that is made from data: in a native menu, a single "&" marks the access key instead of being seen. */
+/**
+ * Escapes a label built from data. In a native menu a single "&" marks the access key and is not displayed.
+ */
 export function toLiteralMenuLabel(text: string): string {
   return text.replaceAll("&", "&&");
 }
