@@ -17,8 +17,8 @@ import { normalizeCanonicalWorkspaceNavigationUrl } from "./workspaceUrls.shared
 const logger = createLogger("servers/reducers");
 
 /**
- * The form in which every record is kept: its id, partition, URL and tabs follow from what identifies it.
- * A workspace whose id names its origin (a stable origin) has all its URLs there.
+ * Returns the canonical form of a server record, deriving its id, partition, URL and tabs from its identity.
+ * If the id contains an origin (a stable origin), `url`, `lastPath` and the tabs are kept on that origin.
  */
 export function normalizeServer(server: Server): Server {
   const url = resolveCanonicalServerUrl(server);
@@ -54,7 +54,7 @@ function withoutDefaultLogo(logoUrl: string | undefined): string | undefined {
   return isDefaultBrandLogoUrl(logoUrl) ? "" : logoUrl;
 }
 
-/** Nothing for a record that can't be kept, which is logged. */
+/** Logs and returns undefined if the record is invalid. */
 export function tryNormalizeServer(server: Server): Server | undefined {
   try {
     return normalizeServer(server);

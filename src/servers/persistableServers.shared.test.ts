@@ -10,7 +10,7 @@ import type { Server, ServerTab } from "./server.shared.ts";
 
 const acme = "https://acme.palvix.example/";
 
-test("a valid list comes back as it is, and so does a repaired one", () => {
+test("returns the same array for a valid or already repaired list", () => {
   const tabs = [{ id: "one", url: `${acme}1`, active: true }];
   const valid = [
     { url: acme, title: "", tabs },
@@ -24,7 +24,7 @@ test("a valid list comes back as it is, and so does a repaired one", () => {
   assert.deepEqual(coercePersistableServers({ 0: valid[0], length: 1 }), []);
 });
 
-test("a stored server loses what is malformed and keeps the rest", () => {
+test("drops a stored server's malformed fields and keeps the rest", () => {
   const id = "palvix:workspace-user:42:acme.palvix.example";
   assert.deepEqual(
     coercePersistableServer({
@@ -55,7 +55,7 @@ test("a stored server loses what is malformed and keeps the rest", () => {
   }
 });
 
-test("a workspace whose id names a new origin has its pages moved there", () => {
+test("moves lastPath and tabs to the origin in the server id", () => {
   const id = "palvix:workspace-user:42:acme.palvix.example";
   const before = "https://acme.eu.palvix.example/";
   const tabs = [{ id: "tab", url: `${before}a?b=1`, active: true }];
@@ -67,7 +67,7 @@ test("a workspace whose id names a new origin has its pages moved there", () => 
   });
 });
 
-test("only the first of duplicate servers stays, except for different workspace users", () => {
+test("keeps the first of duplicate servers, unless their workspace users differ", () => {
   const list = [
     { url: acme, title: "manual" },
     { url: "https://ACME.palvix.example", title: "manual again" },
@@ -79,7 +79,7 @@ test("only the first of duplicate servers stays, except for different workspace 
   assert.deepEqual(coercePersistableServers(list), [list[0], list[2], list[3]]);
 });
 
-test("no more than the first 128 servers and tabs are looked at", () => {
+test("reads only the first 128 servers and tabs", () => {
   const tabs = Array.from({ length: 200 }, (_, index) => ({
     id: `${index}`,
     url: `${acme}${index}`,
@@ -91,7 +91,7 @@ test("no more than the first 128 servers and tabs are looked at", () => {
   assert.equal(coerced[0]!.tabs!.length, 128);
 });
 
-test("stored tabs are repaired one by one", () => {
+test("repairs or drops each stored tab individually", () => {
   const coerceTab = (tab: object) =>
     coercePersistableServer({ url: acme, tabs: [{ id: "tab", url: `${acme}a`, active: false, ...tab }] })!
       .tabs![0];
@@ -118,7 +118,7 @@ test("stored tabs are repaired one by one", () => {
   for (const [tab, expected] of repaired) assert.deepEqual(coerceTab(tab), expected);
 });
 
-test("of duplicate tabs the first stays, and of active ones too", () => {
+test("keeps the first of duplicate tabs, and only the first active flag", () => {
   const tab = (id: string, path: string) => ({ id, url: acme + path, active: true });
   const { tabs } = coercePersistableServer({
     url: acme,
@@ -127,7 +127,7 @@ test("of duplicate tabs the first stays, and of active ones too", () => {
   assert.deepEqual(tabs, [tab("a", "1"), { ...tab("b", "3"), active: false }]);
 });
 
-test("a tab opened with a credential is written at the place it reached", () => {
+test("saves a tab opened with a credential under its currentUrl", () => {
   const opened = { id: "tab", url: `${acme}join?token=1`, originalUrl: `${acme}join?token=1`, active: true };
   const reached = `${acme}board`;
   assert.deepEqual(sanitizeTabForPersistence({ ...opened, currentUrl: reached }), {
@@ -139,7 +139,7 @@ test("a tab opened with a credential is written at the place it reached", () => 
   assert.deepEqual(sanitizeTabForPersistence(opened), { id: "tab", url: `${acme}join`, active: true });
 });
 
-test("what is written is clean, and a change of this run's fields writes nothing", () => {
+test("sanitises saved servers, and returns the same list when only transient fields change", () => {
   const server: Server = {
     url: acme,
     title: "Acme",

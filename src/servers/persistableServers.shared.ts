@@ -30,7 +30,7 @@ const isUrlText = (value: unknown) => isBoundedString(value, MAX_PERSISTED_WORKS
 const isText = (value: unknown) => isBoundedString(value, MAX_PERSISTED_METADATA_LENGTH);
 const isFlag = (value: unknown) => typeof value === "boolean";
 
-/** What a stored server may hold beside its `url` and `tabs`. Everything else belongs to one run only. */
+/** The fields that are persisted besides `url` and `tabs`. All others are transient. */
 const SERVER_FIELD_VALIDATORS: { readonly [Field in keyof Server]?: (value: unknown) => boolean } = {
   id: isText,
   title: isText,
@@ -63,8 +63,8 @@ function coerceServerRecord(record: Record<string, unknown>): Server | undefined
 }
 
 /**
- * When a workspace's id names another origin than its stored URL, its pages move there now, while the origin
- * that they come from is still known. Later they would pass for foreign ones and be dropped.
+ * If the origin in a workspace's id differs from its stored URL, moves `lastPath` and the tabs to it now,
+ * while the old origin is still known. Later they would look foreign and be dropped.
  */
 function moveToNamedOrigin(server: Server, storedUrl: string): Server {
   const { id, url, lastPath, tabs, displayUrl } = server;
@@ -80,12 +80,12 @@ function moveToNamedOrigin(server: Server, storedUrl: string): Server {
 
 const coerceRememberedServerRecord = memoizeByObject(coerceServerRecord);
 
-/** The record itself when it needed no repair, and nothing when it can't be repaired. */
+/** Returns the same object if it is valid, a repaired copy if possible, and otherwise undefined. */
 export function coercePersistableServer(value: unknown): Server | undefined {
   return isRecord(value) ? coerceRememberedServerRecord(value) : undefined;
 }
 
-/** Servers of different workspace users may share a URL; of the others, the first one on a URL stays. */
+/** Servers of different workspace users may share a URL. For other servers, the first per URL is kept. */
 function withoutDuplicates(servers: readonly Server[]): readonly Server[] {
   const ids = new Set<string>();
   const urls = new Set<string>();
@@ -101,7 +101,7 @@ function withoutDuplicates(servers: readonly Server[]): readonly Server[] {
 
 const validatedPersistableServerArrays = new WeakSet<readonly unknown[]>();
 
-/** A valid list from any value: the very same list when nothing in it needed repair. */
+/** Coerces any value to a valid list. Returns the same array if nothing needed repair. */
 export function coercePersistableServers(value: unknown): readonly Server[] {
   if (!Array.isArray(value)) return EMPTY_SERVERS;
   if (validatedPersistableServerArrays.has(value)) return value;
@@ -125,7 +125,7 @@ const sanitizeUrl = (url: string | undefined) =>
 const sanitizeText = (text: string | undefined) =>
   text === undefined ? undefined : sanitizeWorkspaceMetadataForPersistence(text);
 
-/** The server as it is written: without credentials, private files and what belongs to this run only. */
+/** Returns the server as persisted: without credentials, private file tabs and transient fields. */
 export const sanitizeServerForPersistence: (server: Server) => Server = memoizeByObject((server) =>
   omitUndefined({
     ...server,
@@ -143,7 +143,7 @@ export const sanitizeServerForPersistence: (server: Server) => Server = memoizeB
   }),
 );
 
-function areWrittenAlike(left: Server, right: Server): boolean {
+function arePersistedServersEqual(left: Server, right: Server): boolean {
   if (left === right) return true;
   const { tabs: leftTabs, ...leftFields } = left;
   const { tabs: rightTabs, ...rightFields } = right;
@@ -158,15 +158,15 @@ function areWrittenAlike(left: Server, right: Server): boolean {
 let previousPersistedServers: readonly Server[] | undefined;
 
 /**
- * The list as it is written: the very list of last time while nothing in it differs, because a new one
- * makes the state be saved.
+ * Returns the list as persisted. Reuses the previous array if nothing in it differs, because a new array
+ * triggers a save.
  */
 export function stabilizePersistedServers(servers: readonly Server[]): readonly Server[] {
   const written = servers.map(sanitizeServerForPersistence);
   const previous = previousPersistedServers;
   if (
     previous?.length === written.length &&
-    written.every((server, index) => areWrittenAlike(server, previous[index]!))
+    written.every((server, index) => arePersistedServersEqual(server, previous[index]!))
   ) {
     return previous;
   }

@@ -22,9 +22,9 @@ export function isPersistableTabId(id: unknown): id is string {
   );
 }
 
-/** A tab that shows or remembers a private file is never written. */
+/** A tab with a private file in any of its URLs is never persisted. */
 export function isPrivateFileTabUrl(url = ""): boolean {
-  // Parsing drops line breaks and tabs, and leaves the letters of a path as they are.
+  // Fast path. Parsing can only produce "file" in a path by stripping tabs or line breaks.
   if (!/file|[\t\n\r]/.test(url)) return false;
   return tryParseUrl(url)?.pathname.startsWith("/api/v1/file/") ?? false;
 }
@@ -34,10 +34,10 @@ function normalizePersistedTabUrl(value: unknown, serverUrl: string): string | u
   return isPlainUrl(value) ? value : tryNormalizeHttpUrl(tryParseUrl(value, serverUrl)?.href);
 }
 
-/** Tabs known to be valid, by the server URL that their own were resolved against. */
+/** Maps each validated tab to the server URL that its URLs were resolved against. */
 const validTabs = new WeakMap<object, string>();
 
-/** The record itself when it needed no repair, and nothing when it can't be repaired. */
+/** Returns the same object if it is valid, a repaired copy if possible, and otherwise undefined. */
 export function coercePersistableTab(record: unknown, serverUrl: string): ServerTab | undefined {
   if (!isRecord(record) || !isPersistableTabId(record.id)) return undefined;
   if (validTabs.get(record) === serverUrl) return record as unknown as ServerTab;
@@ -76,28 +76,28 @@ export function coercePersistableTabList(
 }
 
 /**
- * The tab as it is written. A tab that was opened with a credential in its URL is written at the place it
- * has reached since, which needs none.
+ * Returns the tab as persisted. A tab opened with a credential in its URL is saved under its `currentUrl`,
+ * which works without one.
  */
 export const sanitizeTabForPersistence: (tab: ServerTab) => ServerTab = memoizeByObject((tab) => {
-  if (validTabs.has(tab) && addressesOf(tab).every(isPlainUrl)) return tab;
+  if (validTabs.has(tab) && urlsOf(tab).every(isPlainUrl)) return tab;
   const url = sanitizeWorkspaceUrlForPersistence(tab.url);
   const currentUrl = sanitizeWorkspaceUrlForPersistence(tab.currentUrl);
   const originalUrl = sanitizeWorkspaceUrlForPersistence(tab.originalUrl);
   const isOriginalSensitive = isSensitive(tab.originalUrl, originalUrl);
-  const writesReachedPlace = currentUrl !== "" && (isOriginalSensitive || isSensitive(tab.url, url));
+  const usesCurrentUrl = currentUrl !== "" && (isOriginalSensitive || isSensitive(tab.url, url));
   return omitUndefined({
     ...tab,
     title: tab.title && toTabTitle(tab.title),
     favicon: undefined,
-    url: writesReachedPlace ? currentUrl : url,
+    url: usesCurrentUrl ? currentUrl : url,
     currentUrl: tab.currentUrl ? currentUrl : undefined,
-    originalUrl: tab.originalUrl && !writesReachedPlace && !isOriginalSensitive ? originalUrl : undefined,
+    originalUrl: tab.originalUrl && !usesCurrentUrl && !isOriginalSensitive ? originalUrl : undefined,
   });
 });
 
-function addressesOf({ url, currentUrl, originalUrl }: ServerTab): string[] {
-  return [url, currentUrl, originalUrl].filter((address) => address !== undefined);
+function urlsOf({ url, currentUrl, originalUrl }: ServerTab): string[] {
+  return [url, currentUrl, originalUrl].filter((value) => value !== undefined);
 }
 
 function isSensitive(rawUrl: string | undefined, persistedUrl: string): boolean {

@@ -4,21 +4,15 @@ import { getPlainUrlOrigin } from "./plainUrls.shared.ts";
 
 const origin = "https://acme.palvix.example";
 
-test("everyday addresses are told at a glance", () => {
-  const addresses = [
-    "/",
-    "/board/7/a-b_c.d",
-    "/board?view=list&sort=due&userhash=u",
-    "/inbox#/task/3",
-    "/?flag",
-  ];
-  for (const address of addresses) {
-    assert.equal(getPlainUrlOrigin(origin + address), origin, address);
-    assert.equal(new URL(origin + address).href, origin + address);
+test("recognises ordinary URLs as plain", () => {
+  const paths = ["/", "/board/7/a-b_c.d", "/board?view=list&sort=due&userhash=u", "/inbox#/task/3", "/?flag"];
+  for (const path of paths) {
+    assert.equal(getPlainUrlOrigin(origin + path), origin, path);
+    assert.equal(new URL(origin + path).href, origin + path);
   }
 });
 
-test("whatever a parser would change, or may hold a credential, gets a closer look", () => {
+test("rejects URLs that a parser would change or that may contain a credential", () => {
   const others = [
     `${origin}`,
     `${origin}/a/../b`,

@@ -1,27 +1,27 @@
 import { isCredentialUrlParameterName } from "../logging/sensitiveNames.shared.ts";
 
 /*
- * A start loads thousands of saved URLs, and nearly all of them hold nothing but names and numbers. Such a
- * URL is told at a glance here; whoever gets no for an answer parses and cleans it, at fifty times the price.
+ * Fast path for URL sanitising. Start-up loads thousands of saved URLs, nearly all of them simple, and one
+ * regular expression recognises those. Callers parse and sanitise the rest, which is about 50 times slower.
  */
 
 const MAX_LENGTH = 8192;
 
-/** Only what a URL parser gives back as it is, and without anything that could be decoded further. */
+/** Matches only URLs that the URL parser would leave unchanged and that have nothing left to decode. */
 const PLAIN_URL =
   /^(https:\/\/[a-z0-9]+(?:[.-][a-z0-9]+)*\.[a-z]+)\/[\w~:,./-]*(\?[\w~.-]+(?:=[\w~:,./-]*)?(?:&[\w~.-]+(?:=[\w~:,./-]*)?)*)?(?:#[\w~:,./-]+)?$/;
 
-/** Segments such as ".." lead elsewhere, and this is how every JSON web token begins. */
-const needsCloserLook = (url: string) => url.includes("/.") || url.includes("eyJ");
+/** The parser resolves segments such as "..", and "eyJ" is the start of every JWT. */
+const needsFullParse = (url: string) => url.includes("/.") || url.includes("eyJ");
 
 /**
- * The origin of a URL that is written as a parser would write it and that holds no credential; nothing for all
- * others, and for some that only look unusual.
+ * Returns the origin if the URL is already normalised and contains no credential, otherwise undefined. Some
+ * harmless but unusual URLs also return undefined.
  */
 export function getPlainUrlOrigin(url: string): string | undefined {
   if (url.length > MAX_LENGTH) return undefined;
   const [, origin, query] = PLAIN_URL.exec(url) ?? [];
-  if (origin === undefined || needsCloserLook(url)) return undefined;
+  if (origin === undefined || needsFullParse(url)) return undefined;
   return query && holdsCredential(query) ? undefined : origin;
 }
 

@@ -1,19 +1,19 @@
-/** Every workspace has this tab without a record of its own. */
+/** Every workspace has a home tab. It has no record in `tabs`. */
 export const HOME_TAB_ID = "__home__";
 
 export interface ServerTab {
   readonly id: string;
   readonly title?: string;
-  /** What the tab's view loads. */
+  /** The URL that the tab's view loads. */
   readonly url: string;
-  /** What the tab was opened with. */
+  /** The URL that the tab was opened with. */
   readonly originalUrl?: string;
-  /** Where it navigated to since. */
+  /** The URL that the tab last navigated to. */
   readonly currentUrl?: string;
   readonly active?: boolean;
   /** Opened in the background; true until its first title arrives. */
   readonly loadInBackground?: boolean;
-  /** Of this run only, never saved. */
+  /** Transient, never persisted. */
   readonly favicon?: string;
 }
 
@@ -39,7 +39,7 @@ export interface Server {
   readonly serverUrl?: string;
   readonly tabs?: readonly ServerTab[];
 
-  // Of this run only, never saved.
+  // Transient, never persisted.
   readonly badge?: "•" | number;
   readonly favicon?: string;
   readonly pageTitle?: string;

@@ -16,7 +16,7 @@ import {
 
 const acme = "https://acme.palvix.example/";
 
-test("ids and partitions never change: people's sign-ins lie under these names", () => {
+test("keeps ids and partition names stable, since users' sessions are stored under them", () => {
   const named: [Partial<Server> & { url: string }, string, string][] = [
     [
       { workspaceUserId: 42, url: `${acme}board?a=1` },
@@ -57,7 +57,7 @@ test("ids and partitions never change: people's sign-ins lie under these names",
   }
 });
 
-test("a server id names its origin", () => {
+test("extracts the origin from a server id", () => {
   const origins: [string, string | undefined][] = [
     ["Palvix:Workspace-User:42:ACME.palvix.example", acme],
     ["palvix:workspace-user:42:acme.palvix.example:443", acme],
@@ -74,7 +74,7 @@ test("a server id names its origin", () => {
   for (const [id, origin] of origins) assert.equal(tryResolvePalvixWorkspaceUrl(id), origin, id);
 });
 
-test("a record's canonical URL comes from its id, then its URL, then its last page", () => {
+test("resolves the canonical URL from id, then url, then lastPath", () => {
   const id = "palvix:workspace-user:42:acme.palvix.example";
   const resolved: [Parameters<typeof resolveCanonicalServerUrl>[0], string | undefined][] = [
     [{ id, url: "https://stale.example/" }, acme],
@@ -86,7 +86,7 @@ test("a record's canonical URL comes from its id, then its URL, then its last pa
   for (const [record, url] of resolved) assert.equal(resolveCanonicalServerUrl(record), url);
 });
 
-test("references are cleaned, and server ids among them stay", () => {
+test("normalises URL references and leaves server ids unchanged", () => {
   assert.equal(tryNormalizeHttpUrl("https://ACME.palvix.example?token=1"), acme);
   assert.equal(tryNormalizeHttpUrl("https://me@acme.palvix.example"), undefined);
   assert.equal(normalizeServerIdReference(" Palvix:Workspace-User:42 ", acme), "Palvix:Workspace-User:42");
@@ -97,7 +97,7 @@ test("references are cleaned, and server ids among them stay", () => {
   assert.ok(!isDefaultBrandLogoUrl(`${acme}images/zorbel-logo.svg`));
 });
 
-test("a reference finds its server by id, by URL and by the address shown", () => {
+test("finds a server by id, URL or displayUrl", () => {
   const manual: Server = {
     id: "managed-1",
     url: "https://other.example/",

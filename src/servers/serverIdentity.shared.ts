@@ -12,10 +12,10 @@ const WORKSPACE_USER_ID_WITH_ORIGIN = /^palvix:workspace-user:\d+:([^/?#]+)$/;
 const LOOPBACK_SUFFIX_PREFIX = "http@";
 const DEFAULT_BRAND_LOGO_PATH = /\/api\/v1\/zorbel-logo(?:_dark)?\.svg$/i;
 
-/** What a record's id and partition are made of. */
+/** The fields from which a server's id and partition are derived. */
 export type ServerIdentity = Pick<Server, "id" | "url" | "workspaceUserId">;
 
-/** A server's URL as it is kept and compared; nothing when a server can't have that URL. */
+/** Normalises a server URL for storage and comparison. Returns undefined if it is not a valid one. */
 export function tryNormalizeHttpUrl(value: string | null | undefined): string | undefined {
   if (!value) return undefined;
   if (isPlainUrl(value)) return value;
@@ -37,13 +37,13 @@ export function normalizeServerReference(value: string | null | undefined): stri
   return normalizeServerIdReference(value, "") ?? "";
 }
 
-/** The service's placeholder image, which says nothing about a workspace. */
+/** True for the service's placeholder logo, which doesn't identify a workspace. */
 export function isDefaultBrandLogoUrl(value: string | null | undefined): boolean {
   const url = value ? tryParseUrl(value) : undefined;
   return url !== undefined && DEFAULT_BRAND_LOGO_PATH.test(url.pathname);
 }
 
-/** The origin that a workspace's server id names. */
+/** Extracts the origin from a workspace's server id. */
 export function tryResolvePalvixWorkspaceUrl(serverId: string | null | undefined): string | undefined {
   const suffix = serverId?.toLowerCase().match(WORKSPACE_USER_ID_WITH_ORIGIN)?.[1];
   if (!suffix) return undefined;
@@ -61,7 +61,7 @@ function getDirectoryUrl(value: string | undefined): string | undefined {
   return url && new URL(".", url).href;
 }
 
-/** The origin that a workspace's id names wins over a stale `url`. */
+/** The origin in the id takes precedence over `url`, which may be stale. */
 export function resolveCanonicalServerUrl(
   server: Partial<Pick<Server, "id" | "url" | "lastPath">>,
 ): string | undefined {
@@ -91,13 +91,13 @@ export function tryBuildPalvixServerId(
   return url && !tryParseUrl(url) ? undefined : buildPalvixServerId(workspaceUserId, url);
 }
 
-/** Names the workspace in the store, in view keys, in actions and in messages. */
+/** Identifies the workspace in the store, view keys, actions and IPC messages. */
 export const getServerId: (server: ServerIdentity) => string = memoizeByObject(
   ({ id, url, workspaceUserId }) => tryBuildPalvixServerId(workspaceUserId, url) ?? (id || new URL(url).href),
 );
 
-// A partition's name is where a workspace's cookies and data lie. Whoever changes one of these texts, or the
-// hash in it, signs everybody out.
+// A workspace's cookies and storage are saved under its partition name. Changing these formats or the hash
+// signs every user out.
 
 export function hashPartitionOrigin(url: string): string {
   return sha256Hex(new URL(url).origin);
@@ -113,7 +113,7 @@ export function buildPalvixPartition(workspaceUserId: number | undefined, url?: 
   return url ? `${partition}-${hashPartitionOrigin(url)}` : partition;
 }
 
-/** One for each workspace user, so that two accounts in one workspace never share cookies. */
+/** One partition per workspace user, so that two accounts in one workspace never share cookies. */
 export function getServerPartition(server: Pick<Server, "url" | "workspaceUserId">): string {
   return buildPalvixPartition(server.workspaceUserId, server.url) ?? buildServerPartition(server.url);
 }
@@ -140,7 +140,7 @@ export function findServerByDisplayUrl(servers: readonly Server[], reference: st
 
 export interface SelectedServerResolution {
   readonly server: Server;
-  /** True when the reference named no server, and the first one stands in. */
+  /** True if the reference matched no server and the first one was used instead. */
   readonly isFallback: boolean;
 }
 

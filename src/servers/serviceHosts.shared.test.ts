@@ -24,7 +24,7 @@ const { PRODUCTION_ROOT, DEVELOPMENT_ROOT, SIBLING_ROOT, REGIONAL_AUTHORITY } = 
 const [retiredRoot] = names.RETIRED_REGIONAL_ROOTS;
 const [exception] = names.PRODUCTION_LABEL_EXCEPTIONS;
 
-test("the configured host names stand in the relations that the rules rely on", () => {
+test("the configured host names satisfy the assumptions of the host rules", () => {
   const label = (host: string) => host.split(".")[0]!;
   const parent = (host: string) => host.slice(label(host).length + 1);
   for (const root of KNOWN_ROOT_DOMAINS) assert.equal(root.split(".").length, 2);
@@ -52,7 +52,7 @@ test("the configured host names stand in the relations that the rules rely on", 
   }
 });
 
-test("a typed environment is cleaned, and refused with the reason", () => {
+test("normalises a typed root domain, or rejects it with a reason", () => {
   const accepted = {
     [`  .${PRODUCTION_ROOT.toUpperCase()}. `]: PRODUCTION_ROOT,
     [`feature-7.${DEVELOPMENT_ROOT}`]: `feature-7.${DEVELOPMENT_ROOT}`,
@@ -90,14 +90,14 @@ test("a typed environment is cleaned, and refused with the reason", () => {
   }
 });
 
-test("a refused environment leaves the current one in place", () => {
+test("keeps the current root domain when a new one is rejected", () => {
   setRootDomain(DEVELOPMENT_ROOT);
   assert.throws(() => setRootDomain("elsewhere.example"));
   assert.equal(getRootDomain(), DEVELOPMENT_ROOT);
   setRootDomain(PRODUCTION_ROOT);
 });
 
-test("loopback hosts are told from their look-alikes", () => {
+test("distinguishes loopback hosts from look-alikes", () => {
   for (const host of ["[::1]", "::1", " LOCALHOST ", "app.localhost", "127.255.255.255", "127.0.0.01"]) {
     assert.ok(isLoopbackHost(host), host);
   }
@@ -106,7 +106,7 @@ test("loopback hosts are told from their look-alikes", () => {
   }
 });
 
-test("a host is a workspace, an authority or kept by the service", () => {
+test("classifies a host as a workspace, a reserved service host or neither", () => {
   const authorityOf = (host: string) => getZorbelAuthAuthorityForWorkspaceHostname(host, host.split(".")[0]!);
   const workspaces: [string, string][] = [
     [`acme.${PRODUCTION_ROOT}`, PRODUCTION_ROOT],
@@ -138,7 +138,7 @@ test("a host is a workspace, an authority or kept by the service", () => {
   }
 });
 
-test("a workspace keeps its identity whichever authority it was reached through", () => {
+test("gives a workspace the same origin identity under every authority", () => {
   const identity = `https://acme.${PRODUCTION_ROOT}`;
   for (const origin of [
     identity,
@@ -160,7 +160,7 @@ test("a workspace keeps its identity whichever authority it was reached through"
   }
 });
 
-test("every host signs in at the root it belongs to", () => {
+test("maps each host to its auth root domain", () => {
   assert.equal(getZorbelAuthRootDomainForHostname(`acme.${DEVELOPMENT_ROOT}.`), DEVELOPMENT_ROOT);
   assert.equal(getZorbelAuthRootDomainForHostname(REGIONAL_AUTHORITY), PRODUCTION_ROOT);
   assert.equal(getZorbelAuthRootDomainForHostname(names.DOCUMENTATION_HOSTS[0]), undefined);
@@ -172,7 +172,7 @@ test("every host signs in at the root it belongs to", () => {
   assert.ok(!hostnameMatchesDomain(`evil-${PRODUCTION_ROOT}`, PRODUCTION_ROOT));
 });
 
-test("a server authority is a bare https URL, or anything local", () => {
+test("accepts only a bare https or loopback URL as a server authority", () => {
   const authorities = {
     [PRODUCTION_ROOT]: `https://${PRODUCTION_ROOT}/`,
     [`HTTPS://${PRODUCTION_ROOT}:443/`]: `https://${PRODUCTION_ROOT}/`,

@@ -17,9 +17,9 @@ import {
 
 /** Roots that a user may select as the environment. */
 export const KNOWN_ROOT_DOMAINS: readonly string[] = [PRODUCTION_ROOT, DEVELOPMENT_ROOT, SIBLING_ROOT];
-/** Roots whose authority issues sessions; every canonical workspace URL lies directly under one of them. */
+/** Roots whose authority issues sessions. Every canonical workspace host is a direct subdomain of one. */
 export const ZORBEL_AUTH_ROOT_DOMAINS: readonly string[] = [DEVELOPMENT_ROOT, PRODUCTION_ROOT];
-/** Hosts that serve sign-in, with the workspaces `<label>.<authority>` under them. */
+/** Hosts that serve sign-in. Their workspaces are at `<label>.<authority>`. */
 export const ZORBEL_AUTH_AUTHORITY_HOSTNAMES: readonly string[] = [
   DEVELOPMENT_ROOT,
   PRODUCTION_ROOT,
@@ -60,7 +60,7 @@ export function isLoopbackHost(hostname: string): boolean {
   return host === "localhost" || host.endsWith(".localhost") || host === "::1" || isIpv4Loopback(host);
 }
 
-/** Plain http is good enough only for what never leaves this machine. */
+/** Plain http is accepted only for loopback hosts. */
 export function isHttpsOrLoopbackUrl(url: URL): boolean {
   return url.protocol === "https:" || (url.protocol === "http:" && isLoopbackHost(url.hostname));
 }
@@ -80,8 +80,8 @@ export function hostnameMatchesDomain(hostname: string, domain: string): boolean
 }
 
 /**
- * For every decision on authorities, reserved hosts and workspaces: a host written with its final dot is
- * none of them. Do not merge this with the tests that overlook the dot.
+ * Used for all authority, reserved-host and workspace checks: a host with a trailing dot matches none of
+ * them. Do not merge this with the checks that ignore the trailing dot.
  */
 export function normalizeStrictHostname(hostname: string): string | undefined {
   const host = hostname.trim().toLowerCase();
@@ -96,15 +96,15 @@ export function isSelectableRootDomain(hostname: string): boolean {
   );
 }
 
-/** The environment that a user typed, or that was stored. Its errors are meant for the user. */
+/** Validates a typed or stored root domain. The messages it throws are meant for the user. */
 export function normalizePalvixRootDomain(value: string): string {
   const domain = value.trim().replace(/^\./, "").replace(/\.$/, "").toLowerCase();
   if (!domain) throw new Error("Root domain is required.");
 
   const url = tryParseUrl(`https://${domain}`);
   if (!url) throw new Error("Root domain must be a valid host name.");
-  // Anything beside the host makes the two differ, and so does what the parser drops or maps: a default
-  // port, an international name.
+  // These differ if the input has more than a host, or if the parser dropped or mapped something (a default
+  // port, an internationalised name).
   if (url.hostname !== domain) throw new Error("Root domain must be a host name only.");
 
   const isIpv6 = domain.startsWith("[");
@@ -133,12 +133,12 @@ export function isZorbelAuthAuthorityHostname(hostname: string): boolean {
   return host !== undefined && ZORBEL_AUTH_AUTHORITY_HOSTNAMES.includes(host);
 }
 
-/** The part of a host before `.<domain>`, or nothing when the host does not lie under the domain. */
+/** Returns the part of `host` before `.<domain>`, or undefined if it is not a subdomain of `domain`. */
 function prefixUnder(host: string, domain: string): string | undefined {
   return host.endsWith(`.${domain}`) ? host.slice(0, -domain.length - 1) : undefined;
 }
 
-/** Hosts that the service keeps for itself: they look like workspaces, but never are. */
+/** True for hosts reserved by the service, which look like workspaces but never are. */
 export function isZorbelNonWorkspaceServiceHostname(hostname: string): boolean {
   const host = normalizeStrictHostname(hostname);
   if (host === undefined) return false;
@@ -152,7 +152,7 @@ export function isZorbelNonWorkspaceServiceHostname(hostname: string): boolean {
   return prefix !== undefined && ZORBEL_NON_WORKSPACE_SERVICE_LABELS.has(prefix.split(".")[0]!);
 }
 
-/** The authority under which a host is the workspace host of this very label. */
+/** Returns the authority if `hostname` is the workspace host `<subdomain>.<authority>`. */
 export function getZorbelAuthAuthorityForWorkspaceHostname(
   hostname: string,
   subdomain: string,
@@ -165,8 +165,8 @@ export function getZorbelAuthAuthorityForWorkspaceHostname(
 }
 
 /**
- * What two origins of one workspace have in common: a workspace that was reached through the regional
- * authority is the one that stands directly under the production root.
+ * Returns a key shared by all origins of one workspace. A workspace under the regional authority is the same
+ * as the one with that label directly under the production root.
  */
 export function getZorbelWorkspaceOriginIdentity(origin: string): string | undefined {
   const url = tryParseUrl(origin);
@@ -191,7 +191,7 @@ export function getZorbelAuthRootDomainForHostname(hostname: string): string | u
   return ZORBEL_AUTH_ROOT_DOMAINS.find((domain) => isHostOrUnder(host, domain));
 }
 
-/** Where the accounts of a selected environment sign in: the sibling product and loopback use production. */
+/** Returns the auth root for a selected environment. The sibling product and loopback use production. */
 export function getZorbelAuthRootDomainForProductRoot(rootDomain: string): string {
   return getZorbelAuthRootDomainForHostname(rootDomain) === DEVELOPMENT_ROOT
     ? DEVELOPMENT_ROOT
@@ -204,7 +204,7 @@ export function tryParseServerUrl(value: string): URL | undefined {
   return tryParseUrl(URL_SCHEME.test(text) ? text : `https://${text}`);
 }
 
-/** The URL of a server and nothing else. Plain http and a port of its own are for loopback hosts alone. */
+/** Parses a server URL that is only an origin. Plain http and custom ports are for loopback hosts only. */
 export function parseWorkspaceServerAuthority(value: string): URL | undefined {
   const url = tryParseServerUrl(value);
   if (!url) return undefined;
@@ -213,7 +213,7 @@ export function parseWorkspaceServerAuthority(value: string): URL | undefined {
   return isHttpsOrLoopbackUrl(url) && isBare && (isLoopback || !url.port) ? url : undefined;
 }
 
-/** A label that only production treats as a workspace is refused with any other server. */
+/** A reserved label that production allows as a workspace is refused on any other server. */
 export function hasRequiredProductionWorkspaceAuthorityBinding(
   subdomain: string,
   serverUrl?: string,

@@ -6,7 +6,7 @@ import { areUrlsEquivalent, findMatchingTab, findPreferredWorkspaceChatTab } fro
 const at = (path: string) => `https://larkspur.example${path}`;
 const tab = (id: string, path: string, more?: Partial<ServerTab>) => ({ id, url: at(path), ...more });
 
-test("addresses are the same but for slashes at the end of their paths", () => {
+test("compares URLs ignoring trailing slashes in the path", () => {
   for (const [left, right, isSame] of [
     [at(""), at("/"), true],
     [at("/"), at("///"), true],
@@ -20,7 +20,7 @@ test("addresses are the same but for slashes at the end of their paths", () => {
   }
 });
 
-test("a link finds the tab that shows it, was opened with it, or is in its meeting", () => {
+test("matches a tab by its current URL, the URL it was opened with, or its meeting", () => {
   const tabs = [
     tab("list", "/meetings"),
     tab("moved", "/inbox", { currentUrl: at("/documents/") }),
@@ -39,7 +39,7 @@ test("a link finds the tab that shows it, was opened with it, or is in its meeti
   }
 });
 
-test("a chat goes to the active chat tab, else the list of rooms, else its room, else any", () => {
+test("prefers the active chat tab, then the room list, then the target room, then any chat tab", () => {
   const tabs = [
     tab("other", "/chatsworth"),
     { id: "foreign", url: "https://tidewater.example/chats" },

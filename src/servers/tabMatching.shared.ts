@@ -1,9 +1,9 @@
 import { tryParseUrl } from "../lang/urls.shared.ts";
 import type { ServerTab } from "./server.shared.ts";
 
-/* Whether a tab shows an address already, so that a link finds it and opens no second one. */
+/* Matches URLs to existing tabs, so that a link reuses a tab instead of opening a duplicate. */
 
-/** Where the modules of the hosted application are. */
+/** Base paths of the hosted application's modules. */
 export const workspacePaths = { chat: "/chats", meeting: "/meetings", room: "/rooms" } as const;
 
 function normalizeForComparison(rawUrl = ""): string {
@@ -13,12 +13,12 @@ function normalizeForComparison(rawUrl = ""): string {
   return url.href;
 }
 
-/** The same, but for slashes at the end of the path. */
+/** Compares URLs, ignoring trailing slashes in the path. */
 export function areUrlsEquivalent(left: string | undefined, right: string | undefined): boolean {
   return normalizeForComparison(left) === normalizeForComparison(right);
 }
 
-/** What all pages of one meeting have in common. */
+/** Returns the URL prefix shared by all pages of a meeting, or undefined for other URLs. */
 export function getMeetingBase(rawUrl: string): string | undefined {
   const url = tryParseUrl(rawUrl);
   const [, module, id] = url?.pathname.split("/") ?? [];
@@ -35,8 +35,8 @@ export function buildChatTabUrl(workspaceUrl: string): string {
   return new URL(workspacePaths.chat, workspaceUrl).href;
 }
 
-function hasUrl({ url, originalUrl, currentUrl }: ServerTab, fits: (url: string) => boolean): boolean {
-  return [url, originalUrl, currentUrl].some((candidate) => candidate !== undefined && fits(candidate));
+function hasUrl({ url, originalUrl, currentUrl }: ServerTab, matches: (url: string) => boolean): boolean {
+  return [url, originalUrl, currentUrl].some((candidate) => candidate !== undefined && matches(candidate));
 }
 
 export function doesTabMatchTargetUrl(tab: ServerTab, targetUrl: string): boolean {
@@ -56,7 +56,7 @@ export function doesWorkspaceChatTabMatchTargetUrl(tab: ServerTab, targetUrl: st
   return hasUrl(tab, (url) => isChatTabUrl(url) && new URL(url).origin === origin);
 }
 
-/** All rooms of a workspace share one tab. Where the person has made several, this is the one to use. */
+/** A workspace's chat rooms share one tab. Picks which to use if the user has opened several. */
 export function findPreferredWorkspaceChatTab(
   tabs: readonly ServerTab[],
   chatUrl: string,

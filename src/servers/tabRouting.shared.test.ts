@@ -4,7 +4,7 @@ import { isFileDownloadUrl, isSignedPrivateFileUrl } from "./tabRouting.shared.t
 
 const acme = "https://acme.palvix.example";
 
-test("private files that a program opens are downloads", () => {
+test("treats private document and archive files as downloads", () => {
   const file = `${acme}/api/v1/file/report.PDF?file_hash=1`;
   assert.ok(isFileDownloadUrl(file));
   for (const url of [
@@ -20,7 +20,7 @@ test("private files that a program opens are downloads", () => {
   }
 });
 
-test("a signed file may be opened when its signature is its only secret", () => {
+test("accepts a signed file URL only if the signature is its only secret", () => {
   assert.ok(isSignedPrivateFileUrl(`${acme}/api/v1/file/7?file_hash=1&sig=abc`));
   assert.ok(isSignedPrivateFileUrl(`${acme}/files/7/preview/?sig=abc&page=2`));
   for (const url of [

@@ -10,7 +10,7 @@ function isPrivateFileUrl(url: URL): boolean {
   return PRIVATE_FILE_PATH_PATTERN.test(url.pathname) && Boolean(url.searchParams.get("file_hash"));
 }
 
-/** Such a URL is downloaded, never opened in a tab. */
+/** True for URLs that are downloaded instead of opened in a tab. */
 export function isFileDownloadUrl(rawUrl: string): boolean {
   const url = tryParseUrl(rawUrl);
   if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return false;
@@ -18,8 +18,8 @@ export function isFileDownloadUrl(rawUrl: string): boolean {
 }
 
 /**
- * A private file's URL whose signature is the only secret in it: its tab is kept under the URL without the
- * signature, while its view loads the signed one.
+ * True for a private file URL whose only secret is its signature. The tab is stored under the unsigned URL,
+ * while its view loads the signed one.
  */
 export function isSignedPrivateFileUrl(rawUrl: string): boolean {
   const url = tryParseUrl(rawUrl);
@@ -29,7 +29,7 @@ export function isSignedPrivateFileUrl(rawUrl: string): boolean {
   return sanitizeWorkspaceUrlForPersistence(rawUrl) === url.href;
 }
 
-/** Window requests that a tab can answer, unlike those for a window of their own. */
+/** True for window-open dispositions that can be served by a tab instead of a separate window. */
 export function isTabLikeWindowDisposition(disposition: string): boolean {
   return ["foreground-tab", "background-tab", "new-window", "default"].includes(disposition);
 }

@@ -37,26 +37,26 @@ test("URLs are stored without credentials, or not at all", () => {
   assert.equal(sanitizeWorkspaceUrlForPersistence(42), "");
 });
 
-test("the longest URL is kept, and one that escapes would lengthen beyond it is not", () => {
+test("keeps a URL at the length limit, and drops one that exceeds it after escaping", () => {
   const longest = `${origin}/`.padEnd(8192, "a");
   assert.equal(sanitizeWorkspaceUrlForPersistence(longest), longest);
   assert.equal(sanitizeWorkspaceUrlForPersistence(`${longest}a`), "");
   assert.equal(sanitizeWorkspaceUrlForPersistence(`${origin}/`.padEnd(8192, "é")), "");
 });
 
-test("a harmless fragment is not escaped anew", () => {
+test("does not re-encode a fragment without credentials", () => {
   assert.equal(resolveSanitizedHash("/search?q=a%20b"), undefined);
   assert.equal(resolveSanitizedHash("/search?q=a%20b&token=c"), "/search?q=a+b");
   assert.equal(resolveSanitizedHash("token=c"), "");
 });
 
-test("a shared link does not name its sender", () => {
+test("removes userhash from a shared link", () => {
   assert.equal(toShareableWorkspaceUrl(`${origin}/a?userhash=u&b=1&userhash=v`), `${origin}/a?b=1`);
   assert.equal(toShareableWorkspaceUrl(`${origin}/a?q=a%20b`), `${origin}/a?q=a%20b`);
   assert.equal(toShareableWorkspaceUrl("javascript:alert(1)"), "");
 });
 
-test("names and titles stay unless they hold a credential", () => {
+test("keeps names and titles unless they contain a credential", () => {
   const stored = {
     "  Acme: sales & support ": "  Acme: sales & support ",
     "palvix:workspace-user:42:http@localhost:3000": "palvix:workspace-user:42:http@localhost:3000",

@@ -11,10 +11,10 @@ import { isHttpsOrLoopbackUrl } from "./serviceHosts.shared.ts";
 
 export const MAX_PERSISTED_WORKSPACE_URL_LENGTH = 8192;
 
-/** Only lends relative URLs an origin while they are cleaned. */
+/** Placeholder origin for parsing relative URLs. */
 const RELATIVE_URL_BASE = "https://relative.invalid";
 
-/** The form of a workspace URL that may be stored: without credentials, or empty when that can't be had. */
+/** Strips credentials from a workspace URL for storage. Returns "" if it can't be stored safely. */
 export function sanitizeWorkspaceUrlForPersistence(rawUrl: unknown): string {
   if (!isBoundedString(rawUrl, MAX_PERSISTED_WORKSPACE_URL_LENGTH, false)) return "";
   if (isPlainUrl(rawUrl)) return rawUrl;
@@ -29,7 +29,7 @@ export function sanitizeWorkspaceUrlForPersistence(rawUrl: unknown): string {
   const hash = resolveSanitizedHash(url.hash.slice(1));
   if (hash !== undefined) url.hash = hash;
 
-  // Escapes make a URL grow, and one over the limit would be refused when it is read back.
+  // Percent-encoding can lengthen a URL, and one over the limit would be rejected when read back.
   const isStorable = url.href.length <= MAX_PERSISTED_WORKSPACE_URL_LENGTH;
   return isStorable && !containsCredentialUrlAssignment(url.href) ? url.href : "";
 }
@@ -50,8 +50,8 @@ function extractHashQuery(fragment: string): string {
 }
 
 /**
- * Fragments may carry a route and a query of their own. Gives the cleaned fragment, or nothing when it can
- * stay as it is, so that a harmless one isn't escaped anew.
+ * Sanitises a fragment, which may contain its own route and query. Returns undefined if no change is needed,
+ * so that a harmless fragment isn't re-encoded.
  */
 export function resolveSanitizedHash(fragment: string): string | undefined {
   const hasQueryMark = fragment.includes("?");
@@ -65,15 +65,15 @@ export function resolveSanitizedHash(fragment: string): string | undefined {
   return cleanPath === path ? query.toString() : cleanPath;
 }
 
-/** For the clipboard: a link that says nothing of who copied it. */
+/** Returns a link for the clipboard that doesn't identify the user who copied it. */
 export function toShareableWorkspaceUrl(rawUrl: string): string {
   const url = tryParseUrl(sanitizeWorkspaceUrlForPersistence(rawUrl));
-  // Deleting writes the whole query anew, even when there is nothing to delete.
+  // `delete` re-encodes the whole query even if the parameter is absent.
   if (url?.searchParams.has("userhash")) url.searchParams.delete("userhash");
   return url?.href ?? "";
 }
 
-/** Names and titles stay as they are, URLs among them are cleaned, and whatever holds a credential is emptied. */
+/** Sanitises a name or title: URLs are cleaned, and other text becomes "" if it contains a credential. */
 export function sanitizeWorkspaceMetadataForPersistence(value: string): string {
   const trimmed = value.trim();
   if (/^(?:https?:|[a-z][a-z0-9+.-]*:\/\/|\/)/i.test(trimmed)) {

@@ -6,7 +6,7 @@ import { canonicalizeWorkspaceTabs, toTabTitle } from "./workspaceTabs.shared.ts
 const canonical = "https://acme.palvix.example/";
 const previous = "https://acme.eu.palvix.example/";
 
-test("tabs follow their workspace to its canonical origin, and others are dropped", () => {
+test("moves tabs from previous origins to the canonical one, and drops foreign tabs", () => {
   const tabs: ServerTab[] = [
     { id: HOME_TAB_ID, url: canonical, active: true },
     { id: "moved", url: `${previous}a?b=1#c`, originalUrl: `${previous}a`, currentUrl: "https://x.example/" },
@@ -35,14 +35,14 @@ test("when the active tab is dropped, the last one becomes active", () => {
   assert.deepEqual(canonicalizeWorkspaceTabs(tabs, "", []), []);
 });
 
-test("tabs that are canonical already keep their records", () => {
+test("returns the same objects for tabs that are already canonical", () => {
   const once = canonicalizeWorkspaceTabs([{ id: "one", url: `${canonical}1` }], canonical, [])!;
   const again = canonicalizeWorkspaceTabs([...once, { id: "two", url: `${canonical}2` }], canonical, [])!;
   assert.equal(again[0], once[0]);
   assert.equal(canonicalizeWorkspaceTabs(once, previous, [canonical])![0]!.url, `${previous}1`);
 });
 
-test("a tab's title has no unread count, and is as short when it is read back", () => {
+test("strips the unread count from a tab title, and trims it after truncating", () => {
   assert.equal(toTabTitle("(12+)  Board "), "Board");
   assert.equal(toTabTitle("(2024) "), undefined);
   assert.equal(toTabTitle("Plan (3)"), "Plan (3)");

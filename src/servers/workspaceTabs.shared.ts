@@ -6,7 +6,7 @@ import {
   remapWorkspaceTabUrl,
 } from "./workspaceUrls.shared.ts";
 
-/** The most tabs of one workspace that are saved. The live list has no limit. */
+/** Maximum number of tabs persisted per workspace. The in-memory list has no limit. */
 export const MAX_SERVER_TABS = 128;
 
 export function isWorkspaceTab(tab: Pick<ServerTab, "id">): boolean {
@@ -30,20 +30,20 @@ export function toTabTitle(pageTitle: string): string | undefined {
   return title.slice(0, MAX_TAB_TITLE_LENGTH).trimEnd() || undefined;
 }
 
-/** A tab with its active flag set; the same record when it already was so. */
+/** Sets the tab's `active` flag. Returns the same object if it already has that value. */
 export function withActive(tab: ServerTab, active: boolean): ServerTab {
   return tab.active === active ? tab : { ...tab, active };
 }
 
 /**
- * The tabs and tab lists that came out of `canonicalizeWorkspaceTabs`, by the canonical URL that they were
- * made for. Every action on a workspace passes its tabs through there, and touches at most one or two.
+ * Maps the tabs and lists returned by `canonicalizeWorkspaceTabs` to their canonical URL, so that they can be
+ * skipped next time. Every action on a workspace canonicalises its tabs, but changes at most one or two.
  */
 const canonicalTabs = new WeakMap<ServerTab | readonly ServerTab[], string>();
 
 /**
- * A workspace's tabs on its canonical origin: those on its previous origins are moved there, those on any
- * other origin are dropped, and at most one stays active.
+ * Moves tabs from the workspace's previous origins to its canonical one, drops tabs on any other origin, and
+ * leaves at most one active.
  */
 export function canonicalizeWorkspaceTabs(
   tabs: readonly ServerTab[] | undefined,

@@ -20,7 +20,7 @@ const acme = `https://acme.${PRODUCTION_ROOT}/`;
 const regionalAcme = `https://acme.${REGIONAL_AUTHORITY}/`;
 const [exception] = PRODUCTION_LABEL_EXCEPTIONS;
 
-test("a workspace's canonical URL lies on its own server's root, else on the environment's", () => {
+test("builds the canonical URL on the server's root, falling back to the environment's", () => {
   const cases: [[string, string, string?], string | undefined][] = [
     [[" ACME ", PRODUCTION_ROOT], acme],
     [["acme", DEVELOPMENT_ROOT], `https://acme.${DEVELOPMENT_ROOT}/`],
@@ -52,7 +52,7 @@ test("navigation stays on the workspace's origin", () => {
   assert.equal(normalizeCanonicalWorkspaceNavigationUrl(acme, `${acme}a%3Fpassword%3Dabc`), acme);
 });
 
-test("a stored URL moves to the canonical origin from the workspace's earlier ones only", () => {
+test("moves a stored URL to the canonical origin only from a previous origin", () => {
   const moved: [string, string | undefined][] = [
     [`${regionalAcme}a?b=1#c`, `${acme}a?b=1#c`],
     [`${regionalAcme}/elsewhere.example/a`, `${acme}/elsewhere.example/a`],
@@ -90,7 +90,7 @@ test("a URL is internal when it belongs to the service or to a known server", ()
   for (const [url, options] of external) assert.ok(!isInternalWorkspaceUrl(url, options), url);
 });
 
-test("a matching server is given back as it is listed", () => {
+test("returns the matching server URL exactly as listed", () => {
   const listed = ["not a url", "https://other.example", regionalAcme.toUpperCase(), acme];
   assert.equal(getMatchingServerUrl(`${acme}board`, listed), listed[2]);
   assert.equal(getMatchingServerUrl("https://elsewhere.example", listed), undefined);

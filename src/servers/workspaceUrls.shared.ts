@@ -19,7 +19,7 @@ function isWorkspaceHost(hostname: string, label: string): boolean {
   return getZorbelAuthAuthorityForWorkspaceHostname(hostname, label) !== undefined;
 }
 
-/** The auth root that a workspace's own server belongs to, when that server can have this workspace. */
+/** Returns the auth root of `serverUrl`, if `label` is a valid workspace on that server. */
 function getServerAuthRoot(serverUrl: string, label: string): string | undefined {
   const serverHost = parseWorkspaceServerAuthority(serverUrl)?.hostname;
   const root = serverHost && getZorbelAuthRootDomainForHostname(serverHost);
@@ -29,8 +29,8 @@ function getServerAuthRoot(serverUrl: string, label: string): string | undefined
 }
 
 /**
- * `https://<label>.<auth root>/`: on the root of the workspace's own server, else of the selected
- * environment.
+ * Builds `https://<label>.<auth root>/`, using the root of the workspace's own server and falling back to
+ * that of the selected environment.
  */
 export function buildCanonicalWorkspaceUrlForRoot(
   subdomain: string,
@@ -47,7 +47,7 @@ export function buildCanonicalWorkspaceUrlForRoot(
   return isBound && isWorkspaceHost(hostname, label) ? `https://${hostname}/` : undefined;
 }
 
-/** Where a workspace's page is: its storable URL, or the server's when it left the server or can't be stored. */
+/** Returns the page's sanitised URL, or the server URL if the page is off-origin or can't be stored. */
 export function normalizeWorkspaceNavigationUrl(serverUrl: string, rawPageUrl: string): string {
   const server = tryParseUrl(serverUrl);
   const page = server && tryParseUrl(rawPageUrl, server.href);
@@ -56,7 +56,7 @@ export function normalizeWorkspaceNavigationUrl(serverUrl: string, rawPageUrl: s
   return tryParseUrl(pageUrl)?.origin === server.origin ? pageUrl : server.href;
 }
 
-/** Unlike `normalizeWorkspaceNavigationUrl`, gives nothing for a page on another origin. */
+/** Unlike `normalizeWorkspaceNavigationUrl`, returns undefined for a page on another origin. */
 export function normalizeCanonicalWorkspaceNavigationUrl(
   canonicalUrl: string,
   rawUrl: string,
@@ -70,7 +70,7 @@ export function normalizeCanonicalWorkspaceNavigationUrl(
 export function parseAbsoluteOrigin(value: string | undefined): string | undefined {
   if (!value) return undefined;
   const url = tryParseUrl(value.includes("://") ? value : `https://${value}`);
-  // All URLs without an origin of their own share the text "null", which must not permit one another.
+  // Opaque origins all serialise to "null" and must not match one another.
   return !url || url.username || url.password || url.origin === "null" ? undefined : url.origin;
 }
 
@@ -83,7 +83,7 @@ export function buildPermittedSourceOrigins(
   return new Set([...origins, canonicalOrigin]);
 }
 
-/** Moves a tab's URL to the canonical origin; nothing when it is on an origin that isn't the workspace's. */
+/** Moves a tab's URL to the canonical origin. Returns undefined if its origin is not permitted. */
 export function remapWorkspaceTabUrl(
   rawUrl: string,
   canonicalUrl: string,
@@ -131,7 +131,7 @@ export interface InternalUrlOptions {
   readonly rootDomains?: readonly string[];
   readonly currentServerUrl?: string;
   readonly serverUrls?: readonly string[];
-  /** False accepts only URLs of the given servers. */
+  /** If false, only URLs of the given servers are accepted. */
   readonly allowRootDomainMatches?: boolean;
 }
 
@@ -154,7 +154,7 @@ export function isWorkspaceNavigationUrlAllowed(url: string, serverUrl: string):
   return isInternalWorkspaceUrl(url, { currentServerUrl: serverUrl, allowRootDomainMatches: false });
 }
 
-/** The first of the servers, exactly as listed, that is the same workspace as the URL. */
+/** Returns the first of `serverUrls`, exactly as listed, that is the same workspace as `rawUrl`. */
 export function getMatchingServerUrl<ServerUrl extends string | undefined>(
   rawUrl: string,
   serverUrls: readonly ServerUrl[],

@@ -23,26 +23,26 @@ const adding = (object: "file" | "folder", entry: string) => ({
 });
 
 const MACHINES: [string, Partial<PlayedMachine>, boolean][] = [
-  ["as an administrator leaves it", {}, true],
-  ["everybody may write the file", adding("file", "(A;;FW;;;WD)"), false],
-  ["everybody is forbidden to", adding("file", "(D;;FW;;;WD)"), true],
-  ["users may delete what is in the folder", adding("folder", "(A;;DT;;;BU)"), false],
+  ["default permissions", {}, true],
+  ["Everyone may write the file", adding("file", "(A;;FW;;;WD)"), false],
+  ["Everyone is denied write access", adding("file", "(D;;FW;;;WD)"), true],
+  ["users may delete the folder's children", adding("folder", "(A;;DT;;;BU)"), false],
   ["users get all rights in new files only", adding("folder", "(A;OIIO;GA;;;BU)"), true],
   ["users get all rights in the folder, too", adding("folder", "(A;CIOI;GA;;;BU)"), false],
-  ["the file is a user's", { file: { ...AS_INSTALLED.file, owner: "BU" } }, false],
-  ["the folder is a user's", { folder: { ...AS_INSTALLED.folder, owner: "BU" } }, false],
-  ["the file has no access list", { file: { owner: "BA", entries: "NO_ACCESS_CONTROL" } }, false],
+  ["the file is owned by Users", { file: { ...AS_INSTALLED.file, owner: "BU" } }, false],
+  ["the folder is owned by Users", { folder: { ...AS_INSTALLED.folder, owner: "BU" } }, false],
+  ["the file has no DACL", { file: { owner: "BA", entries: "NO_ACCESS_CONTROL" } }, false],
 ];
 
 for (const broken of ["powershell", "icacls"]) {
-  test(`only administrators may be able to change the file, on a machine where ${broken} fails`, async () => {
+  test(`trusts the file only if administrators alone can change it, when ${broken} fails`, async () => {
     for (const [name, changes, isTrusted] of MACHINES) {
       assert.equal(await isTrustedOn({ ...changes, [broken]: "fails" }), isTrusted, name);
     }
   });
 }
 
-test("a tool that hangs is ended, leaves nothing behind, and PowerShell is asked instead", async () => {
+test("kills a hung icacls, removes its temporary files and falls back to PowerShell", async () => {
   assert.equal(await isTrustedOn({ icacls: "hangs" }), true);
   assert.deepEqual(
     readdirSync(tools).filter((name) => name.startsWith("zorbel-acl-")),
@@ -50,7 +50,7 @@ test("a tool that hangs is ended, leaves nothing behind, and PowerShell is asked
   );
 });
 
-test("the file is refused when nothing tells in time who may write it", async (t) => {
+test("distrusts the file when its ACL can't be read in time", async (t) => {
   assert.equal(await isTrustedOn({ icacls: "fails", powershell: "fails" }), false);
   const late = isTrustedOn({ icacls: "fails" });
   const now = performance.now();
@@ -58,13 +58,13 @@ test("the file is refused when nothing tells in time who may write it", async (t
   assert.equal(await late, false);
 });
 
-test("a path that means something to the command interpreter never reaches it", async () => {
+test("never passes a path with shell metacharacters to cmd.exe", async () => {
   for (const folder of ['/a" & calc & "', "/%COMSPEC%"]) {
     assert.equal(await isTrustedOn({ powershell: "fails" }, `${folder}/Zorbel/servers.json`), false);
   }
 });
 
-test("a descriptor is read whole or not at all", () => {
+test("parses an SDDL descriptor, and rejects the whole DACL if one entry is unreadable", () => {
   assert.deepEqual(parseSddl("O:S-1-5-21-1-500G:BAD:PAI(A;;GRGX;;;BA)S:(AU;SA;FA;;;WD)\r\n"), {
     owner: "S-1-5-21-1-500",
     entries: [{ allow: true, inheritOnly: false, sid: "S-1-5-32-544", rights: 0xa000_0000 }],
@@ -80,7 +80,7 @@ test("a descriptor is read whole or not at all", () => {
   for (const entry of unreadable) assert.equal(parseSddl(`O:BAD:(A;;FA;;;SY)${entry}`).entries, null, entry);
 });
 
-test("no other row of a listing speaks for the file", () => {
+test("ignores dir rows for another file name or owner", () => {
   const owners = ["BUILTIN\\Administrators"];
   const rows = [
     "BUILTIN\\Administrators old servers.json",

@@ -11,16 +11,19 @@ const logger = createLogger("servers/managedFileTrust");
 const TRUSTED_INSTALLER_SID = "S-1-5-80-956008885-3418522649-1831038044-1853292631-2271478464";
 const TRUSTED_WINDOWS_OWNER_SIDS = [LOCAL_SYSTEM_SID, ADMINISTRATORS_SID, TRUSTED_INSTALLER_SID];
 
-/** To write, append or delete, to change attributes, the access list or the owner. */
+/** Rights to write, append or delete, or to change extended attributes, the DACL or the owner. */
 const UNTRUSTED_FILE_WRITE_RIGHTS = 0x500d_0016;
-/** To take the file away, or the folder itself. Adding other files, which everybody may do there, harms nobody. */
+/**
+ * Rights to delete the file or the folder, or to change the folder's DACL or owner. Creating other files
+ * there, which all users may do, is harmless.
+ */
 const UNTRUSTED_FOLDER_WRITE_RIGHTS = 0x100d_0040;
 
 const MIN_POWERSHELL_FALLBACK_MS = 1000;
 const INBOX_TOOL_TIMEOUT_MS = 2000;
 const TOOL_OUTPUT_LIMIT_BYTES = 262_144;
 
-/** No path stands in the command: they come through the environment. */
+/** Paths are passed in environment variables, never interpolated into the command. */
 const POWERSHELL_SCRIPT = [
   "$ErrorActionPreference = 'Stop'",
   "(Get-Acl -LiteralPath $env:ZORBEL_MANAGED_SERVERS_FILE).Sddl",
@@ -39,7 +42,7 @@ interface Security {
 
 const isTrustedAccount = (sid: string) => TRUSTED_WINDOWS_OWNER_SIDS.includes(sid);
 
-/** Whether nobody but the system and administrators can change the file. What can't be found out counts as no. */
+/** True if only the system and administrators can change the file. False if that can't be determined. */
 export async function isWindowsManagedFileTrusted(file: string): Promise<boolean> {
   const security = await readSecurity(file, path.dirname(file));
   return (
@@ -55,7 +58,9 @@ function isTrustedObject({ ownerTrusted, entries }: ObjectSecurity, writeRights:
   return ownerTrusted && entries.every(isHarmless);
 }
 
-/** PowerShell tells it all in one go, but takes seconds to start, and some companies forbid it. */
+/**
+ * Tries icacls first. PowerShell needs only one call, but takes seconds to start and some companies block it.
+ */
 async function readSecurity(file: string, folder: string): Promise<Security | undefined> {
   const deadline = performance.now() + WINDOWS_POWERSHELL_QUERY_TIMEOUT_MS;
   try {
@@ -85,7 +90,7 @@ function runInboxTool(name: string, args: readonly string[], windowsVerbatimArgu
 }
 
 async function readSecurityWithIcacls(file: string, folder: string): Promise<Security> {
-  // The command interpreter would give these a meaning, within quotes too.
+  // cmd.exe interprets these characters even inside a quoted path.
   if (/["%]/.test(folder)) throw new Error("Unsupported managed configuration path");
   const scratch = await mkdtemp(path.join(tmpdir(), "zorbel-acl-"));
   const readings = [
@@ -106,7 +111,7 @@ async function readSecurityWithIcacls(file: string, folder: string): Promise<Sec
       folder: { ownerTrusted: isListedWithOwner(listing, ".", owners), entries: folderEntries },
     };
   } finally {
-    // When one has failed, others may still be writing there.
+    // If one command failed, the others may still be writing to the scratch directory.
     await Promise.allSettled(readings);
     await rm(scratch, { recursive: true, force: true }).catch(() => {});
   }
@@ -119,12 +124,12 @@ async function readAccessList(target: string, scratch: string): Promise<readonly
 }
 
 async function readIcaclsAccountNames(target: string): Promise<string[]> {
-  // The tool repeats the path in the console's code page, where only these letters are sure to be themselves.
+  // icacls echoes the path in the console's code page, where only ASCII is sure to survive.
   if (!/^[ -~]+$/.test(target)) return [];
   return parseIcaclsAccountNames(target, await runInboxTool("icacls.exe", [target]));
 }
 
-/** One listing has the accounts' names and the other their identifiers, both in the same order. */
+/** icacls prints account names and `icacls /save` writes SIDs, in the same order, so pair them by index. */
 function pickTrustedNames(names: readonly string[], entries: readonly AccessEntry[]): string[] {
   if (names.length !== entries.length) return [];
   return names.filter((name, index) => name.includes("\\") && isTrustedAccount(entries[index]!.sid));

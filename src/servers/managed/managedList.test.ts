@@ -10,7 +10,7 @@ const many = (count: number, name: string) =>
     url: urlOf(`${name}-${index}`),
   }));
 
-test("only the service's workspaces are taken from the file, in its order", () => {
+test("accepts only the service's workspace URLs, in file order", () => {
   const managed = normalizeServerConfiguration({
     Sales: urlOf("sales"),
     "": urlOf("nameless"),
@@ -28,7 +28,7 @@ test("only the service's workspaces are taken from the file, in its order", () =
   );
 });
 
-test("a managed entry renames the workspace at its address and leaves it all else", () => {
+test("a managed entry changes only the title of the workspace with the same URL", () => {
   const stored = {
     id: `palvix:workspace-user:7:sales.${PRODUCTION_ROOT}`,
     url: urlOf("sales"),
@@ -47,7 +47,7 @@ test("a managed entry renames the workspace at its address and leaves it all els
   });
 });
 
-test("managed workspaces fill the list, and never push one of the user's out", () => {
+test("adds managed workspaces up to the limit, without evicting the user's", () => {
   const { servers } = mergeServers(many(100, "own"), many(200, "managed"));
   assert.deepEqual(servers, [...many(100, "own"), ...many(28, "managed")]);
   assert.equal(mergeServers(many(128, "own"), many(1, "managed")).managedChanged, false);

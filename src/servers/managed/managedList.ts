@@ -11,7 +11,7 @@ export interface ManagedServer {
   readonly url: string;
 }
 
-/** The file's keys are titles, its values addresses. An entry of another form is passed over. */
+/** The file maps titles to URLs. Malformed entries are skipped. */
 export function normalizeServerConfiguration(configuration: Record<string, unknown>): ManagedServer[] {
   return Object.entries(configuration)
     .flatMap(([title, url]) =>
@@ -27,13 +27,13 @@ function isZorbelWorkspaceUrl(value: unknown): value is string {
   return Boolean(url && getZorbelWorkspaceOriginIdentity(new URL(url).origin));
 }
 
-/** A managed entry renames the workspace that has its address, and is added where none has. */
+/** A managed entry renames the workspace with the same URL, or is added if there is none. */
 export function mergeServers(
   persisted: readonly Server[],
   managed: readonly ManagedServer[],
 ): { servers: Server[]; managedChanged: boolean } {
   const merged = new Map<string, Server>();
-  /** Whether the list shows anything new. */
+  /** Returns true if the server was added or its title changed. */
   const add = (key: string, server: Server): boolean => {
     const known = merged.get(key);
     if (!known && merged.size >= MAX_PERSISTED_SERVERS) return false;

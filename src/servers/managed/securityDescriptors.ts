@@ -1,4 +1,4 @@
-/* Who may do what to a file on Windows, as its security descriptor definition language writes it. */
+/* Parses Windows security descriptors in SDDL (Security Descriptor Definition Language). */
 
 export const LOCAL_SYSTEM_SID = "S-1-5-18";
 export const ADMINISTRATORS_SID = "S-1-5-32-544";
@@ -36,7 +36,7 @@ const RIGHTS = new Map(
 
 export interface AccessEntry {
   readonly allow: boolean;
-  /** Says nothing about the object itself, only about what is made inside it. */
+  /** The entry applies only to children that inherit it, not to the object itself. */
   readonly inheritOnly: boolean;
   readonly sid: string;
   readonly rights: number;
@@ -44,7 +44,7 @@ export interface AccessEntry {
 
 export interface SecurityDescriptor {
   readonly owner: string | null;
-  /** Null when they can't be read, and when there is no list at all, which lets everybody do anything. */
+  /** Null if the DACL is unreadable or absent. An absent DACL grants everyone full access. */
   readonly entries: readonly AccessEntry[] | null;
 }
 
@@ -71,7 +71,7 @@ function parseEntry(fields: readonly string[]): AccessEntry | null {
   if (fields.length !== 6 || rights === null || !account) return null;
   return {
     allow: !type.endsWith("D"),
-    // "CIOI" holds these two letters too, and is no such flag.
+    // Compare whole two-letter codes: "CIOI" contains "IO" but doesn't have that flag.
     inheritOnly: splitIntoCodes(flags).includes("IO"),
     sid: resolveAlias(account),
     rights,

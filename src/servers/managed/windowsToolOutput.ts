@@ -1,10 +1,10 @@
 import { type AccessEntry, parseSddl } from "./securityDescriptors.ts";
 
-/* What icacls and dir say of a file. They name accounts in the system's language, so no name is known beforehand. */
+/* Parses the output of icacls and dir. Account names are localised, so none can be hard-coded. */
 
 const splitLines = (text: string) => text.split(/\r?\n/);
 
-/** The file that `icacls /save` writes. */
+/** Parses the file written by `icacls /save`. */
 export function parseIcaclsSaveFile(bytes: Buffer): readonly AccessEntry[] {
   const isUtf16 = (bytes[0] === 0xff && bytes[1] === 0xfe) || bytes[1] === 0;
   const text = bytes.toString(isUtf16 ? "utf16le" : "utf8").replace(/^\uFEFF/, "");
@@ -13,7 +13,7 @@ export function parseIcaclsSaveFile(bytes: Buffer): readonly AccessEntry[] {
   return entries;
 }
 
-/** The account of each access entry, in their order; none when the listing is not as expected. */
+/** Returns the account name of each access entry in order, or [] if the format is unexpected. */
 export function parseIcaclsAccountNames(target: string, listing: string): string[] {
   const [first = "", ...others] = splitLines(listing);
   if (!first.startsWith(`${target} `)) return [];
@@ -33,7 +33,7 @@ export function isListedWithOwner(listing: string, name: string, owners: readonl
   );
 }
 
-/** The listing cuts long names short. */
+/** `dir /q` truncates long owner names, so a prefix also matches. */
 function isOwnerColumn(text: string, owner: string): boolean {
   if (text.endsWith(` ${owner}`)) return true;
   const domain = owner.slice(0, owner.indexOf("\\") + 1);
