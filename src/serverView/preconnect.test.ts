@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { session } from "electron";
 import { preconnectWorkspace } from "./preconnect.ts";
 
-test("one socket goes to a workspace's origin, at most every thirty seconds for each partition", (t) => {
+test("preconnects one socket to the workspace's origin, at most every 30 seconds per partition", (t) => {
   t.mock.timers.enable({ apis: ["Date"] });
   const opened: unknown[] = [];
   t.mock.method(session, "fromPartition", () => ({ preconnect: (request: unknown) => opened.push(request) }));

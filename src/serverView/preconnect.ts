@@ -12,10 +12,10 @@ const logger = createLogger("serverView/preconnect");
 
 const PRECONNECT_WINDOW_MS = 30_000;
 
-/** By partition. */
+/** Keyed by partition. */
 const lastPreconnectAt = new Map<string, number>();
 
-/** Opens the connection that a workspace's page is about to need. It only saves time, so it never fails. */
+/** Opens a connection ahead of a workspace's page load. Only an optimisation, so it never throws. */
 export function preconnectWorkspace(serverUrl: string, partition: string): void {
   try {
     const url = tryParseUrl(serverUrl);
@@ -29,7 +29,7 @@ export function preconnectWorkspace(serverUrl: string, partition: string): void 
   }
 }
 
-/** For the workspace that will be shown first, without waiting for the saved state to be loaded. */
+/** Preconnects to the workspace that will be shown first, before the saved state has been loaded. */
 export function preconnectStartupWorkspace(): void {
   try {
     const view = readStartupSetting("currentView");
@@ -42,7 +42,7 @@ export function preconnectStartupWorkspace(): void {
   }
 }
 
-/** Just enough to be found by its reference; nothing for what is no workspace. */
+/** Reads only the fields needed to find a server and preconnect. Returns [] for an invalid record. */
 function readStoredServer(stored: unknown): Server[] {
   if (!isRecord(stored) || typeof stored.url !== "string") return [];
   const { url, id, partition, workspaceUserId } = stored;

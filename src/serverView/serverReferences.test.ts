@@ -14,7 +14,7 @@ const [first, second, third] = servers.map(getServerId) as [string, string, stri
 markStoreReady();
 dispatch({ type: SERVERS_LOADED, payload: { servers, selected: first } });
 
-test("of two accounts at one address, the preferred one is meant, else the selected one, else the first", () => {
+test("resolves a shared URL to the preferred account, then the selected one, then the first", () => {
   const url = larkspur.url.toUpperCase().slice(0, -1);
   for (const [preferred, selected, expected] of [
     [second, first, second],
@@ -27,7 +27,7 @@ test("of two accounts at one address, the preferred one is meant, else the selec
   assert.equal(resolveServerUrlToReference("https://example.com/"), undefined);
 });
 
-test("only the selected workspace may be shown; one that stood in for it becomes the selected one", (t) => {
+test("claims only the selected workspace, and selects the fallback if the selection is unknown", (t) => {
   const selections: string[] = [];
   t.after(listen(SIDE_BAR_SERVER_SELECTED, ({ payload }) => selections.push(payload)));
   for (const [view, claimed, selected] of [

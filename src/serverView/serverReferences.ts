@@ -16,7 +16,7 @@ import {
   getServerUrlByWebContentsId,
 } from "../workspaceContents/workspaceContents.ts";
 
-/* A workspace is referred to by its id or by its URL. Only the id tells two accounts of one workspace apart. */
+/* A reference is a server id or a URL. Only the id distinguishes two accounts in the same workspace. */
 
 export function getKnownServers(): readonly Server[] {
   return getState().servers;
@@ -26,7 +26,7 @@ export function getKnownServerUrls(): string[] {
   return getKnownServers().map(({ url }) => url);
 }
 
-/** For comparing only. */
+/** For comparison only. The result is lower-cased and must not be loaded. */
 export function normalizeUrl(url: string | undefined): string {
   return url?.toLowerCase().replace(/\/$/, "") ?? "";
 }
@@ -41,7 +41,7 @@ export function resolveServerReferenceToActualUrl(reference: string | undefined)
   return findServerById(getKnownServers(), reference)?.url ?? tryNormalizeHttpUrl(reference);
 }
 
-/** Of the workspaces at this URL: the preferred one, else the selected one, else the first. */
+/** Picks among the workspaces at this URL: the preferred one, then the selected one, then the first. */
 export function resolveServerUrlToReference(
   serverUrl: string | undefined,
   preferredReference?: string,
@@ -55,7 +55,7 @@ export function resolveServerUrlToReference(
   return server && getServerId(server);
 }
 
-/** The workspace to which a window belongs that this page opens. */
+/** Returns the URL of the workspace that a window opened by `opener` belongs to. */
 export function resolveServerUrlForWindowOpen(opener: WebContents, targetUrl: string): string | undefined {
   const own = resolveServerReferenceToActualUrl(getServerReferenceByWebContentsId(opener.id));
   if (own) return own;
@@ -69,7 +69,10 @@ export function resolveServerUrlForWindowOpen(opener: WebContents, targetUrl: st
   );
 }
 
-/** Whether this is the selected workspace. One that only stood in for a missing selection is selected hereby. */
+/**
+ * True if this is the selected workspace. If it is only the fallback for a selection that no longer exists,
+ * this also selects it.
+ */
 export function claimSelectedServerView(serverId: string): boolean {
   const reference = getSelectedReference();
   if (reference === undefined) return false;

@@ -7,7 +7,7 @@ import { navigateView, reloadView } from "./viewRequestHandlers.ts";
 const window = { isDestroyed: () => true } as BrowserWindow;
 const tab = { serverId: HERE, tabId: "a" };
 
-test("a yes isn't carried out on a page that took the place of the one that was asked about", async (t) => {
+test("does not reload or navigate a page that replaced the one the user confirmed", async (t) => {
   const pages = [new TestPage(t, "a").joinMeeting()];
   answerQuestions(t, () => {
     pages.push(new TestPage(t, "a").joinMeeting());
@@ -21,7 +21,7 @@ test("a yes isn't carried out on a page that took the place of the one that was 
   );
 });
 
-test("a navigation is asked about only when it leads to another place in the same workspace", async (t) => {
+test("prompts only for a navigation to a different URL in the same workspace", async (t) => {
   const page = new TestPage(t, "a").joinMeeting();
   const asked = answerQuestions(t, () => STAY);
   for (const url of [THERE, `${HERE}a/`, `${HERE}b`]) await navigateView({ ...tab, url }, window);

@@ -23,9 +23,9 @@ import { navigateServerWebContentsView } from "./views/navigate.ts";
 import { getServerTabContents, getServerWebContentsViewUrl } from "./views/registry.ts";
 import { reloadServerWebContentsView } from "./views/reload.ts";
 
-/* What the window's page asks of the workspaces' views, as far as more is to be decided than the views know. */
+/* Handlers for the root page's view requests that need more than `views/` knows, such as the selection. */
 
-/** The page may be a step behind: what it asks for must still be the selected workspace. */
+/** The root page's state may lag, so check that the request is still for the selected workspace. */
 function claimSelection(serverId: string): boolean {
   if (desktopStore.get(currentViewAtom) === "add-new-server") hideAllServerWebContentsViews();
   return claimSelectedServerView(serverId);
@@ -44,7 +44,7 @@ export function focusSelectedView(tab: ViewIdentity): void {
 export function mountView(request: DesktopIpcArgs<"wcv/mount">[0]) {
   const mounted = mountServerWebContentsView(request);
   if (!mounted) return null;
-  // A view that was mounted ahead of the page is adopted: it gets its true place, and the page what it has missed.
+  // When adopting a view that was mounted early, apply its real bounds and replay its held events.
   const key = buildViewKey(request);
   const bounds = request.initialBounds;
   if (bounds && hasHeldEvents(key)) setServerWebContentsViewBounds({ ...request, bounds });
@@ -53,7 +53,7 @@ export function mountView(request: DesktopIpcArgs<"wcv/mount">[0]) {
   return mounted;
 }
 
-/** An answer holds for the page that it was about: not for one that took its place meanwhile. */
+/** Returns false if the tab's contents were replaced while the confirmation was open. */
 async function confirmForView(
   action: "reload" | "navigate",
   tab: ViewIdentity,
@@ -84,7 +84,7 @@ export async function navigateView(
   if (!isWorkspaceNavigationUrlAllowed(url, serverUrl)) return;
   const isElsewhere = contents.getURL() !== "" && !areUrlsEquivalent(contents.getURL(), url);
 
-  // Every link of the workspace leads to its home: none of them is a reason to end a meeting there.
+  // Any workspace link can target the home tab. Open it in another tab so that a meeting there survives.
   if (tabId === HOME_TAB_ID && isServerWebContentsOccupied(contents)) {
     if (!isElsewhere) return;
     routeInternalWorkspaceUrl(window, url, {

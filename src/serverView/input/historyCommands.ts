@@ -6,7 +6,7 @@ import {
   isActiveWorkspaceTabContents,
 } from "../../workspaceContents/workspaceContents.ts";
 
-/** The back and forward buttons of a mouse or a keyboard act on the tab that is shown. */
+/** Applies the mouse's or keyboard's back and forward buttons ('app-command') to the active tab. */
 export function followHistoryCommands(window: BrowserWindow): void {
   window.on("app-command", (_event, command) => {
     const page = getActiveWorkspaceTabContents();

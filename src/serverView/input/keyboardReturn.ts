@@ -4,25 +4,25 @@ import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceC
 import { warnOnFailure } from "../views/log.ts";
 
 /**
- * A window that comes to the front gives the keyboard to its own page. Whoever wrote in a workspace before goes on
- * writing there. Returns what notes that a workspace's page has the keyboard.
+ * Activating the window focuses the root page. This moves focus back to the hosted page that had it when the
+ * window was blurred. Returns a function to call whenever a hosted page gains focus.
  */
 export function installWorkspaceFocusRestoreOnActivation(window: BrowserWindow): (page: WebContents) => void {
-  let holder: WebContents | undefined;
-  let holderWhenLeft: WebContents | undefined;
+  let focusedPage: WebContents | undefined;
+  let focusedPageAtBlur: WebContents | undefined;
   window.webContents.on("focus", () => {
-    holder = undefined;
+    focusedPage = undefined;
   });
   window.on("blur", () => {
-    holderWhenLeft = holder;
+    focusedPageAtBlur = focusedPage;
   });
   window.on("focus", () => {
-    const page = holderWhenLeft;
-    holderWhenLeft = undefined;
+    const page = focusedPageAtBlur;
+    focusedPageAtBlur = undefined;
     if (!page || !isActiveWorkspaceTabContents(page) || isModalOverlayBlockingInput()) return;
     warnOnFailure("[serverView] could not restore workspace focus", () => page.focus());
   });
   return (page) => {
-    holder = page;
+    focusedPage = page;
   };
 }

@@ -11,7 +11,7 @@ function setPlatform(value: NodeJS.Platform): void {
 
 afterEach(() => setPlatform(platform));
 
-/** "Control+c", "Control+& Digit1": what is held and typed, then the key's place. */
+/** Builds an `Input` from "Control+c" or "Control+& Digit1": modifiers and `key`, then optional `code`. */
 function press(keys: string): Input {
   const [typed, code = ""] = keys.split(" ") as [string, string?];
   const held = typed.split(/\+(?=.)/);
@@ -86,7 +86,7 @@ const onMac: typeof everywhere = {
   "Control+Shift+! Digit1": undefined,
 };
 
-test("keys mean the same on every keyboard, and what each platform's people expect", () => {
+test("maps keys to each OS's shortcuts, regardless of keyboard layout", () => {
   for (const [name, cases] of [
     ["win32", { ...everywhere, ...offMac }],
     ["darwin", { ...everywhere, ...onMac }],

@@ -5,9 +5,9 @@ export type TabDirection = "next" | "previous";
 export type ZoomChange = "in" | "out" | "reset";
 
 export type Shortcut =
-  /** The page that has the keyboard. */
+  /** Reloads the focused hosted page. */
   | { readonly action: "reload" }
-  /** The same, and from the window's own bars the page that is shown. */
+  /** Like "reload", but when the root page has focus it reloads the active tab. */
   | { readonly action: "reloadShown"; readonly ignoreCache: boolean }
   | { readonly action: "cycleTabs"; readonly direction: TabDirection }
   | { readonly action: "zoom"; readonly change: ZoomChange }
@@ -16,7 +16,7 @@ export type Shortcut =
 
 const isMac = () => process.platform === "darwin";
 
-/** What a key press means to the window, whichever of its pages gets it. */
+/** Maps a key press in any of the window's pages to a shortcut. */
 export function readShortcut(input: Input): Shortcut | undefined {
   const { key, shift, control, alt, meta } = input;
   if (input.type !== "keyDown") return undefined;
@@ -41,17 +41,17 @@ function readTabDirection({ key, code, shift, control, alt, meta }: Input): TabD
   return ["[", "{"].includes(key) || code === "BracketLeft" ? "previous" : undefined;
 }
 
-/** Some keyboards type "+" with Shift, others "=" or the digit 0. */
+/** Ignores Shift: depending on the layout, it is needed to type "+", "=" or "0". */
 function readZoom({ key, code }: Input): ZoomChange | undefined {
   if (key === "+" || key === "=" || code === "NumpadAdd") return "in";
   if (key === "-") return "out";
-  // Without Num Lock the keypad's 0 is the Insert key, with which people copy.
+  // With Num Lock off, Numpad0 is Insert, and Ctrl+Insert means copy.
   const isZero = key === "0" || code === "Digit0" || (code === "Numpad0" && key !== "Insert");
   return isZero ? "reset" : undefined;
 }
 
 function readLetterShortcut({ key, code }: Input): Shortcut | undefined {
-  // A Greek or Russian keyboard types no such letters: there, the place of the key counts.
+  // Non-Latin layouts such as Greek or Russian can't type these letters, so use the physical key (`code`).
   const isOtherScript = /^(?!\p{Script=Latin})\p{Letter}/u.test(key);
   const letter = isOtherScript ? code.replace(/^Key/, "") : key;
   switch (letter.toLowerCase()) {
@@ -66,7 +66,7 @@ function readLetterShortcut({ key, code }: Input): Shortcut | undefined {
 }
 
 function readNumberShortcut({ key, code, shift, control, alt, meta }: Input): Shortcut | undefined {
-  // By its place first: with Shift, and on French keyboards without, a digit's key types something else.
+  // Prefer `code`: a digit key types a symbol with Shift, and on French layouts without it.
   const number = Number(/^Digit([1-9])$/.exec(code)?.[1] ?? /^[1-9]$/.exec(key)?.[0]);
   if (!number) return undefined;
   if (!alt && !shift) return { action: "showTab", number };

@@ -13,20 +13,20 @@ import {
 } from "../../testing/testPages.ts";
 import { handleTabShortcutInput } from "./shortcuts.ts";
 
-/** Whether the key was kept from the page. */
+/** Returns true if the key was consumed with `preventDefault`. */
 async function press(input: Partial<Input>, page?: TestPage): Promise<boolean> {
-  let isTaken = false;
-  const event = { preventDefault: () => (isTaken = true), defaultPrevented: false };
+  let isConsumed = false;
+  const event = { preventDefault: () => (isConsumed = true), defaultPrevented: false };
   handleTabShortcutInput(event, { type: "keyDown", ...input } as Input, page?.id);
   await new Promise(setImmediate);
-  return isTaken;
+  return isConsumed;
 }
 
 setCurrentViewState({ url: HERE });
 
-test("a key that finds nothing to do is left to the page", async (t) => {
+test("passes a shortcut on to the page when it has nothing to act on", async (t) => {
   t.mock.property(process, "platform", "linux");
-  for (const [before, key, isTaken, after] of [
+  for (const [before, key, isConsumed, after] of [
     [[], "Tab", false, []],
     [["a"], "Tab", true, ["a*"]],
     [["a", "b*"], "PageDown", true, ["a", "b"]],
@@ -42,28 +42,28 @@ test("a key that finds nothing to do is left to the page", async (t) => {
     loadTabs(...before);
     assert.deepEqual(
       [await press({ key, control: true }), readTabs()],
-      [isTaken, after],
+      [isConsumed, after],
       `${before}: ${key}`,
     );
   }
   assert.equal(await press({ key: "3", control: true, shift: true }), false, "there is no third workspace");
 });
 
-test("on macOS the key that closes a tab is left to the menu when only the home tab is shown", async (t) => {
+test("on macOS, leaves Cmd+W to the menu when the home tab is active", async (t) => {
   t.mock.property(process, "platform", "darwin");
   loadTabs("a");
   assert.equal(await press({ key: "w", meta: true }), false);
   assert.equal(
     await press({ key: "w", meta: true, isAutoRepeat: true }),
     true,
-    "but not after closing the last",
+    "an auto-repeat after closing the last tab is swallowed",
   );
 });
 
-test("a key reloads once, and only after a yes", async (t) => {
+test("reloads only after confirmation, and not on auto-repeat", async (t) => {
   t.mock.property(process, "platform", "linux");
   loadTabs();
-  assert.equal(await press({ key: "F5" }), true, "with no page to reload it is swallowed");
+  assert.equal(await press({ key: "F5" }), true, "F5 is swallowed even with no page to reload");
   const page = new TestPage(t).joinMeeting().show();
   t.mock.method(webContents, "fromId", () => page.contents);
   const asked = answerQuestions(t, (count) => (count === 1 ? STAY : GO_AHEAD));

@@ -22,19 +22,19 @@ import { reloadServerWebContentsViewById } from "../views/reload.ts";
 import { readShortcut, type Shortcut, type TabDirection, type ZoomChange } from "./shortcutKeys.ts";
 import { getWorkspaceZoomLevel, setWorkspaceZoomLevel } from "./zoom.ts";
 
-/** Held down, these keys would go on to the next page. */
-const ACTS_ONCE: readonly Shortcut["action"][] = ["reload", "reloadShown", "closeTab", "newTab"];
+/** Auto-repeat is ignored for these, or holding the key would reload, close or open tab after tab. */
+const NON_REPEATING_ACTIONS: readonly Shortcut["action"][] = ["reload", "reloadShown", "closeTab", "newTab"];
 
-/** Takes the keys that are the window's before a page gets them. Without an id, that page is the window's own. */
+/** Handles window shortcuts on 'before-input-event'. `contentsId` is omitted for the root page. */
 export function handleTabShortcutInput(event: Electron.Event, input: Input, contentsId?: number): void {
   const shortcut = readShortcut(input);
   if (!shortcut) return;
-  const isSpent = input.isAutoRepeat && ACTS_ONCE.includes(shortcut.action);
-  if (isSpent || carryOut(shortcut, contentsId)) event.preventDefault();
+  const isIgnoredRepeat = input.isAutoRepeat && NON_REPEATING_ACTIONS.includes(shortcut.action);
+  if (isIgnoredRepeat || runShortcut(shortcut, contentsId)) event.preventDefault();
 }
 
-/** False leaves the key to the page, and after it to the menu. */
-function carryOut(shortcut: Shortcut, contentsId: number | undefined): boolean {
+/** Returns false to let the key through to the page, and then to the menu. */
+function runShortcut(shortcut: Shortcut, contentsId: number | undefined): boolean {
   const page = contentsId === undefined ? undefined : webContents.fromId(contentsId);
   const reference = findWorkspaceReference(contentsId);
   const server = reference === undefined ? undefined : findServerByReference(getState().servers, reference);
@@ -61,7 +61,7 @@ function carryOut(shortcut: Shortcut, contentsId: number | undefined): boolean {
   }
 }
 
-/** The page's own workspace, else the one that the window shows. */
+/** Returns the page's own workspace, falling back to the selected one. */
 function findWorkspaceReference(contentsId: number | undefined): string | undefined {
   const own = contentsId === undefined ? undefined : getServerReferenceByWebContentsId(contentsId);
   return own ?? getSelectedReference();
@@ -104,7 +104,7 @@ function openTab(server: Server): boolean {
   return true;
 }
 
-/** 1 is the home tab, 9 the last one however many there are. */
+/** 1 is the home tab, and 9 is always the last tab. */
 function showTab(reference: string, server: Server | undefined, number: number): boolean {
   const count = server?.tabs?.length ?? 0;
   const index = number === 9 ? count - 1 : number - 2;
@@ -121,7 +121,7 @@ function cycleTabs(server: Server, direction: TabDirection): boolean {
   return true;
 }
 
-/** Goes round through the home tab; null when there is no other. */
+/** Wraps around, including the home tab. Returns null if there is only the home tab. */
 export function getRelativeTabTargetId(tabs: readonly ServerTab[], direction: TabDirection): string | null {
   const ids = [HOME_TAB_ID, ...tabs.filter(isWorkspaceTab).map(({ id }) => id)];
   if (ids.length === 1) return null;

@@ -30,7 +30,7 @@ function openPage(reference: string) {
   return { page, contents };
 }
 
-test("a workspace's pages share one level, within its limits, and later ones open at it", () => {
+test("shares one clamped zoom level among a workspace's pages, including ones opened later", () => {
   loadServers(HERE, THERE);
   const [home, tab, elsewhere] = [openPage(HERE), openPage(HERE), openPage(THERE)];
   setWorkspaceZoomLevel(home.contents, 8);
@@ -40,14 +40,14 @@ test("a workspace's pages share one level, within its limits, and later ones ope
 
   home.page.shownLevel = 0;
   home.page.emit("did-navigate");
-  assert.equal(home.page.shownLevel, 9, "the engine's own level for another host does not last");
+  assert.equal(home.page.shownLevel, 9, "Chromium's per-host level is overridden after a navigation");
 
   tab.page.emit("destroyed");
   setWorkspaceZoomLevel(tab.contents, 1);
   assert.deepEqual([getWorkspaceZoomLevel(tab.contents), getWorkspaceZoomLevel(home.contents)], [0, 9]);
 });
 
-test("a removed workspace's level is forgotten, but never for want of a list of workspaces", () => {
+test("drops a removed workspace's zoom level, unless the server list is empty", () => {
   desktopStore.set(workspaceZoomLevelsAtom, { [HERE]: 1, [THERE]: 2 });
   loadServers();
   const { contents } = openPage(HERE);

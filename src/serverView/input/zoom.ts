@@ -18,7 +18,7 @@ interface ZoomedView {
 
 const workspaceViews = new Map<number, ZoomedView>();
 
-/** All pages of a workspace are shown at one size, which it keeps from run to run. */
+/** All pages of a workspace share one zoom level, which is persisted. */
 export function initializeWorkspaceZoom(contents: WebContents, serverReference: string): void {
   const { id } = contents;
   if (workspaceViews.has(id)) return;
@@ -26,7 +26,7 @@ export function initializeWorkspaceZoom(contents: WebContents, serverReference: 
   const view: ZoomedView = { contents, serverReference, level };
   workspaceViews.set(id, view);
   applyLevel(view);
-  // The engine keeps a level for each host, and may have another one for where the page went.
+  // Chromium keeps a zoom level per host, so a navigation may change it.
   contents.on("did-navigate", () => applyLevel(view));
   contents.on("zoom-changed", (_event, direction) => {
     setWorkspaceZoomLevel(contents, view.level + (direction === "in" ? 1 : -1));
@@ -54,7 +54,7 @@ export function setWorkspaceZoomLevel(contents: WebContents, wantedLevel: number
   }
 }
 
-/** Workspaces that were removed are forgotten by the way. */
+/** Also drops the levels of removed workspaces. */
 function rememberLevel(serverReference: string, level: number): void {
   const { servers } = getState();
   const others = Object.entries(desktopStore.get(workspaceZoomLevelsAtom)).filter(
@@ -62,7 +62,7 @@ function rememberLevel(serverReference: string, level: number): void {
       reference !== serverReference &&
       (servers.length === 0 || findServerByReference(servers, reference) !== undefined),
   );
-  // Only so many are kept, from the first on.
+  // The stored map is capped and keeps its first entries, so this one goes first.
   setWorkspaceZoomLevels({ [serverReference]: level, ...Object.fromEntries(others) });
 }
 

@@ -14,44 +14,48 @@ const SELECTS = ["side-bar/server-selected", "workspace-view/focus-requested", "
 const SELECTS_HOME = SELECTS.toSpliced(1, 0, "server/tab/activated");
 const IN_TAB = { openInTab: true };
 
-/** Gives what routes an address and tells all that came of it. */
+/** Returns a function that routes a URL and resolves to the resulting side effects, in order. */
 function setUp(t: TestContext) {
   loadTabs();
-  const happened: unknown[] = [];
+  const effects: unknown[] = [];
   const window = {
     isDestroyed: () => false,
     isMinimized: () => false,
     isVisible: () => true,
-    focus: () => happened.push("reveal"),
+    focus: () => effects.push("reveal"),
     webContents: {
       isDestroyed: () => false,
-      send: (_: string, ...values: unknown[]) => happened.push(values),
+      send: (_: string, ...values: unknown[]) => effects.push(values),
     },
   } as unknown as BrowserWindow;
-  t.mock.method(shell, "openExternal", async () => void happened.push("browser"));
+  t.mock.method(shell, "openExternal", async () => void effects.push("browser"));
   t.after(
     listen(
       () => true,
-      ({ type }) => happened.push(type),
+      ({ type }) => effects.push(type),
     ),
   );
   return async (url: string, options: Partial<WorkspaceRouteOptions> = {}) => {
-    happened.length = 0;
-    if (!routeInternalWorkspaceUrl(window, url, { reason: "test", ...options })) happened.push("refused");
+    effects.length = 0;
+    if (!routeInternalWorkspaceUrl(window, url, { reason: "test", ...options })) effects.push("refused");
     await settle();
-    return [...happened];
+    return [...effects];
   };
 }
 
-test("an address goes to a tab of its workspace, else to the browser, else nowhere", async (t) => {
+test("opens a workspace URL in a tab and other web URLs in the browser, and refuses the rest", async (t) => {
   const route = setUp(t);
-  const behind = { ...IN_TAB, background: true };
+  const inBackground = { ...IN_TAB, background: true };
   const [notes, room, file] = [`${THERE}notes`, `${HERE}chats/7`, `${HERE}files/9/preview`];
   for (const [url, options, expected] of [
     [notes, { ...IN_TAB, fallbackServerUrl: HERE }, [...SELECTS, [THERE, notes]]],
-    [notes, behind, [[THERE, notes, { background: true }]]],
-    [room, behind, [...SELECTS, [HERE, `${HERE}chats`, { matchingMode: "workspace-chat", targetUrl: room }]]],
-    [`${file}?sig=secret`, behind, [...SELECTS, [HERE, file, { targetUrl: `${file}?sig=secret` }]]],
+    [notes, inBackground, [[THERE, notes, { background: true }]]],
+    [
+      room,
+      inBackground,
+      [...SELECTS, [HERE, `${HERE}chats`, { matchingMode: "workspace-chat", targetUrl: room }]],
+    ],
+    [`${file}?sig=secret`, inBackground, [...SELECTS, [HERE, file, { targetUrl: `${file}?sig=secret` }]]],
     ["https://elsewhere.example/", IN_TAB, ["browser"]],
     ["file:///etc/passwd", IN_TAB, ["refused"]],
   ] as const) {
@@ -59,7 +63,7 @@ test("an address goes to a tab of its workspace, else to the browser, else nowhe
   }
 });
 
-test("the page is told the account's id and the workspace's own host, however they were named", async (t) => {
+test("sends the root page the server id and a URL on the workspace's own host", async (t) => {
   const route = setUp(t);
   const url = `https://larkspur.${PRODUCTION_ROOT}/`;
   const servers = [1, 2].map((workspaceUserId) => ({ url, workspaceUserId }));
@@ -70,15 +74,15 @@ test("the page is told the account's id and the workspace's own host, however th
     [undefined, first],
     [second, second],
   ]) {
-    const happened = await route(`https://larkspur.${REGIONAL_AUTHORITY}/notes?a#b`, {
+    const effects = await route(`https://larkspur.${REGIONAL_AUTHORITY}/notes?a#b`, {
       ...IN_TAB,
       preferredServerReference,
     });
-    assert.deepEqual(happened.at(-1), [serverId, `${url}notes?a#b`]);
+    assert.deepEqual(effects.at(-1), [serverId, `${url}notes?a#b`]);
   }
 });
 
-test("a home loads only addresses of its workspace, and none while it is in a meeting", async (t) => {
+test("loads only workspace URLs in the home tab, and uses another tab during a meeting", async (t) => {
   const route = setUp(t);
   const [home, tab] = [new TestPage(t), new TestPage(t, "tab", THERE)];
   assert.deepEqual(await route(`${HERE}settings`), SELECTS_HOME);
@@ -89,7 +93,7 @@ test("a home loads only addresses of its workspace, and none while it is in a me
   assert.deepEqual([home.loads, tab.loads], [[`${HERE}settings`], []]);
 });
 
-test("a home with unsaved work is left only by a yes that was about the page that it still shows", async (t) => {
+test("navigates a home tab with unsaved work only if confirmed and its URL is unchanged", async (t) => {
   const route = setUp(t);
   const home = Object.assign(new TestPage(t), { work: "unsaved" as const });
   answerQuestions(t, (count) => {

@@ -35,15 +35,15 @@ import {
 const logger = createLogger("serverView/openTab");
 
 export interface WorkspaceRouteOptions {
-  /** The workspace, by address or reference, for a target that matches none. */
+  /** URL or id of the workspace to use when the target matches none. */
   readonly fallbackServerUrl?: string;
-  /** Two accounts may be members of the same workspace: the server id of the one to take. */
+  /** The server id to prefer when two accounts are members of the same workspace. */
   readonly preferredServerReference?: string;
-  /** Who asks, for the log. */
+  /** Identifies the caller in the log. */
   readonly reason: string;
-  /** Without it, the target is loaded in the workspace's home. */
+  /** If not set, the target loads in the workspace's home tab. */
   readonly openInTab?: boolean;
-  /** For a tab: the window stays with what it shows. */
+  /** With `openInTab`: opens the tab without switching to it. */
   readonly background?: boolean;
 }
 
@@ -56,8 +56,9 @@ interface Route {
 }
 
 /**
- * Shows an address in the workspace that it belongs to, and a web address of no workspace in the browser. False
- * when it was refused. A load in the workspace's home may still be declined by the person afterwards.
+ * Opens a URL in the workspace it belongs to, or in the system browser if it is an http(s) URL that matches
+ * no workspace. Returns false if the URL was refused. The user may still decline a home tab navigation after
+ * this has returned true.
  */
 export function routeInternalWorkspaceUrl(
   window: BrowserWindow,
@@ -68,11 +69,11 @@ export function routeInternalWorkspaceUrl(
   const matchedServerUrl = findWorkspaceUrl(targetUrl, fallbackServerUrl);
   if (!matchedServerUrl) return routeWithoutWorkspace(targetUrl, options);
 
-  // It has matched by its origin, so it is an address.
+  // Can't throw: the URL was matched by its parsed origin.
   const serverUrl = new URL(matchedServerUrl).href;
   const preferred = isHttpUrl(preferredServerReference) ? undefined : preferredServerReference;
   const reference = resolveServerUrlToReference(serverUrl, preferred) ?? serverUrl;
-  // The selected workspace may be referred to by its address; panes and pages know theirs by its id.
+  // The selection may refer to a workspace by URL, but panes and pages are keyed by server id.
   const server = findServerByReference(getKnownServers(), reference);
   const serverReference = server ? getServerId(server) : reference;
   const route = { window, targetUrl, serverUrl, serverReference, reason };
@@ -116,11 +117,11 @@ function routeWithoutWorkspace(
   return true;
 }
 
-/** The root window's page knows the tabs: it finds the one that fits, or opens one. */
+/** Hands the URL to the root page, which activates a matching tab or opens a new one. */
 function routeToTab(route: Route, prefersBackground: boolean): boolean {
   const { window, serverReference } = route;
   const [tabUrl, options] = describeTab(route, prefersBackground);
-  if (!options?.background) turnTo(route);
+  if (!options?.background) switchToWorkspace(route);
   if (window.isDestroyed() || window.webContents.isDestroyed()) return false;
   window.webContents.send(
     ACTIVATE_TAB_BY_URL_CHANNEL,
@@ -131,7 +132,10 @@ function routeToTab(route: Route, prefersBackground: boolean): boolean {
   return true;
 }
 
-/** A tab that has to be led on from the address that it is kept under can't open in the background. */
+/**
+ * Chat and signed-file tabs are stored under one URL and then navigated to `targetUrl`, so they can't open in
+ * the background.
+ */
 function describeTab(route: Route, background: boolean): [string, ActivateTabOptions?] {
   const targetUrl = moveToServerOrigin(route);
   if (isChatTabUrl(targetUrl))
@@ -141,7 +145,7 @@ function describeTab(route: Route, background: boolean): [string, ActivateTabOpt
   return background ? [targetUrl, { background }] : [targetUrl];
 }
 
-/** A workspace answers on several hosts, but keeps only tabs on its own: a link to another of them would be lost. */
+/** A workspace is reachable on several hosts, but tabs on any host other than its own are dropped. */
 function moveToServerOrigin({ targetUrl, serverUrl }: Route): string {
   if (!isWorkspaceNavigationUrlAllowed(targetUrl, serverUrl)) return targetUrl;
   const url = new URL(targetUrl);
@@ -165,7 +169,7 @@ function routeToHome(route: Route): boolean {
     logger.info("[serverView] Workspace home is occupied; opening in a tab", logFields(route));
     return routeToTab(route, false);
   }
-  turnTo(route, HOME_TAB_ID);
+  switchToWorkspace(route, HOME_TAB_ID);
   loadInHome(route, home).catch((error) => {
     const fields = { ...logFields(route), error: sanitizeErrorForLog(error) };
     logger.warn("[serverView] Failed to navigate workspace home", fields);
@@ -186,7 +190,7 @@ async function loadInHome({ window, targetUrl }: Route, home: WebContents): Prom
   await home.loadURL(targetUrl);
 }
 
-function turnTo({ window, serverReference }: Route, tabId?: string): void {
+function switchToWorkspace({ window, serverReference }: Route, tabId?: string): void {
   dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverReference });
   if (tabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverReference, tabId } });
   dispatch({ type: WORKSPACE_VIEW_FOCUS_REQUESTED, payload: { url: serverReference, view: "server" } });

@@ -12,7 +12,7 @@ import {
 } from "../../testing/testPages.ts";
 import { requestWorkspaceTabClose, requestWorkspaceTabsClose } from "./workspaceTabs.ts";
 
-test("only a tab that is there can be closed: by its id, or as the active one", async () => {
+test("closes an existing tab by id or the active tab, and returns false for any other", async () => {
   loadTabs("a", "b*");
   assert.equal(await requestWorkspaceTabClose(HERE, HOME_TAB_ID), false);
   assert.equal(await requestWorkspaceTabClose("https://nowhere.example/", "a"), false);
@@ -21,7 +21,7 @@ test("only a tab that is there can be closed: by its id, or as the active one", 
   assert.deepEqual(readTabs(), ["a*"]);
 });
 
-test("a yes doesn't close a page that took the place of the one that was asked about", async (t) => {
+test("does not close a page that replaced the one the user confirmed", async (t) => {
   loadTabs("a*");
   const page = new TestPage(t, "a").joinMeeting();
   answerQuestions(t, () => {
@@ -33,7 +33,7 @@ test("a yes doesn't close a page that took the place of the one that was asked a
   assert.deepEqual(readTabs(), ["a*"]);
 });
 
-test("of several tabs the one that was active is asked about last, and a no keeps that one alone", async (t) => {
+test("closes the active tab last, and keeps only the tab whose prompt was declined", async (t) => {
   for (const [keep, atEachQuestion, left] of [
     ["c", ["a b c* d", "a c* d", "a c*"], ["a", "c*"]],
     [undefined, ["a* b c d", "a* d", "a*"], ["a*"]],

@@ -13,7 +13,7 @@ function findTabs(reference: string): { serverId: string; tabs: ServerTab[] } | 
   return server && { serverId: getServerId(server), tabs: server.tabs?.filter(isWorkspaceTab) ?? [] };
 }
 
-/** Without an id, the active one. */
+/** Finds the active tab if `tabId` is undefined. */
 function findTab(reference: string, tabId: string | undefined) {
   const workspace = findTabs(reference);
   const tab = workspace?.tabs.find(({ id, active }) => (tabId === undefined ? active : id === tabId));
@@ -21,8 +21,8 @@ function findTab(reference: string, tabId: string | undefined) {
 }
 
 /**
- * Closes a tab, or without an id the active one, unless the person keeps it for what it would lose. False only
- * when there is no such tab. Its view ends when the window's page lets go of it.
+ * Closes a tab (the active one if `tabId` is undefined), unless the user declines the confirmation. Returns
+ * false only if there is no such tab. The root page unmounts the view afterwards.
  */
 export async function requestWorkspaceTabClose(
   reference: string,
@@ -41,8 +41,8 @@ export async function requestWorkspaceTabClose(
 }
 
 /**
- * Closes a workspace's tabs one by one, each with its own question. The one that was active goes last: otherwise
- * each of the others would be shown for a moment on the way. False when there is no such workspace.
+ * Closes a workspace's tabs one by one, confirming each separately. The active tab is closed last, or each of
+ * the others would briefly become active. Returns false if there is no such workspace.
  */
 export async function requestWorkspaceTabsClose(
   reference: string,

@@ -22,10 +22,10 @@ import { syncWorkspaceViewPaintPolicyFor } from "./paintPolicy.ts";
 import { holdBackgroundThrottlingOff } from "./throttling.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 
-test("only the rail's coming and going slides the view, and the page hears of it once", async () => {
+test("animates the view only when the rail is toggled, and notifies the page once per change", async () => {
   const page = await mountLoaded();
   const setBounds = mock.method(viewOf(), "setBounds");
-  for (const [change, slides, told] of [
+  for (const [change, animates, sent] of [
     [{ x: 0, width: 1000 }, true, [false]],
     [{ x: 0, width: 1000 }, false, []],
     [{ x: 48, width: 900 }, false, [true]],
@@ -34,16 +34,16 @@ test("only the rail's coming and going slides the view, and the page hears of it
   ] as const) {
     setServerWebContentsViewBounds({ ...tab(), bounds: { ...PLACE, ...change } });
     const options = setBounds.mock.calls.at(-1)?.arguments[1];
-    assert.deepEqual([options !== undefined, page.receivedOn("workspace:rail-beside")], [slides, told]);
+    assert.deepEqual([options !== undefined, page.receivedOn("workspace:rail-beside")], [animates, sent]);
     page.received.length = 0;
   }
   page.emit("dom-ready");
-  assert.deepEqual(page.receivedOn("workspace:rail-beside"), [true], "a new document is told again");
+  assert.deepEqual(page.receivedOn("workspace:rail-beside"), [true], "resent to a new document");
 });
 
-test("the keyboard waits for the window, and goes to no view but the one that is still shown", async () => {
+test("defers focus until the window is focused, and only focuses a view that is still active", async () => {
   const [first, second] = [await mountLoaded(), await mountLoaded({ tabId: "b" })];
-  const focusFromBehind = (meanwhile: () => void) => {
+  const focusWhileBlurred = (meanwhile: () => void) => {
     host.blur();
     activate(tab());
     focusServerWebContentsView(tab());
@@ -54,11 +54,11 @@ test("the keyboard waits for the window, and goes to no view but the one that is
     return [first.calls.splice(0), second.calls];
   };
   assert.deepEqual(
-    focusFromBehind(() => {}),
+    focusWhileBlurred(() => {}),
     [["focus"], []],
   );
   assert.deepEqual(
-    focusFromBehind(() => [tab("b"), tab()].forEach(activate)),
+    focusWhileBlurred(() => [tab("b"), tab()].forEach(activate)),
     [[], []],
   );
 
@@ -68,7 +68,7 @@ test("the keyboard waits for the window, and goes to no view but the one that is
   assert.deepEqual(first.calls, []);
 });
 
-test("a hold keeps a page at full rate, and what the policy wanted meanwhile holds after the last one", async () => {
+test("disables throttling while held, and applies the latest policy after the last release", async () => {
   const { contents } = await mountLoaded();
   const report = (state: "meeting-active" | "meeting-inactive") => {
     recordObservedWorkspaceMediaState(contents, { state });
@@ -86,7 +86,7 @@ test("a hold keeps a page at full rate, and what the policy wanted meanwhile hol
   assert.equal(contents.getBackgroundThrottling(), true);
 });
 
-test("the scheme is the shown page's, else that of its workspace's other tabs, else the system's", async (t) => {
+test("takes the scheme from the active page, then its workspace's other tabs, then the OS", async (t) => {
   t.after(followChromeScheme());
   const reported: unknown[] = [];
   t.after(subscribeChromeScheme((scheme) => reported.push(scheme)));
@@ -101,7 +101,7 @@ test("the scheme is the shown page's, else that of its workspace's other tabs, e
   assert.deepEqual(other.receivedOn("workspace:chrome-scheme"), ["light", "dark", "light", "dark", "light"]);
 });
 
-test("a view has the system's colour at once, and its workspace's as soon as that is known", async (t) => {
+test("sets the background from the OS theme at once, then from the theme cookie", async (t) => {
   t.after(followChromeScheme());
   const readColor = () => windowControls.list()[0]?.pages.at(-1)?.backgroundColor;
   cookies.push({ value: "dark" });

@@ -9,7 +9,7 @@ import { noteWantedRecovery } from "./recoveryState.ts";
 import { getLiveEntries, getLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 import { isTopmostWorkspaceView, raiseCoversAboveWorkspaces } from "./stacking.ts";
 
-/** Shows this view alone. One that is lost at the moment is shown when it comes back. */
+/** Shows this view and hides all others. A view awaiting recovery is shown once it is recreated. */
 export function setActiveServerWebContentsView(identity: ViewIdentity): void {
   const host = getHostWindow();
   if (!host) return;
@@ -19,7 +19,7 @@ export function setActiveServerWebContentsView(identity: ViewIdentity): void {
 
   entry.discardGeneration += 1;
   if (!isTopmostWorkspaceView(host, entry.view)) {
-    // A view that is added again moves to the top.
+    // `addChildView` moves an existing child to the top.
     warnOnFailure("Failed to bring webContents view to top", () => host.contentView.addChildView(entry.view));
   }
   raiseCoversAboveWorkspaces();

@@ -3,7 +3,7 @@ import { isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 
 const APP_BACKGROUND_COLOR: Record<ChromeScheme, string> = { dark: "#131318", light: "#f3f3f1" };
 
-/** What a view shows until its page paints. White would flash up before each page that isn't. */
+/** Sets the colour shown until the page paints, to avoid a white flash before each load. */
 export function applyWorkspaceBackgroundColor(entry: WorkspaceViewEntry): void {
   const { view, session, serverUrl } = entry;
   const paint = (theme?: string) => {
@@ -15,7 +15,7 @@ export function applyWorkspaceBackgroundColor(entry: WorkspaceViewEntry): void {
     ([cookie]) => {
       if (isLiveEntry(entry)) paint(cookie?.value);
     },
-    // The system's colour stays.
+    // Keep the OS theme's colour.
     () => {},
   );
 }

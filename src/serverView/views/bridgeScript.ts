@@ -8,7 +8,7 @@ import { logger } from "./log.ts";
 
 let bridgeScriptPath: string | null = null;
 
-/** Without its bridge a workspace can tell the application nothing, but it can still be used. */
+/** Returns null if the script is missing. Workspaces still load then, but can't report to the app. */
 export function resolveBridgeScriptPath(): string | null {
   const file = path.join(app.getAppPath(), "app", "workspace.bridge.js");
   if (existsSync(file)) return file;
@@ -20,7 +20,7 @@ export function setWebContentsViewBridgeScriptPath(file: string | null): void {
   bridgeScriptPath = file;
 }
 
-/** The script, and what it must know before its page's first paint. */
+/** Returns the preload script and the arguments it needs before the page's first paint. */
 export function buildBridgePreferences(tabId: string, isRailBeside: boolean): WebPreferences {
   const ozonePlatform = app.commandLine.getSwitchValue("ozone-platform");
   return {

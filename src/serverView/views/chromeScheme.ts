@@ -8,7 +8,7 @@ import { applyWorkspaceBackgroundColor } from "./backgroundColor.ts";
 import { logger, warnOnFailure } from "./log.ts";
 import { getLiveEntries, isActiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 
-/* The window is light or dark as the workspace is that it shows, and every page is told which it is. */
+/* The window's light or dark scheme follows the active workspace, and is sent to every hosted page. */
 
 const WORKSPACE_CHROME_SCHEME_CHANNEL = "workspace:chrome-scheme";
 
@@ -22,7 +22,7 @@ const chromeSchemeListeners = createListeners<[reported: ChromeScheme | null]>((
 
 export const subscribeChromeScheme = chromeSchemeListeners.add;
 
-/** A tab that hasn't said it yet looks as the other tabs of its workspace do. */
+/** If the active tab hasn't reported a scheme yet, uses one from another tab of its workspace. */
 export function getReportedChromeScheme(): ChromeScheme | null {
   const entries = getLiveEntries();
   const active = entries.find(isActiveEntry);
@@ -57,7 +57,7 @@ export function sendChromeScheme({ webContents }: WorkspaceViewEntry, scheme = g
   webContents.send(WORKSPACE_CHROME_SCHEME_CHANNEL, scheme);
 }
 
-/** Keeps the scheme in step with the view that is shown and with the system's theme. */
+/** Keeps the scheme in sync with the active view and the OS theme. */
 export function followChromeScheme(): Undo {
   const theme = listenTo(nativeTheme);
   theme.on("updated", applyOsThemeChange);

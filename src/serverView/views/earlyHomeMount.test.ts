@@ -17,7 +17,7 @@ const home = tab(HOME_TAB_ID, getServerId(server));
 Object.assign(session.fromPartition(getServerPartition(server)).cookies, { get: async () => [] });
 dispatch({ type: SERVERS_LOADED, payload: { servers: [server], selected: home.serverId } });
 
-test("no home is mounted for the sign-in view, and one that fails holds nothing back", () => {
+test("mounts nothing for the sign-in view, and holds no events after a failed mount", () => {
   setCurrentViewState("add-new-server");
   mountSelectedHomeAhead();
   assert.equal(pageOf(home), undefined);
@@ -29,7 +29,7 @@ test("no home is mounted for the sign-in view, and one that fails holds nothing 
   assert.deepEqual([pageOf(home), hasHeldEvents(buildViewKey(home))], [undefined, false]);
 });
 
-test("the home opens where it was left, and goes after half a minute unless it is adopted", async () => {
+test("loads lastPath in the home view, and unmounts it after 30 seconds unless adopted", async () => {
   for (const isAdopted of [false, true]) {
     mountSelectedHomeAhead();
     await pass(29_999);

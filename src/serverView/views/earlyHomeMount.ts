@@ -18,8 +18,8 @@ import { unmountServerWebContentsView } from "./unmount.ts";
 const SHELL_MOUNT_GRACE_MS = 30_000;
 
 /**
- * The selected workspace's home is what the person waits for longest: it loads while the root window's page is
- * still starting. That page adopts the view by mounting it, and hears then what it has missed.
+ * Starts loading the selected workspace's home tab, the slowest part of start-up, while the root page is
+ * still starting. The root page adopts the view by mounting it, and then receives the events held for it.
  */
 export function mountSelectedHomeAhead(): void {
   warnOnFailure("early home mount skipped", () => {

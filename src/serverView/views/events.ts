@@ -10,7 +10,7 @@ import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { views, type WorkspaceViewEntry } from "./registry.ts";
 
-/* What the root window's page hears of the views: their loads, navigations, titles and crashes. */
+/* Forwards the views' load, navigation, title and crash events to the root page. */
 
 const OUTCOMES: readonly WorkspaceViewEventName[] = [
   "dom-ready",
@@ -40,7 +40,7 @@ function sendNowToHost(record: WorkspaceViewEvent): void {
   if (page && !page.isDestroyed()) page.send(WORKSPACE_VIEW_EVENT_CHANNEL, record);
 }
 
-/** Tells that a load has come to nothing, of which the engine says no word. */
+/** Sends a synthetic 'did-fail-load' for an aborted load that Electron emitted none for. */
 export function reportAbortedLoad(view: ViewIdentity, url: string): void {
   sendToHost(view, "did-fail-load", {
     errorCode: LOAD_ABORTED,
@@ -54,17 +54,20 @@ export function reportAbortedLoad(view: ViewIdentity, url: string): void {
 function rememberOutcome(record: WorkspaceViewEvent): void {
   const entry = views.get(record.key);
   if (!entry || !OUTCOMES.includes(record.event)) return;
-  // That a load has stopped or was given up makes no failure undone.
-  const isMereEnd = record.event === "did-stop-loading" || record.data.errorCode === LOAD_ABORTED;
-  if (!isMereEnd || !entry.lastOutcome) entry.lastOutcome = record;
+  // A stop or an abort must not overwrite an earlier outcome, such as a failure.
+  const isStopOrAbort = record.event === "did-stop-loading" || record.data.errorCode === LOAD_ABORTED;
+  if (!isStopOrAbort || !entry.lastOutcome) entry.lastOutcome = record;
 }
 
-/** For a root page that was reloaded and takes the view over: it would wait for the end of a load long past. */
+/**
+ * Called when a reloaded root page adopts the view. It would otherwise wait for a load that has already
+ * ended.
+ */
 export function repeatLastOutcome({ key, lastOutcome }: WorkspaceViewEntry): void {
   if (lastOutcome && !hasHeldEvents(key)) sendNowToHost(lastOutcome);
 }
 
-/** For a view that is mounted before the root window's page listens. */
+/** Buffers the events of a view that is mounted before the root page is listening. */
 export function holdEventsUntilShellMount(key: string): void {
   heldEventsByViewKey.set(key, []);
 }
@@ -83,10 +86,14 @@ export function dropHeldEvents(key: string): void {
   heldEventsByViewKey.delete(key);
 }
 
-/** Comes before the first load listens: a failure is told as it was before the retries made anything of it. */
+/**
+ * Must be called before `startInitialLoad`, so that 'did-fail-load' is forwarded before the retry logic
+ * changes the view's recovery state.
+ */
 export function attachForwarders(entry: WorkspaceViewEntry): Undo {
   const { webContents } = entry;
-  // An error page loads successfully too, and a crash stops a load: until the next document these are no successes.
+  // An error page also emits 'dom-ready' and 'did-finish-load', and a crash emits 'did-stop-loading'.
+  // Suppress these until the next navigation so that they aren't mistaken for success.
   let mainFrameLoadFailed = false;
   const isRecovering = () => entry.stopLoadRecovery !== undefined;
   const sendSuccess = (event: WorkspaceViewEventName) => {

@@ -10,7 +10,7 @@ import { getLiveEntry, isActiveEntry, isLiveEntry, type WorkspaceViewEntry } fro
 
 let dropDeferredFocus: Undo | undefined;
 
-/** A page that gets the focus brings its window with it: whoever turned to another program is left there. */
+/** Focusing a page also activates its window, so this is deferred while the window is not focused. */
 export function focusServerWebContentsView(identity: ViewIdentity): void {
   const entry = getLiveEntry(identity);
   if (!entry || isModalOverlayBlockingInput()) return;
@@ -19,7 +19,7 @@ export function focusServerWebContentsView(identity: ViewIdentity): void {
   else setImmediate(focusIfShown, entry);
 }
 
-/** When no view is shown: the keys would otherwise go on reaching a hidden one, or nothing. */
+/** Called when no view is shown. Key presses would otherwise go to a hidden view, or nowhere. */
 export function focusHostPage(): void {
   const host = getHostWindow();
   if (!host?.isFocused() || isModalOverlayBlockingInput()) return;

@@ -8,7 +8,7 @@ import { setWorkspaceRailBeside } from "./rail.ts";
 import { isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 import { raiseCoversAboveWorkspaces } from "./stacking.ts";
 
-/* A page that asks for the full screen covers the whole window, bars and all, and gets its place back afterwards. */
+/* A view in HTML full screen covers the whole window, bars included. Its bounds are restored on exit. */
 
 interface HtmlFullScreen {
   restoreBounds: Rectangle;
@@ -28,7 +28,7 @@ export function getHtmlFullScreenRestoreBounds(entry: WorkspaceViewEntry): Recta
   return fullScreens.get(entry)?.restoreBounds;
 }
 
-/** False for a page that isn't in full screen. */
+/** Returns false if the page is not in HTML full screen. */
 export function deferBoundsUntilHtmlFullScreenEnds(entry: WorkspaceViewEntry, bounds: Rectangle): boolean {
   const fullScreen = fullScreens.get(entry);
   if (fullScreen) fullScreen.restoreBounds = bounds;

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { messageBoxControls as boxes } from "../../../runtime/shell/messageBoxRegistry.ts";
+import { messageBoxControls as dialogs } from "../../../runtime/shell/messageBoxRegistry.ts";
 import { host, mountLoaded, pass, settle, tab, takeEventNames } from "../../testing/testViews.ts";
 import { recordObservedWorkspaceMediaState } from "../../workspaceContents/mediaOwnership.ts";
 import { setActiveServerWebContentsView } from "./activation.ts";
@@ -14,35 +14,35 @@ async function mountShown() {
 }
 
 async function answer(button: string): Promise<void> {
-  assert.equal(boxes.list().length, 1);
-  boxes.answer(boxes.list()[0]!.id, { button });
+  assert.equal(dialogs.list().length, 1);
+  dialogs.answer(dialogs.list()[0]!.id, { button });
   await settle();
 }
 
-test("each hang is asked about once, and the question goes with the hang or the view", async () => {
+test("prompts once per hang, and closes the dialog when the page responds or is unmounted", async () => {
   const page = await mountShown();
   page.emit("unresponsive");
   page.emit("unresponsive");
   await answer("Wait");
   page.emit("unresponsive");
   await pass(60_000);
-  assert.deepEqual(boxes.list(), []);
+  assert.deepEqual(dialogs.list(), []);
 
   for (const end of [() => page.emit("responsive"), () => unmountServerWebContentsView(tab())]) {
     page.emit("responsive");
     page.emit("unresponsive");
-    assert.equal(boxes.list().length, 1);
+    assert.equal(dialogs.list().length, 1);
     end();
     await settle();
-    assert.deepEqual([boxes.list(), page.calls], [[], []]);
+    assert.deepEqual([dialogs.list(), page.calls], [[], []]);
   }
 });
 
-test("a hung page is reloaded in a new process, unless the old one takes too long to go", async () => {
+test("reloads a hung page in a new process, unless the old one takes too long to exit", async () => {
   const page = await mountShown();
   recordObservedWorkspaceMediaState(page.contents, { state: "meeting-active" });
   page.emit("unresponsive");
-  assert.match(boxes.list()[0]!.detail, /call or recording/);
+  assert.match(dialogs.list()[0]!.detail, /call or recording/);
   await answer("Reload");
   page.emit("render-process-gone", { reason: "killed", exitCode: 1 });
   page.emit("did-stop-loading");
@@ -59,24 +59,24 @@ test("a hung page is reloaded in a new process, unless the old one takes too lon
   assert.deepEqual(page.calls, ["crash"]);
 });
 
-test("a hang that nobody sees is asked about only if it is seen a minute later", async () => {
+test("prompts for a hidden page's hang only if the page is visible a minute later", async () => {
   const page = await mountShown();
-  for (const isSeenInTime of [false, true]) {
+  for (const isVisibleInTime of [false, true]) {
     host.minimize();
     page.emit("unresponsive");
     await pass(59_999);
-    if (isSeenInTime) host.restore();
-    assert.deepEqual(boxes.list(), []);
+    if (isVisibleInTime) host.restore();
+    assert.deepEqual(dialogs.list(), []);
     await pass(1);
-    assert.deepEqual([boxes.list().length, page.calls], [isSeenInTime ? 1 : 0, []]);
+    assert.deepEqual([dialogs.list().length, page.calls], [isVisibleInTime ? 1 : 0, []]);
     page.emit("responsive");
   }
 });
 
-test("a page that is being debugged may stand still", async () => {
+test("does not prompt while DevTools is open", async () => {
   const page = await mountShown();
   page.contents.openDevTools();
   page.emit("unresponsive");
   await pass(60_000);
-  assert.deepEqual(boxes.list(), []);
+  assert.deepEqual(dialogs.list(), []);
 });

@@ -10,18 +10,18 @@ import { isCarryingLiveMedia } from "./liveMedia.ts";
 import { logger } from "./log.ts";
 import { isActiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 
-/* A page that hangs before the person's eyes is theirs to wait for or reload. One that nobody sees is left alone. */
+/* When a visible page hangs, the user is asked whether to wait or reload. Hidden pages are left alone. */
 
 const BACKGROUND_HUNG_RENDERER_GRACE_MS = 60_000;
 const RENDERER_EXIT_LISTENER_TIMEOUT_MS = 10_000;
 const RELOAD_BUTTON = 1;
 
-/** From the moment a page stops answering until it answers again or its process is gone. */
+/** Lasts from 'unresponsive' until 'responsive' or 'render-process-gone'. */
 interface Hang {
   readonly ended: AbortController;
-  /** One question for each hang, whatever the answer. */
+  /** The user is prompted at most once per hang. */
   wasPrompted: boolean;
-  /** Stays when it has run out: a hang in the background is judged once. */
+  /** Stays set after firing, so that a background hang is rechecked only once. */
   backgroundTimer?: ReturnType<typeof setTimeout>;
 }
 
@@ -42,7 +42,7 @@ export function watchForHungRenderer(entry: WorkspaceViewEntry): Undo {
   return combineUndos(page.stop, endHang);
 }
 
-/** The engine may say so several times for one hang. */
+/** Electron may emit 'unresponsive' several times for one hang. */
 function handleUnresponsive(entry: WorkspaceViewEntry): void {
   const hang = hangs.get(entry.webContents) ?? { ended: new AbortController(), wasPrompted: false };
   hangs.set(entry.webContents, hang);
@@ -50,10 +50,15 @@ function handleUnresponsive(entry: WorkspaceViewEntry): void {
   const host = getHostShowing(entry);
   if (host) void prompt(host, entry, hang);
   else
-    hang.backgroundTimer ??= setTimeout(judgeBackgroundHang, BACKGROUND_HUNG_RENDERER_GRACE_MS, entry, hang);
+    hang.backgroundTimer ??= setTimeout(
+      recheckBackgroundHang,
+      BACKGROUND_HUNG_RENDERER_GRACE_MS,
+      entry,
+      hang,
+    );
 }
 
-function judgeBackgroundHang(entry: WorkspaceViewEntry, hang: Hang): void {
+function recheckBackgroundHang(entry: WorkspaceViewEntry, hang: Hang): void {
   if (!needsAttention(entry, hang)) return;
   const host = getHostShowing(entry);
   if (host) {
@@ -64,12 +69,12 @@ function judgeBackgroundHang(entry: WorkspaceViewEntry, hang: Hang): void {
   logger.warn("[wcv] a background workspace renderer stopped responding; leaving it for the user", details);
 }
 
-/** A page that stands at a breakpoint doesn't answer either. */
+/** Skips pages with DevTools open: one paused at a breakpoint also looks unresponsive. */
 function needsAttention({ webContents }: WorkspaceViewEntry, hang: Hang): boolean {
   return !hang.wasPrompted && !webContents.isDestroyed() && !webContents.isDevToolsOpened();
 }
 
-/** The window, when the view can be seen in it. */
+/** Returns the host window if the view is currently visible in it. */
 function getHostShowing(entry: WorkspaceViewEntry): BrowserWindow | undefined {
   const host = getHostWindow();
   return isActiveEntry(entry) && host?.isVisible() && !host.isMinimized() ? host : undefined;
@@ -101,7 +106,7 @@ function resolveWorkspaceDisplayName({ serverId, serverUrl }: WorkspaceViewEntry
   return findServerById(getKnownServers(), serverId)?.title || tryParseUrl(serverUrl)?.hostname || serverUrl;
 }
 
-/** A hung process would never get round to a plain reload. False for a page that answers. */
+/** A hung renderer would never process a normal reload. Returns false if the page is not hung. */
 export function reloadIfRendererHung(contents: WebContents): boolean {
   if (!hangs.has(contents)) return false;
   logger.warn("[wcv] reloading a hung workspace renderer in a fresh process");
@@ -115,7 +120,7 @@ function restartHungRenderer(contents: WebContents): void {
     if (!contents.isDestroyed()) contents.reload();
   };
   const page = listenTo(contents);
-  // Not from within the report of the loss: the engine isn't done with the old process then.
+  // Deferred: Chromium is still tearing down the old process during 'render-process-gone'.
   page.once("render-process-gone", () => setImmediate(reloadIfAlive));
   setTimeout(page.stop, RENDERER_EXIT_LISTENER_TIMEOUT_MS).unref();
   try {

@@ -18,12 +18,12 @@ import { unmountServerWebContentsView } from "./unmount.ts";
 const LOAD = `load ${SERVER_URL}`;
 const MINUTE = 60_000;
 
-test("a first load that keeps failing is tried four times more, ever later, and then reported", async () => {
+test("retries a failing initial load four times with backoff, then reports it", async () => {
   const failed = { code: "ERR_FAILED", errno: -2 };
   const cases: Record<string, [fail: (page: TestPage) => void, retry: string, error: object]> = {
     "error page": [(page) => page.fail(-2), "reload", failed],
     "nothing to reload": [(page) => page.giveUp(-2), LOAD, failed],
-    "broken off": [(page) => page.breakOff(), "reload", { code: "ERR_ABORTED", errno: -3 }],
+    "aborted midway": [(page) => page.breakOff(), "reload", { code: "ERR_ABORTED", errno: -3 }],
   };
   for (const [tabId, [fail, retry, error]] of Object.entries(cases)) {
     const page = mount({ tabId });
@@ -43,7 +43,7 @@ test("a first load that keeps failing is tried four times more, ever later, and 
   }
 });
 
-test("other failures, and those of later loads, are only told; the error page's success is not", async () => {
+test("forwards other and later failures without a retry or the error page's load events", async () => {
   for (const [page, errno, loadRecoveryPending] of [
     [await mountLoaded({ tabId: "later" }), -2, false],
     [mount(), -105, true],
@@ -52,12 +52,16 @@ test("other failures, and those of later loads, are only told; the error page's 
     takeEvents();
     page.fail(errno);
     await pass(MINUTE);
-    const told = takeEvents().map(({ event, data }) => [event, data.errorCode, data.loadRecoveryPending]);
-    assert.deepEqual([told, page.calls], [[["did-fail-load", errno, loadRecoveryPending]], []]);
+    const forwarded = takeEvents().map(({ event, data }) => [
+      event,
+      data.errorCode,
+      data.loadRecoveryPending,
+    ]);
+    assert.deepEqual([forwarded, page.calls], [[["did-fail-load", errno, loadRecoveryPending]], []]);
   }
 });
 
-test("what happens in a frame is neither told nor retried", async () => {
+test("neither forwards nor retries subframe loads", async () => {
   const page = mount();
   takeEvents();
   page.contents.emit("did-start-navigation", { url: "https://example.com/", isMainFrame: false });
@@ -67,7 +71,7 @@ test("what happens in a frame is neither told nor retried", async () => {
   assert.deepEqual([takeEvents(), page.calls], [[], [LOAD]]);
 });
 
-test("retries end with a success, with the view, and with a page that has been sent elsewhere", async () => {
+test("stops retrying after a success, an unmount or a navigation to another URL", async () => {
   const [succeeding, unmounted, moving] = [mount(), mount({ tabId: "b" }), mount({ tabId: "c" })];
   for (const page of [succeeding, unmounted, moving]) page.fail(-2);
   await settle();
@@ -79,7 +83,7 @@ test("retries end with a success, with the view, and with a page that has been s
   for (const page of [succeeding, unmounted, moving]) assert.deepEqual(page.calls, [LOAD]);
 });
 
-test("a first load that went elsewhere and came to nothing is over", async () => {
+test("reports an abort without retrying when the initial load was replaced by an aborted one", async () => {
   const page = mount();
   page.startNavigation(`${SERVER_URL}export`);
   page.giveUp(-3);
@@ -91,7 +95,7 @@ test("a first load that went elsewhere and came to nothing is over", async () =>
   );
 });
 
-test("a refused redirect isn't retried, and a reload of the page that never loaded starts over", async () => {
+test("does not retry a refused redirect, and a reload then restarts the initial load", async () => {
   const url = `${SERVER_URL}documents`;
   const page = mount({ url });
   for (const reportFailure of [true, true, false]) {

@@ -7,7 +7,7 @@ import { reportAbortedLoad, sendToHost } from "./events.ts";
 import { logger } from "./log.ts";
 import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 
-/* Right after a start or a wake the network may not be there yet: a view's first load is tried several times. */
+/* Retries a view's initial load, because the network may not be up yet right after launch or wake. */
 
 const MAX_RECOVERY_RELOADS = 4;
 const FIRST_RECOVERY_DELAY_MS = 600;
@@ -31,7 +31,7 @@ interface InitialLoadRecovery {
   stop(): void;
 }
 
-/** Loads the address at which the view is meant to be. */
+/** Loads `entry.lastSeenUrl`, retrying after transient failures. */
 export function startInitialLoad(entry: WorkspaceViewEntry): void {
   entry.stopLoadRecovery?.();
   const page = listenTo(entry.webContents);
@@ -61,13 +61,13 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     handleLoadFailure(recovery, findTransientError(errno));
   });
   page.on("did-stop-loading", () => {
-    // A reload has no promise, and of one that is given up before its first byte the engine tells nothing else.
+    // `reload()` returns no promise, and this is the only event for one that is aborted before it commits.
     if (recovery.reloadCount > 0 && !entry.webContents.isLoading()) handleLoadFailure(recovery, FAILED);
   });
   loadTarget(recovery);
 }
 
-function isUnderWay({ entry, stop }: InitialLoadRecovery): boolean {
+function isRecoveryActive({ entry, stop }: InitialLoadRecovery): boolean {
   return entry.stopLoadRecovery === stop && isLiveEntry(entry);
 }
 
@@ -83,20 +83,20 @@ function loadTarget(recovery: InitialLoadRecovery): void {
       if (!isLiveEntry(entry)) return;
       const transientError = findTransientError(isRecord(error) && error.errno);
       logger[transientError ? "warn" : "error"]("[wcv] loadURL failed", { key: entry.key, url }, error);
-      // Once there are retries, this is the late word of a load that they have overtaken.
+      // Once retries have started, this is a late rejection of a load that they superseded.
       if (recovery.reloadCount === 0) handleLoadFailure(recovery, transientError);
     },
   );
 }
 
-/** An error page finishes loading, too. */
+/** Checks `hasMainFrameLoadFailed` because an error page also emits 'did-finish-load'. */
 function finishLoadRecovery(recovery: InitialLoadRecovery): void {
-  if (isUnderWay(recovery) && !recovery.hasMainFrameLoadFailed) recovery.stop();
+  if (isRecoveryActive(recovery) && !recovery.hasMainFrameLoadFailed) recovery.stop();
 }
 
-/** One failure may be told in several ways; the first counts. */
+/** One failure can arrive through several events and the `loadURL` rejection. Only the first counts. */
 function handleLoadFailure(recovery: InitialLoadRecovery, transientError: LoadError | undefined): void {
-  if (!isUnderWay(recovery)) return;
+  if (!isRecoveryActive(recovery)) return;
   if (!transientError) recovery.stop();
   else if (!recovery.retryTimer) scheduleRecoveryReload(recovery, transientError);
 }
@@ -130,7 +130,7 @@ function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): voi
   const reloadsLeft = MAX_RECOVERY_RELOADS - recovery.reloadCount;
   logger.warn("[wcv] retrying initial load with reload", { key: entry.key, url, reloadsLeft, ...error });
   try {
-    // A load that was given up has left nothing that could be reloaded.
+    // A load that never committed leaves nothing to reload.
     if (entry.webContents.getURL()) entry.webContents.reload();
     else loadTarget(recovery);
   } catch (failure) {
@@ -139,7 +139,7 @@ function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): voi
   }
 }
 
-/** The page was sent elsewhere, which is none of the first load's business. */
+/** Stops retrying because the page has since navigated to another URL. */
 function abandonLoadRecovery({ entry, latestMainFrameNavigationUrl, stop }: InitialLoadRecovery): void {
   if (!entry.webContents.isLoading()) reportAbortedLoad(entry, latestMainFrameNavigationUrl);
   stop();
@@ -150,7 +150,10 @@ function reportLoadRecoveryExhausted(entry: WorkspaceViewEntry, error: LoadError
   sendToHost(entry, "load-retry-exhausted", { ...error });
 }
 
-/** A retry would be redirected just the same. Without `reportFailure`, something else takes the load's place. */
+/**
+ * Stops retrying, since a retry would hit the same redirect. Pass `reportFailure: false` if something else,
+ * such as sign-in, replaces the load.
+ */
 export function endInitialLoadRecoveryForRefusedRedirect(
   contents: WebContents,
   { reportFailure }: { readonly reportFailure: boolean },

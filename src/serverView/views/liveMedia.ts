@@ -4,7 +4,7 @@ import {
 } from "../../workspaceContents/mediaOwnership.ts";
 import type { WorkspaceViewEntry } from "./registry.ts";
 
-/** Whether somebody listens to, watches or records something in this live page. */
+/** True if the page is playing media or owns any (a call, a capture, a clip). The entry must be live. */
 export function isCarryingLiveMedia({ webContents, webContentsId }: WorkspaceViewEntry): boolean {
   return (
     webContents.isCurrentlyAudible() ||

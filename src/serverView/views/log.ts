@@ -2,7 +2,7 @@ import { createLogger } from "../../logging/logger.shared.ts";
 
 export const logger = createLogger("serverView/wcv");
 
-/** For a step whose failure must not keep the next ones from being taken. */
+/** Runs `step` and logs an error instead of throwing it, so that later steps still run. */
 export function warnOnFailure(message: string, step: () => unknown): void {
   try {
     step();

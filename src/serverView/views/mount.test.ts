@@ -26,7 +26,7 @@ import { prepareWorkspaceMediaForShutdown, unmountServerWebContentsView } from "
 
 const ELSEWHERE = "https://example.com/";
 
-test("a workspace's partition is given to the service's own hosts and to this machine only", () => {
+test("mounts a workspace's partition only for the service's hosts and loopback", () => {
   for (const [serverUrl, isMounted] of [
     [ELSEWHERE, false],
     [SERVER_URL.replace("https", "http"), false],
@@ -37,7 +37,7 @@ test("a workspace's partition is given to the service's own hosts and to this ma
   }
 });
 
-test("a new view is hidden, covers its place, and loads nothing from outside its workspace", () => {
+test("creates a view hidden, with bounds rounded outwards, and never on a foreign URL", () => {
   const page = mount({ url: ELSEWHERE, initialBounds: { x: 48.4, y: 38.6, width: 900.2, height: 600 } });
   assert.deepEqual(page.calls, [`load ${SERVER_URL}`]);
   assert.deepEqual(viewOf().getBounds(), { x: 48, y: 38, width: 901, height: 601 });
@@ -47,7 +47,7 @@ test("a new view is hidden, covers its place, and loads nothing from outside its
   assert.deepEqual(viewOf(tab("b")).getBounds(), { x: 0, y: 0, width: 0, height: 0 });
 });
 
-test("a tab that was sent somewhere before it had a view goes there, if that was lately and in its workspace", async () => {
+test("loads a navigation queued before the mount if it is recent and within the workspace", async () => {
   const room = `${SERVER_URL}chats/studio`;
   for (const [tabId, url, wait, loaded] of [
     ["soon", room, 29_000, room],
@@ -63,10 +63,10 @@ test("a tab that was sent somewhere before it had a view goes there, if that was
   for (const tabId of [...tabIds, "tab 0", "one more"])
     navigateServerWebContentsView({ ...tab(tabId), url: room });
   assert.deepEqual(mount({ tabId: "tab 0" }).calls, [`load ${room}`]);
-  assert.deepEqual(mount({ tabId: "tab 1" }).calls, [`load ${SERVER_URL}`], "the oldest made room");
+  assert.deepEqual(mount({ tabId: "tab 1" }).calls, [`load ${SERVER_URL}`], "the oldest entry was evicted");
 });
 
-test("a view that lives is taken over as it is, and tells how its last load ended", async () => {
+test("reuses a live view unchanged and repeats its last load outcome", async () => {
   const page = await mountLoaded();
   page.startNavigation(SERVER_URL);
   takeEvents();
@@ -80,7 +80,7 @@ test("a view that lives is taken over as it is, and tells how its last load ende
   assert.deepEqual(takeEventNames(), ["did-fail-load"]);
 });
 
-test("what a view reports ahead of the root window's page is told once and in order, or never", () => {
+test("delivers held events once and in order, and drops them on unmount", () => {
   for (const tabId of ["a", "b"]) {
     holdEventsUntilShellMount(`${tab().serverId}::${tabId}`);
     mount({ tabId }).arrive(SERVER_URL);
@@ -93,21 +93,21 @@ test("what a view reports ahead of the root window's page is told once and in or
   assert.deepEqual(takeEventNames(), names);
 });
 
-test("a mount that fails leaves nothing behind", async (t) => {
+test("rolls back a failed mount", async (t) => {
   let abandoned: Electron.WebContents | undefined;
   setWebContentsViewAttachHandler((contents) => {
     abandoned = contents;
-    throw new Error("no hook today");
+    throw new Error("attach hook failed");
   });
   t.after(() => setWebContentsViewAttachHandler(null));
-  assert.throws(mount, /no hook today/);
+  assert.throws(mount, /attach hook failed/);
   await settle();
   await settle();
   assert.deepEqual([host.contentView.children, getAllWebContents(), takeEvents()], [[], [], []]);
   assert.equal(abandoned?.isDestroyed(), true);
 });
 
-test("spelling is checked in the system's languages, as far as there are dictionaries", () => {
+test("enables spell checking for the OS languages that have a dictionary", () => {
   mock.method(app, "getLocale", () => "fr");
   for (const [preferred, expected] of [
     [
@@ -123,18 +123,18 @@ test("spelling is checked in the system's languages, as far as there are diction
   }
 });
 
-// The last one: nothing is mounted after it.
-test("at the end pages get a second to go, and none comes back", async () => {
-  const [willing, stubborn, lost] = [mount(), mount({ tabId: "b" }), mount(tab("c", OTHER_SERVER_ID))];
-  stubborn.onClose = () => {};
+// Must be the last test: nothing can be mounted after shutdown.
+test("at shutdown, kills pages that have not closed after a second, and remounts none", async () => {
+  const [closing, stuck, lost] = [mount(), mount({ tabId: "b" }), mount(tab("c", OTHER_SERVER_ID))];
+  stuck.onClose = () => {};
   lost.destroy();
   const ended = mock.fn();
   void prepareWorkspaceMediaForShutdown().then(ended);
   await pass(999);
-  assert.deepEqual([ended.mock.callCount(), stubborn.calls.includes("crash")], [0, false]);
+  assert.deepEqual([ended.mock.callCount(), stuck.calls.includes("crash")], [0, false]);
   await pass(1);
-  assert.deepEqual([ended.mock.callCount(), stubborn.calls.includes("crash")], [1, true]);
-  assert.equal(willing.calls.includes("crash"), false);
+  assert.deepEqual([ended.mock.callCount(), stuck.calls.includes("crash")], [1, true]);
+  assert.equal(closing.calls.includes("crash"), false);
   assert.equal(pageOf(tab("c", OTHER_SERVER_ID)), undefined);
   assert.equal(mountServerWebContentsView(mountRequest()), null);
 });

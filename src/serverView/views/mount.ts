@@ -34,7 +34,7 @@ import { unmountServerWebContentsView } from "./unmount.ts";
 const PALVIX_WORKSPACE_ID_PREFIX = "palvix:workspace";
 
 export type WorkspaceViewMountRequest = DesktopIpcArgs<"wcv/mount">[0] & {
-  /** The view comes back by itself, and it is remembered how often it has had to. */
+  /** Set for an automatic remount, which keeps the view's count of unexpected destroys. */
   readonly isUnexpectedRecovery?: boolean;
 };
 
@@ -45,17 +45,17 @@ type ViewHook = (contents: WebContents, serverId: string, serverUrl: string) => 
 let attachHook: ViewHook | null = null;
 let readyHook: ViewHook | null = null;
 
-/** Called once for each view, before it loads anything. When it throws, the mount fails. */
+/** The hook runs once per view, before its first load. If it throws, the mount fails. */
 export function setWebContentsViewAttachHandler(hook: ViewHook | null): void {
   attachHook = hook;
 }
 
-/** Called for each document of each view. */
+/** The hook runs on every 'dom-ready' of every view. */
 export function setWebContentsViewReadyHandler(hook: ViewHook | null): void {
   readyHook = hook;
 }
 
-/** Creates the view, hidden, and starts loading it. A view that already lives there is taken as it is. */
+/** Creates the view, hidden, and starts loading it. If the tab already has a live view, reuses it as is. */
 export function mountServerWebContentsView(
   request: WorkspaceViewMountRequest,
 ): { webContentsId: number } | null {
@@ -82,11 +82,11 @@ export function mountServerWebContentsView(
   }
 }
 
-/** A workspace's partition holds its sign-in: no page from elsewhere may ever run in it. */
+/** A workspace's partition holds its session cookies, so no foreign origin may ever be mounted in it. */
 function isMountAuthorityValid({ serverId, serverUrl }: WorkspaceViewMountRequest): boolean {
   const url = tryParseUrl(serverUrl);
-  const isOfService = url && (isLoopbackHost(url.hostname) || getZorbelWorkspaceOriginIdentity(url.origin));
-  if (serverId.startsWith(PALVIX_WORKSPACE_ID_PREFIX) && !isOfService) {
+  const isServiceHost = url && (isLoopbackHost(url.hostname) || getZorbelWorkspaceOriginIdentity(url.origin));
+  if (serverId.startsWith(PALVIX_WORKSPACE_ID_PREFIX) && !isServiceHost) {
     logger.warn("[wcv] refused Palvix mount outside canonical Zorbel authority", { serverId, serverUrl });
     return false;
   }
@@ -109,10 +109,10 @@ function buildAndLoadWorkspaceView(
   request: WorkspaceViewMountRequest,
 ): WorkspaceViewEntry {
   const bounds = resolveInitialViewBounds(request.initialBounds);
-  // Most windows have the rail, so a view that has no place yet expects it.
+  // The rail is usually shown, so assume it is for a view that has no bounds yet.
   const isRailBeside = bounds.width === 0 || isRailBesideBounds(bounds);
   const entry = constructWorkspaceView(request, isRailBeside);
-  // First of all: whatever fails from here on is taken back by an unmount.
+  // Register first, so that an unmount can roll back any failure below.
   register(entry);
   markNavigationSelfGuarded(entry.webContents);
   setWorkspaceRailBeside(entry.webContents, isRailBeside);
@@ -134,7 +134,7 @@ function constructWorkspaceView(
       session: workspaceSession,
       ...buildBridgePreferences(tabId, isRailBeside),
       autoplayPolicy: "no-user-gesture-required",
-      // Otherwise a tab that loads in the background takes the keyboard from the one that is shown.
+      // Otherwise a tab loading in the background steals focus from the active one.
       focusOnNavigation: false,
     }),
   });
@@ -181,7 +181,7 @@ function installListeners(entry: WorkspaceViewEntry): void {
   attachHook?.(webContents, serverId, serverUrl);
   page.on("dom-ready", () => {
     if (webContents.isDestroyed()) return;
-    // The bridge's arguments are as old as the view, and what was sent since went to earlier documents.
+    // `additionalArguments` date from the view's creation, and later updates went to earlier documents.
     resendWorkspaceRailBeside(webContents);
     sendChromeScheme(entry);
     readyHook?.(webContents, serverId, serverUrl);

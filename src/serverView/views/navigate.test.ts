@@ -10,7 +10,7 @@ const [STUDIO, CLUB, DOCUMENTS] = ["chats/studio", "chats/club", "documents"].ma
 
 const navigate = (url: string, tabId?: string) => navigateServerWebContentsView({ ...tab(tabId), url });
 
-test("only the latest navigation is reported when it comes to nothing, and none leaves the workspace", async () => {
+test("reports only the latest navigation as aborted, and refuses URLs outside the workspace", async () => {
   const page = await mountLoaded();
   for (const url of [STUDIO, DOCUMENTS, "https://example.com/"]) navigate(url);
   page.isLoading = false;
@@ -23,16 +23,16 @@ test("only the latest navigation is reported when it comes to nothing, and none 
   );
 });
 
-test("a room is loaded when the chat can't switch to it, unless the page has moved on", async () => {
+test("falls back to loadURL when the in-page chat switch fails, unless the page has navigated", async () => {
   const moveTo = (page: TestPage, url: string) => Object.assign(page, { url }).url;
   const cases: Record<string, [script: (page: TestPage) => unknown, loaded: string[]]> = {
     switched: [() => true, []],
     declined: [() => false, [CLUB]],
     failed: [() => Promise.reject(new Error("no script")), [CLUB]],
     "failed halfway": [(page) => moveTo(page, CLUB), [CLUB]],
-    "moved within": [(page) => !moveTo(page, DOCUMENTS), []],
+    "navigated in page": [(page) => !moveTo(page, DOCUMENTS), []],
     reloaded: [({ contents }) => invalidateWorkspaceDocumentPermissions(contents), []],
-    overtaken: [() => navigate(DOCUMENTS, "overtaken"), [DOCUMENTS]],
+    superseded: [() => navigate(DOCUMENTS, "superseded"), [DOCUMENTS]],
   };
   for (const [tabId, [script, loaded]] of Object.entries(cases)) {
     const page = await mountLoaded({ tabId, url: STUDIO });

@@ -17,7 +17,7 @@ interface Navigation {
 
 const latestNavigations = new WeakMap<WorkspaceViewEntry, Navigation>();
 
-/** What becomes of a navigation that was overtaken is of no interest. */
+/** False once the view is gone or a later navigation has superseded this one. */
 function isStillWanted(navigation: Navigation): boolean {
   return isLiveEntry(navigation.entry) && latestNavigations.get(navigation.entry) === navigation;
 }
@@ -56,7 +56,7 @@ function load(navigation: Navigation): void {
   });
 }
 
-/** A crashed page still names its last address, and would never answer. */
+/** A crashed page still reports its last URL, but `executeJavaScript` would never settle. */
 function canFastSwitchWithinChat({ webContents }: WorkspaceViewEntry, url: string): boolean {
   const [from, to] = [tryParseUrl(webContents.getURL()), new URL(url)];
   return (
@@ -66,7 +66,7 @@ function canFastSwitchWithinChat({ webContents }: WorkspaceViewEntry, url: strin
   );
 }
 
-/** The chat changes rooms without a load. Where it can't, the room is loaded, unless the page has moved on. */
+/** Switches chat rooms in-page. Falls back to `loadURL` on failure, unless the page has navigated since. */
 async function switchWithinChat(navigation: Navigation): Promise<void> {
   const { entry, url } = navigation;
   const { webContents, key } = entry;
@@ -79,7 +79,7 @@ async function switchWithinChat(navigation: Navigation): Promise<void> {
   load(navigation);
 }
 
-/** Answers true, or false when the page isn't the chat any more, or where the page was left when it failed. */
+/** The script returns true on success, false if the page has left the chat, or its URL after an error. */
 function buildChatSwitchScript(url: string): string {
   const { origin, pathname, search, hash } = new URL(url);
   const literals = JSON.stringify({ origin, chatPath: CHAT_PATH_PREFIX, route: pathname + search + hash });

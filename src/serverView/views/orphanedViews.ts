@@ -9,8 +9,8 @@ import { views } from "./registry.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 
 /**
- * The root window's page unmounts the view of a tab that is closed. After a reload it knows only those that it has
- * shown since: the others would live on unseen, with whatever they play or record.
+ * The root page normally unmounts a closed tab's view, but after a reload it only knows the views it has
+ * shown since. This unmounts the others, which would keep running hidden, possibly playing or recording.
  */
 export function unmountViewsOfClosedTabs(): Undo {
   return watch(
@@ -18,7 +18,7 @@ export function unmountViewsOfClosedTabs(): Undo {
     (servers, serversBefore = []) => {
       for (const [key, view] of [...views, ...unexpectedRecoveries]) {
         const isClosed = !hasTab(servers, view) && hasTab(serversBefore, view);
-        // The shown one is left to the page, which has the next one to put in its place.
+        // Leave the active view to the root page, which swaps in the next tab.
         if (isClosed && key !== getActiveKey()) unmountServerWebContentsView(view);
       }
     },

@@ -3,12 +3,12 @@ import { warnOnFailure } from "./log.ts";
 import { findLiveEntryByContentsId, type WorkspaceViewEntry } from "./registry.ts";
 import { setPolicyBackgroundThrottling } from "./throttling.ts";
 
-/** A hidden page may be slowed down, unless a call or a recording lives in it. */
+/** Allows background throttling unless the page owns live media, such as a call or a recording. */
 export function applyViewPaintPolicy(entry: WorkspaceViewEntry, hasBecomeActive: boolean): void {
   const { webContents, webContentsId } = entry;
   warnOnFailure("[wcv] failed to apply paint policy", () => {
     setPolicyBackgroundThrottling(webContents, !hasLiveOrUnverifiedMediaOwnership(webContentsId));
-    // What was painted while nobody saw it may be missing.
+    // Force a repaint: frames produced while the view was hidden may be missing.
     if (hasBecomeActive) webContents.invalidate();
   });
 }

@@ -1,4 +1,4 @@
-/* Where a tab was sent while it had no view: its next mount goes there, if that comes soon. */
+/* Navigations requested while a tab had no view. Its next mount loads the URL unless it has expired. */
 
 const MAX_PENDING_MOUNT_NAVIGATIONS = 64;
 const PENDING_MOUNT_NAVIGATION_TTL_MS = 30_000;
@@ -8,7 +8,7 @@ interface PendingMountNavigation {
   readonly expiresAt: number;
 }
 
-/** The oldest first. */
+/** In insertion order, oldest first. */
 export const pendingMountNavigationByViewKey = new Map<string, PendingMountNavigation>();
 
 export function queueNavigationForPendingMount(key: string, url: string): void {

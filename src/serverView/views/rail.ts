@@ -1,6 +1,6 @@
 import type { WebContents } from "electron";
 
-/* A page draws its left boundary only where the side bar's rail is beside it. */
+/* A hosted page draws its left border only when the side bar's rail is next to it. */
 
 const WORKSPACE_RAIL_CHANNEL = "workspace:rail-beside";
 
@@ -12,7 +12,7 @@ export function setWorkspaceRailBeside(contents: WebContents, isRailBeside: bool
   resendWorkspaceRailBeside(contents);
 }
 
-/** A new document knows only what was true when its view was created. */
+/** Needed for each new document, which starts with the value from when the view was created. */
 export function resendWorkspaceRailBeside(contents: WebContents): void {
   const isRailBeside = lastSent.get(contents);
   if (isRailBeside !== undefined && !contents.isDestroyed()) {

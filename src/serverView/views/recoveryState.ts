@@ -2,13 +2,13 @@ import type { Rectangle } from "electron";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import type { MountView } from "./mount.ts";
 
-/** What it takes to build a lost view again. Until then, what is asked of the view is noted here. */
+/** State needed to recreate a destroyed view. Requests made for the view in the meantime update it. */
 export interface UnexpectedDestroyRecovery extends ViewIdentity {
   readonly serverUrl: string;
   readonly partition: string;
   /** Passed in by `mount.ts`, which imports the recovery code and so cannot be imported by it. */
   readonly mount: MountView;
-  /** Waits for the person to ask for it; otherwise only for the next tick. */
+  /** If true, recovery waits for the user to reload. Otherwise it runs from `setImmediate`. */
   isBlocked: boolean;
   bounds: Rectangle;
   shouldActivate: boolean;
@@ -17,13 +17,13 @@ export interface UnexpectedDestroyRecovery extends ViewIdentity {
 
 const UNEXPECTED_DESTROY_WINDOW_MS = 30_000;
 
-/** By view key. */
+/** Keyed by view key. */
 export const unexpectedRecoveries = new Map<string, UnexpectedDestroyRecovery>();
 
-/** By view key, when it was lost lately. */
+/** Timestamps of recent unexpected destroys, keyed by view key. */
 export const unexpectedDestroyAttempts = new Map<string, number[]>();
 
-/** Returns how often the view was lost lately, this time included. */
+/** Returns the number of recent unexpected destroys of this view, including this one. */
 export function recordUnexpectedDestroy(key: string): number {
   const now = Date.now();
   const earlier = unexpectedDestroyAttempts.get(key) ?? [];
@@ -37,7 +37,7 @@ export function clearUnexpectedRecoveryState(key: string): void {
   unexpectedDestroyAttempts.delete(key);
 }
 
-/** Of the lost views, only the one that was wanted last comes back shown. */
+/** Of the views awaiting recovery, only the most recently requested one is activated when recreated. */
 export function noteWantedRecovery(wantedKey: string | null): void {
   for (const [key, recovery] of unexpectedRecoveries) recovery.shouldActivate = key === wantedKey;
 }

@@ -9,27 +9,27 @@ import { getActiveKey } from "../../workspaceContents/workspaceContents.ts";
 export interface WorkspaceViewEntry extends ViewIdentity {
   readonly key: string;
   readonly view: WebContentsView;
-  /** The view forgets its page as soon as that is destroyed, and the page its id. */
+  /** Kept here, like the id, because neither `view.webContents` nor its `id` is readable once destroyed. */
   readonly webContents: WebContents;
   readonly webContentsId: number;
   readonly serverUrl: string;
   readonly partition: string;
   readonly session: Session;
-  /** What the unmount takes back, so that it hears nothing of the end that it brings about. */
+  /** Removed by the unmount before it closes the page, so that the close isn't handled as unexpected. */
   readonly listeners: Undo[];
-  /** Where the view is built again when its page is lost. */
+  /** The URL to load if the view has to be recreated. */
   lastSeenUrl: string;
-  /** How the last load ended; nothing while one is under way. */
+  /** How the last load ended. Undefined while a load is in progress. */
   lastOutcome?: WorkspaceViewEvent;
-  /** There for as long as the first load may still be retried. */
+  /** Set while the initial load may still be retried. */
   stopLoadRecovery?: Undo;
-  /** Raised by each attempt to discard the view, and by each activation, which thereby calls the attempt off. */
+  /** Incremented by each discard attempt and each activation, which cancels a pending attempt. */
   discardGeneration: number;
-  /** The attempt that is closing the page now. */
+  /** The generation of the discard attempt that is currently closing the page. */
   discardCloseGeneration?: number;
 }
 
-/** By view key, in the order of their mounts. */
+/** Keyed by view key, in mount order. */
 export const views = new Map<string, WorkspaceViewEntry>();
 
 let isShutdownPending = false;
@@ -42,7 +42,7 @@ export function markWorkspaceShutdownPending(): void {
   isShutdownPending = true;
 }
 
-/** What every step asks that has waited: the view may have been unmounted or replaced, or have lost its page. */
+/** Check this after every wait: the view may have been unmounted or replaced, or its contents destroyed. */
 export function isLiveEntry(entry: WorkspaceViewEntry): boolean {
   return views.get(entry.key) === entry && !entry.webContents.isDestroyed();
 }
@@ -68,7 +68,7 @@ export function getServerTabContents(identity: ViewIdentity): WebContents | unde
   return getLiveEntry(identity)?.webContents;
 }
 
-/** The workspace's home page, else whichever of its pages is alive. */
+/** Returns the workspace's home page, falling back to any of its live pages. */
 export function getServerWebContents(serverId: string): WebContents | undefined {
   return (
     getServerTabContents({ serverId, tabId: HOME_TAB_ID }) ??
@@ -76,7 +76,7 @@ export function getServerWebContents(serverId: string): WebContents | undefined 
   );
 }
 
-/** Only of the view that is shown. */
+/** Returns undefined unless the view is the active one. */
 export function getServerWebContentsViewUrl(identity: ViewIdentity): string | undefined {
   const entry = getLiveEntry(identity);
   return (entry && isActiveEntry(entry) && entry.webContents.getURL()) || undefined;

@@ -18,14 +18,14 @@ interface ReloadOptions {
   readonly ignoreCache?: boolean;
 }
 
-/** Also brings back a view that was lost too often to come back by itself. */
+/** Also recreates a destroyed view whose automatic recovery is blocked. */
 export function reloadServerWebContentsView(request: ViewIdentity & ReloadOptions): void {
   const entry = getLiveEntry(request);
   if (entry) reloadWebContents(entry, request);
   else recoverBlockedUnexpectedlyDestroyedView(buildViewKey(request));
 }
 
-/** False for a page that isn't a view's. */
+/** Returns false if the id doesn't belong to a live view. */
 export function reloadServerWebContentsViewById(
   request: { readonly webContentsId: number } & ReloadOptions,
 ): boolean {
@@ -34,11 +34,11 @@ export function reloadServerWebContentsViewById(
   return entry !== undefined;
 }
 
-/** For the page that says that a workspace has failed. Nobody is asked: there is nothing to lose. */
+/** Handles the load error screen's reload button. Needs no confirmation, as there is nothing to lose. */
 export function reloadFailedWorkspace(serverReference: string): void {
   const serverUrl = resolveServerReferenceToActualUrl(serverReference);
   if (!serverUrl || recoverUnexpectedlyDestroyedServerViews(serverReference)) return;
-  // Not by its URL when it was named by its id: that could be the page of another account.
+  // Don't look up by URL when given an id: that could find another account's page.
   const contents =
     serverReference === serverUrl
       ? getWebContentsByServerUrl(serverUrl)
@@ -51,7 +51,7 @@ function reloadWebContents(entry: WorkspaceViewEntry, { ignoreCache }: ReloadOpt
   const url = webContents.getURL();
   if (url) entry.lastSeenUrl = url;
   if (reloadIfRendererHung(webContents)) return;
-  // A page that never loaded has nothing to load again: it starts over.
+  // A page that never committed has nothing to reload, so restart the initial load.
   if (!url) startInitialLoad(entry);
   else if (ignoreCache) webContents.reloadIgnoringCache();
   else webContents.reload();

@@ -26,29 +26,29 @@ async function discard(identity = tab(), meanwhile = () => {}): Promise<boolean>
 }
 
 const OBJECTIONS: Record<string, (page: TestPage) => void> = {
-  "is shown": () => setActiveServerWebContentsView(tab()),
-  "can be heard": ({ contents }) => Object.assign(contents, { isCurrentlyAudible: () => true }),
-  "plays something": (page) => page.emit("media-started-playing"),
+  "is active": () => setActiveServerWebContentsView(tab()),
+  "is audible": ({ contents }) => Object.assign(contents, { isCurrentlyAudible: () => true }),
+  "plays media": (page) => page.emit("media-started-playing"),
   "was granted the microphone": ({ contents }) => markServerWebContentsUserMediaGrant(contents, ["audio"]),
 };
 
 const CHANGES: typeof OBJECTIONS = {
   ...OBJECTIONS,
-  "was shown for a moment": () => {
+  "was briefly active": () => {
     setActiveServerWebContentsView(tab());
     hideAllServerWebContentsViews();
   },
-  "has another document": ({ contents }) => invalidateWorkspaceDocumentPermissions(contents),
+  "has a new document": ({ contents }) => invalidateWorkspaceDocumentPermissions(contents),
 };
 
 const REFUSALS: typeof OBJECTIONS = {
   ...OBJECTIONS,
   refuses: (page) => Object.assign(page, { runScript: () => false }),
-  "doesn't know the question": (page) => Object.assign(page, { runScript: () => null }),
-  "doesn't answer": (page) => Object.assign(page, { runScript: () => new Promise(() => {}) }),
+  "doesn't acknowledge the event": (page) => Object.assign(page, { runScript: () => null }),
+  "doesn't respond": (page) => Object.assign(page, { runScript: () => new Promise(() => {}) }),
 };
 
-test("a page stays that objects at the start, during the pause or while it is asked", async () => {
+test("keeps a page that is in use at the start, during the delay or during the consent check", async () => {
   const expectRefusal = async (reason: string, attempt: (page: TestPage) => Promise<boolean>) => {
     const page = await mountLoaded();
     assert.deepEqual([await attempt(page), pageOf() === page, takeEventNames()], [false, true, []], reason);
@@ -61,8 +61,8 @@ test("a page stays that objects at the start, during the pause or while it is as
     });
   }
   for (const [reason, change] of Object.entries(CHANGES)) {
-    await expectRefusal(`${reason} in the pause`, (page) => discard(tab(), () => change(page)));
-    await expectRefusal(`${reason} while asked`, (page) => {
+    await expectRefusal(`${reason} during the delay`, (page) => discard(tab(), () => change(page)));
+    await expectRefusal(`${reason} during the consent check`, (page) => {
       page.runScript = () => {
         change(page);
         return true;
@@ -72,7 +72,7 @@ test("a page stays that objects at the start, during the pause or while it is as
   }
 });
 
-test("an idle page goes and stays away; a home only while something stands in for it", async (t) => {
+test("discards an idle page without recovering it, and a home page only if the policy allows", async (t) => {
   const home = tab(HOME_TAB_ID);
   await mountLoaded(home);
   t.after(() => setHomeDiscardPolicy(null));
@@ -83,7 +83,7 @@ test("an idle page goes and stays away; a home only while something stands in fo
   assert.deepEqual([await discard(home), pageOf(home), takeEventNames()], [true, undefined, ["discarded"]]);
 });
 
-test("a page that won't close or takes too long stays, and its later end is an accident", async () => {
+test("keeps a page that blocks or times out the close, and recovers it if destroyed later", async () => {
   for (const refusal of ["will-prevent-unload", "nothing"]) {
     const page = await mountLoaded({ tabId: refusal });
     page.onClose = () => page.emit(refusal);
@@ -94,7 +94,7 @@ test("a page that won't close or takes too long stays, and its later end is an a
   }
 });
 
-test("a tab that is shown while its page is closing gets a new one", async () => {
+test("recreates the view of a tab that is activated while its page is closing", async () => {
   const page = await mountLoaded();
   page.onClose = () => {
     setActiveServerWebContentsView(tab());

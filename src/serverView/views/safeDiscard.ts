@@ -18,12 +18,15 @@ type HomeDiscardPolicy = (serverId: string) => boolean;
 
 let homeDiscardPolicy: HomeDiscardPolicy | null = null;
 
-/** A home page brings its workspace's notifications: it may go only where something else stands in for it. */
+/**
+ * A home page delivers its workspace's notifications, so the policy may allow a discard only while something
+ * else delivers them.
+ */
 export function setHomeDiscardPolicy(policy: HomeDiscardPolicy | null): void {
   homeDiscardPolicy = policy;
 }
 
-/** Puts an idle view away, if nobody loses anything by it. Any doubt is a refusal. */
+/** Discards an idle view if nothing would be lost. Refuses when in doubt. */
 export async function discardServerWebContentsViewIfSafe(identity: ViewIdentity): Promise<boolean> {
   const entry = getLiveEntry(identity);
   if (!entry || entry.discardCloseGeneration !== undefined || !isDispensable(entry)) return false;
@@ -39,7 +42,8 @@ export async function discardServerWebContentsViewIfSafe(identity: ViewIdentity)
   const hasConsented = await isWorkspaceReloadAllowed(entry.webContents);
   if (!hasConsented || !canStillDiscard()) return false;
 
-  // While this is set, the page's end is no accident. One that comes later, or after an activation, is.
+  // While this is set, 'destroyed' is expected. If it comes later or after an activation, the view is
+  // recovered.
   entry.discardCloseGeneration = generation;
   await closeWebContentsRespectingBeforeUnload(entry.webContents);
   entry.discardCloseGeneration = undefined;
@@ -55,7 +59,7 @@ function isDispensable(entry: WorkspaceViewEntry): boolean {
   return isLiveEntry(entry) && !isActiveEntry(entry) && !isCarryingLiveMedia(entry);
 }
 
-/** Settles when the page is gone, has refused, or has taken too long. */
+/** Resolves when the page is destroyed, its `beforeunload` handler refuses, or the timeout expires. */
 async function closeWebContentsRespectingBeforeUnload(contents: WebContents): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<unknown>();
   const timer = setTimeout(resolve, SAFE_DISCARD_CLOSE_TIMEOUT_MS);

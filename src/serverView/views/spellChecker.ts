@@ -3,7 +3,7 @@ import { warnOnFailure } from "./log.ts";
 
 const spellCheckedSessions = new WeakSet<Session>();
 
-/** Checks spelling in the languages that the person has told the system. macOS does that by itself. */
+/** Sets the spell checker to the OS's preferred languages. macOS does this by itself. */
 export function applySystemSpellCheckerLanguages(session: Session): void {
   if (process.platform === "darwin" || spellCheckedSessions.has(session)) return;
   spellCheckedSessions.add(session);

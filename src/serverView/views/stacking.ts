@@ -3,7 +3,7 @@ import { raiseLaunchSplash } from "../../rootWindow/launchSplash/launchSplashVie
 import { ensureOverlayOnTop } from "../../rootWindow/overlay/overlayView.ts";
 import { getLiveEntries } from "./registry.ts";
 
-/** Follows whatever puts a view on top: no workspace ever covers the launch splash or a dialog. */
+/** Call after raising any view, so that a workspace never covers the launch splash or a dialog. */
 export function raiseCoversAboveWorkspaces(): void {
   raiseLaunchSplash();
   ensureOverlayOnTop();

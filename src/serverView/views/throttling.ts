@@ -6,13 +6,13 @@ const logger = createLogger("serverView/throttling");
 
 interface HeldPage {
   readonly holds: Set<symbol>;
-  /** What the page had before, or what the policy has asked for since. */
+  /** The value to restore: the one from before the first hold, or the latest one the policy has set since. */
   valueAfterHolds: boolean;
 }
 
 const heldPages = new WeakMap<WebContents, HeldPage>();
 
-/** Keeps a page at full rate while it is hidden, until this and all other holds are released. */
+/** Disables background throttling until this hold and all others are released. */
 export function holdBackgroundThrottlingOff(contents: WebContents): Undo {
   if (contents.isDestroyed()) return () => {};
   const held = heldPages.get(contents) ?? {
@@ -39,7 +39,7 @@ export function setPolicyBackgroundThrottling(contents: WebContents, allowed: bo
 function applyThrottling(contents: WebContents, allowed: boolean): void {
   if (contents.isDestroyed()) return;
   try {
-    // Setting it wakes a hidden page, even when nothing changes.
+    // `setBackgroundThrottling` wakes a hidden page even if the value is unchanged.
     if (contents.getBackgroundThrottling() !== allowed) contents.setBackgroundThrottling(allowed);
   } catch (error) {
     logger.warn("Failed to apply background throttling", error);

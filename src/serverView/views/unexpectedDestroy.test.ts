@@ -25,28 +25,28 @@ import { unmountAllForServer, unmountServerWebContentsView } from "./unmount.ts"
 
 const ROOM = `${SERVER_URL}chats/studio`;
 
-async function lose(times: number): Promise<void> {
+async function destroyPage(times: number): Promise<void> {
   for (let count = 0; count < times; count += 1) {
     pageOf()!.destroy();
     await settle();
   }
 }
 
-const takeLosses = () => takeEvents().flatMap(({ data }) => data.reason ?? []);
+const takeFailureReasons = () => takeEvents().flatMap(({ data }) => data.reason ?? []);
 
-test("a lost view comes back where it was, shown and with the keyboard, but not in full screen", async () => {
+test("recreates a destroyed view at its URL and bounds, active and focused, not in full screen", async () => {
   const page = await mountLoaded();
   setActiveServerWebContentsView(tab());
   page.emit("did-navigate-in-page", ROOM, true);
   page.emit("enter-html-full-screen");
-  await lose(1);
+  await destroyPage(1);
   await settle();
   assert.deepEqual(pageOf()?.calls, [`load ${ROOM}`, "focus"]);
   assert.deepEqual([viewOf().getBounds(), viewOf().getVisible()], [PLACE, true]);
-  assert.deepEqual([host.contentView.children, takeLosses()], [[viewOf()], []]);
+  assert.deepEqual([host.contentView.children, takeFailureReasons()], [[viewOf()], []]);
 });
 
-test("what is asked of a view while it is lost holds for the one that comes back", async () => {
+test("applies requests made while a view is destroyed to the recreated view", async () => {
   const page = await mountLoaded();
   setActiveServerWebContentsView(tab());
   page.destroy();
@@ -63,38 +63,44 @@ test("what is asked of a view while it is lost holds for the one that comes back
   assert.deepEqual(host.contentView.children, []);
 });
 
-test("the fourth loss within half a minute is the person's to mend, who then has three more", async () => {
+test("blocks recovery on the fourth destroy in 30 seconds, until a manual one resets the count", async () => {
   await mountLoaded();
-  await lose(3);
+  await destroyPage(3);
   await pass(30_001);
-  await lose(3);
-  assert.deepEqual(takeLosses(), []);
+  await destroyPage(3);
+  assert.deepEqual(takeFailureReasons(), []);
 
-  for (const mend of [
+  for (const recover of [
     () => reloadServerWebContentsView(tab()),
     () => recoverUnexpectedlyDestroyedServerViews(SERVER_ID),
     () => recoverUnexpectedlyDestroyedServerViews(SERVER_URL),
     () => mountLoaded(),
   ]) {
-    await lose(1);
-    assert.deepEqual([takeLosses(), host.contentView.children], [["repeated-unexpected-destroyed"], []]);
+    await destroyPage(1);
+    assert.deepEqual(
+      [takeFailureReasons(), host.contentView.children],
+      [["repeated-unexpected-destroyed"], []],
+    );
     assert.equal(recoverUnexpectedlyDestroyedServerViews(OTHER_SERVER_ID), false);
-    await mend();
-    await lose(3);
+    await recover();
+    await destroyPage(3);
   }
 
-  await lose(1);
+  await destroyPage(1);
   unmountAllForServer(SERVER_ID);
-  assert.equal(recoverUnexpectedlyDestroyedServerViews(SERVER_ID), false, "a removed workspace stays away");
+  assert.equal(recoverUnexpectedlyDestroyedServerViews(SERVER_ID), false, "removed, so not recovered");
 });
 
-test("a view that can't be built again says so, and waits for a reload", async () => {
+test("reports a failed recovery and waits for a reload", async () => {
   await mountLoaded();
   setWebContentsViewAttachHandler(() => assert.fail());
-  await lose(1);
+  await destroyPage(1);
   reloadServerWebContentsView(tab());
   setWebContentsViewAttachHandler(null);
-  assert.deepEqual([takeLosses(), pageOf()], [["unexpected-destroyed", "unexpected-destroyed"], undefined]);
+  assert.deepEqual(
+    [takeFailureReasons(), pageOf()],
+    [["unexpected-destroyed", "unexpected-destroyed"], undefined],
+  );
   reloadServerWebContentsView(tab());
   assert.deepEqual(viewOf().getBounds(), PLACE);
 });

@@ -15,7 +15,7 @@ import {
 import { isActiveEntry, isWorkspaceShutdownPending, views, type WorkspaceViewEntry } from "./registry.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 
-/* A page that ends without being asked to is built again where it was, unless it does so again and again. */
+/* Recreates a view whose contents were destroyed unexpectedly, unless that keeps happening. */
 
 const MAX_AUTOMATIC_UNEXPECTED_DESTROY_RECOVERIES = 3;
 
@@ -36,7 +36,7 @@ export function handleUnexpectedDestroyed(entry: WorkspaceViewEntry, mount: Moun
   const details = { attempt, key, webContentsId };
   logger.warn("[wcv] workspace contents were destroyed unexpectedly; recovering", details);
   unexpectedRecoveries.set(key, recovery);
-  // Not while the engine is still taking the old page apart.
+  // Deferred: Electron is still tearing down the old contents.
   setImmediate(runPendingUnexpectedRecovery, key, recovery);
 }
 
@@ -57,20 +57,23 @@ function blockRecovery(recovery: UnexpectedDestroyRecovery, reason: string): voi
   sendToHost(recovery, "render-process-gone", { reason, exitCode: 0 });
 }
 
-/** Whatever came between, a mount, an unmount or the shutdown, has taken the recovery away. */
+/** Does nothing if a mount, an unmount or shutdown has cancelled the recovery in the meantime. */
 function runPendingUnexpectedRecovery(key: string, recovery: UnexpectedDestroyRecovery): void {
   if (unexpectedRecoveries.get(key) !== recovery) return;
   unexpectedRecoveries.delete(key);
   remountFromRecovery(recovery, { isAutomatic: true });
 }
 
-/** The person asks for it, so the view's past is forgotten. False when none was waiting, or it can't be built. */
+/**
+ * Runs a user-requested recovery, which resets the destroy count. Returns false if no recovery was blocked or
+ * the remount fails.
+ */
 export function recoverBlockedUnexpectedlyDestroyedView(key: string): boolean {
   const recovery = unexpectedRecoveries.get(key);
   return recovery?.isBlocked === true && remountFromRecovery(recovery, { isAutomatic: false });
 }
 
-/** True when one at least has come back. */
+/** Returns true if at least one view was recreated. */
 export function recoverUnexpectedlyDestroyedServerViews(serverReference: string): boolean {
   return [...unexpectedRecoveries]
     .filter(([, { serverId, serverUrl }]) => serverId === serverReference || serverUrl === serverReference)

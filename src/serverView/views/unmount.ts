@@ -16,15 +16,15 @@ import { isActiveEntry, markWorkspaceShutdownPending, views } from "./registry.t
 const WORKSPACE_TEARDOWN_GRACE_MS = 1000;
 
 interface UnmountRequest extends ViewIdentity {
-  /** The view is meant to come back. */
+  /** Set when the view is going to be recreated. */
   readonly preserveUnexpectedRecoveryState?: boolean;
 }
 
-/** Every view ends here. The page isn't asked, but may save what it keeps for last. */
+/** The only teardown path for a view. Skips `beforeunload`, but the page's 'pagehide' handlers may run. */
 export function unmountServerWebContentsView(request: UnmountRequest): void {
   const key = buildViewKey(request);
   dropHeldEvents(key);
-  if (!request.preserveUnexpectedRecoveryState) forgetWhatAwaitsView(key);
+  if (!request.preserveUnexpectedRecoveryState) clearPendingViewState(key);
   const entry = views.get(key);
   if (!entry) return;
 
@@ -43,17 +43,17 @@ export function unmountServerWebContentsView(request: UnmountRequest): void {
   }
 }
 
-function forgetWhatAwaitsView(key: string): void {
+function clearPendingViewState(key: string): void {
   pendingMountNavigationByViewKey.delete(key);
   clearUnexpectedRecoveryState(key);
 }
 
-/** Also of the tabs that have no view at the moment. */
-function unmountAll(fits: (key: string) => boolean): void {
+/** Also clears the pending state of matching tabs that currently have no view. */
+function unmountAll(matches: (key: string) => boolean): void {
   const awaited = [pendingMountNavigationByViewKey, unexpectedRecoveries, unexpectedDestroyAttempts];
-  for (const key of awaited.flatMap((byKey) => [...byKey.keys()]).filter(fits)) forgetWhatAwaitsView(key);
+  for (const key of awaited.flatMap((byKey) => [...byKey.keys()]).filter(matches)) clearPendingViewState(key);
   for (const entry of [...views.values()]) {
-    if (fits(entry.key)) unmountServerWebContentsView(entry);
+    if (matches(entry.key)) unmountServerWebContentsView(entry);
   }
 }
 
@@ -63,8 +63,9 @@ export function unmountAllForServer(serverId: string): void {
 }
 
 /**
- * Ends all views for good. The platform would end without a word to pages within a window; whoever waits for this
- * gives them a moment to save. After it, none holds a camera or a microphone any more.
+ * Unmounts all views for shutdown and blocks new mounts. Electron would quit without notifying pages in child
+ * views, so awaiting this gives them a moment to save. Renderers still alive after that are killed, so that
+ * none keeps the camera or microphone.
  */
 export async function prepareWorkspaceMediaForShutdown(): Promise<void> {
   markWorkspaceShutdownPending();
