@@ -18,12 +18,12 @@ async function choose(type: string): Promise<void> {
   await new Promise(setImmediate);
 }
 
-test("a workspace stays when one of its pages is kept, or they are not the same after the questions", async (t) => {
+test("keeps a workspace if a prompt is declined or its pages change during the prompts", async (t) => {
   loadTabs("a", "b");
   const [home, tab] = [new TestPage(t).joinMeeting(), new TestPage(t, "a").joinMeeting()];
   const atSecondQuestion = {
-    no: () => STAY,
-    "a page that was asked moves on": () => Object.assign(home, { url: `${HERE}on` }) && GO_AHEAD,
+    declined: () => STAY,
+    "an already confirmed page navigates": () => Object.assign(home, { url: `${HERE}on` }) && GO_AHEAD,
     "a tab opens": () => new TestPage(t, "b") && GO_AHEAD,
     "a tab closes": () => tab.destroy() ?? GO_AHEAD,
   };
@@ -34,7 +34,7 @@ test("a workspace stays when one of its pages is kept, or they are not the same 
   }
 });
 
-test("the page that is reloaded is the one that is shown, else the home page", async (t) => {
+test("reloads the active tab's page, falling back to the home page", async (t) => {
   loadTabs("a*");
   const [home, tab] = [new TestPage(t), new TestPage(t, "a").joinMeeting()];
   answerQuestions(t, (count) => (count === 1 ? STAY : GO_AHEAD));
@@ -45,7 +45,7 @@ test("the page that is reloaded is the one that is shown, else the home page", a
   assert.deepEqual([home.loads, tab.loads], [["reload"], ["reload"]]);
 });
 
-test("the address of a workspace without a page is where its tab was left, and names no account", async () => {
+test("copies the active tab's last URL, without userhash, when the workspace has no view", async () => {
   loadTabs("a*");
   dispatch({
     type: SERVER_TAB_URL_UPDATED,

@@ -30,7 +30,7 @@ import {
 
 const logger = createLogger("serverView/workspaceActions");
 
-/** Carries out what the side bar's menu asks for. */
+/** Handles the side bar menu's actions: reload, copy URL and remove. */
 export function registerWorkspaceActionListeners(window: BrowserWindow): Undo {
   return combineUndos(
     listen(SIDE_BAR_SERVER_RELOAD, ({ payload }) => {
@@ -69,7 +69,7 @@ function getShownContents(serverId: string): WebContents | undefined {
 async function reloadWorkspace(server: Server, window: BrowserWindow): Promise<void> {
   const serverId = getServerId(server);
   const contents = getShownContents(serverId) ?? getWebContentsByServerReference(serverId);
-  // A workspace without a page loads afresh when it is shown.
+  // Nothing is mounted. Selecting the workspace mounts and loads it.
   if (!contents) selectWorkspaceInRail(serverId, window);
   else if (await confirmWorkspaceDocumentDisruption("reload", contents, window)) {
     reloadServerWebContentsViewById({ webContentsId: contents.id });
@@ -111,7 +111,7 @@ async function removeWorkspace(serverId: string, window: BrowserWindow): Promise
   }
 }
 
-/** The answers hold for the pages as they were asked: one that came, went or moved on meanwhile calls it off. */
+/** Confirms closing each page. Returns false if a page was added, closed or navigated in the meantime. */
 async function confirmClosingAllPages(serverId: string, window: BrowserWindow): Promise<boolean> {
   const pages = getLivePages(serverId);
   const checks = pages.map(captureShownDocument);

@@ -8,59 +8,60 @@ import { askBeforeLosingWork } from "./unsavedWork.ts";
 
 function openPage(t: TestContext) {
   const page = new TestPage(t);
-  const openedBeside: string[] = [];
-  askBeforeLosingWork(page.contents, (url) => !url.startsWith(HERE) && openedBeside.push(url) > 0);
+  const openedElsewhere: string[] = [];
+  askBeforeLosingWork(page.contents, (url) => !url.startsWith(HERE) && openedElsewhere.push(url) > 0);
   return {
     page,
-    openedBeside,
-    setOut: (url: string | null) => page.ipc.emit(PAGE_LEAVING_CHANNEL, { senderFrame: page.mainFrame }, url),
-    /** The page's handler refuses. */
-    async refuse(): Promise<"goes" | "stays"> {
+    openedElsewhere,
+    reportLeaving: (url: string | null) =>
+      page.ipc.emit(PAGE_LEAVING_CHANNEL, { senderFrame: page.mainFrame }, url),
+    /** Simulates the page's `beforeunload` handler blocking the navigation. */
+    async preventUnload(): Promise<"unloads" | "stays"> {
       const preventDefault = t.mock.fn();
       page.emit("will-prevent-unload", { preventDefault });
       await new Promise(setImmediate);
-      return preventDefault.mock.callCount() > 0 ? "goes" : "stays";
+      return preventDefault.mock.callCount() > 0 ? "unloads" : "stays";
     },
   };
 }
 
-test("an agreement overrules the page's handler, but not for whatever comes later", async (t) => {
-  const { page, setOut, refuse } = openPage(t);
+test("a confirmation overrides beforeunload, but does not carry over to later actions", async (t) => {
+  const { page, reportLeaving, preventUnload } = openPage(t);
   const asked = answerQuestions(t, () => STAY);
-  for (const [name, comeBetween, outcome] of [
-    ["nothing", () => {}, "goes"],
-    ["another document", () => page.navigate(), "stays"],
-    ["the question before it is put away", () => isWorkspaceReloadAllowed(page.contents), "stays"],
-    ["a form that it sends", () => setOut(null), "stays"],
+  for (const [name, intervene, outcome] of [
+    ["nothing", () => {}, "unloads"],
+    ["a new document", () => page.navigate(), "stays"],
+    ["the consent check before a discard", () => isWorkspaceReloadAllowed(page.contents), "stays"],
+    ["a form submission", () => reportLeaving(null), "stays"],
   ] as const) {
     await confirmWorkspaceDocumentDisruption("navigate", page.contents);
-    await comeBetween();
-    assert.equal(await refuse(), outcome, name);
+    await intervene();
+    assert.equal(await preventUnload(), outcome, name);
   }
   assert.deepEqual(asked, []);
 });
 
-test("a page that sets out by itself and refuses goes once the person says so", async (t) => {
-  const { page, setOut, refuse } = openPage(t);
+test("prompts when beforeunload blocks the page's own navigation, and leaves if confirmed", async (t) => {
+  const { page, reportLeaving, preventUnload } = openPage(t);
   page.show();
   const asked = answerQuestions(t, (count) => (count === 1 ? STAY : GO_AHEAD));
   for (const path of ["declined", "agreed"]) {
-    setOut(HERE + path);
-    assert.equal(await refuse(), "stays");
+    reportLeaving(HERE + path);
+    assert.equal(await preventUnload(), "stays");
   }
-  assert.deepEqual([page.loads, await refuse(), asked.length], [[`${HERE}agreed`], "goes", 2]);
+  assert.deepEqual([page.loads, await preventUnload(), asked.length], [[`${HERE}agreed`], "unloads", 2]);
 });
 
-test("nobody is asked for a page that isn't shown, a link that opens beside it, or a way long given up", async (t) => {
-  const { page, openedBeside, setOut, refuse } = openPage(t);
+test("does not prompt for a hidden page, a link that opens elsewhere, or a stale destination", async (t) => {
+  const { page, openedElsewhere, reportLeaving, preventUnload } = openPage(t);
   const asked = answerQuestions(t, () => GO_AHEAD);
-  setOut(HERE);
-  await refuse();
+  reportLeaving(HERE);
+  await preventUnload();
   page.show();
-  setOut(THERE);
-  await refuse();
-  setOut(THERE);
+  reportLeaving(THERE);
+  await preventUnload();
+  reportLeaving(THERE);
   page.emit("did-start-navigation", { isMainFrame: true, isSameDocument: false });
-  await refuse();
-  assert.deepEqual([asked, page.loads, openedBeside], [[], [], [THERE]]);
+  await preventUnload();
+  assert.deepEqual([asked, page.loads, openedElsewhere], [[], [], [THERE]]);
 });

@@ -8,15 +8,15 @@ import { isLeavingAgreed, withdrawAgreementToLeave } from "../workspaceContents/
 import { isActiveWorkspaceTabContents } from "../workspaceContents/workspaceContents.ts";
 
 /**
- * Answers for a page whose before-unload handler refuses. The engine shows no question of its own: the page would
- * just stay, and the click seem to have done nothing. So it goes when that was agreed, the person is asked when it
- * set out by itself, and it stays in every other case, as when it is to be put away.
+ * Handles 'will-prevent-unload'. Electron shows no dialog when a `beforeunload` handler blocks a navigation,
+ * so the click would seem to do nothing. The page unloads if leaving was already confirmed. If the page
+ * started the navigation itself, the user is asked. In every other case, such as a discard, it stays.
  *
- * `leadsElsewhere` takes an address that the page wants to go to, and opens it itself when the page has no need to be
- * left for it.
+ * `divertIfForeign` receives the destination URL. It returns true if it has taken the URL over, in which case
+ * the page does not need to unload.
  */
-export function askBeforeLosingWork(contents: WebContents, leadsElsewhere: (url: string) => boolean): void {
-  // The page refuses before the engine tells where it would have gone: its bridge script does.
+export function askBeforeLosingWork(contents: WebContents, divertIfForeign: (url: string) => boolean): void {
+  // 'will-prevent-unload' fires before any event that names the destination, so the bridge reports it.
   let destination: string | undefined;
   const onPageLeaving = createValidatedIpcListener(
     PAGE_LEAVING_CHANNEL,
@@ -34,17 +34,17 @@ export function askBeforeLosingWork(contents: WebContents, leadsElsewhere: (url:
     const url = destination;
     destination = undefined;
     if (isLeavingAgreed(contents)) return event.preventDefault();
-    if (!url || !isActiveWorkspaceTabContents(contents) || leadsElsewhere(url)) return;
+    if (!url || !isActiveWorkspaceTabContents(contents) || divertIfForeign(url)) return;
     void askToLeave(contents, url);
   });
 }
 
 async function askToLeave(contents: WebContents, url: string): Promise<void> {
-  // Loading the address that a page is at would only scroll to its fragment.
+  // `loadURL` with the current URL would only scroll to its fragment.
   const action = url === contents.getURL() ? "reload" : "navigate";
   const known = { hasUnsavedWork: true };
   if (!(await confirmWorkspaceDocumentDisruption(action, contents, getHostWindow(), known))) return;
   if (action === "reload") contents.reload();
-  // What goes wrong is told by the view's events, to the page that shows the tab.
+  // Load failures reach the root page through the view's forwarded events.
   else await contents.loadURL(url).catch(() => {});
 }

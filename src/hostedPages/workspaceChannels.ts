@@ -6,7 +6,7 @@ import { reportWorkspaceColorScheme } from "../serverView/views/chromeScheme.ts"
 import { setServerWebContentsUnsavedClip } from "../workspaceContents/mediaOwnership.ts";
 import { isServerTabContents } from "../workspaceContents/workspaceContents.ts";
 
-/** What the workspaces' pages may tell and ask, through their bridge script. */
+/** Registers the IPC channels that hosted pages use through their bridge script. */
 export function registerWorkspaceIpcHandlers(): Undo {
   return combineUndos(
     listenForColorSchemeReports(),

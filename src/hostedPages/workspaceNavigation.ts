@@ -15,13 +15,13 @@ interface GuardedView {
   readonly serverUrl: string;
 }
 
-/** A view shows its own workspace. Links that lead elsewhere open beside it, or in the browser. */
+/** Keeps a view on its own workspace. Other links open in a tab of their workspace or in the browser. */
 export function guardWorkspaceNavigation(
   contents: WebContents,
   { window, serverId, serverUrl }: GuardedView,
 ): void {
-  const openBeside = (url: string, background = false) => {
-    // Whatever a page wants that nobody looks at, no person has asked for it.
+  const openElsewhere = (url: string, background = false) => {
+    // A request from a hidden page can't have come from the user.
     if (!isActiveWorkspaceTabContents(contents)) return;
     if (getKnownServerUrls().some((known) => isWorkspaceNavigationUrlAllowed(url, known))) {
       routeInternalWorkspaceUrl(window, url, {
@@ -34,19 +34,19 @@ export function guardWorkspaceNavigation(
       void openInSystemBrowser(url, REASON);
     }
   };
-  /** False for an address of this workspace, to which the page may go itself. */
-  const leadsElsewhere = (url: string) => {
+  /** Returns false for this workspace's own URLs. Passes any other to `openElsewhere` and returns true. */
+  const divertIfForeign = (url: string) => {
     if (isWorkspaceNavigationUrlAllowed(url, serverUrl)) return false;
-    openBeside(url);
+    openElsewhere(url);
     return true;
   };
-  askBeforeLosingWork(contents, leadsElsewhere);
+  askBeforeLosingWork(contents, divertIfForeign);
   contents.setWindowOpenHandler(({ url, disposition }) => {
-    openBeside(url, disposition === "background-tab");
+    openElsewhere(url, disposition === "background-tab");
     return { action: "deny" };
   });
   contents.on("will-navigate", (event) => {
-    if (leadsElsewhere(event.url)) event.preventDefault();
+    if (divertIfForeign(event.url)) event.preventDefault();
   });
   contents.on("will-redirect", (event) => {
     if (!event.isMainFrame || isWorkspaceNavigationUrlAllowed(event.url, serverUrl)) return;

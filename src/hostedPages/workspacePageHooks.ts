@@ -30,14 +30,14 @@ import {
 } from "../workspaceContents/workspaceContents.ts";
 import { guardWorkspaceNavigation } from "./workspaceNavigation.ts";
 
-/* What each workspace page is given: before it loads anything, and when its first document is ready. */
+/* Per-page wiring: the attach hook runs before the first load, the ready hook on each 'dom-ready'. */
 
 const logger = createLogger("serverView");
 
 const readyPages = new WeakSet<WebContents>();
 
 export function installWorkspaceAttachHandling(window: BrowserWindow): void {
-  const noteKeyboardHolder = installWorkspaceFocusRestoreOnActivation(window);
+  const noteFocusedPage = installWorkspaceFocusRestoreOnActivation(window);
   setWebContentsViewAttachHandler((page, serverId, serverUrl) => {
     const { id } = page;
     registerWorkspaceRendererActionScope(page, serverUrl, serverId);
@@ -46,18 +46,18 @@ export function installWorkspaceAttachHandling(window: BrowserWindow): void {
       logger.error("[serverView] workspace bridge script failed to load", { webContentsId: id, file }, error);
     });
 
-    const endDocument = () => invalidateWorkspaceDocumentPermissions(page);
-    onMainFrameDocumentCommitted(page, endDocument);
-    page.on("render-process-gone", endDocument);
+    const invalidateDocument = () => invalidateWorkspaceDocumentPermissions(page);
+    onMainFrameDocumentCommitted(page, invalidateDocument);
+    page.on("render-process-gone", invalidateDocument);
 
-    // A view is shown, and takes keys, before its first document is ready.
+    // Done here because a view can be visible and receive input before its first 'dom-ready'.
     initializeWorkspaceZoom(page, serverId);
     yieldInputToOverlay(page);
     takeShortcutsFrom(page, id);
     page.on("focus", () => {
       if (isModalOverlayBlockingInput()) return;
-      if (isActiveWorkspaceTabContents(page)) noteKeyboardHolder(page);
-      // Nobody must write into a page that they don't see.
+      if (isActiveWorkspaceTabContents(page)) noteFocusedPage(page);
+      // Move focus off a hidden page so that the user never types into it.
       else if (!window.isDestroyed()) (getActiveWorkspaceTabContents() ?? window.webContents).focus();
     });
 
@@ -67,7 +67,7 @@ export function installWorkspaceAttachHandling(window: BrowserWindow): void {
   });
 }
 
-/** Without an id, the page is the window's own, and the keys act on the selected workspace. */
+/** Omit `workspacePageId` for the root page. Its shortcuts act on the selected workspace. */
 export function takeShortcutsFrom(page: WebContents, workspacePageId?: number): void {
   page.on("before-input-event", (event, input) => {
     if (!isModalOverlayBlockingInput()) handleTabShortcutInput(event, input, workspacePageId);
@@ -76,7 +76,7 @@ export function takeShortcutsFrom(page: WebContents, workspacePageId?: number): 
 
 export function installWorkspaceReadyHandling(): void {
   setWebContentsViewReadyHandler((page, serverId) => {
-    // A workspace's record forgets its page whenever the list of workspaces is loaded anew.
+    // A server record loses its `webContentsId` whenever the server list is reloaded.
     if (isHomePage(page) && findServerById(getKnownServers(), serverId)?.webContentsId !== page.id) {
       dispatch({ type: WORKSPACE_VIEW_READY, payload: { url: serverId, webContentsId: page.id } });
     }
@@ -94,12 +94,12 @@ function initializeServerWebContentsAfterReady(page: WebContents): void {
   reportIfShown();
 }
 
-/** The window is named after the page that it shows. */
+/** Dispatches the active page's title, which is used for the window title. */
 export function reportShownTitle(): void {
   const page = getActiveWorkspaceTabContents();
   const serverId = page && getServerReferenceByWebContentsId(page.id);
   if (!serverId) return;
-  // Until its document names it, the engine calls a page by its address.
+  // `getTitle()` returns the URL until the document sets a title.
   const pageTitle = readyPages.has(page) ? page.getTitle() : "";
   dispatch({
     type: WORKSPACE_VIEW_PAGE_TITLE_CHANGED,

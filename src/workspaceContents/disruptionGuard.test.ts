@@ -11,7 +11,7 @@ import { setServerWebContentsUnsavedClip } from "./mediaOwnership.ts";
 
 const CAMERA_ON = { mediaType: "video", state: "active" } as const;
 
-test("nothing is asked when nothing is at risk, and without a page nothing is waited for", async (t) => {
+test("does not prompt when nothing is at risk, and returns synchronously with no live page", async (t) => {
   const asked = answerQuestions(t, () => STAY);
   assert.equal(confirmMeetingDisruption("quit"), true);
   Object.assign(new TestPage(t, "crashed"), { hasCrashed: true });
@@ -25,7 +25,7 @@ test("nothing is asked when nothing is at risk, and without a page nothing is wa
   assert.deepEqual(asked, []);
 });
 
-test("the question names the worst that would be lost", async (t) => {
+test("the prompt names the most severe risk", async (t) => {
   const asked = answerQuestions(t, () => STAY);
   const meetingState = desktopStore.get(externalMeetingAtom);
   t.after(() => desktopStore.set(externalMeetingAtom, meetingState));
@@ -70,7 +70,7 @@ test("the question names the worst that would be lost", async (t) => {
   }
 });
 
-test("a meeting with unsaved work beside it is one question, whose default is to stay", async (t) => {
+test("combines a meeting and unsaved work in one prompt that defaults to staying", async (t) => {
   const asked = answerQuestions(t, () => GO_AHEAD);
   const page = Object.assign(new TestPage(t).joinMeeting(), { work: "unsaved" });
   const done: string[] = [];
@@ -98,7 +98,7 @@ test("a meeting with unsaved work beside it is one question, whose default is to
   ]);
 });
 
-test("on Windows one exits", async (t) => {
+test("says Exit instead of Quit on Windows", async (t) => {
   t.mock.property(process, "platform", "win32");
   const asked = answerQuestions(t, () => STAY);
   new TestPage(t).joinMeeting();
@@ -106,7 +106,7 @@ test("on Windows one exits", async (t) => {
   assert.equal(asked[0]?.message, "Exit Zorbel and leave the meeting?");
 });
 
-test("a page that doesn't answer is waited for five seconds, together with the others", async (t) => {
+test("waits five seconds for unresponsive pages, in parallel", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const asked = answerQuestions(t, () => GO_AHEAD);
   for (const name of ["a", "b"]) Object.assign(new TestPage(t, name), { work: "hung" });
@@ -119,7 +119,7 @@ test("a page that doesn't answer is waited for five seconds, together with the o
   assert.equal(asked[0]?.title, "Check Your Work Before Leaving");
 });
 
-test("a yes doesn't hold for pages that changed meanwhile: it is asked again, three times in all", async (t) => {
+test("prompts again if the pages change during the prompt, up to three times in all", async (t) => {
   const page = Object.assign(new TestPage(t), { work: "unsaved" });
   const changes = { navigation: () => page.navigate(), "new page": () => new TestPage(t, "new") };
   for (const [name, change] of Object.entries(changes)) {
@@ -136,7 +136,7 @@ test("a yes doesn't hold for pages that changed meanwhile: it is asked again, th
   }
 });
 
-test("a tab whose page moved on during the question is still closed, but neither reloaded nor led away", async (t) => {
+test("allows a close, but not a reload or navigation, if the page navigated during the prompt", async (t) => {
   const page = Object.assign(new TestPage(t), { work: "unsaved" });
   const moves = [() => page.navigate(), () => Object.assign(page, { url: `${page.url}/on` })];
   for (const move of moves) {
@@ -150,7 +150,7 @@ test("a tab whose page moved on during the question is still closed, but neither
   }
 });
 
-test("two who ask the same share one box, and only the first goes ahead", async (t) => {
+test("identical concurrent requests share one dialog, and only the first proceeds", async (t) => {
   const asked = answerQuestions(t, () => GO_AHEAD);
   const { contents } = new TestPage(t).joinMeeting();
   const ask = (action: "reload" | "close-tab") => confirmWorkspaceDocumentDisruption(action, contents);
@@ -159,7 +159,7 @@ test("two who ask the same share one box, and only the first goes ahead", async 
   assert.equal(await ask("reload"), true);
 });
 
-test("a box that can't be shown, a page that is gone and an application that ends all mean no", async (t) => {
+test("returns false if the dialog fails, the app is shutting down or the page is destroyed", async (t) => {
   t.after(() => releaseTerminalAction("relaunch"));
   const page = new TestPage(t).joinMeeting();
   const ask = () => confirmWorkspaceDocumentDisruption("close-tab", page.contents);

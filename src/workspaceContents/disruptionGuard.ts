@@ -17,10 +17,10 @@ const logger = createLogger("meeting-disruption-guard");
 const MAX_DOCUMENT_CONSENT_ROUNDS = 3;
 
 interface Disruption {
-  /** The page that is torn down; without one, all of them are. */
+  /** The page being torn down. If omitted, all pages are. */
   readonly contents?: WebContents;
   readonly parentWindow?: BrowserWindow;
-  /** The page has said so already, and isn't asked again. */
+  /** Set if the page has already reported unsaved work, so that it isn't queried again. */
   readonly hasUnsavedWork?: boolean;
 }
 
@@ -35,8 +35,8 @@ function getTargets(contents: WebContents | undefined): WebContents[] {
 }
 
 /**
- * Comes before whatever tears down what a workspace's page is doing. True means go ahead; it is given at once when
- * there is nobody to ask.
+ * Call before any action that would interrupt a hosted page. Resolves to true if the action may proceed.
+ * Returns true synchronously if there is no page to query and nothing at risk.
  */
 export function confirmMeetingDisruption(
   action: MeetingDisruptionAction,
@@ -46,7 +46,7 @@ export function confirmMeetingDisruption(
   if (getTargets(contents).length === 0 && !isMeetingDisruptionRisk(contents)) return true;
   const key = `${action}:${contents && !contents.isDestroyed() ? contents.id : "all"}`;
   const running = pendingConfirmations.get(key);
-  // One answer lets one asker go ahead.
+  // Only the first of several concurrent callers may proceed.
   if (running) return running.then(() => false);
   const confirmation = askUntilSettled(action, disruption).finally(() => pendingConfirmations.delete(key));
   pendingConfirmations.set(key, confirmation);
@@ -58,7 +58,7 @@ async function askUntilSettled(action: MeetingDisruptionAction, disruption: Disr
     for (let round = 0; round < MAX_DOCUMENT_CONSENT_ROUNDS; round += 1) {
       const outcome = await askForDocumentConsent(action, disruption);
       if (outcome !== "stale") return outcome === "confirmed";
-      // Asked again about a page that is gone, the person would be told what other pages have to lose.
+      // Don't ask again about a destroyed page: the prompt would describe the risks of other pages.
       if (disruption.contents?.isDestroyed()) break;
     }
   } catch (error) {
@@ -67,7 +67,7 @@ async function askUntilSettled(action: MeetingDisruptionAction, disruption: Disr
   return false;
 }
 
-/** An answer holds for the documents that were asked about: it is stale once they are others. */
+/** Returns "stale" if the documents changed while they were being queried or the dialog was open. */
 async function askForDocumentConsent(
   action: MeetingDisruptionAction,
   { contents, parentWindow, hasUnsavedWork }: Disruption,
@@ -92,8 +92,8 @@ function toDocumentRisk(answers: readonly (boolean | null)[]): DocumentRisk | un
 }
 
 /**
- * For what is done to one page: the answer doesn't hold for another place that the page has gone to meanwhile.
- * After a yes, the page's before-unload handler has no more say.
+ * Confirms an action on one page. The confirmation is void if the page navigates in the meantime. Once
+ * confirmed, the page's `beforeunload` handler is overridden.
  */
 export function confirmWorkspaceDocumentDisruption(
   action: MeetingDisruptionAction,
@@ -108,7 +108,7 @@ export function confirmWorkspaceDocumentDisruption(
   if (answer === true) return true;
   return answer.then((isConfirmed) => {
     if (!isConfirmed || isTerminalActionActive()) return false;
-    // A tab is closed wherever its page went, and without a word to the handler.
+    // Closing applies even if the page has navigated, and doesn't run `beforeunload`.
     if (action === "close-tab") return true;
     if (!isUnchanged()) return false;
     noteAgreementToLeave(contents);

@@ -8,7 +8,7 @@ const logger = createLogger("meeting-disruption-guard");
 
 export type MeetingDisruptionAction = "quit" | "restart" | "navigate" | "close-tab" | "reload";
 
-/** What the pages themselves said: that they have unsaved work, or nothing. */
+/** Whether a page reported unsaved work, or gave no answer. */
 export type DocumentRisk = "unsavedWork" | "unverifiedWork";
 
 export interface DisruptionPrompt {
@@ -55,7 +55,7 @@ function describeDocumentRisk(action: MeetingDisruptionAction, risk: DocumentRis
   };
 }
 
-/** Nothing when nothing is at risk. */
+/** Returns undefined if nothing is at risk. */
 export function buildDisruptionPrompt(
   action: MeetingDisruptionAction,
   risk: MeetingDisruptionRisk | undefined,
@@ -67,7 +67,7 @@ export function buildDisruptionPrompt(
   return { ...prompt, detail: `${prompt.detail} ${t(`${TEXTS}.unsavedWork.additionalDetail`)}` };
 }
 
-/** True when the person goes ahead. Staying is the default, and the answer of a box that can't be shown. */
+/** Returns true if the user confirms. Staying is the default, and the result if the dialog fails. */
 export async function confirmDisruptionPrompt(
   { confirm, stay, ...texts }: DisruptionPrompt,
   parent?: BrowserWindow,

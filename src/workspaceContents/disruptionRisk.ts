@@ -18,7 +18,7 @@ export function setNativeScreenSharingDisruptionProbe(probe: () => boolean): voi
   isSharingScreenNatively = probe;
 }
 
-/** The worst that would be lost with this page or, without a live one, with the application. */
+/** Returns the most severe risk for this page, or for the whole app if no live page is given. */
 export function getMeetingDisruptionRisk(contents?: WebContents): MeetingDisruptionRisk | undefined {
   if (contents && !contents.isDestroyed()) {
     if (hasServerWebContentsUnsavedClip(contents)) return "unsaved-clip";

@@ -13,7 +13,7 @@ function createPage() {
   return page as typeof page & WebContents;
 }
 
-test("a check ends with the page's document, and with that one alone", () => {
+test("a lifetime ends when its own page's document is replaced or destroyed", () => {
   const page = createPage();
   const other = captureWorkspaceDocumentLifetime(createPage());
   const before = captureWorkspacePermissionLifetime(page);
@@ -24,7 +24,7 @@ test("a check ends with the page's document, and with that one alone", () => {
   assert.deepEqual([before(), after(), other()], [false, false, true]);
 });
 
-test("withdrawing all grants leaves the documents as they are", () => {
+test("invalidating all permissions does not end document lifetimes", () => {
   const page = createPage();
   const hasSameDocument = captureWorkspaceDocumentLifetime(page);
   const mayStillBeGranted = captureWorkspacePermissionLifetime(page);

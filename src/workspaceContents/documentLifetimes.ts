@@ -5,9 +5,8 @@ import { listenTo } from "../lang/listenTo.ts";
 import type { Undo } from "../lang/undo.shared.ts";
 
 /**
- * An operation on a workspace page that waits (for an answer, a script, a delay) captures the page's lifetime
- * before, and asks after every wait whether the page still shows the same document. A check that turned
- * false stays false.
+ * Returns true while the page still shows the same document. Async operations on a hosted page capture one up
+ * front and call it after every wait. Once false, it stays false.
  */
 type LifetimeCheck = () => boolean;
 
@@ -16,7 +15,7 @@ let lifecycleGeneration = 0;
 
 const documentGenerationOf = (contents: WebContents) => documentGenerations.get(contents) ?? 0;
 
-/** Tells of each new document of the page. An error page is one, too. */
+/** Calls `listener` whenever the main frame commits a new document, including an error page. */
 export function onMainFrameDocumentCommitted(contents: WebContents, listener: () => void): Undo {
   const page = listenTo(contents);
   page.on("did-navigate", () => listener());
@@ -26,12 +25,12 @@ export function onMainFrameDocumentCommitted(contents: WebContents, listener: ()
   return page.stop;
 }
 
-/** The page may have another document now. */
+/** Ends the page's captured lifetimes. Call when its document may have been replaced. */
 export function invalidateWorkspaceDocumentPermissions(contents: WebContents): void {
   documentGenerations.set(contents, documentGenerationOf(contents) + 1);
 }
 
-/** Every grant that is still being decided is withdrawn, whatever its page. */
+/** Cancels the pending permission requests of all pages. */
 export function invalidateAllWorkspacePermissions(): void {
   lifecycleGeneration += 1;
 }
@@ -47,7 +46,7 @@ export function captureWorkspacePermissionLifetime(contents: WebContents): Lifet
   return () => lifecycleGeneration === generation && hasSameDocument();
 }
 
-/** Stricter than its lifetime: the document must also be in the same frame, at the same address. */
+/** Like `captureWorkspaceDocumentLifetime`, but also requires the same main frame and the same URL. */
 export function captureShownDocument(contents: WebContents): () => boolean {
   const url = contents.getURL();
   const isAtSameUrl = () => !contents.isDestroyed() && contents.getURL() === url;

@@ -1,6 +1,6 @@
 import { BrowserWindow, type WebContents, webContents } from "electron";
 
-/** The page that had the focus when a dialog opened, and gets it back. */
+/** The page that had focus when the overlay opened. Focus returns to it on close. */
 let previouslyFocusedContents: WebContents | undefined;
 let cancelDeferredRestore = () => {};
 
@@ -14,7 +14,7 @@ export function rememberFocusBeforeOverlay(host: BrowserWindow): void {
   if (focused && isPageOf(host, focused)) previouslyFocusedContents ??= focused;
 }
 
-/** Waits for the person to come back to the window: closing a dialog must not take them out of another one. */
+/** Deferred until the window is focused, so that closing a dialog doesn't steal focus from another one. */
 export function restoreFocusAfterOverlay(host: BrowserWindow): void {
   cancelDeferredRestore();
   if (!host.isFocused()) {
@@ -28,7 +28,7 @@ export function restoreFocusAfterOverlay(host: BrowserWindow): void {
   (previous && isPageOf(host, previous) ? previous : host.webContents).focus();
 }
 
-/** Another workspace, or none, was activated under the dialog. */
+/** Called when the active view changes, so that an open dialog returns focus to the new one. */
 export function retargetFocusRestoreAfterOverlay(contents: WebContents | null): void {
   if (previouslyFocusedContents) previouslyFocusedContents = contents ?? undefined;
 }

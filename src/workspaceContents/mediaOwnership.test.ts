@@ -15,18 +15,19 @@ import {
 
 const microphone = (state: "active" | "inactive" | "inactive-source-ended") =>
   ({ mediaType: "audio", state }) as const;
-const mayListen = ({ contents }: TestPage) => hasServerWebContentsUserMediaAuthority(contents, ["audio"]);
+const mayUseMicrophone = ({ contents }: TestPage) =>
+  hasServerWebContentsUserMediaAuthority(contents, ["audio"]);
 
-test("a grant that isn't used lapses after ten seconds, but keeps its page until an observer has seen it go", (t) => {
+test("an unused grant expires after ten seconds, but counts as live until the observer clears it", (t) => {
   t.mock.timers.enable({ apis: ["Date"] });
   const page = new TestPage(t);
   markServerWebContentsUserMediaGrant(page.contents, ["audio"]);
   t.mock.timers.tick(10_000);
-  assert.equal(mayListen(page), true);
+  assert.equal(mayUseMicrophone(page), true);
   assert.equal(hasServerWebContentsUserMediaAuthority(page.contents, ["audio", "video"]), false);
   assert.equal(hasServerWebContentsUserMediaAuthority(page.contents, []), false);
   t.mock.timers.tick(1);
-  assert.equal(mayListen(page), false);
+  assert.equal(mayUseMicrophone(page), false);
 
   page.report(microphone("inactive"));
   assert.equal(hasLiveOrUnverifiedMediaOwnership(page.id), true);
@@ -34,18 +35,22 @@ test("a grant that isn't used lapses after ten seconds, but keeps its page until
   assert.equal(hasLiveOrUnverifiedMediaOwnership(page.id), false);
 });
 
-test("only a page whose device went away while in use may take another without asking", (t) => {
+test("allows reacquiring a device without a prompt only if the source ended while in use", (t) => {
   for (const [states, isAllowed] of [
     [["active", "inactive-source-ended"], true],
     [["active", "inactive-source-ended", "inactive"], true],
     [["active", "inactive-source-ended", "active", "inactive"], false],
     [["inactive-source-ended"], false],
   ] as const) {
-    assert.equal(mayListen(new TestPage(t).report(...states.map(microphone))), isAllowed, states.join());
+    assert.equal(
+      mayUseMicrophone(new TestPage(t).report(...states.map(microphone))),
+      isAllowed,
+      states.join(),
+    );
   }
 });
 
-test("what a page holds ends with its document, and not with a load that comes to nothing", (t) => {
+test("clears media state with the document, but not on an aborted, subframe or in-page load", (t) => {
   const failure = (code: number, isMainFrame: boolean) => [
     "did-fail-provisional-load",
     {},
@@ -71,7 +76,7 @@ test("what a page holds ends with its document, and not with a load that comes t
   }
 });
 
-test("neither a frame within the page nor a malformed report counts", (t) => {
+test("ignores reports from subframes and malformed reports", (t) => {
   const page = new TestPage(t);
   const send = (senderFrame: object, report: object) =>
     page.ipc.emit("workspace-media/state-changed", { senderFrame }, report);
@@ -80,7 +85,7 @@ test("neither a frame within the page nor a malformed report counts", (t) => {
   assert.equal(hasLiveOrUnverifiedMediaOwnership(page.id), false);
 });
 
-test("a floating picture keeps its page alive without occupying it; a shared screen does both", (t) => {
+test("picture-in-picture keeps a page live but not occupied, while a screen share does both", (t) => {
   const { contents, id } = new TestPage(t);
   const read = () => [hasLiveOrUnverifiedMediaOwnership(id), isServerWebContentsOccupied(contents)];
   markServerWebContentsMediaSensitive(contents, "picture-in-picture");
@@ -92,15 +97,17 @@ test("a floating picture keeps its page alive without occupying it; a shared scr
   assert.deepEqual(read(), [false, false]);
 });
 
-test("listeners hear of changes, and of nothing else", (t) => {
+test("notifies listeners only of actual changes", (t) => {
   const page = new TestPage(t);
-  const heard: boolean[] = [];
-  t.after(subscribeWorkspaceMediaStateChange(() => heard.push(isServerWebContentsOccupied(page.contents))));
+  const notified: boolean[] = [];
+  t.after(
+    subscribeWorkspaceMediaStateChange(() => notified.push(isServerWebContentsOccupied(page.contents))),
+  );
   page.navigate();
   page.report({ state: "observer-ready" });
   markServerWebContentsUserMediaGrant(page.contents, ["video"]);
   for (const isUnsaved of [false, true, true]) setServerWebContentsUnsavedClip(page.contents, isUnsaved);
   page.destroy();
-  assert.deepEqual(heard, [true, false]);
+  assert.deepEqual(notified, [true, false]);
   assert.equal(setServerWebContentsUnsavedClip(page.contents, true), false);
 });

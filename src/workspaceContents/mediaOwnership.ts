@@ -8,7 +8,7 @@ import { createLogger } from "../logging/logger.shared.ts";
 import { onMainFrameDocumentCommitted } from "./documentLifetimes.ts";
 import { isServerTabContents } from "./workspaceContents.ts";
 
-/* What each workspace page holds that would be lost with it: a meeting, a capture, a clip that isn't saved. */
+/* Tracks what would be lost with each hosted page: a meeting, a capture, an unsaved clip. */
 
 const logger = createLogger("serverView/wcv");
 
@@ -21,9 +21,9 @@ type MediaSensitivity = "picture-in-picture" | "screen-share";
 
 interface UserMedia {
   active: boolean;
-  /** Granted, and not yet seen in use. */
+  /** When access was granted, if the device hasn't been reported in use yet. */
   pendingGrantAt: number | null;
-  /** The device went away under the page, which may take another without asking. */
+  /** The device disappeared while in use, so the page may acquire another without a prompt. */
   sourceRecoveryAuthorized: boolean;
 }
 
@@ -57,8 +57,8 @@ function createRecord(): WorkspaceMediaOwnership {
   };
 }
 
-function hasUserMedia(record: WorkspaceMediaOwnership, fits: (media: UserMedia) => boolean): boolean {
-  return Object.values(record.userMedia).some(fits);
+function hasUserMedia(record: WorkspaceMediaOwnership, predicate: (media: UserMedia) => boolean): boolean {
+  return Object.values(record.userMedia).some(predicate);
 }
 
 function isCapturing(record: WorkspaceMediaOwnership): boolean {
@@ -75,7 +75,7 @@ function isLiveOrUnverified(record: WorkspaceMediaOwnership): boolean {
   );
 }
 
-/** A record is kept only while it says something. */
+/** Applies `change`, and deletes the record if nothing is set in it afterwards. */
 function update(id: number, change: (record: WorkspaceMediaOwnership) => void): void {
   const record = records.get(id) ?? createRecord();
   change(record);
@@ -87,12 +87,15 @@ function update(id: number, change: (record: WorkspaceMediaOwnership) => void): 
   else records.delete(id);
 }
 
-function holds(contents: WebContents, fits: (record: WorkspaceMediaOwnership) => boolean): boolean {
+function matchesRecord(
+  contents: WebContents,
+  predicate: (record: WorkspaceMediaOwnership) => boolean,
+): boolean {
   const record = isServerTabContents(contents) ? records.get(contents.id) : undefined;
-  return record !== undefined && fits(record);
+  return record !== undefined && predicate(record);
 }
 
-/** Follows what the page plays and reports. Whatever it held ends with its document. */
+/** Tracks the page's playback events and media reports. The state is cleared when its document goes away. */
 export function attachWorkspaceMediaTracking(contents: WebContents): Undo {
   const { id } = contents;
   const forget = () => forgetWorkspaceMediaOwnership(id);
@@ -126,7 +129,7 @@ function recordUserMedia(
   const media = userMedia[type];
   if (media.active || state === "active") media.sourceRecoveryAuthorized = state === "inactive-source-ended";
   media.active = state === "active";
-  // Without its observer, a page can't tell that a grant went unused.
+  // Until the page's media observer is ready, "inactive" doesn't prove that a grant went unused.
   if (media.active || observerReady) media.pendingGrantAt = null;
 }
 
@@ -147,7 +150,7 @@ export function markServerWebContentsUserMediaGrant(
   });
 }
 
-/** False for what isn't a workspace's page. */
+/** Returns false if `contents` is not a hosted page. */
 export function setServerWebContentsUnsavedClip(contents: WebContents, isUnsaved: boolean): boolean {
   if (!isServerTabContents(contents)) return false;
   if (hasServerWebContentsUnsavedClip(contents) !== isUnsaved) setFlag(contents.id, "unsavedClip", isUnsaved);
@@ -179,13 +182,13 @@ export function isWorkspaceMediaPlaying(id: number): boolean {
   return playingMedia.has(id);
 }
 
-/** Errs on the side of the page: a grant counts, however old, until the page says what became of it. */
+/** Conservative: a pending grant counts, however old, until the page reports its outcome. */
 export function hasLiveOrUnverifiedMediaOwnership(id: number): boolean {
   const record = records.get(id);
   return record !== undefined && isLiveOrUnverified(record);
 }
 
-/** Whether the page may have all of these without a new grant. */
+/** True if the page may use all of these media types without a new grant. */
 export function hasServerWebContentsUserMediaAuthority(
   contents: WebContents,
   types: readonly UserMediaType[],
@@ -195,24 +198,28 @@ export function hasServerWebContentsUserMediaAuthority(
     sourceRecoveryAuthorized ||
     (pendingGrantAt !== null && Date.now() - pendingGrantAt <= USER_MEDIA_PENDING_GRANT_GRACE_MS);
   return (
-    types.length > 0 && holds(contents, ({ userMedia }) => types.every((type) => isHeld(userMedia[type])))
+    types.length > 0 &&
+    matchesRecord(contents, ({ userMedia }) => types.every((type) => isHeld(userMedia[type])))
   );
 }
 
 export function hasServerWebContentsActiveCapture(contents: WebContents): boolean {
-  return holds(contents, isCapturing);
+  return matchesRecord(contents, isCapturing);
 }
 
 export function isServerWebContentsInMeeting(contents: WebContents): boolean {
-  return holds(contents, ({ meetingActive }) => meetingActive);
+  return matchesRecord(contents, ({ meetingActive }) => meetingActive);
 }
 
 export function hasServerWebContentsUnsavedClip(contents: WebContents): boolean {
-  return holds(contents, ({ unsavedClip }) => unsavedClip);
+  return matchesRecord(contents, ({ unsavedClip }) => unsavedClip);
 }
 
 export function isServerWebContentsOccupied(contents: WebContents): boolean {
-  return holds(contents, (record) => record.meetingActive || record.unsavedClip || isCapturing(record));
+  return matchesRecord(
+    contents,
+    (record) => record.meetingActive || record.unsavedClip || isCapturing(record),
+  );
 }
 
 export function hasAnyServerWebContentsActiveCapture(): boolean {

@@ -5,7 +5,7 @@ import { captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
 const DESKTOP_BEFORE_DISCARD_EVENT = "zorbel:desktop-before-discard";
 const CONSENT_TIMEOUT_MS = 5000;
 
-/** The engine's page for a failed load has no work in it, and nobody to say so. */
+/** Chromium's error page has no unsaved work and no listener to say so, so it always consents. */
 const ASK_FOR_CONSENT = `(() => {
   if (location.protocol === "chrome-error:") return true;
   const detail = { acknowledged: false };
@@ -14,7 +14,7 @@ const ASK_FOR_CONSENT = `(() => {
   return detail.acknowledged === true ? true : null;
 })()`;
 
-/** The pages whose document may go, whatever its before-unload handler says: the matter has been settled. */
+/** Pages whose current document may unload despite `beforeunload`, because that has been confirmed. */
 const agreements = new WeakMap<WebContents, () => boolean>();
 
 export function noteAgreementToLeave(contents: WebContents): void {
@@ -30,8 +30,8 @@ export function isLeavingAgreed(contents: WebContents): boolean {
 }
 
 /**
- * The page's own word on being reloaded or put away: false when it has unsaved work, null when it gives none.
- * Whoever asks opens the matter anew: what was agreed earlier, and never carried out, is not theirs to use.
+ * Asks the page whether it may be reloaded or discarded. Returns false if it has unsaved work and null if it
+ * doesn't answer. Withdraws any earlier agreement to leave, so that this caller can't reuse it.
  */
 export async function isWorkspaceReloadAllowed(contents: WebContents): Promise<boolean | null> {
   withdrawAgreementToLeave(contents);

@@ -12,7 +12,7 @@ import {
   subscribeActiveWorkspaceChange,
 } from "./workspaceContents.ts";
 
-test("a workspace is found by its home page, and by another one when that is gone", (t) => {
+test("finds a workspace's home page, falling back to another live page", (t) => {
   const [tab, home] = [new TestPage(t, "a"), new TestPage(t)];
   const find = () => [getWebContentsByServerUrl(HERE), getWebContentsByServerReference(HERE)];
   assert.deepEqual(find(), [home, home]);
@@ -20,7 +20,7 @@ test("a workspace is found by its home page, and by another one when that is gon
   assert.deepEqual(find(), [tab, tab]);
 });
 
-test("a page that moved to another address is not forgotten with its former one", (t) => {
+test("keeps a page re-registered under a new server URL when the old URL is deleted", (t) => {
   const { contents } = new TestPage(t);
   setWebContentsForServerUrl(THERE, contents);
   deleteWebContentsForServerUrl(HERE, contents.id);
@@ -32,7 +32,7 @@ test("a page that moved to another address is not forgotten with its former one"
   assert.equal(isServerTabContents(contents), false);
 });
 
-test("each change of the shown page is told once, also after a listener that fails", (t) => {
+test("notifies once per change of the active page, even if an earlier listener throws", (t) => {
   const [here, there] = [new TestPage(t), new TestPage(t, HOME_TAB_ID, THERE)];
   const shown: unknown[] = [];
   const undos = [

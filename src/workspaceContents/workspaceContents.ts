@@ -5,7 +5,7 @@ import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { buildViewKey } from "../servers/viewKey.shared.ts";
 import { retargetFocusRestoreAfterOverlay } from "./focusReturn.ts";
 
-/* Which page belongs to which workspace and tab, and which one is shown: for all who ask without holding a view. */
+/* Maps each `WebContents` to its workspace and tab, and tracks the active one, for code that has no view. */
 
 const logger = createLogger("serverView/wcv");
 
@@ -16,7 +16,7 @@ interface WorkspacePage {
   tabId?: string;
 }
 
-/** By the id of their contents, in the order in which they came. */
+/** Keyed by `WebContents` id, in registration order. */
 const pages = new Map<number, WorkspacePage>();
 
 export function setWebContentsForServerUrl(serverUrl: string, contents: WebContents): void {
@@ -51,7 +51,7 @@ export function getTabIdByWebContentsId(id: number): string | undefined {
   return pages.get(id)?.tabId;
 }
 
-/** False once the page is gone. */
+/** True for a hosted page that is registered and not destroyed. */
 export function isServerTabContents(contents: WebContents): boolean {
   return !contents.isDestroyed() && pages.has(contents.id);
 }
@@ -60,9 +60,9 @@ export function getAllWebContents(): WebContents[] {
   return [...pages.values()].map(({ contents }) => contents);
 }
 
-/** Of the live pages that fit, the workspace's home, else the first. */
-function findPreferringHome(fits: (page: WorkspacePage) => boolean): WebContents | undefined {
-  const live = [...pages.values()].filter((page) => fits(page) && !page.contents.isDestroyed());
+/** Returns the home page among the matching live pages, falling back to the first. */
+function findPreferringHome(matches: (page: WorkspacePage) => boolean): WebContents | undefined {
+  const live = [...pages.values()].filter((page) => matches(page) && !page.contents.isDestroyed());
   return (live.find(({ tabId }) => tabId === HOME_TAB_ID) ?? live[0])?.contents;
 }
 

@@ -9,12 +9,12 @@ const logger = createLogger("serverView/bridge");
 
 const MAX_BADGE = 9999;
 
-/** Checked as types only: the schemas would come with the contracts, into every workspace's page. */
+/** Type-checked only: importing the contracts would bundle their schemas into every hosted page. */
 function report<Channel extends DesktopIpcChannel>(channel: Channel, ...args: DesktopIpcArgs<Channel>): void {
   ipcRenderer.send(channel, ...args);
 }
 
-/** Whatever address is named here, the main process takes the report for the workspace that the page is shown in. */
+/** The main process applies the action to the sender's own workspace, whatever `url` says. */
 function forwardWorkspaceAction(type: string, payload: object): void {
   try {
     const url = new URL("/", location.href).href;
@@ -28,7 +28,7 @@ function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 0;
 }
 
-/** What a hosted workspace page may tell the application. */
+/** The API exposed to hosted pages as `window.Zorbel`. */
 const workspaceBridge = {
   setBadge(badge?: unknown): void {
     if (badge !== undefined && badge !== "•" && !isCount(badge)) return;
@@ -56,7 +56,7 @@ if (process.isMainFrame) contextBridge.exposeInMainWorld("Zorbel", workspaceBrid
 
 navigation.addEventListener("navigate", ({ destination, formData }) => {
   if (destination.sameDocument) return;
-  // A form's data cannot be sent again later. An overlong URL would make the main process drop the whole report.
+  // Form data can't be replayed later. An overlong URL would make the main process drop the whole report.
   const isRepeatable = !formData && destination.url.length <= MAX_PAGE_LEAVING_URL_LENGTH;
   report(PAGE_LEAVING_CHANNEL, isRepeatable ? destination.url : null);
 });
