@@ -4,7 +4,7 @@ import { pathToFileURL } from "node:url";
 import { startAutomation } from "./automation/automation.ts";
 import { startBrowser, stopBrowsers } from "./engine/browser.ts";
 import { runSettings } from "./settings.ts";
-import { isQuitting, quit, setProcessEnd } from "./shell/appQuit.ts";
+import { isQuitting, quit, setExitHandler } from "./shell/appQuit.ts";
 import { controls } from "./shell/controls.ts";
 import { createUserDataFolder, readPackageInformation } from "./shell/paths.ts";
 import { becomeReady } from "./shell/readiness.ts";
@@ -57,7 +57,7 @@ async function endProcess(exitCode: number): Promise<void> {
 if (predecessor !== undefined) await waitForProcessExit(predecessor);
 process.argv = [process.execPath, ...(packaged ? [] : [appPath]), ...appArguments];
 quitOnSignals();
-setProcessEnd(endProcess);
+setExitHandler(endProcess);
 await startAutomation(settings);
 applyInitialControls();
 

@@ -5,8 +5,8 @@ import { startSignedIn } from "./support/signedIn.ts";
 
 async function crashGpuTwice({ automation }: Application): Promise<void> {
   const crash = { type: "GPU", reason: "crashed", exitCode: 139 };
-  await automation.application.endChildProcess(crash);
-  await automation.application.endChildProcess(crash);
+  await automation.application.emitChildProcessGone(crash);
+  await automation.application.emitChildProcessGone(crash);
 }
 
 function waitForRestartPrompt({ automation, waitFor }: Application) {

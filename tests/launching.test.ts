@@ -39,7 +39,7 @@ test("Linux: launch sets Chromium switches, registers the URL scheme and detects
   await application.restart({ prepare: [], arguments: ["--disable-gpu", "--ozone-platform=wayland"] });
   await application.waitForOutput(/lost its deep-link protocol registration/);
   assert.doesNotMatch(application.output, /could not confirm|Forcing X11/);
-  assert.equal((await application.automation.system.readAsked()).hardwareAcceleration, false);
+  assert.equal((await application.automation.system.readRequested()).hardwareAcceleration, false);
   assert.deepEqual(await readSwitches(application, "ozone-platform", "enable-zero-copy"), [
     "wayland",
     undefined,
@@ -77,7 +77,7 @@ test("Windows: launch finishes an interrupted reset, logs locked entries and run
   for (const entry of ["reset-app-data-pending", "Partitions/old"]) {
     assert.equal(existsSync(inProfile(application, entry)), false, entry);
   }
-  const { appUserModelId, toastActivatorCLSID } = await application.automation.system.readAsked();
+  const { appUserModelId, toastActivatorCLSID } = await application.automation.system.readRequested();
   assert.equal(appUserModelId, "ai.palvix.desktop");
   assert.ok(toastActivatorCLSID);
 

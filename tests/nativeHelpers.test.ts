@@ -10,7 +10,7 @@ import { startApplication } from "./support/application.ts";
 test("on Windows, runs the helper from the resources folder and kills it if it hangs", async (context) => {
   const resourcesPath = mkdtempSync(join(tmpdir(), "zorbel-resources-"));
   context.after(() => rmSync(resourcesPath, { recursive: true }));
-  const { readAsked } = writeWindowsHelper(resourcesPath);
+  const { readCalls } = writeWindowsHelper(resourcesPath);
   await using application = await startApplication({
     platform: "win32",
     packaged: true,
@@ -25,5 +25,5 @@ test("on Windows, runs the helper from the resources folder and kills it if it h
     state: { isQuietForCalls: true, areToastsBlocked: true },
     bad: [],
   });
-  assert.deepEqual(readAsked().sort(), ["babble", "hang", "notification-state ai.palvix.desktop", "refuse"]);
+  assert.deepEqual(readCalls().sort(), ["flood", "hang", "notification-state ai.palvix.desktop", "refuse"]);
 });

@@ -84,13 +84,13 @@ test("emits 'unresponsive' for a hung page and 'responsive' when it recovers", a
   await waitFor(page, "responsive");
   void page.executeJavaScript("for (;;);");
   await waitFor(page, "unresponsive");
-  assert.equal(await pageControl(page).askToUnload(), true);
+  assert.equal(await pageControl(page).runBeforeUnload(), true);
 });
 
 test("beforeunload can keep a page open, and 'will-prevent-unload' can override it", async () => {
   const page = openPage();
   await page.loadURL(`${server.origin}/prevents-unload`);
-  assert.equal(await pageControl(page).askToUnload(), false);
+  assert.equal(await pageControl(page).runBeforeUnload(), false);
   assert.equal(page.isDestroyed(), false);
 
   const events = recordEvents(page, ["destroyed"]);
@@ -102,7 +102,7 @@ test("beforeunload can keep a page open, and 'will-prevent-unload' can override 
       page.close({ waitForBeforeUnload: true });
     });
   });
-  assert.equal(await pageControl(page).askToUnload(), false);
+  assert.equal(await pageControl(page).runBeforeUnload(), false);
   await gone;
   assert.deepEqual([page.isDestroyed(), events], [true, ["destroyed"]]);
 

@@ -120,8 +120,8 @@ export class Page implements PageControl {
     return this.#input.send(event);
   }
 
-  askToUnload(): Promise<boolean> {
-    return this.dialogs.askToUnload();
+  runBeforeUnload(): Promise<boolean> {
+    return this.dialogs.runBeforeUnload();
   }
 
   crashed(status: string, exitCode: number): void {

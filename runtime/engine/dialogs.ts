@@ -38,7 +38,7 @@ export class Dialogs {
   }
 
   /** Runs `beforeunload` and closes the page. Resolves to false if the page prevented the unload. */
-  async askToUnload(): Promise<boolean> {
+  async runBeforeUnload(): Promise<boolean> {
     if (!this.#page.hasScripts) {
       this.#page.destroy();
       return true;
@@ -63,7 +63,7 @@ export class Dialogs {
     return unloading;
   }
 
-  /** Resolves a pending `askToUnload`. Called when the page has closed. */
+  /** Resolves a pending `runBeforeUnload`. Called when the page has closed. */
   settle(): void {
     this.#finishUnloading(true);
   }

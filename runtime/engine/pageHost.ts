@@ -22,7 +22,7 @@ export interface PageControl {
   /** Must be called after the host's bounds, visibility or focus change. */
   refresh(): void;
   /** Runs `beforeunload` and closes the page. Resolves to false if the page prevented the unload. */
-  askToUnload(): Promise<boolean>;
+  runBeforeUnload(): Promise<boolean>;
   /** Destroys the page immediately, without running `beforeunload`. */
   destroy(): void;
   picture(): Promise<Buffer>;

@@ -266,7 +266,7 @@ export class WebContents extends Base {
 
   close({ waitForBeforeUnload = false } = {}): void {
     const page = this.#live;
-    if (waitForBeforeUnload) void page.askToUnload();
+    if (waitForBeforeUnload) void page.runBeforeUnload();
     else page.close();
   }
 

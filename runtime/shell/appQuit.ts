@@ -10,7 +10,7 @@ let exitCode = 0;
 let exitHandler: (exitCode: number) => void = (code) => process.exit(code);
 
 /** Replaces the default `process.exit` as the last step of `quit()` and `exit()`. */
-export function setProcessEnd(handler: (exitCode: number) => void): void {
+export function setExitHandler(handler: (exitCode: number) => void): void {
   exitHandler = handler;
 }
 

@@ -19,7 +19,7 @@ export function relaunch(options: RelaunchOptions = {}): void {
   replacements.push({ arguments: options.args ?? process.argv.slice(1), executable: options.execPath });
 }
 
-export function readReplacements(): readonly Replacement[] {
+export function readPendingRelaunches(): readonly Replacement[] {
   return replacements;
 }
 

@@ -2,7 +2,7 @@ import type { GPUFeatureStatus } from "electron";
 import { runSettings } from "../settings.ts";
 import { appEvents } from "./appEvents.ts";
 import { quit } from "./appQuit.ts";
-import { readReplacements } from "./appRelaunch.ts";
+import { readPendingRelaunches } from "./appRelaunch.ts";
 import { commandLine, readBrowserArguments } from "./commandLine.ts";
 import { openWindows } from "./desktop.ts";
 import { gpuFeatureStatus } from "./gpu.ts";
@@ -14,7 +14,7 @@ export const applicationControls = {
   describe: () => ({ name: getName(), platform: runSettings().platform, packaged: runSettings().packaged }),
   /** Starts a normal quit, like Ctrl+C or the OS's Quit command. */
   quit,
-  readReplacements,
+  readPendingRelaunches,
   readBrowserArguments,
   readSwitch: (name: string) => (commandLine.hasSwitch(name) ? commandLine.getSwitchValue(name) : undefined),
 
@@ -42,6 +42,6 @@ export const applicationControls = {
     emitSafely(appEvents, "gpu-info-update");
   },
   /** Emits 'child-process-gone' for a Chromium child process, such as "GPU". */
-  endChildProcess: (details: { type: string; reason: string; exitCode: number; name?: string }) =>
+  emitChildProcessGone: (details: { type: string; reason: string; exitCode: number; name?: string }) =>
     void emitVetoable(appEvents, "child-process-gone", details),
 };

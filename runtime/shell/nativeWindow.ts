@@ -195,7 +195,7 @@ export class NativeWindow {
   }
 
   async unloadAndDestroy(): Promise<void> {
-    if (await (this.#root?.askToUnload() ?? true)) this.destroy();
+    if (await (this.#root?.runBeforeUnload() ?? true)) this.destroy();
     else cancelQuit();
   }
 

@@ -58,10 +58,10 @@ test("on Windows, delivers an activation that arrived before handleActivation()"
   const { platform } = process;
   context.after(() => Object.defineProperty(process, "platform", { value: platform }));
   Object.defineProperty(process, "platform", { value: "win32" });
-  notifications.activateEarlier({ type: "click", arguments: "call=7" });
+  notifications.activateFromPreviousRun({ type: "click", arguments: "call=7" });
   const received: string[] = [];
   Notification.handleActivation((details) => received.push(details.arguments));
-  notifications.activateEarlier({ type: "click", arguments: "call=8" });
+  notifications.activateFromPreviousRun({ type: "click", arguments: "call=8" });
   assert.deepEqual(received, ["call=7", "call=8"]);
 });
 

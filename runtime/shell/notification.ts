@@ -183,7 +183,7 @@ export const notificationControls = {
     failure = text;
   },
   /** Simulates a click on a notification from a previous run (Windows only). */
-  activateEarlier: activate,
+  activateFromPreviousRun: activate,
   setDelivered(notifications: NotificationConstructorOptions[]) {
     delivered = notifications;
   },

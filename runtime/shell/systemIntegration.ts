@@ -135,7 +135,7 @@ interface ApplicationsFolder {
 }
 
 export const systemIntegrationControls = {
-  readAsked: () => ({
+  readRequested: () => ({
     ...requested,
     desktopName: requested.desktopName ?? readPackageInformation().desktopName,
     dockIcon: typeof requested.dockIcon === "string" ? requested.dockIcon : requested.dockIcon && "image",

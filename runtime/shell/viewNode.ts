@@ -71,14 +71,14 @@ export class ViewNode implements PageHost {
 
   closeRequestedByPage(): void {
     if (this.window) void this.window.unloadAndDestroy();
-    else void this.askToUnload().then((mayClose) => mayClose && this.destroyPage());
+    else void this.runBeforeUnload().then((mayClose) => mayClose && this.destroyPage());
   }
 
   /** Runs the page's beforeunload handlers. Resolves to false if they cancel the unload. */
-  async askToUnload(): Promise<boolean> {
+  async runBeforeUnload(): Promise<boolean> {
     const { contents } = this;
     const hasDocument = contents && !contents.isDestroyed() && contents.getURL() !== "";
-    return hasDocument ? pageControl(contents).askToUnload() : true;
+    return hasDocument ? pageControl(contents).runBeforeUnload() : true;
   }
 
   destroyPage(): void {

@@ -16,7 +16,7 @@ import { windowSwitches } from "./windowSwitches.ts";
 let taskbarTakesButtons = true;
 
 /** Simulates Windows rejecting `setThumbarButtons` until the window has its own taskbar button. */
-export function setTaskbarTakesButtons(takes: boolean): void {
+export function setThumbarButtonsAccepted(takes: boolean): void {
   taskbarTakesButtons = takes;
 }
 

@@ -4,7 +4,7 @@ import type { NativeWindow } from "./nativeWindow.ts";
 import { setFullScreenDelay } from "./nativeWindow.ts";
 import { createEvent, emitSafely, emitVetoable } from "./shellEvents.ts";
 import type { ViewNode } from "./viewNode.ts";
-import { setTaskbarTakesButtons } from "./windowAppearance.ts";
+import { setThumbarButtonsAccepted } from "./windowAppearance.ts";
 import type { WindowLooks } from "./windowLooks.ts";
 
 export interface WindowDescription {
@@ -137,5 +137,5 @@ export const windowControls = {
   endSession: (id: number) => void emitSessionEnd(id, "session-end"),
 
   setFullScreenDelay,
-  setTaskbarTakesButtons,
+  setThumbarButtonsAccepted,
 };

@@ -8,7 +8,7 @@ import {
   SIDE_BAR_SERVER_REMOVE,
 } from "../store/actions.shared.ts";
 import { dispatch, getState } from "../store/store.shared.ts";
-import { answerQuestions, GO_AHEAD, HERE, loadTabs, STAY, TestPage } from "../testing/testPages.ts";
+import { answerMessageBoxes, CANCEL, CONFIRM, HERE, loadTabs, TestPage } from "../testing/testPages.ts";
 import { registerWorkspaceActionListeners } from "./sideBarActions.ts";
 
 registerWorkspaceActionListeners({ isDestroyed: () => true } as BrowserWindow);
@@ -22,13 +22,13 @@ test("keeps a workspace if a prompt is declined or its pages change during the p
   loadTabs("a", "b");
   const [home, tab] = [new TestPage(t).joinMeeting(), new TestPage(t, "a").joinMeeting()];
   const atSecondQuestion = {
-    declined: () => STAY,
-    "an already confirmed page navigates": () => Object.assign(home, { url: `${HERE}on` }) && GO_AHEAD,
-    "a tab opens": () => new TestPage(t, "b") && GO_AHEAD,
-    "a tab closes": () => tab.destroy() ?? GO_AHEAD,
+    declined: () => CANCEL,
+    "an already confirmed page navigates": () => Object.assign(home, { url: `${HERE}on` }) && CONFIRM,
+    "a tab opens": () => new TestPage(t, "b") && CONFIRM,
+    "a tab closes": () => tab.destroy() ?? CONFIRM,
   };
   for (const [name, answer] of Object.entries(atSecondQuestion)) {
-    const asked = answerQuestions(t, (count) => (count === 1 ? GO_AHEAD : answer()));
+    const asked = answerMessageBoxes(t, (count) => (count === 1 ? CONFIRM : answer()));
     await Promise.all([choose(SIDE_BAR_SERVER_REMOVE), choose(SIDE_BAR_SERVER_REMOVE)]);
     assert.deepEqual([asked.length, getState().servers[0]?.url], [2, HERE], name);
   }
@@ -37,7 +37,7 @@ test("keeps a workspace if a prompt is declined or its pages change during the p
 test("reloads the active tab's page, falling back to the home page", async (t) => {
   loadTabs("a*");
   const [home, tab] = [new TestPage(t), new TestPage(t, "a").joinMeeting()];
-  answerQuestions(t, (count) => (count === 1 ? STAY : GO_AHEAD));
+  answerMessageBoxes(t, (count) => (count === 1 ? CANCEL : CONFIRM));
   await choose(SIDE_BAR_SERVER_RELOAD);
   tab.show();
   await choose(SIDE_BAR_SERVER_RELOAD);

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { PAGE_LEAVING_CHANNEL } from "../ipc/pageLeaving.shared.ts";
-import { answerQuestions, GO_AHEAD, HERE, STAY, TestPage, THERE } from "../testing/testPages.ts";
+import { answerMessageBoxes, CANCEL, CONFIRM, HERE, TestPage, THERE } from "../testing/testPages.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
 import { isWorkspaceReloadAllowed } from "../workspaceContents/pageConsent.ts";
 import { askBeforeLosingWork } from "./unsavedWork.ts";
@@ -27,7 +27,7 @@ function openPage(t: TestContext) {
 
 test("a confirmation overrides beforeunload, but does not carry over to later actions", async (t) => {
   const { page, reportLeaving, preventUnload } = openPage(t);
-  const asked = answerQuestions(t, () => STAY);
+  const asked = answerMessageBoxes(t, () => CANCEL);
   for (const [name, intervene, outcome] of [
     ["nothing", () => {}, "unloads"],
     ["a new document", () => page.navigate(), "stays"],
@@ -44,7 +44,7 @@ test("a confirmation overrides beforeunload, but does not carry over to later ac
 test("prompts when beforeunload blocks the page's own navigation, and leaves if confirmed", async (t) => {
   const { page, reportLeaving, preventUnload } = openPage(t);
   page.show();
-  const asked = answerQuestions(t, (count) => (count === 1 ? STAY : GO_AHEAD));
+  const asked = answerMessageBoxes(t, (count) => (count === 1 ? CANCEL : CONFIRM));
   for (const path of ["declined", "agreed"]) {
     reportLeaving(HERE + path);
     assert.equal(await preventUnload(), "stays");
@@ -54,7 +54,7 @@ test("prompts when beforeunload blocks the page's own navigation, and leaves if 
 
 test("does not prompt for a hidden page, a link that opens elsewhere, or a stale destination", async (t) => {
   const { page, openedElsewhere, reportLeaving, preventUnload } = openPage(t);
-  const asked = answerQuestions(t, () => GO_AHEAD);
+  const asked = answerMessageBoxes(t, () => CONFIRM);
   reportLeaving(HERE);
   await preventUnload();
   page.show();

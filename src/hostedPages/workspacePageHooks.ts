@@ -3,7 +3,7 @@ import { createLogger } from "../logging/logger.shared.ts";
 import { isModalOverlayBlockingInput, yieldInputToOverlay } from "../rootWindow/overlay/overlayView.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { findServerById } from "../servers/serverIdentity.shared.ts";
-import { installWorkspaceFocusRestoreOnActivation } from "../serverView/input/keyboardReturn.ts";
+import { installWorkspaceFocusRestoreOnActivation } from "../serverView/input/focusRestore.ts";
 import { handleTabShortcutInput } from "../serverView/input/shortcuts.ts";
 import { initializeWorkspaceZoom } from "../serverView/input/zoom.ts";
 import { getKnownServers } from "../serverView/serverReferences.ts";
@@ -53,7 +53,7 @@ export function installWorkspaceAttachHandling(window: BrowserWindow): void {
     // Done here because a view can be visible and receive input before its first 'dom-ready'.
     initializeWorkspaceZoom(page, serverId);
     yieldInputToOverlay(page);
-    takeShortcutsFrom(page, id);
+    installShortcutHandler(page, id);
     page.on("focus", () => {
       if (isModalOverlayBlockingInput()) return;
       if (isActiveWorkspaceTabContents(page)) noteFocusedPage(page);
@@ -68,7 +68,7 @@ export function installWorkspaceAttachHandling(window: BrowserWindow): void {
 }
 
 /** Omit `workspacePageId` for the root page. Its shortcuts act on the selected workspace. */
-export function takeShortcutsFrom(page: WebContents, workspacePageId?: number): void {
+export function installShortcutHandler(page: WebContents, workspacePageId?: number): void {
   page.on("before-input-event", (event, input) => {
     if (!isModalOverlayBlockingInput()) handleTabShortcutInput(event, input, workspacePageId);
   });

@@ -41,12 +41,12 @@ test("concurrent requests relaunch once, after the drain, with only the given ar
     zorbel.ownShutdown();
     const release = zorbel.holdDrain();
     const answers = Promise.all([zorbel.relaunchApp("--disable-gpu"), zorbel.relaunchApp()]);
-    await zorbel.passTime();
-    assert.equal(zorbel.platform.successors.length, 0);
+    await zorbel.advanceTime();
+    assert.equal(zorbel.platform.relaunches.length, 0);
     release();
     assert.deepEqual(await answers, [true, true]);
     assert.equal(await zorbel.relaunchApp(), true);
-    assert.deepEqual(zorbel.platform.successors, [
+    assert.deepEqual(zorbel.platform.relaunches, [
       [...(isPackaged ? [] : [app.getAppPath()]), "--disable-gpu"],
     ]);
     assert.equal(zorbel.platform.end?.by, "quit");
@@ -83,7 +83,7 @@ test("spawns the AppImage file and releases the single-instance lock", async (t)
   assert.ok(!app.hasSingleInstanceLock());
   while (!fs.existsSync(zorbel.record)) await nextTurn();
   assert.equal(fs.readFileSync(zorbel.record, "utf8"), "--disable-gpu\n");
-  assert.deepEqual([zorbel.platform.successors, zorbel.platform.end?.by], [[], "quit"]);
+  assert.deepEqual([zorbel.platform.relaunches, zorbel.platform.end?.by], [[], "quit"]);
 });
 
 type AppImageProcess = Awaited<ReturnType<typeof startFromAppImage>>;
@@ -121,10 +121,10 @@ test("still quits when promoting the quit to a relaunch fails", async (t) => {
   fs.rmSync(zorbel.appImage);
   const release = zorbel.holdDrain();
   app.quit();
-  await zorbel.passTime();
+  await zorbel.advanceTime();
   zorbel.promoteQuitToRelaunch();
   release();
-  await zorbel.passTime();
+  await zorbel.advanceTime();
   assert.deepEqual([zorbel.countDrains(), zorbel.platform.end?.by], [1, "quit"]);
 });
 
@@ -143,7 +143,7 @@ for (const { when, isDrained, isLockFree, end } of stuckSuccessors) {
     if (isDrained) zorbel.ownShutdown();
     if (!isLockFree) t.mock.method(app, "requestSingleInstanceLock", () => false);
     const isEnding = zorbel.relaunchAppWithPolicy(true);
-    await zorbel.passTime(5000);
+    await zorbel.advanceTime(5000);
     assert.equal(await isEnding, end !== undefined);
     assert.equal(kill.mock.callCount(), 1);
     assert.equal(zorbel.platform.end?.by, end);

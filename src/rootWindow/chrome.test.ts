@@ -54,6 +54,6 @@ test("keeps the splash colour on the window until the splash is hidden", async (
   const emulated = ["prefers-color-scheme: dark"];
   assert.deepEqual(describeChrome(root), ["auto", "#FF006B", "#FF006B", "#ffffff", emulated]);
   root.releaseLaunchSplashAfterShellFailure();
-  await root.pass(2250);
+  await root.advanceTime(2250);
   assert.deepEqual(describeChrome(root), ["auto", "#0b0b0f", "#0b0b0f", "#ffffff", emulated]);
 });

@@ -11,7 +11,7 @@ async function startShell(t: TestContext): Promise<TestRootWindow> {
 
 async function crashAndRecover(root: TestRootWindow, times: number): Promise<void> {
   for (let count = 0; count < times; count += 1) {
-    root.page.lose("crashed");
+    root.page.emitRenderProcessGone("crashed");
     await root.finishLoad();
   }
 }
@@ -24,45 +24,45 @@ async function answer(button: string | number): Promise<void> {
 
 test("counts crashes for one minute, ignoring clean exits and crashes during shutdown", async (t) => {
   const root = await startShell(t);
-  root.page.lose("clean-exit");
+  root.page.emitRenderProcessGone("clean-exit");
   await crashAndRecover(root, 1);
-  await root.pass(30_000);
+  await root.advanceTime(30_000);
   await crashAndRecover(root, 2);
-  await root.pass(31_000);
+  await root.advanceTime(31_000);
   await crashAndRecover(root, 1);
   assert.equal(root.page.loads.length, 4);
 
   root.claimTerminalAction("quit");
-  root.page.lose("crashed");
+  root.page.emitRenderProcessGone("crashed");
   assert.deepEqual([root.page.loads.length, controls.messageBoxes.list()], [4, []]);
 });
 
 test("kills and reloads a renderer that stays unresponsive for 10 s", async (t) => {
   const root = await startShell(t);
   root.page.emit("unresponsive");
-  await root.pass(9000);
+  await root.advanceTime(9000);
   root.page.emit("responsive");
   root.page.emit("unresponsive");
-  await root.pass(9999);
+  await root.advanceTime(9999);
   root.page.emit("unresponsive");
   assert.equal(root.page.loads.length, 0);
-  await root.pass(1);
+  await root.advanceTime(1);
   assert.equal(root.countLogged("render-process-gone:killed"), 1);
   await root.finishLoad();
 
   t.mock.method(root.page, "forcefullyCrashRenderer", () => assert.fail("Cannot kill the renderer"));
   root.page.emit("unresponsive");
-  await root.pass(10_000);
+  await root.advanceTime(10_000);
   assert.deepEqual([root.countLogged('"unresponsive"'), root.page.loads.length], [1, 2]);
 });
 
 test("shows the restart dialog instead of reloading forever when every load crashes", async (t) => {
   const root = await startShell(t);
-  root.page.lose("crashed");
+  root.page.emitRenderProcessGone("crashed");
   for (let load = 0; load < 9; load += 1) {
     await root.finishDocument();
-    root.page.lose("crashed");
-    await root.pass(500);
+    root.page.emitRenderProcessGone("crashed");
+    await root.advanceTime(500);
   }
   assert.equal(root.page.loads.length, 9);
   assert.equal(controls.messageBoxes.list()[0]?.title, "Zorbel Needs to Restart");
@@ -74,9 +74,9 @@ test("reloads the shell after a minute if the user cancels the restart during a 
   await crashAndRecover(root, 4);
   await answer("Restart Zorbel");
   await answer(1);
-  await root.pass(59_999);
+  await root.advanceTime(59_999);
   assert.deepEqual([root.relaunch.callCount(), root.quit.callCount(), root.page.loads.length], [0, 0, 3]);
-  await root.pass(1);
+  await root.advanceTime(1);
   assert.deepEqual([root.countLogged("crash-loop-declined"), root.page.loads.length], [1, 4]);
 });
 

@@ -81,16 +81,16 @@ test("tries a page that never mounts three times for 20 s each, hiding the splas
   root.presentRootWindowUnderLaunchSplash();
   const failed = assert.rejects(root.showRootWindow(), /the renderer never mounted the app shell/);
   for (const attempt of [1, 2, 3]) {
-    await root.pass(5000);
+    await root.advanceTime(5000);
     await root.finishDocument();
     root.page.ipc.emit("root-window/renderer-ready", {}, "not what the channel takes");
-    await root.pass(19_999);
+    await root.advanceTime(19_999);
     assert.equal(root.countLogged("Failed to load app shell"), attempt - 1);
-    await root.pass(1);
+    await root.advanceTime(1);
     assert.equal(root.countLogged("shell-load-failed"), 1);
-    await root.pass(499);
+    await root.advanceTime(499);
     assert.equal(root.page.loads.length, attempt);
-    await root.pass(1);
+    await root.advanceTime(1);
   }
   await failed;
   assert.equal(root.page.loads.length, 3);
@@ -102,15 +102,15 @@ test("saves the bounds once a drag ends, and on quit saves the state from before
   const { bounds } = root.readStoredState();
   for (const x of [10, 20, 30]) {
     root.window.setBounds({ ...BOUNDS, x });
-    await root.pass(999);
+    await root.advanceTime(999);
   }
   assert.deepEqual(root.readStoredState().bounds, bounds);
-  await root.pass(1);
+  await root.advanceTime(1);
   assert.equal(root.readStoredState().bounds.x, 30);
 
   root.window.setBounds(BOUNDS);
   root.window.setFullScreen(true);
-  await root.pass(0);
+  await root.advanceTime(0);
   root.hideRootWindowForTerminalDrain();
   root.checkpointRootWindowState();
   await root.flushPendingWindowStateChanges();

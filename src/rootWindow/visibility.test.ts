@@ -51,20 +51,20 @@ test("waits at most 1 s to leave full screen before hiding, and a later reveal c
   const root = await createTestRootWindow(t, "darwin");
   await root.show();
   root.window.setFullScreen(true);
-  await root.pass(0);
+  await root.advanceTime(0);
   controls.windows.setFullScreenDelay(60_000);
 
   for (const hide of [() => root.window.close(), root.hideRootWindowForUserActivation]) {
     void hide();
-    await root.pass(500);
+    await root.advanceTime(500);
     await root.revealRootWindowForUserActivation();
-    await root.pass(500);
+    await root.advanceTime(500);
     assert.equal(root.window.isVisible(), true);
 
     void hide();
-    await root.pass(999);
+    await root.advanceTime(999);
     assert.equal(root.window.isVisible(), true);
-    await root.pass(1);
+    await root.advanceTime(1);
     assert.equal(root.window.isVisible(), false);
     await root.revealRootWindowForUserActivation();
   }

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { BrowserWindow } from "electron";
-import { answerQuestions, GO_AHEAD, HERE, STAY, TestPage, THERE } from "../testing/testPages.ts";
+import { answerMessageBoxes, CANCEL, CONFIRM, HERE, TestPage, THERE } from "../testing/testPages.ts";
 import { navigateView, reloadView } from "./viewRequestHandlers.ts";
 
 const window = { isDestroyed: () => true } as BrowserWindow;
@@ -9,9 +9,9 @@ const tab = { serverId: HERE, tabId: "a" };
 
 test("does not reload or navigate a page that replaced the one the user confirmed", async (t) => {
   const pages = [new TestPage(t, "a").joinMeeting()];
-  answerQuestions(t, () => {
+  answerMessageBoxes(t, () => {
     pages.push(new TestPage(t, "a").joinMeeting());
-    return GO_AHEAD;
+    return CONFIRM;
   });
   await reloadView(tab, window);
   await navigateView({ ...tab, url: `${HERE}on` }, window);
@@ -23,7 +23,7 @@ test("does not reload or navigate a page that replaced the one the user confirme
 
 test("prompts only for a navigation to a different URL in the same workspace", async (t) => {
   const page = new TestPage(t, "a").joinMeeting();
-  const asked = answerQuestions(t, () => STAY);
+  const asked = answerMessageBoxes(t, () => CANCEL);
   for (const url of [THERE, `${HERE}a/`, `${HERE}b`]) await navigateView({ ...tab, url }, window);
   assert.deepEqual([page.loads, asked.length], [[`${HERE}a/`], 1]);
 });

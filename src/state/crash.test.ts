@@ -9,7 +9,7 @@ import { fileURLToPath } from "node:url";
 import { isDeepStrictEqual } from "node:util";
 import { app } from "electron";
 import { build, type Plugin } from "esbuild";
-import type { Found, State, Step } from "../testing/testCrash.ts";
+import type { StartupReport, State, Step } from "../testing/testCrash.ts";
 import { useNewProfile } from "../testing/testLaunch.ts";
 
 const CRASHES = 25;
@@ -46,7 +46,7 @@ async function bundleWriter(folder: string): Promise<string> {
 }
 
 /** Spawns the writer, kills it `delay` ms after its first output, and returns the messages it printed. */
-async function crash(writer: string, profile: string, delay: number): Promise<[Found, ...Step[]]> {
+async function crash(writer: string, profile: string, delay: number): Promise<[StartupReport, ...Step[]]> {
   const child = spawn(process.execPath, [writer, profile, app.getPath("appData")], {
     stdio: ["ignore", "pipe", "inherit"],
   });

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { before, beforeEach, mock, test } from "node:test";
 import type { WebContents } from "electron";
-import { openPage, runtime, settle, type TestPage } from "../testing/testPageProcesses.ts";
+import { openPage, runtime, settle, type TestPageProcess } from "../testing/testPageProcesses.ts";
 import * as actionBus from "./actionBus.ts";
 import {
   ACTION_BUS_FORWARD_CHANNEL,
@@ -49,7 +49,7 @@ const titleOf = (state: RootState) => state.servers[0]?.pageTitle;
 const changeTitle = (pageTitle: string) =>
   dispatch({ type: actions.WORKSPACE_VIEW_PAGE_TITLE_CHANGED, payload: { url: server.url, pageTitle } });
 
-async function openTrustedPage(): Promise<TestPage & { store: PageStore }> {
+async function openTrustedPage(): Promise<TestPageProcess & { store: PageStore }> {
   const page = openPage();
   actionBus.markRendererAsTrustedDispatcher(
     page.contents,

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { afterEach, before, mock, test } from "node:test";
 import { atom } from "jotai/vanilla";
 import * as settings from "../state/settings/settings.shared.ts";
-import { openPage, runtime, settle, type TestPage } from "../testing/testPageProcesses.ts";
+import { openPage, runtime, settle, type TestPageProcess } from "../testing/testPageProcesses.ts";
 import { markRendererAsTrustedDispatcher } from "./actionBus.ts";
 import { OVERLAY_WRITABLE_ATOM_KEYS } from "./atomKeys.shared.ts";
 import { lockRendererAtomWritesToPolicy, syncAtomFromMain } from "./atomSync.shared.ts";
@@ -20,14 +20,14 @@ afterEach(() => {
   mock.restoreAll();
 });
 
-function openTrustedPage(): TestPage {
+function openTrustedPage(): TestPageProcess {
   const page = openPage();
   markRendererAsTrustedDispatcher(page.contents);
   return page;
 }
 
 /** Loads the page's own copy of the settings module. */
-async function loadSettings(page: TestPage) {
+async function loadSettings(page: TestPageProcess) {
   const copy = await page.load<typeof settings>(import.meta.resolve("../state/settings/settings.shared.ts"));
   const { desktopStore: store } = await page.load<typeof import("./store.shared.ts")>(
     import.meta.resolve("./store.shared.ts"),

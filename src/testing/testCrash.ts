@@ -27,7 +27,7 @@ export interface State {
   readonly version: number;
 }
 
-export interface Found {
+export interface StartupReport {
   readonly state: State;
   /** Numbers of the users whose browser sign-in could be resumed from a saved checkpoint. */
   readonly checkpoints: readonly number[];
@@ -40,7 +40,7 @@ export interface Step {
   readonly number: number;
 }
 
-const report = (message: Found | Step) => writeSync(1, `${JSON.stringify(message)}\n`);
+const report = (message: StartupReport | Step) => writeSync(1, `${JSON.stringify(message)}\n`);
 
 const [profile, keychain] = process.argv.slice(2);
 app.setPath("userData", profile!);

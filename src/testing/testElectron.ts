@@ -18,7 +18,7 @@ function record(calls: Call[], text: string): Promise<unknown> {
   return call.promise;
 }
 
-export class TestPage extends EventEmitter {
+export class FakeWebContents extends EventEmitter {
   readonly id = ++lastPageId;
   readonly ipc = new EventEmitter();
   readonly loads: Call[] = [];
@@ -43,9 +43,9 @@ export class TestPage extends EventEmitter {
   loadURL = (url: string) => record(this.loads, url);
   executeJavaScript = (code: string) => record(this.scripts, code);
   executeJavaScriptInIsolatedWorld = (world: number) => record(this.scripts, `world ${world}`);
-  forcefullyCrashRenderer = () => this.lose("killed");
+  forcefullyCrashRenderer = () => this.emitRenderProcessGone("killed");
 
-  lose(reason: string): void {
+  emitRenderProcessGone(reason: string): void {
     this.emit("render-process-gone", {}, { reason });
   }
 
@@ -56,11 +56,11 @@ export class TestPage extends EventEmitter {
 }
 
 export class WebContentsView extends View {
-  readonly webContents = new TestPage();
+  readonly webContents = new FakeWebContents();
 }
 
 export class BrowserWindow extends BaseWindow {
-  readonly webContents = new TestPage();
+  readonly webContents = new FakeWebContents();
 
   constructor(options: BrowserWindowConstructorOptions) {
     super(options);

@@ -13,7 +13,7 @@ type Handler = (event: { sender: WebContents }, ...args: unknown[]) => unknown;
 
 const handlers = new Map<string, Handler>();
 const listeners = new EventEmitter();
-const pages: TestPage[] = [];
+const pages: TestPageProcess[] = [];
 
 export const runtime = {
   channels: {
@@ -38,7 +38,7 @@ export async function settle(): Promise<void> {
   for (let turn = 0; turn < 50; turn += 1) await new Promise((resolve) => setImmediate(resolve));
 }
 
-export interface TestPage {
+export interface TestPageProcess {
   readonly contents: WebContents & EventEmitter;
   /** All messages and replies that the page received, in order. */
   readonly received: { readonly channel: string; readonly value: unknown }[];
@@ -47,9 +47,9 @@ export interface TestPage {
   load<Module>(url: string): Promise<Module>;
 }
 
-export function openPage(): TestPage {
+export function openPage(): TestPageProcess {
   const id = pages.length + 1;
-  const received: TestPage["received"] = [];
+  const received: TestPageProcess["received"] = [];
   const inbox = new EventEmitter();
   const toPage = createDeliveryQueue();
   const toMain = createDeliveryQueue();
@@ -65,7 +65,7 @@ export function openPage(): TestPage {
         inbox.emit(channel, copy);
       });
     },
-  }) as unknown as TestPage["contents"];
+  }) as unknown as TestPageProcess["contents"];
 
   const bridge: DesktopIpc = {
     send(channel, ...args) {
@@ -96,7 +96,7 @@ export function openPage(): TestPage {
   };
 
   const load = freshModules(import.meta.url);
-  const page: TestPage = {
+  const page: TestPageProcess = {
     contents,
     received,
     bridge,

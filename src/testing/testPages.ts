@@ -98,7 +98,7 @@ export class TestPage extends EventEmitter {
   isCrashed = () => this.hasCrashed;
   getURL = () => this.url;
   reload = () => void this.loads.push("reload");
-  reloadIgnoringCache = () => void this.loads.push("reload afresh");
+  reloadIgnoringCache = () => void this.loads.push("reload ignoring the cache");
   loadURL = async (url: string) => void this.loads.push(url);
 
   async executeJavaScript(code: string): Promise<unknown> {
@@ -137,13 +137,13 @@ export class TestPage extends EventEmitter {
   }
 }
 
-export const [GO_AHEAD, STAY] = [0, 1];
+export const [CONFIRM, CANCEL] = [0, 1];
 
 /**
  * Mocks `dialog.showMessageBox` and returns the array that records each call's options. `answer` returns the
  * button index, and may change state first to simulate events while the dialog is open.
  */
-export function answerQuestions(
+export function answerMessageBoxes(
   test: TestContext,
   answer: (count: number) => number | Promise<number>,
 ): MessageBoxOptions[] {

@@ -55,7 +55,7 @@ function mockAppExit({ mock }: TestContext) {
     /** The first call that would have ended the process, and its time. */
     end: undefined as { readonly by: string; readonly at: number } | undefined,
     /** The `args` of each `app.relaunch` call. */
-    successors: [] as (string[] | undefined)[],
+    relaunches: [] as (string[] | undefined)[],
   };
   const end = (by: string) => {
     platform.end ??= { by, at: Date.now() };
@@ -63,7 +63,7 @@ function mockAppExit({ mock }: TestContext) {
   mock.method(app, "quit", () => emitVetoable(app, "before-quit") || end("quit"));
   mock.method(app, "exit", (code = 0) => end(`exit ${code}`));
   mock.method(app, "relaunch", (options?: Electron.RelaunchOptions) =>
-    platform.successors.push(options?.args),
+    platform.relaunches.push(options?.args),
   );
   return platform;
 }
@@ -104,7 +104,7 @@ export async function startTestProcess(test: TestContext) {
     window,
     platform: mockAppExit(test),
     countDrains: () => drains,
-    listBoxes: messageBoxControls.list,
+    listMessageBoxes: messageBoxControls.list,
 
     ownShutdown({ didHandOff = true } = {}) {
       Object.assign(modules.bootstrapState, { bootstrapRootWindow: window, didHandOff });
@@ -119,12 +119,12 @@ export async function startTestProcess(test: TestContext) {
     setInCall: (isInCall: boolean) => setNativeScreenSharingDisruptionProbe(() => isInCall),
     /** Emits `powerMonitor` 'shutdown'. Returns true if a listener asked the OS to wait. */
     endSession: () => emitVetoable(powerMonitor, "shutdown"),
-    async answerBox(button: number) {
+    async answerMessageBox(button: number) {
       const [box] = messageBoxControls.list();
       if (box) messageBoxControls.answer(box.id, { button });
       await nextTurn();
     },
-    async passTime(milliseconds = 0) {
+    async advanceTime(milliseconds = 0) {
       await nextTurn();
       for (let left = milliseconds; left > 0; left -= CLOCK_STEP_MS) {
         test.mock.timers.tick(Math.min(left, CLOCK_STEP_MS));

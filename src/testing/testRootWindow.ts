@@ -113,7 +113,7 @@ export async function createTestRootWindow(
     async show(): Promise<void> {
       await Promise.all([zorbel.showRootWindow(), finishLoad()]);
     },
-    async pass(milliseconds: number): Promise<void> {
+    async advanceTime(milliseconds: number): Promise<void> {
       await settle();
       test.mock.timers.tick(milliseconds);
       await settle();

@@ -18,7 +18,7 @@ import { markStoreReady } from "../store/store.shared.ts";
 export const SERVER_URL = `https://larkspur.${DEVELOPMENT_ROOT}/`;
 export const SERVER_ID = "palvix:workspace-user:1";
 export const OTHER_SERVER_ID = "palvix:workspace-user:2";
-export const PLACE = { x: 48, y: 38, width: 952, height: 562 };
+export const VIEW_BOUNDS = { x: 48, y: 38, width: 952, height: 562 };
 const PARTITION = "persist:test";
 
 export const tab = (tabId = "a", serverId = SERVER_ID) => ({ serverId, tabId });
@@ -26,13 +26,13 @@ export const tab = (tabId = "a", serverId = SERVER_ID) => ({ serverId, tabId });
 /** Waits until pending promise and `nextTick` callbacks have run. */
 export const settle = () => new Promise((resolve) => setImmediate(resolve));
 
-export async function pass(milliseconds: number): Promise<void> {
+export async function advanceTime(milliseconds: number): Promise<void> {
   await settle();
   mock.timers.tick(milliseconds);
   await settle();
 }
 
-export class TestPage {
+export class TestViewPage {
   readonly contents: WebContents;
   /** The load, reload, crash and focus calls made on this page, in order. */
   readonly calls: string[] = [];
@@ -77,7 +77,7 @@ export class TestPage {
     this.contents.emit("did-start-navigation", { url, isMainFrame: true, isSameDocument: false });
   }
 
-  arrive(url: string): void {
+  finishLoad(url: string): void {
     this.url = url;
     this.emit("did-navigate", url);
     this.#showDocument();
@@ -93,17 +93,17 @@ export class TestPage {
   }
 
   /** Fails the load before it commits: `loadURL` rejects, but there is no 'did-fail-load'. */
-  giveUp(errno: number): void {
+  failBeforeCommit(errno: number): void {
     this.isLoading = false;
     this.emit("did-stop-loading");
     this.loads.at(-1)?.reject(Object.assign(new Error("given up"), { errno }));
   }
 
   /** Aborts the load after the document has started to arrive. */
-  breakOff(): void {
+  abortAfterCommit(): void {
     this.url = SERVER_URL;
     this.emit("did-fail-load", -3, "ERR_ABORTED", SERVER_URL, true);
-    this.giveUp(-3);
+    this.failBeforeCommit(-3);
   }
 
   #showDocument(): void {
@@ -126,8 +126,8 @@ becomeReady();
 setUpTranslator();
 markStoreReady();
 
-const pages = new WeakMap<WebContents, TestPage>();
-app.on("web-contents-created", (_event, contents) => pages.set(contents, new TestPage(contents)));
+const pages = new WeakMap<WebContents, TestViewPage>();
+app.on("web-contents-created", (_event, contents) => pages.set(contents, new TestViewPage(contents)));
 
 export const cookies: Partial<Cookie>[] = [];
 Object.assign(session.fromPartition(PARTITION).cookies, { get: async () => cookies });
@@ -143,7 +143,7 @@ export function takeEvents(): WorkspaceViewEvent[] {
 
 export const takeEventNames = () => takeEvents().map(({ event }) => event);
 
-export function pageOf(identity = tab()): TestPage | undefined {
+export function pageOf(identity = tab()): TestViewPage | undefined {
   const entry = getLiveEntry(identity);
   return entry && pages.get(entry.webContents);
 }
@@ -151,20 +151,20 @@ export function pageOf(identity = tab()): TestPage | undefined {
 export const viewOf = (identity = tab()) => getLiveEntry(identity)!.view;
 
 export function mountRequest(changes: Partial<WorkspaceViewMountRequest> = {}): WorkspaceViewMountRequest {
-  const place = { serverUrl: SERVER_URL, url: SERVER_URL, partition: PARTITION, initialBounds: PLACE };
+  const place = { serverUrl: SERVER_URL, url: SERVER_URL, partition: PARTITION, initialBounds: VIEW_BOUNDS };
   return { ...tab(), ...place, ...changes };
 }
 
-export function mount(changes?: Partial<WorkspaceViewMountRequest>): TestPage {
+export function mount(changes?: Partial<WorkspaceViewMountRequest>): TestViewPage {
   const request = mountRequest(changes);
   mountServerWebContentsView(request);
   return pageOf(request)!;
 }
 
 /** Mounts a view, finishes its first load and clears the calls and events recorded so far. */
-export async function mountLoaded(changes: Partial<WorkspaceViewMountRequest> = {}): Promise<TestPage> {
+export async function mountLoaded(changes: Partial<WorkspaceViewMountRequest> = {}): Promise<TestViewPage> {
   const page = mount(changes);
-  page.arrive(changes.url ?? SERVER_URL);
+  page.finishLoad(changes.url ?? SERVER_URL);
   await settle();
   page.calls.length = 0;
   page.received.length = 0;

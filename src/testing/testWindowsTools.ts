@@ -11,7 +11,7 @@ export interface FakeSecurity {
   readonly entries: string;
 }
 
-export interface PlayedMachine {
+export interface FakeMachine {
   readonly file: FakeSecurity;
   readonly folder: FakeSecurity;
   readonly icacls?: "fails" | "hangs";
@@ -28,7 +28,7 @@ const NAMES = {
 };
 
 /** Inherited permissions of a folder that an administrator created under ProgramData, and of a file in it. */
-export const AS_INSTALLED: PlayedMachine = {
+export const AS_INSTALLED: FakeMachine = {
   file: { owner: "BA", entries: "(A;ID;FA;;;SY)(A;ID;FA;;;BA)(A;ID;0x1200a9;;;BU)" },
   folder: {
     owner: "SY",
@@ -47,7 +47,7 @@ function describeForIcacls(object: "file" | "folder", { entries }: FakeSecurity)
   };
 }
 
-function describe({ file, folder }: PlayedMachine): Record<string, Buffer | string> {
+function describe({ file, folder }: FakeMachine): Record<string, Buffer | string> {
   const row = (size: string, owner: Account, name: string) =>
     `26.12.2026  10:00    ${size} ${NAMES[owner].slice(0, 22).padEnd(23)}${name}`;
   const rows = [
@@ -69,7 +69,7 @@ const FAILURE_COMMANDS = { fails: "exit 5", hangs: "exec /bin/sleep 60", none: "
  * Writes fake icacls, cmd and PowerShell scripts that report the permissions of `machine`. Outside Windows, a
  * tool's backslash path is a plain file name that is looked up in PATH, so PATH must include `folder`.
  */
-export function writeWindowsTools(folder: string, machine: PlayedMachine): void {
+export function writeWindowsTools(folder: string, machine: FakeMachine): void {
   for (const [name, output] of Object.entries(describe(machine)))
     fs.writeFileSync(path.join(folder, name), output);
   const scripts = {

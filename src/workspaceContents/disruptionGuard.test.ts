@@ -4,7 +4,7 @@ import type { BrowserWindow } from "electron";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
 import { externalMeetingAtom } from "../state/live/meetingState.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
-import { answerQuestions, GO_AHEAD, STAY, TestPage } from "../testing/testPages.ts";
+import { answerMessageBoxes, CANCEL, CONFIRM, TestPage } from "../testing/testPages.ts";
 import { confirmMeetingDisruption, confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
 import { setNativeScreenSharingDisruptionProbe } from "./disruptionRisk.ts";
 import { setServerWebContentsUnsavedClip } from "./mediaOwnership.ts";
@@ -12,7 +12,7 @@ import { setServerWebContentsUnsavedClip } from "./mediaOwnership.ts";
 const CAMERA_ON = { mediaType: "video", state: "active" } as const;
 
 test("does not prompt when nothing is at risk, and returns synchronously with no live page", async (t) => {
-  const asked = answerQuestions(t, () => STAY);
+  const asked = answerMessageBoxes(t, () => CANCEL);
   assert.equal(confirmMeetingDisruption("quit"), true);
   Object.assign(new TestPage(t, "crashed"), { hasCrashed: true });
   Object.assign(new TestPage(t, "empty"), { url: "" });
@@ -26,7 +26,7 @@ test("does not prompt when nothing is at risk, and returns synchronously with no
 });
 
 test("the prompt names the most severe risk", async (t) => {
-  const asked = answerQuestions(t, () => STAY);
+  const asked = answerMessageBoxes(t, () => CANCEL);
   const meetingState = desktopStore.get(externalMeetingAtom);
   t.after(() => desktopStore.set(externalMeetingAtom, meetingState));
   t.after(() => setNativeScreenSharingDisruptionProbe(() => false));
@@ -71,7 +71,7 @@ test("the prompt names the most severe risk", async (t) => {
 });
 
 test("combines a meeting and unsaved work in one prompt that defaults to staying", async (t) => {
-  const asked = answerQuestions(t, () => GO_AHEAD);
+  const asked = answerMessageBoxes(t, () => CONFIRM);
   const page = Object.assign(new TestPage(t).joinMeeting(), { work: "unsaved" });
   const done: string[] = [];
   const window = {
@@ -100,7 +100,7 @@ test("combines a meeting and unsaved work in one prompt that defaults to staying
 
 test("says Exit instead of Quit on Windows", async (t) => {
   t.mock.property(process, "platform", "win32");
-  const asked = answerQuestions(t, () => STAY);
+  const asked = answerMessageBoxes(t, () => CANCEL);
   new TestPage(t).joinMeeting();
   await confirmMeetingDisruption("quit");
   assert.equal(asked[0]?.message, "Exit Zorbel and leave the meeting?");
@@ -108,7 +108,7 @@ test("says Exit instead of Quit on Windows", async (t) => {
 
 test("waits five seconds for unresponsive pages, in parallel", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const asked = answerQuestions(t, () => GO_AHEAD);
+  const asked = answerMessageBoxes(t, () => CONFIRM);
   for (const name of ["a", "b"]) Object.assign(new TestPage(t, name), { work: "hung" });
   const answer = confirmMeetingDisruption("quit");
   t.mock.timers.tick(4999);
@@ -127,9 +127,9 @@ test("prompts again if the pages change during the prompt, up to three times in 
       [2, true],
       [3, false],
     ] as const) {
-      const asked = answerQuestions(t, (count) => {
+      const asked = answerMessageBoxes(t, (count) => {
         if (count <= changedTimes) change();
-        return GO_AHEAD;
+        return CONFIRM;
       });
       assert.deepEqual([await confirmMeetingDisruption("quit"), asked.length], [expected, 3], name);
     }
@@ -141,9 +141,9 @@ test("allows a close, but not a reload or navigation, if the page navigated duri
   const moves = [() => page.navigate(), () => Object.assign(page, { url: `${page.url}/on` })];
   for (const move of moves) {
     for (const action of ["close-tab", "reload", "navigate"] as const) {
-      answerQuestions(t, (count) => {
+      answerMessageBoxes(t, (count) => {
         if (count === 1) move();
-        return GO_AHEAD;
+        return CONFIRM;
       });
       assert.equal(await confirmWorkspaceDocumentDisruption(action, page.contents), action === "close-tab");
     }
@@ -151,7 +151,7 @@ test("allows a close, but not a reload or navigation, if the page navigated duri
 });
 
 test("identical concurrent requests share one dialog, and only the first proceeds", async (t) => {
-  const asked = answerQuestions(t, () => GO_AHEAD);
+  const asked = answerMessageBoxes(t, () => CONFIRM);
   const { contents } = new TestPage(t).joinMeeting();
   const ask = (action: "reload" | "close-tab") => confirmWorkspaceDocumentDisruption(action, contents);
   assert.deepEqual(await Promise.all([ask("reload"), ask("reload"), ask("close-tab")]), [true, false, true]);
@@ -163,10 +163,10 @@ test("returns false if the dialog fails, the app is shutting down or the page is
   t.after(() => releaseTerminalAction("relaunch"));
   const page = new TestPage(t).joinMeeting();
   const ask = () => confirmWorkspaceDocumentDisruption("close-tab", page.contents);
-  answerQuestions(t, () => Promise.reject(new Error("No display")));
+  answerMessageBoxes(t, () => Promise.reject(new Error("No display")));
   assert.equal(await ask(), false);
 
-  const asked = answerQuestions(t, () => (claimTerminalAction("relaunch") ? GO_AHEAD : STAY));
+  const asked = answerMessageBoxes(t, () => (claimTerminalAction("relaunch") ? CONFIRM : CANCEL));
   assert.deepEqual([await ask(), await ask(), asked.length], [false, false, 1]);
   releaseTerminalAction("relaunch");
   page.destroy();

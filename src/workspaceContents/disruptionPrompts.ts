@@ -1,7 +1,7 @@
 import type { BrowserWindow, MessageBoxOptions } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { showBoxInFront } from "../platform/boxInFront.ts";
+import { showMessageBoxInFront } from "../platform/messageBoxInFront.ts";
 import type { MeetingDisruptionRisk } from "./disruptionRisk.ts";
 
 const logger = createLogger("meeting-disruption-guard");
@@ -81,7 +81,7 @@ export async function confirmDisruptionPrompt(
     noLink: true,
   };
   try {
-    return (await showBoxInFront(options, parent)) === 0;
+    return (await showMessageBoxInFront(options, parent)) === 0;
   } catch (error) {
     logger.warn("[meeting-guard] confirmation dialog failed", error);
     return false;

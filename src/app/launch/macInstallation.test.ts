@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { beforeEach, mock, test } from "node:test";
 import { app, dialog } from "electron";
-import { setProcessEnd } from "../../../runtime/shell/appQuit.ts";
+import { setExitHandler } from "../../../runtime/shell/appQuit.ts";
 import { messageBoxControls as messageBoxes } from "../../../runtime/shell/messageBoxRegistry.ts";
 import { becomeReady } from "../../../runtime/shell/readiness.ts";
 import { systemIntegrationControls as system } from "../../../runtime/shell/systemIntegration.ts";
@@ -12,7 +12,7 @@ const MOVE = "Move to Applications";
 
 await setUpTranslator();
 becomeReady();
-setProcessEnd(() => {});
+setExitHandler(() => {});
 mock.getter(app, "isPackaged", () => true);
 Object.defineProperty(process, "platform", { value: "darwin" });
 const shown = [mock.method(dialog, "showMessageBox"), mock.method(dialog, "showMessageBoxSync")];

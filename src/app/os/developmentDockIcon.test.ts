@@ -27,12 +27,12 @@ test("extracts icon.icns once, if it exists, and sets it as the dock icon", asyn
   syncBuiltinESMExports();
 
   await applyReadyAppBranding();
-  assert.equal(system.readAsked().dockIcon, undefined);
+  assert.equal(system.readRequested().dockIcon, undefined);
 
   mkdirSync(join(folder, "build"));
   writeFileSync(join(folder, "build", "icon.icns"), "");
   await applyReadyAppBranding();
   await applyReadyAppBranding();
-  assert.equal(system.readAsked().dockIcon, "image");
+  assert.equal(system.readRequested().dockIcon, "image");
   assert.equal(toolRuns, 1);
 });

@@ -12,10 +12,10 @@ test("in a call, shows one confirmation for repeated quits and asks again after 
   for (const answer of [CANCEL, CONFIRM]) {
     app.quit();
     app.quit();
-    await zorbel.passTime();
-    assert.equal(zorbel.listBoxes().length, 1);
+    await zorbel.advanceTime();
+    assert.equal(zorbel.listMessageBoxes().length, 1);
     assert.equal(zorbel.countDrains(), 0);
-    await zorbel.answerBox(answer);
+    await zorbel.answerMessageBox(answer);
   }
   assert.equal(zorbel.platform.end?.by, "quit");
 });
@@ -26,7 +26,7 @@ test("during start-up, quits without confirmation and waits at most 40 s for a h
   zorbel.setInCall(true);
   zorbel.holdDrain();
   app.quit();
-  await zorbel.passTime(41_000);
+  await zorbel.advanceTime(41_000);
   assert.deepEqual(zorbel.platform.end, { by: "quit", at: 40_000 });
   assert.match(zorbel.log.join(), /In-flight bootstrap integrity task reached its shutdown deadline/);
 });
@@ -36,14 +36,14 @@ test("a staged update takes over a confirmed quit, and an OS shutdown preempts t
   zorbel.ownShutdown();
   zorbel.setConfirmedQuitUpdateInstaller(() => zorbel.beginUpdateInstallShutdown(true));
   app.quit();
-  await zorbel.passTime();
+  await zorbel.advanceTime();
   app.quit();
-  await zorbel.passTime();
+  await zorbel.advanceTime();
   assert.ok(zorbel.isTerminalActionOwnedBy("update-install"));
   assert.equal(zorbel.countDrains(), 0);
 
   assert.ok(zorbel.endSession());
-  await zorbel.passTime();
+  await zorbel.advanceTime();
   assert.equal(zorbel.platform.end?.by, "quit");
   assert.ok(!zorbel.isUpdateInstallShutdownPending());
 });
@@ -53,7 +53,7 @@ test("exits with code 1 if the quit fails", async (t) => {
   zorbel.ownShutdown();
   zorbel.setConfirmedQuitUpdateInstaller(() => assert.fail("Broken"));
   app.quit();
-  await zorbel.passTime();
+  await zorbel.advanceTime();
   assert.equal(zorbel.platform.end?.by, "exit 1");
 });
 
@@ -69,10 +69,10 @@ test("query-session-end runs one flush at a time, for at most 8 s, without start
   zorbel.ownShutdown();
 
   zorbel.window.emit("query-session-end");
-  await zorbel.passTime(7900);
+  await zorbel.advanceTime(7900);
   zorbel.window.emit("query-session-end");
   assert.equal(flushStore.mock.callCount(), 1);
-  await zorbel.passTime(100);
+  await zorbel.advanceTime(100);
   assert.deepEqual(zorbel.log, ["[Main query-session-end] Reversible persistence flush exceeded 8000ms"]);
   zorbel.window.emit("query-session-end");
   assert.equal(flushStore.mock.callCount(), 2);

@@ -31,7 +31,7 @@ const cases: [name: string, noticesAt: number[], timedOutAtSeconds: number[]][] 
 
 for (const [name, noticesAt, expected] of cases) {
   test(`${name}: hung steps time out on schedule and are logged by name`, async (t) => {
-    const { runDrainSteps, startSystemSessionDeadline, passTime, log } = await startDrain(t);
+    const { runDrainSteps, startSystemSessionDeadline, advanceTime, log } = await startDrain(t);
     const timedOutAt: number[] = [];
     const noteTime = { name: "time", run: () => timedOutAt.push(Math.floor(Date.now() / 1000)) };
     for (const second of noticesAt) {
@@ -39,7 +39,7 @@ for (const [name, noticesAt, expected] of cases) {
       else setTimeout(startSystemSessionDeadline, second * 1000);
     }
     void runDrainSteps(HANGING_STEPS.flatMap((step) => [step, noteTime]));
-    await passTime(47_000);
+    await advanceTime(47_000);
     assert.deepEqual(timedOutAt, expected);
     assert.deepEqual(
       log,

@@ -48,7 +48,7 @@ async function runSequence(
       isLinkKept ||= isShuttingDown;
     },
     "session end"() {
-      successorsAtSessionEnd ??= platform.successors.length;
+      successorsAtSessionEnd ??= platform.relaunches.length;
       mustExit = true;
       zorbel.endSession();
     },
@@ -57,29 +57,29 @@ async function runSequence(
       finishWork();
     },
     confirm() {
-      mustExit ||= zorbel.listBoxes().length > 0;
-      void zorbel.answerBox(CONFIRM);
+      mustExit ||= zorbel.listMessageBoxes().length > 0;
+      void zorbel.answerMessageBox(CONFIRM);
     },
-    cancel: () => zorbel.answerBox(CANCEL),
+    cancel: () => zorbel.answerMessageBox(CANCEL),
   };
 
   for (const [event, gap] of sequence) {
     actions[event]();
-    if (gap === "turn") await zorbel.passTime();
+    if (gap === "turn") await zorbel.advanceTime();
     else for (let step = 0; step < gap; step += 1) await undefined;
     assert.ok(
-      isWorkDone || (!platform.end && platform.successors.length === 0),
+      isWorkDone || (!platform.end && platform.relaunches.length === 0),
       "Exited or relaunched before the drain finished",
     );
   }
   finishWork();
-  await zorbel.passTime();
+  await zorbel.advanceTime();
 
   assert.equal(platform.end?.by, mustExit ? "quit" : undefined);
   assert.equal(zorbel.countDrains(), mustExit ? 1 : 0);
-  const successors = successorsAtSessionEnd ?? Number(isRelaunchAccepted || isLinkKept);
-  assert.equal(platform.successors.length, successors);
-  assert.equal(zorbel.isTerminalActionOwnedBy(successors ? "relaunch" : "quit"), mustExit);
+  const relaunches = successorsAtSessionEnd ?? Number(isRelaunchAccepted || isLinkKept);
+  assert.equal(platform.relaunches.length, relaunches);
+  assert.equal(zorbel.isTerminalActionOwnedBy(relaunches ? "relaunch" : "quit"), mustExit);
   const isLinkHandedOn = isLinkKept && successorsAtSessionEnd === undefined;
   assert.deepEqual(zorbel.consumePendingUpdateLaunchIntent().args, isLinkHandedOn ? [LINK] : []);
 }

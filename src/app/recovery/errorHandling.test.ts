@@ -41,7 +41,7 @@ afterEach(() => {
   errorDialog.shown.mock.resetCalls();
 });
 
-async function pass(milliseconds: number): Promise<void> {
+async function advanceTime(milliseconds: number): Promise<void> {
   await settle();
   mock.timers.tick(milliseconds);
   await settle();
@@ -53,10 +53,10 @@ test("an uncaught exception shows the dialog immediately and exits when it is di
   const [options] = errorDialog.shown.mock.calls[0]!.arguments as [Electron.MessageBoxOptions];
   assert.equal(options.title, "Zorbel Needs to Close", "the fallback title is used without a translator");
   assert.deepEqual(options.buttons, ["Close"]);
-  await pass(4999);
+  await advanceTime(4999);
   assert.equal(exit.mock.callCount(), 0);
   errorDialog.answer.resolve();
-  await pass(0);
+  await advanceTime(0);
   assert.deepEqual(exit.mock.calls[0]?.arguments, [1]);
 });
 
@@ -67,7 +67,7 @@ test("defers the dialog until Electron is ready", async () => {
   handlers.uncaughtException?.(new Error("Broken"));
   assert.equal(errorDialog.shown.mock.callCount(), 0);
   ready.resolve();
-  await pass(0);
+  await advanceTime(0);
   assert.equal(errorDialog.shown.mock.callCount(), 1);
 });
 
@@ -75,11 +75,11 @@ test("exits after 50 s of hung quit preparation plus 5 s for the dialog", async 
   terminal.registerQuitPreparation(() => new Promise(() => {}));
   handlers.uncaughtException?.(new Error("Broken"));
   handlers.uncaughtException?.(new Error("Broken while ending"));
-  await pass(50_000);
+  await advanceTime(50_000);
   assert.equal(exit.mock.callCount(), 0);
-  await pass(4999);
+  await advanceTime(4999);
   assert.equal(exit.mock.callCount(), 0);
-  await pass(1);
+  await advanceTime(1);
   assert.equal(exit.mock.callCount(), 1);
   assert.equal(errorDialog.shown.mock.callCount(), 1);
 });
@@ -88,7 +88,7 @@ test("exits even if both the quit preparation and the dialog fail", async () => 
   terminal.registerQuitPreparation(() => Promise.reject(new Error("The disk is full")));
   errorDialog.answer.reject(new Error("No display"));
   handlers.uncaughtException?.("thrown text");
-  await pass(0);
+  await advanceTime(0);
   assert.equal(exit.mock.callCount(), 1);
 });
 

@@ -23,13 +23,13 @@ test("relaunches only after a second GPU process crash within a minute", async (
   emitChildProcessGone();
   emitChildProcessGone("GPU", "clean-exit");
   emitChildProcessGone("Utility");
-  await zorbel.passTime(61_000);
+  await zorbel.advanceTime(61_000);
   emitChildProcessGone();
-  await zorbel.passTime(59_000);
-  assert.equal(zorbel.platform.successors.length, 0);
+  await zorbel.advanceTime(59_000);
+  assert.equal(zorbel.platform.relaunches.length, 0);
   emitChildProcessGone();
-  await zorbel.passTime();
-  assert.deepEqual(zorbel.platform.successors, [["--disable-gpu"]]);
+  await zorbel.advanceTime();
+  assert.deepEqual(zorbel.platform.relaunches, [["--disable-gpu"]]);
 });
 
 test("an unpackaged relaunch keeps custom switches but drops one-time arguments", async (t) => {
@@ -37,8 +37,8 @@ test("an unpackaged relaunch keeps custom switches but drops one-time arguments"
   const zorbel = await watchGpu(t, { platform: "linux", argv: [process.execPath, ".", ...given] });
   emitChildProcessGone();
   emitChildProcessGone();
-  await zorbel.passTime();
-  assert.deepEqual(zorbel.platform.successors, [
+  await zorbel.advanceTime();
+  assert.deepEqual(zorbel.platform.relaunches, [
     [app.getAppPath(), "--disable-gpu", "--ozone-platform=x11", "--lang=en-GB"],
   ]);
 });
@@ -47,37 +47,37 @@ test("does not relaunch if the GPU is already disabled", async (t) => {
   const zorbel = await watchGpu(t, { argv: [process.execPath, "--disable-gpu"] });
   emitChildProcessGone();
   emitChildProcessGone();
-  await zorbel.passTime();
-  assert.deepEqual(zorbel.platform.successors, []);
+  await zorbel.advanceTime();
+  assert.deepEqual(zorbel.platform.relaunches, []);
 });
 
 test("defers the prompt until a call ends, and prompts again after Later and another crash", async (t) => {
   const zorbel = await watchGpu(t);
   zorbel.setInCall(true);
   for (let crashes = 0; crashes < 3; crashes += 1) emitChildProcessGone();
-  await zorbel.passTime(20_000);
-  assert.equal(zorbel.listBoxes().length, 0);
+  await zorbel.advanceTime(20_000);
+  assert.equal(zorbel.listMessageBoxes().length, 0);
 
   zorbel.setInCall(false);
-  await zorbel.passTime(5000);
-  assert.match(zorbel.listBoxes()[0]!.detail, /during your call/);
-  await zorbel.answerBox(LATER);
-  await zorbel.passTime(10_000);
-  assert.equal(zorbel.listBoxes().length, 0);
+  await zorbel.advanceTime(5000);
+  assert.match(zorbel.listMessageBoxes()[0]!.detail, /during your call/);
+  await zorbel.answerMessageBox(LATER);
+  await zorbel.advanceTime(10_000);
+  assert.equal(zorbel.listMessageBoxes().length, 0);
 
   zorbel.setInCall(true);
   emitChildProcessGone();
   zorbel.setInCall(false);
-  await zorbel.passTime(5000);
+  await zorbel.advanceTime(5000);
   // A new call starts while the dialog is open. The restart waits for it even though the user confirms.
   zorbel.setInCall(true);
-  await zorbel.answerBox(RESTART);
-  await zorbel.answerBox(RESTART);
-  assert.equal(zorbel.platform.successors.length, 0);
+  await zorbel.answerMessageBox(RESTART);
+  await zorbel.answerMessageBox(RESTART);
+  assert.equal(zorbel.platform.relaunches.length, 0);
   zorbel.setInCall(false);
-  await zorbel.passTime(5000);
-  await zorbel.answerBox(RESTART);
-  assert.equal(zorbel.platform.successors.length, 1);
+  await zorbel.advanceTime(5000);
+  await zorbel.answerMessageBox(RESTART);
+  assert.equal(zorbel.platform.relaunches.length, 1);
 });
 
 test("retries on the next crash if the relaunch did not go ahead", async (t) => {
@@ -85,9 +85,9 @@ test("retries on the next crash if the relaunch did not go ahead", async (t) => 
   zorbel.beginUpdateInstallShutdown();
   emitChildProcessGone();
   emitChildProcessGone();
-  await zorbel.passTime();
+  await zorbel.advanceTime();
   zorbel.preemptUpdateInstallShutdownForSystemShutdown();
   emitChildProcessGone();
-  await zorbel.passTime();
-  assert.equal(zorbel.platform.successors.length, 1);
+  await zorbel.advanceTime();
+  assert.equal(zorbel.platform.relaunches.length, 1);
 });

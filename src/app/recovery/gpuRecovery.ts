@@ -5,7 +5,7 @@ import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { relaunchApp } from "../../lifecycle/relaunch.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { showBoxInFront } from "../../platform/boxInFront.ts";
+import { showMessageBoxInFront } from "../../platform/messageBoxInFront.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { isMeetingDisruptionRisk } from "../../workspaceContents/disruptionRisk.ts";
@@ -99,7 +99,7 @@ async function askToRestartForGpuRecovery(wasInCall: boolean): Promise<boolean> 
     cancelId: 1,
     noLink: true,
   };
-  return (await showBoxInFront(options, getLiveRootWindow())) === 0;
+  return (await showMessageBoxInFront(options, getLiveRootWindow())) === 0;
 }
 
 async function relaunchWithSoftwareRendering(): Promise<void> {

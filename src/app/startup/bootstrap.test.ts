@@ -11,13 +11,13 @@ test("a quit waits for the running integrity task and skips the remaining steps"
     { name: "merge", isIntegrityTask: true, run: () => merge.promise },
     { name: "shell", run: () => assert.fail("Too late") },
   ]);
-  await zorbel.passTime();
+  await zorbel.advanceTime();
   app.quit();
-  await zorbel.passTime(5000);
+  await zorbel.advanceTime(5000);
   assert.ok(!zorbel.platform.end);
   merge.resolve();
   assert.equal(await started, false);
-  await zorbel.passTime();
+  await zorbel.advanceTime();
   assert.deepEqual(zorbel.platform.end, { by: "quit", at: 5000 });
   assert.deepEqual(zorbel.log, ['[Startup] "merge" took 5000 ms']);
 });
@@ -44,7 +44,7 @@ test("only logs a start-up failure if shutdown has already begun", async (t) => 
   zorbel.beginUpdateInstallShutdown();
   await handleStartupFailure(new Error("Broken"));
   assert.deepEqual(zorbel.log, ["Failed to start application:"]);
-  assert.deepEqual([zorbel.listBoxes(), zorbel.platform.end], [[], undefined]);
+  assert.deepEqual([zorbel.listMessageBoxes(), zorbel.platform.end], [[], undefined]);
 });
 
 test("background tasks start independently after their delay, and not during shutdown", async (t) => {
@@ -68,9 +68,9 @@ test("background tasks start independently after their delay, and not during shu
     task("quits", () => zorbel.claimTerminalAction("quit")),
     task("too late"),
   );
-  await zorbel.passTime(4900);
+  await zorbel.advanceTime(4900);
   assert.deepEqual(begun, []);
-  await zorbel.passTime(100);
+  await zorbel.advanceTime(100);
   assert.deepEqual(begun, ["hangs", "fails", "quits"]);
   assert.deepEqual(zorbel.log, ["[Startup] fails failed"]);
 });

@@ -1,10 +1,10 @@
 import { registerWorkspaceActionListeners } from "../../hostedPages/sideBarActions.ts";
 import { registerWorkspaceIpcHandlers } from "../../hostedPages/workspaceChannels.ts";
 import {
+  installShortcutHandler,
   installWorkspaceAttachHandling,
   installWorkspaceReadyHandling,
   reportShownTitle,
-  takeShortcutsFrom,
 } from "../../hostedPages/workspacePageHooks.ts";
 import { combineUndos } from "../../lang/undo.shared.ts";
 import { setRootChromeScheme } from "../../rootWindow/chrome.ts";
@@ -30,7 +30,7 @@ import { subscribeActiveWorkspaceChange } from "../../workspaceContents/workspac
 /** Sets up the root window as the host of the workspace views. No view can be mounted before this has run. */
 export async function attachGuestWebContentsEvents(): Promise<void> {
   const window = await getRootWindow();
-  takeShortcutsFrom(window.webContents);
+  installShortcutHandler(window.webContents);
   followHistoryCommands(window);
   setWebContentsViewHostWindow(window);
   setWebContentsViewBridgeScriptPath(resolveBridgeScriptPath());

@@ -15,7 +15,7 @@ import {
 } from "./windowsNotificationState.ts";
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), "zorbel-helper-"));
-const { readAsked, forget } = writeWindowsHelper(folder);
+const { readCalls, clearCalls } = writeWindowsHelper(folder);
 
 const original = { platform: process.platform, resourcesPath: process.resourcesPath };
 
@@ -25,7 +25,7 @@ before(() => {
   mock.getter(app, "isPackaged", () => true);
 });
 
-beforeEach(forget);
+beforeEach(clearCalls);
 
 after(() => {
   Object.defineProperty(process, "platform", { value: original.platform });
@@ -38,7 +38,7 @@ test("reads the quiet-for-calls and toast state from the helper", async () => {
   assert.deepEqual(state, { isQuietForCalls: true, areToastsBlocked: true });
   assert.equal(await isOsQuietForCalls(), true);
   assert.deepEqual(
-    readAsked(),
+    readCalls(),
     ["notification-state ai.palvix.desktop"],
     "concurrent reads share one helper run",
   );
@@ -49,18 +49,18 @@ test("reads the quiet-for-calls and toast state from the helper", async () => {
 test("returns undefined and backs off when the helper reports an error, floods stdout or hangs", async () => {
   const startedAt = Date.now();
   const answers = await Promise.all(
-    ["refuse", "babble", "hang"].map((command) => runWindowsHelper([command])),
+    ["refuse", "flood", "hang"].map((command) => runWindowsHelper([command])),
   );
   assert.deepEqual(answers, [undefined, undefined, undefined]);
   assert.ok(Date.now() - startedAt < 5000, "a hanging helper is killed");
   await runWindowsHelper(["refuse"]);
-  assert.deepEqual(readAsked().sort(), ["babble", "hang", "refuse"]);
+  assert.deepEqual(readCalls().sort(), ["flood", "hang", "refuse"]);
 });
 
 test("backOffWindowsHelperCommand suspends a command", async () => {
   backOffWindowsHelperCommand("mic-consent");
   assert.equal(await runWindowsHelper(["mic-consent"]), undefined);
-  assert.deepEqual(readAsked(), []);
+  assert.deepEqual(readCalls(), []);
 });
 
 test("the microphone watch reports changes and is ready until it is stopped", async () => {

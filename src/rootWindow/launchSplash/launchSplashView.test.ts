@@ -1,22 +1,22 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { View, type WebContents } from "electron";
-import { TestPage, type WebContentsView } from "../../testing/testElectron.ts";
+import { FakeWebContents, type WebContentsView } from "../../testing/testElectron.ts";
 import { createTestRootWindow, settle } from "../../testing/testRootWindow.ts";
 
 async function showSplash(t: TestContext) {
   const root = await createTestRootWindow(t);
   root.presentRootWindowUnderLaunchSplash();
   const view = root.window.contentView.children[0] as unknown as WebContentsView;
-  let workspace: TestPage;
+  let workspace: FakeWebContents;
   const activate = () => {
-    workspace = new TestPage();
+    workspace = new FakeWebContents();
     root.noteActiveWorkspaceContents(workspace as unknown as WebContents);
   };
-  let firstWorkspace: TestPage | undefined;
+  let firstWorkspace: FakeWebContents | undefined;
   const steps = {
     "the shell is ready": root.markLaunchSplashShellReady,
-    "12 s pass": () => root.pass(12_000),
+    "12 s pass": () => root.advanceTime(12_000),
     "no workspace": () => root.noteActiveWorkspaceContents(null),
     "a workspace": () => {
       activate();
@@ -29,7 +29,7 @@ async function showSplash(t: TestContext) {
     "it is redirected": () => workspace.emit("did-fail-load", {}, -3, "", "", true),
     "a frame fails": () => workspace.emit("did-fail-load", {}, -105, "", "", false),
     "it fails": () => workspace.emit("did-fail-load", {}, -105, "", "", true),
-    "it crashes": () => workspace.lose("crashed"),
+    "it crashes": () => workspace.emitRenderProcessGone("crashed"),
     "the splash fails": () => view.webContents.loads[0]!.reject(new Error("ERR_FAILED")),
   };
   return { root, view, steps };
@@ -70,9 +70,9 @@ test("the splash covers the window and its views until it fades out or the fade 
   assert.deepEqual(view.getBounds(), { x: 0, y: 0, width: 700, height: 500 });
 
   root.releaseLaunchSplashAfterShellFailure();
-  await root.pass(2249);
+  await root.advanceTime(2249);
   assert.equal(contentView.children.length, 2);
-  await root.pass(1);
+  await root.advanceTime(1);
   assert.deepEqual([contentView.children.length, view.webContents.isDestroyed()], [1, true]);
 });
 

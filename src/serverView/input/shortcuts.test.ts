@@ -3,12 +3,12 @@ import { test } from "node:test";
 import { type Input, webContents } from "electron";
 import { setCurrentViewState } from "../../state/settings/currentView.shared.ts";
 import {
-  answerQuestions,
-  GO_AHEAD,
+  answerMessageBoxes,
+  CANCEL,
+  CONFIRM,
   HERE,
   loadTabs,
   readTabs,
-  STAY,
   TestPage,
 } from "../../testing/testPages.ts";
 import { handleTabShortcutInput } from "./shortcuts.ts";
@@ -66,7 +66,7 @@ test("reloads only after confirmation, and not on auto-repeat", async (t) => {
   assert.equal(await press({ key: "F5" }), true, "F5 is swallowed even with no page to reload");
   const page = new TestPage(t).joinMeeting().show();
   t.mock.method(webContents, "fromId", () => page.contents);
-  const asked = answerQuestions(t, (count) => (count === 1 ? STAY : GO_AHEAD));
+  const asked = answerMessageBoxes(t, (count) => (count === 1 ? CANCEL : CONFIRM));
   for (const [input, from] of [
     [{ key: "F5", shift: true }, page],
     [{ key: "F5", shift: true }, undefined],
@@ -75,5 +75,5 @@ test("reloads only after confirmation, and not on auto-repeat", async (t) => {
   ] as const) {
     assert.equal(await press(input, from), true);
   }
-  assert.deepEqual([page.loads, asked.length], [["reload afresh", "reload"], 3]);
+  assert.deepEqual([page.loads, asked.length], [["reload ignoring the cache", "reload"], 3]);
 });

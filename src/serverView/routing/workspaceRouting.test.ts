@@ -7,7 +7,15 @@ import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { currentViewActions } from "../../state/settings/currentView.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
 import { dispatch, listen } from "../../store/store.shared.ts";
-import { answerQuestions, GO_AHEAD, HERE, loadTabs, STAY, TestPage, THERE } from "../../testing/testPages.ts";
+import {
+  answerMessageBoxes,
+  CANCEL,
+  CONFIRM,
+  HERE,
+  loadTabs,
+  TestPage,
+  THERE,
+} from "../../testing/testPages.ts";
 import { routeInternalWorkspaceUrl, type WorkspaceRouteOptions } from "./workspaceRouting.ts";
 
 const SELECTS = ["side-bar/server-selected", "workspace-view/focus-requested", "reveal"];
@@ -96,9 +104,9 @@ test("loads only workspace URLs in the home tab, and uses another tab during a m
 test("navigates a home tab with unsaved work only if confirmed and its URL is unchanged", async (t) => {
   const route = setUp(t);
   const home = Object.assign(new TestPage(t), { work: "unsaved" as const });
-  answerQuestions(t, (count) => {
+  answerMessageBoxes(t, (count) => {
     if (count === 2) home.url = `${HERE}elsewhere`;
-    return count === 1 ? STAY : GO_AHEAD;
+    return count === 1 ? CANCEL : CONFIRM;
   });
   for (const path of ["declined", "outdated", "agreed"])
     assert.deepEqual(await route(HERE + path), SELECTS_HOME);

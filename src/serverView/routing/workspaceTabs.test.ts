@@ -2,12 +2,12 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import {
-  answerQuestions,
-  GO_AHEAD,
+  answerMessageBoxes,
+  CANCEL,
+  CONFIRM,
   HERE,
   loadTabs,
   readTabs,
-  STAY,
   TestPage,
 } from "../../testing/testPages.ts";
 import { requestWorkspaceTabClose, requestWorkspaceTabsClose } from "./workspaceTabs.ts";
@@ -24,10 +24,10 @@ test("closes an existing tab by id or the active tab, and returns false for any 
 test("does not close a page that replaced the one the user confirmed", async (t) => {
   loadTabs("a*");
   const page = new TestPage(t, "a").joinMeeting();
-  answerQuestions(t, () => {
+  answerMessageBoxes(t, () => {
     page.destroy();
     new TestPage(t, "a").joinMeeting();
-    return GO_AHEAD;
+    return CONFIRM;
   });
   assert.equal(await requestWorkspaceTabClose(HERE, "a"), true);
   assert.deepEqual(readTabs(), ["a*"]);
@@ -41,7 +41,7 @@ test("closes the active tab last, and keeps only the tab whose prompt was declin
     loadTabs("a*", "b", "c", "d");
     for (const id of ["a", "b", "d"]) new TestPage(t, id).joinMeeting();
     const seen: string[] = [];
-    answerQuestions(t, () => (seen.push(readTabs().join(" ")) < 3 ? GO_AHEAD : STAY));
+    answerMessageBoxes(t, () => (seen.push(readTabs().join(" ")) < 3 ? CONFIRM : CANCEL));
     assert.equal(await requestWorkspaceTabsClose(HERE, keep), true);
     assert.deepEqual([seen, readTabs()], [atEachQuestion, left]);
   }

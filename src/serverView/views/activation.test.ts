@@ -8,9 +8,9 @@ import {
   mount,
   mountLoaded,
   OTHER_SERVER_ID,
-  PLACE,
   settle,
   tab,
+  VIEW_BOUNDS,
   viewOf,
 } from "../../testing/testViews.ts";
 import { recordObservedWorkspaceMediaState } from "../../workspaceContents/mediaOwnership.ts";
@@ -32,7 +32,7 @@ test("animates the view only when the rail is toggled, and notifies the page onc
     [{ x: 97, width: 851 }, false, []],
     [{ x: 0, width: 0 }, false, []],
   ] as const) {
-    setServerWebContentsViewBounds({ ...tab(), bounds: { ...PLACE, ...change } });
+    setServerWebContentsViewBounds({ ...tab(), bounds: { ...VIEW_BOUNDS, ...change } });
     const options = setBounds.mock.calls.at(-1)?.arguments[1];
     assert.deepEqual([options !== undefined, page.receivedOn("workspace:rail-beside")], [animates, sent]);
     page.received.length = 0;

@@ -7,7 +7,7 @@ import { buildViewKey } from "../../servers/viewKey.shared.ts";
 import { setCurrentViewState } from "../../state/settings/currentView.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
-import { pageOf, pass, SERVER_URL, tab, takeEvents } from "../../testing/testViews.ts";
+import { advanceTime, pageOf, SERVER_URL, tab, takeEvents } from "../../testing/testViews.ts";
 import { mountSelectedHomeAhead } from "./earlyHomeMount.ts";
 import { hasHeldEvents, releaseHeldEvents } from "./events.ts";
 import { setWebContentsViewAttachHandler } from "./mount.ts";
@@ -32,10 +32,10 @@ test("mounts nothing for the sign-in view, and holds no events after a failed mo
 test("loads lastPath in the home view, and unmounts it after 30 seconds unless adopted", async () => {
   for (const isAdopted of [false, true]) {
     mountSelectedHomeAhead();
-    await pass(29_999);
+    await advanceTime(29_999);
     assert.deepEqual([pageOf(home)?.calls, takeEvents()], [[`load ${server.lastPath}`], []]);
     if (isAdopted) releaseHeldEvents(buildViewKey(home));
-    await pass(1);
+    await advanceTime(1);
     assert.equal(pageOf(home) !== undefined, isAdopted);
   }
 });

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { messageBoxControls as dialogs } from "../../../runtime/shell/messageBoxRegistry.ts";
-import { host, mountLoaded, pass, settle, tab, takeEventNames } from "../../testing/testViews.ts";
+import { advanceTime, host, mountLoaded, settle, tab, takeEventNames } from "../../testing/testViews.ts";
 import { recordObservedWorkspaceMediaState } from "../../workspaceContents/mediaOwnership.ts";
 import { setActiveServerWebContentsView } from "./activation.ts";
 import { reloadServerWebContentsView } from "./reload.ts";
@@ -25,7 +25,7 @@ test("prompts once per hang, and closes the dialog when the page responds or is 
   page.emit("unresponsive");
   await answer("Wait");
   page.emit("unresponsive");
-  await pass(60_000);
+  await advanceTime(60_000);
   assert.deepEqual(dialogs.list(), []);
 
   for (const end of [() => page.emit("responsive"), () => unmountServerWebContentsView(tab())]) {
@@ -53,7 +53,7 @@ test("reloads a hung page in a new process, unless the old one takes too long to
   page.emit("unresponsive");
   await answer("Wait");
   reloadServerWebContentsView(tab());
-  await pass(10_000);
+  await advanceTime(10_000);
   page.emit("render-process-gone", { reason: "killed", exitCode: 1 });
   await settle();
   assert.deepEqual(page.calls, ["crash"]);
@@ -64,10 +64,10 @@ test("prompts for a hidden page's hang only if the page is visible a minute late
   for (const isVisibleInTime of [false, true]) {
     host.minimize();
     page.emit("unresponsive");
-    await pass(59_999);
+    await advanceTime(59_999);
     if (isVisibleInTime) host.restore();
     assert.deepEqual(dialogs.list(), []);
-    await pass(1);
+    await advanceTime(1);
     assert.deepEqual([dialogs.list().length, page.calls], [isVisibleInTime ? 1 : 0, []]);
     page.emit("responsive");
   }
@@ -77,6 +77,6 @@ test("does not prompt while DevTools is open", async () => {
   const page = await mountShown();
   page.contents.openDevTools();
   page.emit("unresponsive");
-  await pass(60_000);
+  await advanceTime(60_000);
   assert.deepEqual(dialogs.list(), []);
 });

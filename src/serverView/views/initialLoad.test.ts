@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import {
+  advanceTime,
   mount,
   mountLoaded,
-  pass,
   SERVER_URL,
   settle,
-  type TestPage,
+  type TestViewPage,
   tab,
   takeEventNames,
   takeEvents,
@@ -20,24 +20,24 @@ const MINUTE = 60_000;
 
 test("retries a failing initial load four times with backoff, then reports it", async () => {
   const failed = { code: "ERR_FAILED", errno: -2 };
-  const cases: Record<string, [fail: (page: TestPage) => void, retry: string, error: object]> = {
+  const cases: Record<string, [fail: (page: TestViewPage) => void, retry: string, error: object]> = {
     "error page": [(page) => page.fail(-2), "reload", failed],
-    "nothing to reload": [(page) => page.giveUp(-2), LOAD, failed],
-    "aborted midway": [(page) => page.breakOff(), "reload", { code: "ERR_ABORTED", errno: -3 }],
+    "nothing to reload": [(page) => page.failBeforeCommit(-2), LOAD, failed],
+    "aborted midway": [(page) => page.abortAfterCommit(), "reload", { code: "ERR_ABORTED", errno: -3 }],
   };
   for (const [tabId, [fail, retry, error]] of Object.entries(cases)) {
     const page = mount({ tabId });
     for (const delay of [600, 1200, 2400, 4800]) {
       page.calls.length = 0;
       fail(page);
-      await pass(delay - 1);
+      await advanceTime(delay - 1);
       assert.deepEqual(page.calls, [], tabId);
-      await pass(1);
+      await advanceTime(1);
       assert.deepEqual(page.calls, [retry], tabId);
     }
     assert.doesNotMatch(takeEventNames().join(), /ready|finish|stop|exhausted/, tabId);
     fail(page);
-    await pass(MINUTE);
+    await advanceTime(MINUTE);
     const reports = takeEvents().flatMap(({ event, data }) => (event === "load-retry-exhausted" ? data : []));
     assert.deepEqual([reports, page.calls], [[error], [retry]], tabId);
   }
@@ -51,7 +51,7 @@ test("forwards other and later failures without a retry or the error page's load
     page.calls.length = 0;
     takeEvents();
     page.fail(errno);
-    await pass(MINUTE);
+    await advanceTime(MINUTE);
     const forwarded = takeEvents().map(({ event, data }) => [
       event,
       data.errorCode,
@@ -67,7 +67,7 @@ test("neither forwards nor retries subframe loads", async () => {
   page.contents.emit("did-start-navigation", { url: "https://example.com/", isMainFrame: false });
   page.emit("did-fail-load", -2, "ERR_FAILED", "https://example.com/", false);
   page.emit("did-navigate-in-page", "https://example.com/#top", false);
-  await pass(MINUTE);
+  await advanceTime(MINUTE);
   assert.deepEqual([takeEvents(), page.calls], [[], [LOAD]]);
 });
 
@@ -76,18 +76,18 @@ test("stops retrying after a success, an unmount or a navigation to another URL"
   for (const page of [succeeding, unmounted, moving]) page.fail(-2);
   await settle();
   succeeding.startNavigation(SERVER_URL);
-  succeeding.arrive(SERVER_URL);
+  succeeding.finishLoad(SERVER_URL);
   unmountServerWebContentsView(tab("b"));
   moving.startNavigation(`${SERVER_URL}chats`);
-  await pass(MINUTE);
+  await advanceTime(MINUTE);
   for (const page of [succeeding, unmounted, moving]) assert.deepEqual(page.calls, [LOAD]);
 });
 
 test("reports an abort without retrying when the initial load was replaced by an aborted one", async () => {
   const page = mount();
   page.startNavigation(`${SERVER_URL}export`);
-  page.giveUp(-3);
-  await pass(MINUTE);
+  page.failBeforeCommit(-3);
+  await advanceTime(MINUTE);
   const { event, data } = takeEvents().at(-1)!;
   assert.deepEqual(
     [event, data.errorCode, data.validatedURL, data.loadRecoveryPending, page.calls],
@@ -103,8 +103,8 @@ test("does not retry a refused redirect, and a reload then restarts the initial 
     endInitialLoadRecoveryForRefusedRedirect(page.contents, { reportFailure });
     const reports = takeEvents().map(({ data }) => data);
     assert.deepEqual(reports, reportFailure ? [{ code: "ERR_BLOCKED_BY_CLIENT", errno: -20 }] : []);
-    page.giveUp(-2);
-    await pass(MINUTE);
+    page.failBeforeCommit(-2);
+    await advanceTime(MINUTE);
     assert.deepEqual(page.calls.splice(0), [`load ${url}`]);
     reloadServerWebContentsView(tab());
   }

@@ -2,19 +2,19 @@ import assert from "node:assert/strict";
 import { mock, test } from "node:test";
 import { app, session } from "electron";
 import {
+  advanceTime,
   host,
   mount,
   mountLoaded,
   mountRequest,
   OTHER_SERVER_ID,
-  PLACE,
   pageOf,
-  pass,
   SERVER_URL,
   settle,
   tab,
   takeEventNames,
   takeEvents,
+  VIEW_BOUNDS,
   viewOf,
 } from "../../testing/testViews.ts";
 import { getAllWebContents } from "../../workspaceContents/workspaceContents.ts";
@@ -43,7 +43,7 @@ test("creates a view hidden, with bounds rounded outwards, and never on a foreig
   assert.deepEqual(viewOf().getBounds(), { x: 48, y: 38, width: 901, height: 601 });
   assert.equal(viewOf().getVisible(), false);
 
-  mount({ tabId: "b", initialBounds: { ...PLACE, x: Number.NaN } });
+  mount({ tabId: "b", initialBounds: { ...VIEW_BOUNDS, x: Number.NaN } });
   assert.deepEqual(viewOf(tab("b")).getBounds(), { x: 0, y: 0, width: 0, height: 0 });
 });
 
@@ -55,7 +55,7 @@ test("loads a navigation queued before the mount if it is recent and within the 
     ["foreign", ELSEWHERE, 0, SERVER_URL],
   ] as const) {
     navigateServerWebContentsView({ ...tab(tabId), url });
-    await pass(wait);
+    await advanceTime(wait);
     assert.deepEqual(mount({ tabId }).calls, [`load ${loaded}`], tabId);
   }
 
@@ -70,9 +70,9 @@ test("reuses a live view unchanged and repeats its last load outcome", async () 
   const page = await mountLoaded();
   page.startNavigation(SERVER_URL);
   takeEvents();
-  const again = () => mountServerWebContentsView(mountRequest({ initialBounds: { ...PLACE, x: 0 } }));
+  const again = () => mountServerWebContentsView(mountRequest({ initialBounds: { ...VIEW_BOUNDS, x: 0 } }));
   assert.deepEqual(again(), { webContentsId: page.contents.id });
-  assert.deepEqual([takeEvents(), page.calls, viewOf().getBounds()], [[], [], PLACE]);
+  assert.deepEqual([takeEvents(), page.calls, viewOf().getBounds()], [[], [], VIEW_BOUNDS]);
 
   page.fail(-105);
   takeEvents();
@@ -83,7 +83,7 @@ test("reuses a live view unchanged and repeats its last load outcome", async () 
 test("delivers held events once and in order, and drops them on unmount", () => {
   for (const tabId of ["a", "b"]) {
     holdEventsUntilShellMount(`${tab().serverId}::${tabId}`);
-    mount({ tabId }).arrive(SERVER_URL);
+    mount({ tabId }).finishLoad(SERVER_URL);
   }
   unmountServerWebContentsView(tab("b"));
   mount();
@@ -130,9 +130,9 @@ test("at shutdown, kills pages that have not closed after a second, and remounts
   lost.destroy();
   const ended = mock.fn();
   void prepareWorkspaceMediaForShutdown().then(ended);
-  await pass(999);
+  await advanceTime(999);
   assert.deepEqual([ended.mock.callCount(), stuck.calls.includes("crash")], [0, false]);
-  await pass(1);
+  await advanceTime(1);
   assert.deepEqual([ended.mock.callCount(), stuck.calls.includes("crash")], [1, true]);
   assert.equal(closing.calls.includes("crash"), false);
   assert.equal(pageOf(tab("c", OTHER_SERVER_ID)), undefined);

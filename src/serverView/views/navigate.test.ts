@@ -1,6 +1,13 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { mountLoaded, SERVER_URL, settle, type TestPage, tab, takeEvents } from "../../testing/testViews.ts";
+import {
+  mountLoaded,
+  SERVER_URL,
+  settle,
+  type TestViewPage,
+  tab,
+  takeEvents,
+} from "../../testing/testViews.ts";
 import { invalidateWorkspaceDocumentPermissions } from "../../workspaceContents/documentLifetimes.ts";
 import { navigateServerWebContentsView } from "./navigate.ts";
 
@@ -24,8 +31,8 @@ test("reports only the latest navigation as aborted, and refuses URLs outside th
 });
 
 test("falls back to loadURL when the in-page chat switch fails, unless the page has navigated", async () => {
-  const moveTo = (page: TestPage, url: string) => Object.assign(page, { url }).url;
-  const cases: Record<string, [script: (page: TestPage) => unknown, loaded: string[]]> = {
+  const moveTo = (page: TestViewPage, url: string) => Object.assign(page, { url }).url;
+  const cases: Record<string, [script: (page: TestViewPage) => unknown, loaded: string[]]> = {
     switched: [() => true, []],
     declined: [() => false, [CLUB]],
     failed: [() => Promise.reject(new Error("no script")), [CLUB]],

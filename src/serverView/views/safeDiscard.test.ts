@@ -2,11 +2,11 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import {
+  advanceTime,
   mountLoaded,
   pageOf,
-  pass,
   settle,
-  type TestPage,
+  type TestViewPage,
   tab,
   takeEventNames,
   viewOf,
@@ -20,12 +20,12 @@ import { unmountServerWebContentsView } from "./unmount.ts";
 async function discard(identity = tab(), meanwhile = () => {}): Promise<boolean> {
   const answer = discardServerWebContentsViewIfSafe(identity);
   meanwhile();
-  await pass(250);
-  await pass(5000);
+  await advanceTime(250);
+  await advanceTime(5000);
   return answer;
 }
 
-const OBJECTIONS: Record<string, (page: TestPage) => void> = {
+const OBJECTIONS: Record<string, (page: TestViewPage) => void> = {
   "is active": () => setActiveServerWebContentsView(tab()),
   "is audible": ({ contents }) => Object.assign(contents, { isCurrentlyAudible: () => true }),
   "plays media": (page) => page.emit("media-started-playing"),
@@ -49,7 +49,7 @@ const REFUSALS: typeof OBJECTIONS = {
 };
 
 test("keeps a page that is in use at the start, during the delay or during the consent check", async () => {
-  const expectRefusal = async (reason: string, attempt: (page: TestPage) => Promise<boolean>) => {
+  const expectRefusal = async (reason: string, attempt: (page: TestViewPage) => Promise<boolean>) => {
     const page = await mountLoaded();
     assert.deepEqual([await attempt(page), pageOf() === page, takeEventNames()], [false, true, []], reason);
     unmountServerWebContentsView(tab());

@@ -1,17 +1,17 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import {
+  advanceTime,
   host,
   mountLoaded,
   OTHER_SERVER_ID,
-  PLACE,
   pageOf,
-  pass,
   SERVER_ID,
   SERVER_URL,
   settle,
   tab,
   takeEvents,
+  VIEW_BOUNDS,
   viewOf,
 } from "../../testing/testViews.ts";
 import { getActiveKey } from "../../workspaceContents/workspaceContents.ts";
@@ -42,7 +42,7 @@ test("recreates a destroyed view at its URL and bounds, active and focused, not 
   await destroyPage(1);
   await settle();
   assert.deepEqual(pageOf()?.calls, [`load ${ROOM}`, "focus"]);
-  assert.deepEqual([viewOf().getBounds(), viewOf().getVisible()], [PLACE, true]);
+  assert.deepEqual([viewOf().getBounds(), viewOf().getVisible()], [VIEW_BOUNDS, true]);
   assert.deepEqual([host.contentView.children, takeFailureReasons()], [[viewOf()], []]);
 });
 
@@ -50,7 +50,7 @@ test("applies requests made while a view is destroyed to the recreated view", as
   const page = await mountLoaded();
   setActiveServerWebContentsView(tab());
   page.destroy();
-  const bounds = { ...PLACE, width: 500 };
+  const bounds = { ...VIEW_BOUNDS, width: 500 };
   setServerWebContentsViewBounds({ ...tab(), bounds });
   for (const url of [ROOM, "https://example.com/"]) navigateServerWebContentsView({ ...tab(), url });
   hideAllServerWebContentsViews();
@@ -66,7 +66,7 @@ test("applies requests made while a view is destroyed to the recreated view", as
 test("blocks recovery on the fourth destroy in 30 seconds, until a manual one resets the count", async () => {
   await mountLoaded();
   await destroyPage(3);
-  await pass(30_001);
+  await advanceTime(30_001);
   await destroyPage(3);
   assert.deepEqual(takeFailureReasons(), []);
 
@@ -102,5 +102,5 @@ test("reports a failed recovery and waits for a reload", async () => {
     [["unexpected-destroyed", "unexpected-destroyed"], undefined],
   );
   reloadServerWebContentsView(tab());
-  assert.deepEqual(viewOf().getBounds(), PLACE);
+  assert.deepEqual(viewOf().getBounds(), VIEW_BOUNDS);
 });

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
-import { AS_INSTALLED, type PlayedMachine, writeWindowsTools } from "../../testing/testWindowsTools.ts";
+import { AS_INSTALLED, type FakeMachine, writeWindowsTools } from "../../testing/testWindowsTools.ts";
 import { isWindowsManagedFileTrusted } from "./managedFileTrust.ts";
 import { parseSddl } from "./securityDescriptors.ts";
 import { isListedWithOwner } from "./windowsToolOutput.ts";
@@ -13,7 +13,7 @@ after(() => rmSync(tools, { recursive: true }));
 process.env.PATH = tools;
 process.env.TMPDIR = tools;
 
-function isTrustedOn(changes: Partial<PlayedMachine>, file = "/ProgramData/Zorbel/servers.json") {
+function isTrustedOn(changes: Partial<FakeMachine>, file = "/ProgramData/Zorbel/servers.json") {
   writeWindowsTools(tools, { ...AS_INSTALLED, ...changes });
   return isWindowsManagedFileTrusted(file);
 }
@@ -22,7 +22,7 @@ const adding = (object: "file" | "folder", entry: string) => ({
   [object]: { ...AS_INSTALLED[object], entries: AS_INSTALLED[object].entries + entry },
 });
 
-const MACHINES: [string, Partial<PlayedMachine>, boolean][] = [
+const MACHINES: [string, Partial<FakeMachine>, boolean][] = [
   ["default permissions", {}, true],
   ["Everyone may write the file", adding("file", "(A;;FW;;;WD)"), false],
   ["Everyone is denied write access", adding("file", "(D;;FW;;;WD)"), true],

@@ -4,7 +4,10 @@ import { type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
  * Shows a message box that the user must not miss, restoring and showing `parent` first. Without a live
  * parent the dialog is standalone. Returns the index of the chosen button.
  */
-export async function showBoxInFront(options: MessageBoxOptions, parent?: BrowserWindow): Promise<number> {
+export async function showMessageBoxInFront(
+  options: MessageBoxOptions,
+  parent?: BrowserWindow,
+): Promise<number> {
   if (!parent || parent.isDestroyed()) return (await dialog.showMessageBox(options)).response;
   if (parent.isMinimized()) parent.restore();
   if (!parent.isVisible()) parent.show();
