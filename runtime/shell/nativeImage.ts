@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import type { NativeImage as ElectronNativeImage, Rectangle, ResizeOptions, Size } from "electron";
 import { encodeJpeg, isJpeg } from "./jpeg.ts";
-import { type Bitmap, decodePng, encodePng, isInterlaced, isPng, readPngSize } from "./png.ts";
+import { type Bitmap, decodePng, encodePng, isPng, readPngSize } from "./png.ts";
 import { resizeBitmap } from "./resizeBitmap.ts";
 import { unbuilt } from "./unbuilt.ts";
 
@@ -100,8 +100,6 @@ function createFromBuffer(
 ): ElectronNativeImage {
   if (isJpeg(buffer)) return unbuilt("nativeImage", ["createFromJPEG"]).createFromJPEG();
   if (!isPng(buffer)) return createEmpty();
-  if (isInterlaced(buffer))
-    return unbuilt("nativeImage", ["createFromInterlacedPNG"]).createFromInterlacedPNG();
   try {
     decodePng(buffer);
   } catch {
