@@ -63,7 +63,7 @@ async function sendAnswer(answer: Response, response: ServerResponse): Promise<v
 }
 
 export async function startService(): Promise<Service> {
-  const { key, certificate } = createCertificate(HOST_PATTERNS);
+  const { key, certificate } = await createCertificate(HOST_PATTERNS);
   const requests: ReceivedRequest[] = [];
   const faults = createFaults();
   const connections = new Map<number, Socket>();

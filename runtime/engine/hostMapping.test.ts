@@ -11,7 +11,7 @@ import { net } from "./net.ts";
 after(stopBrowsers);
 
 test("pages and net.fetch reach mapped hosts and trust the run's certificate", async () => {
-  const { certificate, key } = createCertificate(["team.mapped.test"]);
+  const { certificate, key } = await createCertificate(["team.mapped.test"]);
   const server = createServer({ cert: certificate, key }, ({ headers }, response) =>
     response.end(headers.host),
   );
