@@ -8,14 +8,17 @@ import { announceAddress } from "./runningApplications.ts";
 import { createScreen } from "./screenSession.ts";
 import { serveAutomation } from "./server.ts";
 
-/** Everything that a person or the operating system can do to the application, until that visitor is gone. */
-function offer(gone: AbortSignal) {
-  return { ...controls, pages, network: { setOnline, readPreconnects }, screen: createScreen(gone) };
+/**
+ * Creates the automation API for one client: everything that a user or the OS can do to the application.
+ * `disconnected` aborts when the client disconnects.
+ */
+function createAutomation(disconnected: AbortSignal) {
+  return { ...controls, pages, network: { setOnline, readPreconnects }, screen: createScreen(disconnected) };
 }
 
-export type Automation = ReturnType<typeof offer>;
+export type Automation = ReturnType<typeof createAutomation>;
 
-/** Serves the hand and the screen page from this process, and says where. */
+/** Serves the automation API and the screen page from this process, and announces their URL. */
 export async function startAutomation({ screen }: RuntimeSettings): Promise<void> {
-  if (screen) announceAddress(await serveAutomation(offer), getName());
+  if (screen) announceAddress(await serveAutomation(createAutomation), getName());
 }

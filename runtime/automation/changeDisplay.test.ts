@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { BaseWindow, screen } from "electron";
 import { changeDisplay } from "./changeDisplay.ts";
 
-test("windows keep their place on a smaller display, and get their size back on a larger one", () => {
+test("fits windows into a smaller display and restores their bounds when it grows again", () => {
   const { width, height } = screen.getPrimaryDisplay().size;
   const [centred, cornered, resized] = [0, 1, 2].map(() => new BaseWindow({ width: 1400, height: 700 }));
   const original = centred!.getBounds();

@@ -6,19 +6,22 @@ import { getMaximizedBounds } from "../shell/frameMetrics.ts";
 import type { NativeWindow } from "../shell/nativeWindow.ts";
 import type { Area, DisplaySize } from "./desktop.shared.ts";
 
-/** Where a window lay, and in what space, before a display was changed under it. */
+/** A window's bounds (`area`) and the space that was available to it before a display change. */
 interface Place {
   readonly area: Area;
   readonly space: Area;
 }
 
-/** Holds for as long as nobody else moves the window. */
+/** Windows moved by `changeDisplay`. An entry only applies while the window is still at `to`. */
 const moved = new WeakMap<NativeWindow, { readonly from: Place; readonly to: Area }>();
 
 const findSpace = (window: NativeWindow) =>
   getMaximizedBounds(window.looks, screen.getPrimaryDisplay().workArea);
 
-/** Gives the display the size of the screen page. A smaller one leaves no window out of reach, for as long as it is. */
+/**
+ * Resizes the primary display to match the screen page. Windows that no longer fit are moved or shrunk, and
+ * get their bounds back when the display grows again.
+ */
 export function changeDisplay({ width, height, scaleFactor }: DisplaySize): void {
   const { id, bounds, ...previous } = screen.getPrimaryDisplay();
   const isSame = bounds.width === width && bounds.height === height && previous.scaleFactor === scaleFactor;
@@ -45,7 +48,10 @@ function moveInto(space: Area, { area, space: former }: Place): Area {
 
 type Span = readonly [start: number, length: number];
 
-/** Whoever has room stays. Otherwise what was centred stays so, and what touched an edge touches it again. */
+/**
+ * Fits a window along one axis. A window that already fits is unchanged. Otherwise it keeps its relative
+ * position: centred if it was centred, at the edge if it was at the edge.
+ */
 function fit([start, length]: Span, [formerStart, formerSpace]: Span, [spaceStart, space]: Span): Span {
   if (start >= spaceStart && start + length <= spaceStart + space) return [start, length];
   const fitting = Math.min(length, space);

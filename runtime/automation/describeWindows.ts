@@ -7,7 +7,7 @@ import type { ShownPage, ShownWindow } from "./desktop.shared.ts";
 const TRAFFIC_LIGHTS = { x: 12, y: 12 };
 const CAPTION_HEIGHT = 32;
 
-/** The open windows as a screen draws them, from the lowest to the topmost, minimised ones included. */
+/** Describes the visible and minimised windows for the screen page, bottom to top. */
 export function describeWindows(): ShownWindow[] {
   return windowControls
     .list()
@@ -24,7 +24,7 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
     title: looks.title,
     listed: !looks.skipTaskbar,
     frame: !looks.frame ? "none" : looks.titleBarStyle === "default" ? "full" : "buttons",
-    buttonsAt: readButtonPlace(looks),
+    buttonsAt: readButtonPosition(looks),
     buttonColors: typeof looks.titleBarOverlay === "object" ? looks.titleBarOverlay : {},
     transparent: looks.transparent,
     ignoresMouse: looks.ignoresMouseEvents,
@@ -45,7 +45,7 @@ function describePage({ id, area, backgroundColor }: PageDescription): ShownPage
   return { id, title, crashed, area, backgroundColor: toCssColor(backgroundColor) };
 }
 
-function readButtonPlace(looks: WindowDescription["looks"]): ShownWindow["buttonsAt"] {
+function readButtonPosition(looks: WindowDescription["looks"]): ShownWindow["buttonsAt"] {
   const { titleBarStyle, trafficLightPosition, titleBarOverlay } = looks;
   if (titleBarStyle === "default") return undefined;
   if (process.platform === "darwin") return trafficLightPosition ?? TRAFFIC_LIGHTS;
@@ -53,7 +53,7 @@ function readButtonPlace(looks: WindowDescription["looks"]): ShownWindow["button
   return { x: 0, y: 0, height: (titleBarOverlay !== true && titleBarOverlay.height) || CAPTION_HEIGHT };
 }
 
-/** Electron writes the opacity first, a page last. */
+/** Converts Electron's #AARRGGBB to CSS's #RRGGBBAA. */
 function toCssColor(color: string): string {
   return color.replace(/^#([\da-f]{2})([\da-f]{6})$/i, "#$2$1");
 }

@@ -1,17 +1,17 @@
 import type { PageInput } from "../engine/pageHost.ts";
 
-/** What lies on the displays at one moment, as a person sees it. */
+/** A snapshot of the desktop as the user sees it. */
 export interface Desktop {
   readonly application: string;
   readonly platform: "linux" | "darwin" | "win32";
   readonly dark: boolean;
   readonly display: DisplaySize;
-  /** From the lowest to the topmost. */
+  /** In stacking order, bottom first. */
   readonly windows: readonly ShownWindow[];
-  /** The bar at the top of the display, on macOS. */
+  /** The macOS menu bar. Empty on other platforms. */
   readonly menuBar: readonly MenuEntry[];
   readonly openMenu: OpenMenu | undefined;
-  readonly boxes: readonly ShownBox[];
+  readonly messageBoxes: readonly ShownMessageBox[];
   readonly notifications: readonly ShownNotification[];
   readonly trayIcons: readonly ShownTrayIcon[];
 }
@@ -22,7 +22,7 @@ export interface Size {
 }
 
 export interface DisplaySize extends Size {
-  /** Pixels of a picture for each point of the display. */
+  /** Device pixels per DIP. */
   readonly scaleFactor: number;
 }
 
@@ -34,19 +34,19 @@ export interface Area extends Size {
 export interface ShownWindow {
   readonly id: number;
   readonly title: string;
-  /** Where its pages lie; the frame is drawn around it. */
+  /** The content bounds. The frame is drawn around them. */
   readonly content: Area;
   readonly state: "normal" | "minimized" | "maximized" | "fullscreen";
   readonly focused: boolean;
-  /** Whether the task bar has a button for it. */
+  /** True if the window has a taskbar button. */
   readonly listed: boolean;
-  /** "buttons": the page draws the title bar itself, only the buttons lie over it. */
+  /** "buttons" means that the page draws the title bar and only the window buttons are overlaid on it. */
   readonly frame: "full" | "buttons" | "none";
   readonly buttonsAt: { readonly x: number; readonly y: number; readonly height?: number } | undefined;
-  /** Where the application has chosen them, as on Windows it can. */
+  /** The colours from `titleBarOverlay`, if the application set any. */
   readonly buttonColors: { readonly color?: string; readonly symbolColor?: string };
   readonly transparent: boolean;
-  /** Clicks go to what lies below. */
+  /** True if clicks pass through the window (`setIgnoreMouseEvents`). */
   readonly ignoresMouse: boolean;
   readonly backgroundColor: string;
   readonly resizable: boolean;
@@ -55,21 +55,21 @@ export interface ShownWindow {
   readonly maximizable: boolean;
   readonly closable: boolean;
   readonly menuBar: readonly MenuEntry[];
-  /** The window's own page first, then its embedded views, each above the one before it. */
+  /** The window's own page, then its embedded views in stacking order, bottom first. */
   readonly pages: readonly ShownPage[];
 }
 
 export interface ShownPage {
   readonly id: number;
   readonly title: string;
-  /** Within the window's content. */
+  /** Relative to the window's content area. */
   readonly area: Area;
   readonly backgroundColor: string;
   readonly crashed: boolean;
 }
 
 export interface MenuEntry {
-  /** Its position in its menu, then in each submenu on the way: what a click names. */
+  /** The item's index at each menu level, outermost first. Identifies the item in `pickMenuItem`. */
   readonly path: readonly number[];
   readonly type: "normal" | "separator" | "checkbox" | "radio" | "submenu" | "header" | "palette";
   readonly label: string;
@@ -85,9 +85,9 @@ export interface OpenMenu {
   readonly items: readonly MenuEntry[];
 }
 
-export interface ShownBox {
+export interface ShownMessageBox {
   readonly id: number;
-  /** The content of the window that waits for the answer. */
+  /** The content bounds of the parent window, if the message box has one. */
   readonly over: Area | undefined;
   readonly type: string;
   readonly title: string;
@@ -113,7 +113,7 @@ export interface ShownTrayIcon {
   /** A data URL, or "" when the icon is empty. */
   readonly image: string;
   readonly menu: readonly MenuEntry[];
-  /** Whether a plain click opens the menu; on Windows it goes to the application. */
+  /** True if a left click opens the menu. On Windows the click goes to the application instead. */
   readonly opensMenu: boolean;
 }
 
@@ -121,42 +121,42 @@ export type WindowButton = "close" | "minimize" | "maximize";
 
 export type MenuOwner = "application" | "open" | { readonly window: number } | { readonly tray: number };
 
-/** What a screen gets told. */
+/** The callbacks through which the screen page receives updates. */
 export interface Viewer {
   showDesktop(desktop: Desktop): void;
-  /** Resolves once the picture is drawn: the next one of the same page is sent no earlier. */
+  /** Resolves once the image is drawn. Chromium's screencast frame is not acknowledged until then. */
   showPicture(window: number, page: number, picture: Uint8Array): void | Promise<void>;
 }
 
-export interface Underneath {
+export interface HitTestResult {
   /** A CSS cursor. */
   readonly cursor: string;
-  /** Whether the window moves when it is dragged here. */
+  /** True if dragging here moves the window (`-webkit-app-region: drag`). */
   readonly drags: boolean;
 }
 
-/** What a person does at the screen. */
+/** The actions that the screen page performs on behalf of its user. */
 export interface Screen {
   /**
-   * Resolves once everything has been drawn. From then on, the viewer is told what changes.
-   * With a window, given by its id or title, the viewer sees that one alone.
+   * Sends the desktop to the viewer and keeps it updated. Resolves after the first complete draw.
+   * @param window id or title of the only window to show
    */
   watch(viewer: Viewer, window?: string): Promise<void>;
-  /** As when a monitor is exchanged. */
+  /** Changes the primary display's size and scale factor, as if the monitor had been replaced. */
   changeDisplay(display: DisplaySize): void;
-  mouse(page: number, input: PageInput): Promise<Underneath | undefined>;
-  /** Goes to the page that has the focus. */
+  mouse(page: number, input: PageInput): Promise<HitTestResult | undefined>;
+  /** Sends keyboard input to the focused page. */
   key(input: PageInput): Promise<void>;
-  /** The selected text of the page that has the focus. */
+  /** Returns the selected text of the focused page. */
   readSelection(): Promise<string>;
   focusWindow(window: number): void;
   placeWindow(window: number, content: Area): void;
   pressWindowButton(window: number, button: WindowButton): void;
   pickMenuItem(owner: MenuOwner, path: readonly number[]): void;
   closeMenu(): void;
-  answerBox(box: number, button: number, checkboxChecked: boolean): void;
-  /** As the Escape key does. */
-  dismissBox(box: number): void;
+  answerMessageBox(messageBox: number, button: number, checkboxChecked: boolean): void;
+  /** Cancels the message box, like the Escape key. */
+  dismissMessageBox(messageBox: number): void;
   clickTrayIcon(icon: number): void;
   clickNotification(notification: number): void;
   pressNotificationAction(notification: number, action: number): void;

@@ -1,7 +1,7 @@
-// For `node --import`: whoever started this process over a channel takes it along, however that one ends, and with
-// it whatever it has started in its group.
+// Loaded with `node --import`. Kills this process and its process group when the IPC channel to the parent
+// closes, however the parent exits.
 const group = process.platform === "win32" ? process.pid : 0;
 process.once("disconnect", () => process.kill(group, "SIGKILL"));
-// A signal that the starter sends this way reaches whoever has taken this process's place by now.
+// The parent sends signals over IPC because a relaunched process inherits the channel but has a new pid.
 process.on("message", (signal: NodeJS.Signals) => process.kill(process.pid, signal));
 process.channel?.unref();

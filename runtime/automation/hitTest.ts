@@ -1,23 +1,28 @@
 import { sleep } from "../../src/lang/time.shared.ts";
 import type { WebContents } from "../engine/webContents.ts";
-import type { Underneath } from "./desktop.shared.ts";
+import type { HitTestResult } from "./desktop.shared.ts";
 
-/** A world beside the application's own scripts. */
-const WORLD = 940;
-const ANSWER_WITHIN_MS = 100;
+/** An isolated world, so that the hit test does not interfere with the application's scripts. */
+const WORLD_ID = 940;
+const TIMEOUT_MS = 100;
 
-/** What a person would see of the page under the mouse. Busy pages give no answer, and keep their last cursor. */
-export async function findUnderneath(
+/**
+ * Returns the cursor and drag region at a point of the page, or undefined if the page is crashed, loading or
+ * too busy to reply in time.
+ */
+export async function hitTest(
   contents: WebContents,
   x: number,
   y: number,
-): Promise<Underneath | undefined> {
+): Promise<HitTestResult | undefined> {
   if (contents.isCrashed() || contents.isLoadingMainFrame()) return undefined;
-  const answer = contents.executeJavaScriptInIsolatedWorld(WORLD, [{ code: `(${READ})(${x}, ${y})` }]);
-  return Promise.race([answer as Promise<Underneath>, sleep(ANSWER_WITHIN_MS).then(() => undefined)]);
+  const result = contents.executeJavaScriptInIsolatedWorld(WORLD_ID, [
+    { code: `(${HIT_TEST_SCRIPT})(${x}, ${y})` },
+  ]);
+  return Promise.race([result as Promise<HitTestResult>, sleep(TIMEOUT_MS).then(() => undefined)]);
 }
 
-const READ = /* js */ `(x, y) => {
+const HIT_TEST_SCRIPT = /* js */ `(x, y) => {
   let element = document.elementFromPoint(x, y);
   while (element?.shadowRoot?.elementFromPoint(x, y)) {
     const inner = element.shadowRoot.elementFromPoint(x, y);
@@ -31,8 +36,8 @@ const READ = /* js */ `(x, y) => {
     const range = document.caretRangeFromPoint(x, y);
     const isText = range?.startContainer.nodeType === Node.TEXT_NODE && range.startContainer.parentElement === element;
     const selectable = getComputedStyle(element).userSelect !== "none";
-    const writes = element.matches("textarea, input:not([type=checkbox], [type=radio], [type=button], [type=submit])");
-    cursor = element.closest("a[href]") ? "pointer" : writes || (isText && selectable) ? "text" : "default";
+    const isEditable = element.matches("textarea, input:not([type=checkbox], [type=radio], [type=button], [type=submit])");
+    cursor = element.closest("a[href]") ? "pointer" : isEditable || (isText && selectable) ? "text" : "default";
   }
   let region = "none";
   for (let part = element; part && region === "none"; part = part.parentElement) {

@@ -2,53 +2,54 @@ import type { Page } from "../engine/chromiumPage.ts";
 import { getDisplayMatching } from "../shell/displays.ts";
 import { readPngSize } from "../shell/png.ts";
 
-/** A coarse picture is followed by a sharp one. */
-type Show = (picture: Buffer, isSharp: boolean) => void | Promise<void>;
+/** Receives a PNG of the page. A low-resolution one (`isSharp` false) is followed by a sharp one. */
+type FrameListener = (picture: Buffer, isSharp: boolean) => void | Promise<void>;
 
-const AT_REST_AFTER_MS = 120;
+const IDLE_AFTER_MS = 120;
 const IN_MOTION_FOR_MS = 250;
 
-interface Film {
-  readonly watchers: Set<Show>;
-  /** The first frame comes at once, also from a page at rest. */
+interface Screencast {
+  readonly watchers: Set<FrameListener>;
+  /** Restarts the screencast, which makes Chromium send a frame even if the page is idle. */
   start(): void;
 }
 
-const films = new WeakMap<Page, Film>();
+const screencasts = new WeakMap<Page, Screencast>();
 
-let touchedAt = 0;
+let lastInputAt = 0;
 
-/** Somebody uses a page, and wants to see at once what comes of it. */
-export function noteTouch(): void {
-  touchedAt = performance.now();
+/** Records user input, so that the frames that follow it are shown without waiting for a screenshot. */
+export function recordInput(): void {
+  lastInputAt = performance.now();
 }
 
-/** Shows a page now and whenever it changes, until the returned function is called. */
-export function watchPage(page: Page, show: Show): () => void {
-  const film = films.get(page) ?? createFilm(page);
-  films.set(page, film);
-  film.watchers.add(show);
-  film.start();
+/** Calls `show` with an image of the page now and on every change. Returns a function that stops it. */
+export function watchPage(page: Page, show: FrameListener): () => void {
+  const screencast = screencasts.get(page) ?? createScreencast(page);
+  screencasts.set(page, screencast);
+  screencast.watchers.add(show);
+  screencast.start();
   return () => {
-    film.watchers.delete(show);
-    if (film.watchers.size === 0) page.devtools.tell("Page.stopScreencast");
+    screencast.watchers.delete(show);
+    if (screencast.watchers.size === 0) page.devtools.tell("Page.stopScreencast");
   };
 }
 
-/** For pages that went away meanwhile. */
+/** Ignores errors from pages that have closed in the meantime. */
 function ignore(): void {}
 
 /**
- * Frames arrive within milliseconds, but hold one pixel for each point of the page, which is coarse on fine
- * displays and for zoomed pages. There, frames are shown while things move, and a picture once they rest.
+ * Screencast frames arrive within milliseconds but have one pixel per CSS pixel, which looks blurry on
+ * high-DPI displays and in zoomed pages. In those cases, frames are shown while the page is changing and a
+ * full-resolution screenshot once it is idle.
  */
-function createFilm(page: Page): Film {
-  const watchers = new Set<Show>();
+function createScreencast(page: Page): Screencast {
+  const watchers = new Set<FrameListener>();
   const showAll = (picture: Buffer, isSharp: boolean) =>
     Promise.allSettled([...watchers].map((show) => show(picture, isSharp)));
   let latest = "";
   let changedAt = 0;
-  let rest: NodeJS.Timeout | undefined;
+  let idleTimer: NodeJS.Timeout | undefined;
 
   async function sharpen(): Promise<void> {
     const frame = latest;
@@ -65,26 +66,26 @@ function createFilm(page: Page): Film {
       await showAll(picture, true);
       return;
     }
-    // While a picture is taken, a frame of its size comes between two coarse ones.
+    // Taking a screenshot causes an extra full-resolution frame between two low-resolution ones. Skip it.
     if (Math.abs(readPngSize(picture).width - width) <= 1) return;
     latest = frame;
-    const isMoving = performance.now() - Math.max(changedAt, touchedAt) < IN_MOTION_FOR_MS;
+    const isMoving = performance.now() - Math.max(changedAt, lastInputAt) < IN_MOTION_FOR_MS;
     changedAt = performance.now();
-    clearTimeout(rest);
-    rest = setTimeout(() => sharpen().catch(ignore), isMoving ? AT_REST_AFTER_MS : 0);
+    clearTimeout(idleTimer);
+    idleTimer = setTimeout(() => sharpen().catch(ignore), isMoving ? IDLE_AFTER_MS : 0);
     if (isMoving) await showAll(picture, false);
   }
 
   const ready = page.isReady.then(async ({ devtools }) => {
     devtools.on("Page.screencastFrame", async ({ data, sessionId }) => {
       if (!page.isClosed) await showFrame(data);
-      // The browser sends the next one after the answer: nobody gets more than they can draw.
+      // Acknowledge only after drawing: Chromium waits for this, so slow viewers are not flooded.
       devtools.tell("Page.screencastFrameAck", { sessionId });
     });
-    // Views lie over each other; their own colour is drawn below their picture.
+    // Views overlap, so capture with a transparent background. The screen page draws each view's colour.
     const transparent = { color: { r: 0, g: 0, b: 0, a: 0 } };
     await devtools.send("Emulation.setDefaultBackgroundColorOverride", transparent);
-    // What is on the screen until the next one was drawn before.
+    // Force a repaint, or the first frame would still have the old background.
     await page.picture();
   });
 
@@ -100,7 +101,7 @@ function createFilm(page: Page): Film {
   };
 }
 
-/** Pixels for each point of the page, and in its whole width. */
+/** Returns the device pixels per CSS pixel and the page's width in device pixels. */
 function measure({ host, contents }: Page): { ratio: number; width: number } {
   const bounds = host.getScreenBounds();
   const { scaleFactor } = getDisplayMatching(bounds);

@@ -3,7 +3,7 @@ import { heartbeat } from "../engine/heartbeat.ts";
 import type { PageInput } from "../engine/pageHost.ts";
 import { pageControl, type WebContents, webContents } from "../engine/webContents.ts";
 import { controls } from "../shell/controls.ts";
-import { noteTouch } from "./pagePictures.ts";
+import { recordInput } from "./pagePictures.ts";
 
 export interface PageDescription {
   readonly id: number;
@@ -11,15 +11,15 @@ export interface PageDescription {
   readonly title: string;
   readonly loading: boolean;
   readonly crashed: boolean;
-  /** May be slowed down while it is hidden. */
+  /** True if background throttling is enabled. */
   readonly throttled: boolean;
-  /** The window in which it can be seen. */
+  /** The id of the visible window that shows the page, if any. */
   readonly window: number | undefined;
 }
 
 function findPage(id: number): Page {
   const contents = webContents.fromId(id);
-  if (!contents || contents.isDestroyed()) throw new Error(`There is no page ${id} any more`);
+  if (!contents || contents.isDestroyed()) throw new Error(`Page ${id} does not exist`);
   return pageControl(contents) as Page;
 }
 
@@ -27,7 +27,6 @@ function findWindow(pageId: number) {
   return controls.windows.list().find(({ pages }) => pages.some(({ id }) => id === pageId));
 }
 
-/** Only what can be seen lies in a window. */
 function describePage(contents: WebContents): PageDescription {
   const { id } = contents;
   return {
@@ -43,7 +42,7 @@ function describePage(contents: WebContents): PageDescription {
   };
 }
 
-/** The page that a person reaches at this point of the page: itself, or one that lies above it. */
+/** Returns the page that a click at this point of `pageId` would hit: that page or a view covering it. */
 function findReached(pageId: number, x: number, y: number): number | undefined {
   const { pages = [] } = findWindow(pageId) ?? {};
   const own = pages.find(({ id }) => id === pageId)?.area;
@@ -60,19 +59,19 @@ function moveCursor(pageId: number, x: number, y: number): void {
     controls.displays.moveCursor({ x: window.content.x + area.x + x, y: window.content.y + area.y + y });
 }
 
-/** What a person does with mouse and keyboard while this page has them. */
+/** Sends mouse or keyboard input to a page as if it came from the user. */
 export async function sendInput(pageId: number, input: PageInput): Promise<void> {
-  noteTouch();
+  recordInput();
   if ("x" in input) moveCursor(pageId, input.x, input.y);
   await findPage(pageId).input(input);
 }
 
-/** Unlike the application's own scripts, these do not wait until the page has loaded. */
+/** Evaluates code in the main frame. Unlike `executeJavaScript`, does not wait for the page to load. */
 async function evaluate(id: number, code: string, world: "page" | "bridge" = "page"): Promise<unknown> {
   const { frames, devtools } = findPage(id);
-  // Without one, the browser takes the page's own.
+  // Without a `contextId`, Chromium evaluates in the page's main world.
   const contextId = world === "page" ? undefined : frames.contextOf(frames.main, world);
-  if (world !== "page" && contextId === undefined) throw new Error(`The page ${id} has no bridge script`);
+  if (world !== "page" && contextId === undefined) throw new Error(`Page ${id} has no bridge script`);
   const options = { contextId, awaitPromise: true, returnByValue: true };
   const { result, exceptionDetails } = await devtools.send("Runtime.evaluate", {
     expression: code,
@@ -89,13 +88,13 @@ export const pages = {
   input: sendInput,
   evaluate,
   picture: (id: number) => findPage(id).picture(),
-  /** Ends its process, which other pages may share. */
+  /** Crashes the page's renderer process, which other pages may share. */
   crash: (id: number) => findPage(id).contents.forcefullyCrashRenderer(),
-  /** Closes it from outside, without a word to the page or to the application. */
+  /** Destroys the page without asking the page or the application first. */
   close: (id: number) => findPage(id).destroy(),
-  /** Keeps the page busy until it is freed. */
+  /** Blocks the page in an endless loop until `free` is called. */
   hang: (id: number) => findPage(id).devtools.tell("Runtime.evaluate", { expression: "for (;;);" }),
-  /** How long a page may be silent until it counts as hanging. */
+  /** Sets how long a page may take to reply to a ping before 'unresponsive' is emitted. */
   setPatience(milliseconds: number) {
     heartbeat.patience = milliseconds;
   },

@@ -1,10 +1,10 @@
 /**
- * Calls between two processes over any channel that carries whole messages in order. What JSON can hold is
- * sent, and besides it bytes and functions; a function arrives as one that calls its original and gives a
- * promise of the result. So one end hands over a record of functions, and the other uses it as if it were its own.
+ * RPC between two processes over any channel that delivers whole messages in order. Supports JSON values,
+ * `undefined`, byte arrays and functions. A function arrives as a proxy that calls the original and returns a
+ * promise, so one side can expose an object of functions and the other can call them like local ones.
  */
 
-/** What arrives at the other end when a `T` is sent. */
+/** The type that the other side receives when a `T` is sent. */
 export type Sent<T> = T extends (...parameters: infer P) => infer R
   ? (...parameters: P) => Promise<Sent<Awaited<R>>>
   : T extends Uint8Array
@@ -16,16 +16,16 @@ export type Sent<T> = T extends (...parameters: infer P) => infer R
 export type Message = string | Uint8Array<ArrayBuffer>;
 
 export interface Calls {
-  /** Gives what the other end offers. */
+  /** Returns a proxy for the API that the other side exposes. */
   open<T>(): Promise<Sent<T>>;
   receive(message: Message): void;
-  /** Fails every call that is still under way, and every later one. */
+  /** Rejects all pending and future calls with this reason. */
   close(reason: string): void;
 }
 
 type Callable = (...parameters: unknown[]) => unknown;
 
-/** `call` asks for the function with that number; `answer` replies to the call of that number. */
+/** A request with sequence number `call` for the function `id`, or the reply to request number `answer`. */
 type Envelope =
   | { call: number; id: number; parameters: unknown[] }
   | { answer: number; value?: unknown; error?: SentError };
@@ -36,41 +36,41 @@ interface SentError {
   code?: string | number;
 }
 
-/** Stands in the JSON where a value stands that JSON has no form for. */
+/** Replaces a value that JSON cannot represent. */
 interface Placeholder {
   $sent: "undefined" | "function" | "bytes";
-  /** The function's number, or how many bytes there are. */
+  /** The function's id, or the byte length. */
   of?: number;
 }
 
 const OPEN = 0;
 
-export function createCalls(send: (message: Message) => void, offered?: object): Calls {
-  const functions = new Map<number, Callable>([[OPEN, () => offered]]);
-  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: SentError): void }>();
+export function createCalls(send: (message: Message) => void, api?: object): Calls {
+  const functions = new Map<number, Callable>([[OPEN, () => api]]);
+  const pending = new Map<number, { resolve(value: unknown): void; reject(error: SentError): void }>();
   let lastFunction = OPEN;
   let lastCall = 0;
   let closed: string | undefined;
 
-  function keep(callable: Callable): number {
+  function register(callable: Callable): number {
     lastFunction += 1;
     functions.set(lastFunction, callable);
     return lastFunction;
   }
 
   function call(id: number, parameters: unknown[]): Promise<unknown> {
-    // Made here, so that its stack leads to the caller and not to the socket.
+    // Created here so that the stack trace points to the caller rather than to the socket.
     const failure = new Error();
     return new Promise((resolve, reject) => {
       const fail = (error: SentError) => reject(Object.assign(failure, error));
       if (closed !== undefined) return fail({ name: "Error", message: closed });
       lastCall += 1;
       const number = lastCall;
-      waiting.set(number, { resolve, reject: fail });
+      pending.set(number, { resolve, reject: fail });
       try {
-        send(pack({ call: number, id, parameters }, keep));
+        send(pack({ call: number, id, parameters }, register));
       } catch (error) {
-        waiting.delete(number);
+        pending.delete(number);
         reject(error);
       }
     });
@@ -84,17 +84,17 @@ export function createCalls(send: (message: Message) => void, offered?: object):
     let reply: Message;
     try {
       const callable = functions.get(message.id);
-      if (!callable) throw new Error("The other end never offered this function");
-      reply = pack({ answer: message.call, value: await callable(...message.parameters) }, keep);
+      if (!callable) throw new Error("Unknown remote function");
+      reply = pack({ answer: message.call, value: await callable(...message.parameters) }, register);
     } catch (error) {
-      reply = pack({ answer: message.call, error: describeError(error) }, keep);
+      reply = pack({ answer: message.call, error: describeError(error) }, register);
     }
     if (closed === undefined) send(reply);
   }
 
   function settle(message: { answer: number; value?: unknown; error?: SentError }): void {
-    const call = waiting.get(message.answer);
-    waiting.delete(message.answer);
+    const call = pending.get(message.answer);
+    pending.delete(message.answer);
     if (message.error) call?.reject(message.error);
     else call?.resolve(message.value);
   }
@@ -108,8 +108,8 @@ export function createCalls(send: (message: Message) => void, offered?: object):
     },
     close(reason) {
       closed ??= reason;
-      for (const call of waiting.values()) call.reject({ name: "Error", message: reason });
-      waiting.clear();
+      for (const call of pending.values()) call.reject({ name: "Error", message: reason });
+      pending.clear();
     },
   };
 }
@@ -120,8 +120,11 @@ function describeError(error: unknown): SentError {
   return code === undefined ? { name, message } : { name, message, code };
 }
 
-/** JSON text, or, where bytes are sent along: the text's length in four bytes, the text, then all the bytes. */
-function pack(envelope: Envelope, keep: (callable: Callable) => number): Message {
+/**
+ * Encodes a message as JSON text. If it contains byte arrays, the message is binary instead: the length of
+ * the JSON (4 bytes), the JSON, then the byte arrays.
+ */
+function pack(envelope: Envelope, register: (callable: Callable) => number): Message {
   const attached: Uint8Array[] = [];
   const text = JSON.stringify(replace(envelope));
   if (attached.length === 0) return text;
@@ -140,7 +143,7 @@ function pack(envelope: Envelope, keep: (callable: Callable) => number): Message
   function replace(value: unknown, owner?: object): unknown {
     if (value === undefined) return placeholder("undefined");
     if (typeof value === "function") {
-      const id = keep((...parameters) => value.apply(owner, parameters));
+      const id = register((...parameters) => value.apply(owner, parameters));
       return placeholder("function", id);
     }
     if (typeof value !== "object" || value === null) return value;
@@ -167,12 +170,12 @@ function placeholder($sent: Placeholder["$sent"], of?: number): Placeholder {
 function unpack(message: Message, connect: (id: number) => Callable): Envelope {
   if (typeof message === "string") return JSON.parse(message, restore);
   const length = new DataView(message.buffer, message.byteOffset).getUint32(0);
-  // The text lists the pieces of bytes in the order in which they follow it.
+  // The byte arrays follow the JSON in the order of their placeholders.
   let end = 4 + length;
   return JSON.parse(new TextDecoder().decode(message.subarray(4, end)), restore);
 
   function restore(_key: string, value: unknown): unknown {
-    // Where an item is given as undefined, the parser leaves a hole.
+    // `JSON.parse` leaves a hole in an array where the reviver returns undefined. Fill the holes.
     if (Array.isArray(value)) return Array.from(value);
     if (typeof value !== "object" || value === null || !("$sent" in value)) return value;
     const { $sent, of = 0 } = value as Placeholder;

@@ -2,18 +2,18 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { type Calls, createCalls, type Message } from "./rpc.shared.ts";
 
-function connectTwoEnds(offered: object): { near: Calls; sent: Message[] } {
+function connectPair(api: object): { client: Calls; sent: Message[] } {
   const sent: Message[] = [];
-  const near: Calls = createCalls((message) => {
+  const client: Calls = createCalls((message) => {
     sent.push(message);
-    queueMicrotask(() => far.receive(message));
+    queueMicrotask(() => server.receive(message));
   });
-  const far: Calls = createCalls((message) => queueMicrotask(() => near.receive(message)), offered);
-  return { near, sent };
+  const server: Calls = createCalls((message) => queueMicrotask(() => client.receive(message)), api);
+  return { client, sent };
 }
 
-test("values, bytes and functions arrive as they were, in both directions", async () => {
-  const offered = {
+test("passes values, bytes and functions in both directions", async () => {
+  const api = {
     echo: (...values: unknown[]) => values,
     counter: {
       count: 0,
@@ -25,8 +25,8 @@ test("values, bytes and functions arrive as they were, in both directions", asyn
     each: async (items: string[], visit: (item: string, bytes: Uint8Array) => Promise<string>) =>
       Promise.all(items.map((item) => visit(item, Buffer.from(item)))),
   };
-  const { near } = connectTwoEnds(offered);
-  const { echo, counter, each } = await near.open<typeof offered>();
+  const { client } = connectPair(api);
+  const { echo, counter, each } = await client.open<typeof api>();
 
   const values = [
     undefined,
@@ -44,13 +44,13 @@ test("values, bytes and functions arrive as they were, in both directions", asyn
   assert.deepEqual(visited, ["a1", "bc2"]);
 });
 
-test("a failure arrives with its name, message and code, and its stack leads to the caller", async () => {
-  const offered = {
+test("rejects with the remote error's name, message and code, and with the caller's stack", async () => {
+  const api = {
     open: () => Promise.reject(Object.assign(new TypeError("No such file"), { code: "ENOENT" })),
     leak: () => new EventTarget(),
   };
-  const { near } = connectTwoEnds(offered);
-  const automation = await near.open<typeof offered>();
+  const { client } = connectPair(api);
+  const automation = await client.open<typeof api>();
   const callFromHere = () => automation.open();
   await assert.rejects(callFromHere, (error: NodeJS.ErrnoException) => {
     assert.deepEqual([error.name, error.message, error.code], ["TypeError", "No such file", "ENOENT"]);
@@ -60,14 +60,14 @@ test("a failure arrives with its name, message and code, and its stack leads to 
   await assert.rejects(() => automation.leak(), /A EventTarget cannot be sent/);
 });
 
-test("when the other end goes, calls under way and later ones fail with the reason", async () => {
-  const offered = { never: () => new Promise(() => {}) };
-  const { near, sent } = connectTwoEnds(offered);
-  const automation = await near.open<typeof offered>();
-  const underWay = automation.never();
-  near.close("The application has ended");
-  await assert.rejects(underWay, /has ended/);
+test("close rejects pending and later calls with the reason", async () => {
+  const api = { never: () => new Promise(() => {}) };
+  const { client, sent } = connectPair(api);
+  const automation = await client.open<typeof api>();
+  const pending = automation.never();
+  client.close("The application has exited");
+  await assert.rejects(pending, /has exited/);
   const count = sent.length;
-  await assert.rejects(() => automation.never(), /has ended/);
+  await assert.rejects(() => automation.never(), /has exited/);
   assert.equal(sent.length, count);
 });

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { type RuntimeSettings, SETTINGS_VARIABLE } from "../settings.ts";
 
-/** The settings that have no default, and any other. */
+/** Runtime settings in which only those without a default are required. */
 export type GivenSettings = Pick<RuntimeSettings, "appPath" | "appData"> & Partial<RuntimeSettings>;
 
 export interface Exit {
@@ -11,20 +11,20 @@ export interface Exit {
   readonly signal: NodeJS.Signals | null;
 }
 
-/** The application on the stand-in, with every process that comes of it. */
+/** A run of the application on the stand-in, including its child processes and relaunches. */
 export interface Run {
-  /** The first one. */
+  /** The initial process. */
   readonly process: ChildProcess;
-  /** How the first one ended, once it and all that took its place are gone. */
+  /** The exit status of the initial process. Set once all relaunched processes have exited too. */
   readonly exited: Exit | undefined;
   readonly exit: Promise<Exit>;
-  /** What all its processes have printed so far. */
+  /** The stdout and stderr of all its processes so far. */
   readonly output: string;
-  /** As Ctrl+C does: whoever runs now quits the way a user's quit does. */
+  /** Sends SIGINT to the current process, like Ctrl+C, which starts a normal quit. */
   interrupt(): void;
-  /** Ends the application in the middle of whatever it does. Its browsers write what they were told to keep. */
+  /** Kills the application with SIGKILL. Its Chromium processes still get to write their data to disk. */
   kill(): void;
-  /** Ends whatever is left of it, without asking. */
+  /** Kills the application and any of its Chromium processes that are still running. */
   end(): void;
 }
 
@@ -42,11 +42,14 @@ function kill(id: number): void {
   try {
     process.kill(id, "SIGKILL");
   } catch {
-    // It is gone already.
+    // The process has already exited.
   }
 }
 
-/** They end with the application, a moment later, and until then they write into its folder. */
+/**
+ * Returns the pids of the Chromium processes with a profile in `appData`. They exit shortly after the
+ * application and write to that folder until then.
+ */
 function findBrowsers(appData: string): number[] {
   const profile = `--user-data-dir=${appData}/`;
   const processes = existsSync("/proc") ? readdirSync("/proc").filter((name) => /^\d+$/.test(name)) : [];
@@ -68,7 +71,7 @@ export function startRun(settings: GivenSettings, environment: Readonly<Record<s
   const child = spawn(process.execPath, ARGUMENTS, {
     env: { ...environment, [SETTINGS_VARIABLE]: JSON.stringify(settings) },
     stdio: ["ignore", "pipe", "pipe", "ipc"],
-    // A group of its own, so that nothing the application has started can be left behind.
+    // Start a new process group, so that the application can be killed together with its children.
     detached: true,
   });
   let output = "";
@@ -83,16 +86,16 @@ export function startRun(settings: GivenSettings, environment: Readonly<Record<s
     child.once("error", reject);
     child.once("exit", (code, signal) => resolve({ code, signal }));
   });
-  // Whoever takes its place takes over the channel as well.
+  // A relaunched process inherits the IPC channel, so it closes only when the last process has exited.
   const disconnected = new Promise<void>((resolve) => child.once("disconnect", resolve));
-  const exit = Promise.all([ended, disconnected]).then(([how]) => {
-    exited = how;
+  const exit = Promise.all([ended, disconnected]).then(([status]) => {
+    exited = status;
     runs.delete(run);
-    endGroup();
-    return how;
+    killGroup();
+    return status;
   });
-  // Later on, its number may be somebody else's.
-  const endGroup = () => child.pid && kill(-child.pid);
+  // Must not be called after the run has exited, because the pid may have been reused.
+  const killGroup = () => child.pid && kill(-child.pid);
 
   const run: Run = {
     process: child,
@@ -107,7 +110,7 @@ export function startRun(settings: GivenSettings, environment: Readonly<Record<s
       if (child.connected) child.send("SIGINT");
     },
     kill() {
-      if (!exited) endGroup();
+      if (!exited) killGroup();
     },
     end() {
       run.kill();

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "nod
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
-/** A running application, as it notes itself down for commands that are started beside it. */
+/** The record that a running application writes so that commands like `npm run picture` can find it. */
 export interface RunningApplication {
   readonly name: string;
   readonly process: number;
@@ -11,48 +11,48 @@ export interface RunningApplication {
 }
 
 const folder = fileURLToPath(new URL("../../.zorbel/running/", import.meta.url));
-const INTRODUCTION = "The windows are shown at ";
+const ANNOUNCEMENT_PREFIX = "The windows are shown at ";
 
-/** Tells the address to whoever reads the output, and to commands that look for a running application. */
+/** Prints the automation URL and records it for `findRunningApplications`. */
 export function announceAddress(address: string, name: string): void {
-  console.log(`${INTRODUCTION}${address}`);
-  const note: RunningApplication = { name, process: process.pid, startedAt: Date.now(), address };
+  console.log(`${ANNOUNCEMENT_PREFIX}${address}`);
+  const record: RunningApplication = { name, process: process.pid, startedAt: Date.now(), address };
   const file = join(folder, `${process.pid}.json`);
   try {
-    // The address is all that it takes to control the application.
+    // Owner-only permissions, because anyone who knows the URL can control the application.
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    writeFileSync(file, JSON.stringify(note), { mode: 0o600 });
+    writeFileSync(file, JSON.stringify(record), { mode: 0o600 });
     process.once("exit", () => rmSync(file, { force: true }));
   } catch {
-    // The project lies where nothing can be written: commands have to be given the address.
+    // The project folder is read-only, so commands have to be given the URL with `--address`.
   }
 }
 
-/** The newest address in what the application has printed. */
+/** Returns the last automation URL in the application's output. */
 export function findAddress(output: string): string | undefined {
-  const start = output.lastIndexOf(INTRODUCTION);
-  return start < 0 ? undefined : /^(\S+)\n/.exec(output.slice(start + INTRODUCTION.length))?.[1];
+  const start = output.lastIndexOf(ANNOUNCEMENT_PREFIX);
+  return start < 0 ? undefined : /^(\S+)\n/.exec(output.slice(start + ANNOUNCEMENT_PREFIX.length))?.[1];
 }
 
-/** The newest first. */
+/** Returns the running applications, newest first. */
 export function findRunningApplications(): RunningApplication[] {
   let names: string[] = [];
   try {
     names = readdirSync(folder);
   } catch {
-    // Nothing has run here yet.
+    // The folder does not exist until an application has run.
   }
   return names
-    .flatMap((name) => readNote(join(folder, name)))
+    .flatMap((name) => readRecord(join(folder, name)))
     .sort((left, right) => right.startedAt - left.startedAt);
 }
 
-/** A killed application leaves its note behind. */
-function readNote(file: string): RunningApplication[] {
+/** Reads a record, or deletes it if it is invalid or was left behind by a killed process. */
+function readRecord(file: string): RunningApplication[] {
   try {
-    const note = JSON.parse(readFileSync(file, "utf8")) as RunningApplication;
-    process.kill(note.process, 0);
-    return [note];
+    const record = JSON.parse(readFileSync(file, "utf8")) as RunningApplication;
+    process.kill(record.process, 0);
+    return [record];
   } catch {
     rmSync(file, { force: true });
     return [];

@@ -6,7 +6,7 @@ import { findAddress } from "./runningApplications.ts";
 
 const appPath = fileURLToPath(new URL("fixture", import.meta.url));
 
-test("a person at the screen page sees the windows and uses them with mouse and keyboard", async () => {
+test("the screen page shows the windows and forwards mouse and keyboard input", async () => {
   await using application = await startApplication({ appPath });
   const view = await application.page("view.html");
   await application.waitFor(
@@ -29,5 +29,5 @@ test("a person at the screen page sees the windows and uses them with mouse and 
   await screen.click("[aria-label=Close]");
   await screen.click("[role=alertdialog] button", { text: "Quit" });
   assert.equal((await application.waitForExit()).code, 3);
-  await screen.waitFor("document.body.innerText.includes('The application has ended')");
+  await screen.waitFor("document.body.innerText.includes('The application has exited')");
 });

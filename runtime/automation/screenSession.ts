@@ -5,8 +5,8 @@ import { screen as displays } from "../shell/displays.ts";
 import { nativeTheme } from "../shell/nativeTheme.ts";
 import { changeDisplay } from "./changeDisplay.ts";
 import { describeWindows } from "./describeWindows.ts";
-import type { Desktop, Screen, Underneath } from "./desktop.shared.ts";
-import { findUnderneath } from "./hitTest.ts";
+import type { Desktop, HitTestResult, Screen } from "./desktop.shared.ts";
+import { hitTest } from "./hitTest.ts";
 import { pages, sendInput } from "./pages.ts";
 import { watchDesktop } from "./watchDesktop.ts";
 
@@ -27,7 +27,7 @@ function describeDesktop(): Desktop {
     windows: shownWindows,
     menuBar: process.platform === "darwin" ? menus.read("application") : [],
     openMenu: menus.readOpen(),
-    boxes: messageBoxes.list().map((box) => {
+    messageBoxes: messageBoxes.list().map((box) => {
       const over = shownWindows.find(({ id }) => id === box.window)?.content;
       return { ...box, over };
     }),
@@ -36,29 +36,29 @@ function describeDesktop(): Desktop {
   };
 }
 
-/** One window, given by its id or title, and the boxes above it. */
-function describeAlone(wanted: string): Desktop {
+/** Describes a desktop with only one window, given by id or title, and the message boxes shown over it. */
+function describeSingleWindow(wanted: string): Desktop {
   const desktop = describeDesktop();
   const window = desktop.windows.find(({ id, title }) => String(id) === wanted || title === wanted);
   if (!window) {
     const open = desktop.windows.map(({ id, title }) => `${id} "${title}"`).join(", ");
     throw new Error(`There is no window "${wanted}". These are open: ${open || "none"}`);
   }
-  const boxes = desktop.boxes.filter(({ over }) => !over || over === window.content);
-  return { ...desktop, windows: [window], boxes };
+  const shown = desktop.messageBoxes.filter(({ over }) => !over || over === window.content);
+  return { ...desktop, windows: [window], messageBoxes: shown };
 }
 
-async function moveMouse(page: number, input: PageInput): Promise<Underneath | undefined> {
+async function moveMouse(page: number, input: PageInput): Promise<HitTestResult | undefined> {
   await sendInput(page, input);
   const contents = webContents.fromId(page);
-  return contents && input.type === "mouseMove" ? findUnderneath(contents, input.x, input.y) : undefined;
+  return contents && input.type === "mouseMove" ? hitTest(contents, input.x, input.y) : undefined;
 }
 
 async function pressKey(input: PageInput): Promise<void> {
   const contents = webContents.getFocusedWebContents();
   if (!contents) return;
   await sendInput(contents.id, input).catch((error) => {
-    // A key that closes the page is released when it is gone.
+    // If a key closed the page, sending the rest of the keystroke fails.
     if (!contents.isDestroyed()) throw error;
   });
 }
@@ -68,18 +68,22 @@ async function readSelection(): Promise<string> {
   return contents ? ((await pages.evaluate(contents.id, SELECTION)) as string) : "";
 }
 
-/** Text fields keep their selection to themselves. */
+/** Reads a text field's selection from the field itself, and any other from `getSelection()`. */
 const SELECTION = /* js */ `(() => {
   const { value, selectionStart, selectionEnd, type } = document.activeElement ?? {};
   if (type === "password") return "";
   return selectionStart == null ? String(getSelection()) : value.slice(selectionStart, selectionEnd);
 })()`;
 
-/** What a person at the screen page sees and does, for as long as the page is there. */
-export function createScreen(gone: AbortSignal): Screen {
+/** Creates the screen page's API for one client. Updates stop when `disconnected` aborts. */
+export function createScreen(disconnected: AbortSignal): Screen {
   return {
     watch: (viewer, window) =>
-      watchDesktop(viewer, gone, window === undefined ? describeDesktop : () => describeAlone(window)),
+      watchDesktop(
+        viewer,
+        disconnected,
+        window === undefined ? describeDesktop : () => describeSingleWindow(window),
+      ),
     changeDisplay,
     mouse: moveMouse,
     key: pressKey,
@@ -96,8 +100,8 @@ export function createScreen(gone: AbortSignal): Screen {
     },
     pickMenuItem: menus.pick,
     closeMenu: menus.close,
-    answerBox: (id, button, checkboxChecked) => messageBoxes.answer(id, { button, checkboxChecked }),
-    dismissBox: (id) => messageBoxes.answer(id, {}),
+    answerMessageBox: (id, button, checkboxChecked) => messageBoxes.answer(id, { button, checkboxChecked }),
+    dismissMessageBox: (id) => messageBoxes.answer(id, {}),
     clickTrayIcon: tray.click,
     clickNotification: notifications.click,
     pressNotificationAction: notifications.pressAction,

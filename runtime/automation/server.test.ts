@@ -10,7 +10,7 @@ before(async () => {
   address = new URL(await serveAutomation(() => ({ answer: () => 42 })));
 });
 
-/** As it stands: `fetch` would tidy up the path first. */
+/** Sends the path verbatim. `fetch` would normalise it first. */
 function get(path: string, host = address.hostname): Promise<number | string> {
   return new Promise((resolve) => {
     request({ host, port: address.port, path, agent: false }, (response) => resolve(response.statusCode!))
@@ -30,12 +30,12 @@ function connect(path: string, origin?: string): Promise<"open" | "refused"> {
   });
 }
 
-test("without the secret nobody gets an answer, and with it only what a screen needs", async () => {
+test("serves nothing without the secret, and only the screen page's files with it", async () => {
   const secret = address.pathname;
   for (const [path, status] of [
     [secret, 200],
     [`${secret}pages/screen/screen.ts`, 200],
-    [`${secret}automation/calls.shared.ts`, 200],
+    [`${secret}automation/rpc.shared.ts`, 200],
     ["/", 404],
     [`/${"A".repeat(secret.length - 2)}/`, 404],
     ["/pages/screen/screen.ts", 404],
@@ -48,7 +48,7 @@ test("without the secret nobody gets an answer, and with it only what a screen n
   }
 });
 
-test("the hand is reached from this machine alone, and by no page of another origin", async () => {
+test("accepts connections only on loopback, with the secret and from no other origin", async () => {
   assert.equal(await connect(address.pathname), "open");
   assert.equal(await connect(address.pathname, address.origin), "open");
   assert.equal(await connect(address.pathname, "https://example.org"), "refused");

@@ -8,11 +8,11 @@ import { createSocketCalls } from "./socketRpc.ts";
 
 const LOOPBACK = "127.0.0.1";
 const SECRET_BYTES = 24;
-/** A page may be asked to take in a data URL of twenty million characters. */
+/** Large enough to send a page a data URL of twenty million characters. */
 const MAX_MESSAGE_BYTES = 256 * 1024 * 1024;
 
 const runtimeFolder = new URL("../", import.meta.url);
-/** What a screen loads: everything else in the folder stays unreachable, even with the secret. */
+/** The files that the screen page loads. Nothing else in runtime/ is served, even with the secret. */
 const SERVED = /^(pages\/[\w/-]+\.(html|css|svg|ts)|automation\/[\w-]+\.shared\.ts)$/;
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   ".html": "text/html; charset=utf-8",
@@ -28,25 +28,25 @@ const HEADERS = {
 };
 
 /**
- * Serves the screen page and, over a WebSocket at the same address, what `offer` gives each visitor: a test, the
- * picture command, a screen. Whoever knows the address can do everything that a person at the machine could, so
- * it holds a secret and is reachable from this machine alone.
+ * Serves the screen page and, over a WebSocket at the same URL, the API that `createApi` returns for each
+ * client (a test, the picture command or the screen page). The URL gives full control of the application, so
+ * it contains a secret and the server listens on loopback only.
  */
-export async function serveAutomation(offer: (gone: AbortSignal) => object): Promise<string> {
+export async function serveAutomation(createApi: (disconnected: AbortSignal) => object): Promise<string> {
   const root = `/${randomBytes(SECRET_BYTES).toString("base64url")}/`;
   const server = createServer((request, response) => void serveFile(request, response, root));
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
 
   server.on("upgrade", (request, socket, head) => {
-    if (request.url !== root || !isOwnPage(request)) return void socket.destroy();
+    if (request.url !== root || !isAllowedOrigin(request)) return void socket.destroy();
     sockets.handleUpgrade(request, socket, head, (webSocket) => {
-      const leave = new AbortController();
+      const disconnection = new AbortController();
       webSocket.on("error", () => webSocket.terminate());
-      webSocket.on("close", () => leave.abort());
-      createSocketCalls(webSocket, "The visitor is gone", offer(leave.signal));
+      webSocket.on("close", () => disconnection.abort());
+      createSocketCalls(webSocket, "The automation client has disconnected", createApi(disconnection.signal));
     });
   });
-  // The application decides alone when its process ends.
+  // The server and its connections must not keep the application's process alive.
   server.on("connection", (socket) => socket.unref());
   server.unref();
 
@@ -54,12 +54,12 @@ export async function serveAutomation(offer: (gone: AbortSignal) => object): Pro
     server.once("error", reject).listen(0, LOOPBACK, resolve);
   });
   const address = server.address();
-  if (address === null || typeof address === "string") throw new Error("The hand got no port");
+  if (address === null || typeof address === "string") throw new Error("The automation server has no port");
   return `http://${LOOPBACK}:${address.port}${root}`;
 }
 
-/** A page of another origin could otherwise connect, should it ever learn the address. */
-function isOwnPage({ headers }: IncomingMessage): boolean {
+/** Checks the Origin header, so that a page from another origin cannot connect even if it learns the URL. */
+function isAllowedOrigin({ headers }: IncomingMessage): boolean {
   return headers.origin === undefined || URL.parse(headers.origin)?.host === headers.host;
 }
 
@@ -80,7 +80,7 @@ async function serveFile(request: IncomingMessage, response: ServerResponse, roo
   }
 }
 
-/** Node announces on its first use that the function may change; that is no news for who runs the application. */
+/** Suppresses the ExperimentalWarning that `stripTypeScriptTypes` prints on first use. */
 function removeTypes(code: string): string {
   const { emitWarning } = process;
   process.emitWarning = () => {};

@@ -4,25 +4,25 @@ import { pageControl, webContents } from "../engine/webContents.ts";
 import type { Desktop, Viewer } from "./desktop.shared.ts";
 import { watchPage } from "./pagePictures.ts";
 
-const LOOK_EVERY_MS = 16;
-/** A page that hangs is left out. */
-const DRAWN_WITHIN_MS = 3000;
+const POLL_INTERVAL_MS = 16;
+/** How long to wait for the first frames. A hung page never sends one. */
+const FIRST_DRAW_TIMEOUT_MS = 3000;
 
 interface FollowedPage {
   readonly drawn: Promise<void>;
   stop(): void;
 }
 
-/** Keeps a viewer up to date until it is gone. Resolves once it has seen everything. */
+/** Keeps a viewer updated until `disconnected` aborts. Resolves once every page has been drawn. */
 export async function watchDesktop(
   viewer: Viewer,
-  gone: AbortSignal,
+  disconnected: AbortSignal,
   describe: () => Desktop,
 ): Promise<void> {
   const pages = new Map<number, FollowedPage>();
   let shown = "";
 
-  async function look(): Promise<void> {
+  async function poll(): Promise<void> {
     const desktop = describe();
     const description = JSON.stringify(desktop);
     if (description === shown) return;
@@ -48,17 +48,17 @@ export async function watchDesktop(
     }
   }
 
-  await look();
-  if (gone.aborted) return;
-  // What goes away while it is being described is not there at the next look.
-  const timer = setInterval(() => look().catch(() => {}), LOOK_EVERY_MS).unref();
-  gone.addEventListener("abort", () => {
+  await poll();
+  if (disconnected.aborted) return;
+  // Ignore errors: a window or page can close during a poll, and the next poll no longer includes it.
+  const timer = setInterval(() => poll().catch(() => {}), POLL_INTERVAL_MS).unref();
+  disconnected.addEventListener("abort", () => {
     clearInterval(timer);
     for (const page of pages.values()) page.stop();
     pages.clear();
   });
   const drawn = Promise.all([...pages.values()].map((page) => page.drawn));
-  await Promise.race([drawn, sleep(DRAWN_WITHIN_MS)]);
+  await Promise.race([drawn, sleep(FIRST_DRAW_TIMEOUT_MS)]);
 }
 
 function followPage(id: number, show: (picture: Buffer) => void | Promise<void>): FollowedPage {

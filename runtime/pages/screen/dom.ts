@@ -1,6 +1,6 @@
 type Tags = HTMLElementTagNameMap;
 
-/** A new element with these properties and children. */
+/** Creates an element with these properties and children. */
 export function element<Tag extends keyof Tags>(
   tag: Tag,
   properties: Partial<Omit<Tags[Tag], "style" | "dataset">> = {},
@@ -18,8 +18,8 @@ export interface Entry<Item> {
 }
 
 /**
- * Keeps one element for each item, the later ones above the earlier. Elements never move within the document:
- * that would end a drag under way, and they would lose the focus.
+ * Keeps one element per item, with later items on top. Uses z-index rather than reordering the DOM, because
+ * moving an element would cancel a drag in progress and drop its focus.
  */
 export function createList<Item extends { readonly id: number }, Kind extends Entry<Item>>(
   parent: HTMLElement,

@@ -36,17 +36,17 @@ function readModifiers(event: MouseEvent | KeyboardEvent): Modifier[] {
   return held.filter(([isHeld]) => isHeld).map(([, modifier]) => modifier);
 }
 
-/** Keys that stay with the browser that shows this page: full screen, and its developer tools. */
+/** Keys left to the user's browser: full screen and DevTools. */
 const BROWSER_KEYS = ["F11", "F12"];
 
-/** The clipboard is the one of the machine on which this page is shown. */
+/** Clipboard shortcuts use the clipboard of the user's browser, not the stand-in's. */
 function isClipboardKey({ code, ctrlKey, metaKey }: KeyboardEvent, ...codes: string[]): boolean {
   return (ctrlKey || metaKey) && codes.includes(code);
 }
 
 /**
- * Hands on every key that is not meant for something on this page. An invisible text field has the focus,
- * so that dead keys and input methods can compose, and a paste brings its text along.
+ * Forwards keyboard input to the application unless a control of this page has focus. A hidden textarea holds
+ * the focus, so that dead keys and IMEs can compose and paste events carry their text.
  */
 export function forwardKeyboard({ key: send, readSelection }: Screen): void {
   const field = element("textarea", {
@@ -57,11 +57,11 @@ export function forwardKeyboard({ key: send, readSelection }: Screen): void {
   const takeFocus = () => field.focus({ preventScroll: true });
   takeFocus();
   document.addEventListener("pointerup", (event) => {
-    if (!(event.target as Element).closest("input, .box, .menu")) takeFocus();
+    if (!(event.target as Element).closest("input, .message-box, .menu")) takeFocus();
   });
 
   const forward = (type: "keyDown" | "keyUp") => (event: KeyboardEvent) => {
-    // What had the focus may be gone: a box that was answered, a menu.
+    // Focus falls back to the body when the focused element, such as a message box or menu, is removed.
     if (event.target === document.body) takeFocus();
     else if (event.target !== field) return;
     const composes = event.isComposing || ["Dead", "Process", "Unidentified"].includes(event.key);

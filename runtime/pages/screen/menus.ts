@@ -3,20 +3,20 @@ import { element } from "./dom.ts";
 
 type Pick = (path: readonly number[]) => void;
 
-interface MenuUse {
+interface MenuCallbacks {
   readonly pick: Pick;
-  /** A person closed it without picking anything. */
+  /** Called when the user closes the menu without picking an item. */
   readonly dismissed?: () => void;
   readonly closed?: () => void;
 }
 
 let closeOpenMenu: (() => void) | undefined;
 
-/** Opens a menu whose corner lies at that place, moved as far as it takes to be seen whole. Returns its end. */
+/** Opens a menu at this point, shifted if needed to fit on screen. Returns a function that closes it. */
 export function showMenu(
   items: readonly MenuEntry[],
   at: { x: number; y: number },
-  { pick, dismissed, closed }: MenuUse,
+  { pick, dismissed, closed }: MenuCallbacks,
 ): () => void {
   closeOpenMenu?.();
   const previousFocus = document.activeElement as HTMLElement | null;
@@ -106,7 +106,7 @@ function moveInMenu(menu: HTMLElement, event: KeyboardEvent): void {
   event.stopPropagation();
 }
 
-/** The row of menus at the top of a window or of the display. */
+/** Creates the menu bar of a window, or of the display on macOS. */
 export function createMenuBar(onPick: Pick): {
   element: HTMLElement;
   update(items: readonly MenuEntry[]): void;
@@ -140,7 +140,7 @@ function createBarItem(item: MenuEntry, onPick: Pick): HTMLElement {
     showMenu(item.items, { x: left, y: bottom }, { pick: onPick, closed });
   };
   button.addEventListener("pointerdown", open);
-  // With one menu open, its neighbours open on touch.
+  // While one menu is open, hovering over another item of the bar opens its menu.
   button.addEventListener("pointerenter", () => {
     if (button.parentElement?.querySelector("[aria-expanded=true]")) open();
   });
@@ -151,7 +151,7 @@ export function withoutAccessKey(label: string): string {
   return label.replace(/&(.)/g, "$1");
 }
 
-const MAC_SIGNS: Readonly<Record<string, string>> = {
+const MAC_SYMBOLS: Readonly<Record<string, string>> = {
   CmdOrCtrl: "⌘",
   CommandOrControl: "⌘",
   Command: "⌘",
@@ -167,6 +167,6 @@ const MAC_SIGNS: Readonly<Record<string, string>> = {
 function describeAccelerator(accelerator: string): string {
   const keys = accelerator.split("+");
   if (document.documentElement.dataset.platform === "darwin")
-    return keys.map((key) => MAC_SIGNS[key] ?? key).join("");
+    return keys.map((key) => MAC_SYMBOLS[key] ?? key).join("");
   return keys.map((key) => key.replace(/^(CmdOrCtrl|CommandOrControl|Control)$/, "Ctrl")).join("+");
 }

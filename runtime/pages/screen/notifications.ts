@@ -28,7 +28,7 @@ export function createNotification({ id }: ShownNotification, screen: Screen): E
       });
       reply.placeholder = replyPlaceholder ?? "";
       const wanted = replyPlaceholder === undefined ? buttons : [reply, ...buttons];
-      // A reply that is being written outlives a change of the text above it.
+      // Do not replace the controls while one has focus, so that an update does not interrupt a reply.
       if (!answers.contains(document.activeElement)) answers.replaceChildren(...wanted);
     },
   };

@@ -1,4 +1,4 @@
-import type { Screen, ShownPage, Underneath } from "../../automation/desktop.shared.ts";
+import type { HitTestResult, Screen, ShownPage } from "../../automation/desktop.shared.ts";
 import { type Entry, element, place } from "./dom.ts";
 import { mouseInput } from "./inputForwarding.ts";
 import type { TitleBar } from "./windowFrame.ts";
@@ -7,10 +7,10 @@ export interface PageSurface extends Entry<ShownPage> {
   showPicture(picture: Uint8Array<ArrayBuffer>): Promise<void>;
 }
 
-/** Where a page is seen, and where the mouse reaches it. */
+/** Creates the element that shows a page's frames and forwards mouse input to it. */
 export function createPageSurface({ id }: ShownPage, screen: Screen, titleBar: TitleBar): PageSurface {
   const canvas = element("canvas", { width: 0, height: 0 });
-  const crashed = element("p", { className: "crashed", textContent: "This page's process has ended." });
+  const crashed = element("p", { className: "crashed", textContent: "This page has crashed." });
   const surface = element("div", { className: "page" }, canvas, crashed);
   const context = canvas.getContext("bitmaprenderer")!;
   forwardMouse(surface, id, screen, titleBar);
@@ -33,32 +33,32 @@ export function createPageSurface({ id }: ShownPage, screen: Screen, titleBar: T
 }
 
 function forwardMouse(surface: HTMLElement, id: number, screen: Screen, titleBar: TitleBar): void {
-  let underneath: Underneath = { cursor: "default", drags: false };
+  let hit: HitTestResult = { cursor: "default", drags: false };
   let latestMove: PointerEvent | undefined;
   let isSending = false;
 
-  /** One move at a time is under way, and only the newest is sent after it. */
+  /** Sends one move at a time. Of the moves that arrive in the meantime, only the latest is sent. */
   async function sendMoves(): Promise<void> {
     if (isSending) return;
     isSending = true;
     while (latestMove) {
       const move = mouseInput("mouseMove", latestMove, surface);
       latestMove = undefined;
-      // A page between two documents gives no answer.
-      underneath = (await screen.mouse(id, move).catch(() => undefined)) ?? underneath;
-      surface.style.cursor = underneath.cursor;
+      // The call can fail while the page navigates. Keep the previous result then.
+      hit = (await screen.mouse(id, move).catch(() => undefined)) ?? hit;
+      surface.style.cursor = hit.cursor;
     }
     isSending = false;
   }
 
-  /** Where a page is its own title bar, the window manager keeps the left button to itself. */
-  const isOnTitleBar = ({ button }: MouseEvent) => button === 0 && underneath.drags;
+  /** In a drag region, the left button moves the window and is not sent to the page. */
+  const isOnTitleBar = ({ button }: MouseEvent) => button === 0 && hit.drags;
 
   surface.addEventListener("pointermove", (event) => {
     latestMove = event;
     void sendMoves();
   });
-  // What was touched by the mouse learns that it is no more.
+  // Move the mouse out of the page to clear its hover state.
   surface.addEventListener("pointerleave", () => {
     latestMove = undefined;
     void screen.mouse(id, { type: "mouseMove", x: -1, y: -1 });
@@ -68,7 +68,7 @@ function forwardMouse(surface: HTMLElement, id: number, screen: Screen, titleBar
     else surface.setPointerCapture(event.pointerId);
   });
   surface.addEventListener("dblclick", (event) => isOnTitleBar(event) && titleBar.toggleMaximized());
-  // Mouse events and not pointer events, because they count the clicks.
+  // Use mouse events because pointer events do not carry the click count in `detail`.
   for (const [name, type] of [
     ["mousedown", "mouseDown"],
     ["mouseup", "mouseUp"],

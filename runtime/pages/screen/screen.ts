@@ -1,17 +1,17 @@
 import type {
   Desktop,
   Screen,
-  ShownBox,
+  ShownMessageBox,
   ShownNotification,
   ShownWindow,
   Size,
   Viewer,
 } from "../../automation/desktop.shared.ts";
 import { createCalls } from "../../automation/rpc.shared.ts";
-import { createBox } from "./boxes.ts";
 import { createList, place } from "./dom.ts";
 import { forwardKeyboard } from "./inputForwarding.ts";
 import { showMenu } from "./menus.ts";
+import { createMessageBox } from "./messageBoxes.ts";
 import { createNotification } from "./notifications.ts";
 import { createPanel } from "./panel.ts";
 import { createWindowFrame } from "./windowFrame.ts";
@@ -26,8 +26,8 @@ async function connect(): Promise<Screen> {
     calls.receive(typeof data === "string" ? data : new Uint8Array(data));
   });
   socket.addEventListener("close", () => {
-    calls.close("The application has ended");
-    document.body.className = "ended";
+    calls.close("The application has exited");
+    document.body.className = "exited";
   });
   await new Promise((resolve) => socket.addEventListener("open", resolve));
   const { screen } = await calls.open<{ screen: Screen }>();
@@ -39,7 +39,9 @@ function createViewer(screen: Screen): Viewer {
   const windows = createList(findElement("windows"), (window: ShownWindow) =>
     createWindowFrame(window, screen),
   );
-  const boxes = createList(findElement("boxes"), (box: ShownBox) => createBox(box, screen));
+  const messageBoxes = createList(findElement("message-boxes"), (box: ShownMessageBox) =>
+    createMessageBox(box, screen),
+  );
   const notifications = createList(findElement("notifications"), (notification: ShownNotification) =>
     createNotification(notification, screen),
   );
@@ -53,7 +55,7 @@ function createViewer(screen: Screen): Viewer {
       document.documentElement.style.colorScheme = desktop.dark ? "dark" : "light";
       showPanel(desktop);
       windows.update(desktop.windows.filter((window) => window.state !== "minimized"));
-      boxes.update(desktop.boxes);
+      messageBoxes.update(desktop.messageBoxes);
       notifications.update(desktop.notifications);
       showOpenMenu(desktop.openMenu);
     },
@@ -62,7 +64,7 @@ function createViewer(screen: Screen): Viewer {
   };
 }
 
-/** The menu that the application itself has opened. */
+/** Returns a function that shows or closes the menu opened by the application with `menu.popup()`. */
 function createMenuOpener(screen: Screen): (menu: Desktop["openMenu"]) => void {
   let shown: string | undefined;
   let close: (() => void) | undefined;
@@ -86,22 +88,25 @@ async function showDesktop(): Promise<void> {
   fitDisplay(screen);
   addEventListener("resize", () => fitDisplay(screen));
   forwardKeyboard(screen);
-  // The application has menus of its own.
+  // Suppress the browser's context menu, because the application shows its own.
   addEventListener("contextmenu", (event) => event.preventDefault());
   await screen.watch(createViewer(screen));
 }
 
-/** Resolves once everything is drawn, with the size that it takes; from then on nothing moves. */
+/** Screenshot mode, with animations disabled. Resolves with the size to capture once everything is drawn. */
 async function showPicture(window: string): Promise<Size> {
   const screen = await connect();
-  document.body.className = window === "" ? "desktop still" : "window-alone still";
+  document.body.className = window === "" ? "desktop still" : "single-window still";
   await screen.watch(createViewer(screen), window || undefined);
   return window === "" ? document.body.getBoundingClientRect().toJSON() : moveIntoCorner();
 }
 
-/** The window lies somewhere on the display, and boxes or menus may reach over its edge. */
+/**
+ * Moves the window, with any message boxes and menus that extend past it, to the top left corner. Returns
+ * their combined size.
+ */
 function moveIntoCorner(): Size {
-  const parts = [...document.querySelectorAll(".frame, .content, .box, .menu")];
+  const parts = [...document.querySelectorAll(".frame, .content, .message-box, .menu")];
   const areas = parts.map((part) => part.getBoundingClientRect()).filter(({ width }) => width > 0);
   const left = Math.min(...areas.map((area) => area.left));
   const top = Math.min(...areas.map((area) => area.top));
@@ -112,6 +117,6 @@ function moveIntoCorner(): Size {
   };
 }
 
-const pictured = new URLSearchParams(location.search).get("picture");
-if (pictured === null) void showDesktop();
-else Object.assign(globalThis, { pictured: showPicture(pictured) });
+const windowToCapture = new URLSearchParams(location.search).get("picture");
+if (windowToCapture === null) void showDesktop();
+else Object.assign(globalThis, { pictured: showPicture(windowToCapture) });

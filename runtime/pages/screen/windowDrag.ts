@@ -2,14 +2,17 @@ import type { Area } from "../../automation/desktop.shared.ts";
 import { element } from "./dom.ts";
 
 export interface Draggable {
-  /** Where the window is now, and where a person drags it. */
+  /** Returns the window's current content bounds. */
   getArea(): Area;
   place(area: Area): void;
 }
 
 const EDGES = ["n", "e", "s", "w", "ne", "se", "sw", "nw"] as const;
 
-/** Follows the pointer until it is let go. The application places the window; this page only shows where it is. */
+/**
+ * Tracks the pointer until it is released. Only requests new bounds: the window's element moves when the
+ * stand-in reports them.
+ */
 function drag(
   start: PointerEvent,
   window: Draggable,
@@ -17,7 +20,7 @@ function drag(
 ): void {
   const from = window.getArea();
   const target = start.currentTarget as HTMLElement;
-  const { signal, abort } = createEnd();
+  const { signal, abort } = createAbortHandle();
   const follow = ({ clientX, clientY }: PointerEvent) =>
     window.place(move(from, Math.round(clientX - start.clientX), Math.round(clientY - start.clientY)));
   target.setPointerCapture(start.pointerId);
@@ -25,16 +28,16 @@ function drag(
   target.addEventListener("lostpointercapture", abort, { signal });
 }
 
-function createEnd(): { signal: AbortSignal; abort(): void } {
-  const end = new AbortController();
-  return { signal: end.signal, abort: () => end.abort() };
+function createAbortHandle(): { signal: AbortSignal; abort(): void } {
+  const controller = new AbortController();
+  return { signal: controller.signal, abort: () => controller.abort() };
 }
 
 export function dragWindow(start: PointerEvent, window: Draggable): void {
   drag(start, window, (area, dx, dy) => ({ ...area, x: area.x + dx, y: Math.max(0, area.y + dy) }));
 }
 
-/** The borders and corners by which a window is resized. */
+/** Creates the resize handles for the edges and corners of a window. */
 export function createEdges(window: Draggable): HTMLElement[] {
   return EDGES.map((edge) => {
     const handle = element("div", { className: `edge ${edge}` });

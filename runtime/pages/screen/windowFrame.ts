@@ -9,7 +9,7 @@ export interface WindowFrame extends Entry<ShownWindow> {
   getPage(id: number): PageSurface | undefined;
 }
 
-/** What a title bar does, whether the window manager draws it or the page itself. */
+/** Title bar actions, shared by the native title bar and a page's drag regions. */
 export interface TitleBar {
   startDrag(event: PointerEvent): void;
   toggleMaximized(): void;
@@ -43,7 +43,7 @@ export function createWindowFrame(first: ShownWindow, screen: Screen): WindowFra
   const buttons = createWindowButtons(first, screen);
   const edges = createEdges(draggable);
   const window = element("section", { className: "window" }, frame, content, buttons.element, ...edges);
-  // Before anything in the window hears of it: a click into a window in the background brings it forward.
+  // Use the capture phase, so that a background window is focused before its contents get the click.
   window.addEventListener("pointerdown", () => !shown.focused && screen.focusWindow(id), { capture: true });
 
   return {
