@@ -6,7 +6,7 @@ import { ERROR_REPORT_ENDPOINT } from "../src/errorReporting/errorReportSettings
 import { readErrorReports } from "./errorReports.ts";
 import { startService } from "./service.ts";
 
-test("reports are taken from whoever knows the endpoint's key, compressed or not", async (t) => {
+test("accepts plain and gzipped reports with the endpoint's key, and rejects any other key", async (t) => {
   const service = await startService();
   t.after(() => service.stop());
   const { hostname: host, pathname, username: key } = new URL(ERROR_REPORT_ENDPOINT);
@@ -15,8 +15,8 @@ test("reports are taken from whoever knows the endpoint's key, compressed or not
     new Promise<number | undefined>((resolve, reject) => {
       const path = `/api${pathname}/envelope/?sentry_key=${sentryKey}`;
       const options = { method: "POST", host: address, port, servername: host, path, agent: false };
-      request({ ...options, headers: { host, ...headers }, ca: service.network.certificate }, (answer) =>
-        resolve(answer.resume().statusCode),
+      request({ ...options, headers: { host, ...headers }, ca: service.network.certificate }, (response) =>
+        resolve(response.resume().statusCode),
       )
         .on("error", reject)
         .end(body);

@@ -19,12 +19,15 @@ export const errorReportSite: Site = ({ method, url }) =>
   isReport(method, new URL(url)) ? new Response("{}") : new Response(null, { status: 403 });
 
 export interface ErrorReport {
-  /** "event" for an error; "session" for how a run of the application went. */
+  /** The Sentry item type: "event" for an error, "session" for the outcome of an application run. */
   readonly type: string;
   readonly contents: Readonly<Record<string, unknown>>;
 }
 
-/** What the application has reported so far. One request may hold several reports, two lines for each. */
+/**
+ * Parses the reports received so far. Each request is a Sentry envelope: a header line, then two lines (item
+ * header and payload) per report.
+ */
 export function readErrorReports(requests: readonly ReceivedRequest[]): ErrorReport[] {
   return requests
     .filter(({ method, url }) => isReport(method, new URL(url)))

@@ -2,43 +2,43 @@ import type { ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 
-/** What the service does instead of answering as it should. */
+/** A failure that the service simulates in place of its normal response. */
 export type Fault =
   | { readonly does: "answer late"; readonly milliseconds: number }
   | { readonly does: "answer wrongly"; readonly status: number; readonly body?: string }
   | { readonly does: "redirect"; readonly to: string }
-  /** Promises a body and closes the connection in the middle of it. */
+  /** Sends a Content-Length, then closes the connection partway through the body. */
   | { readonly does: "break off" }
   | { readonly does: "reset the connection" }
   | { readonly does: "never answer" };
 
-export interface FaultyPlace {
+export interface FaultTarget {
   readonly host: string;
-  /** The beginning of the path; every path when absent. */
+  /** Path prefix. Matches every path if omitted. */
   readonly path?: string;
 }
 
 export interface Faults {
-  /** The latest fault of a place counts. Returns its undo. */
-  add(place: FaultyPlace, fault: Fault): () => void;
-  /** Does what the place's fault asks for; true when the request needs no other answer. */
-  strike(url: URL, response: ServerResponse, connection: Socket | undefined): Promise<boolean>;
+  /** Adds a fault and returns a function that removes it. If several match a request, the newest wins. */
+  add(target: FaultTarget, fault: Fault): () => void;
+  /** Applies the fault that matches the URL, if any. Resolves to true if the fault handled the request. */
+  apply(url: URL, response: ServerResponse, connection: Socket | undefined): Promise<boolean>;
 }
 
 export function createFaults(): Faults {
-  const faults = new Map<FaultyPlace, Fault>();
+  const faults = new Map<FaultTarget, Fault>();
 
   const findFault = ({ hostname, pathname }: URL) =>
     [...faults].findLast(([{ host, path = "/" }]) => host === hostname && pathname.startsWith(path))?.[1];
 
   return {
-    add(place, fault) {
-      const key = { ...place };
+    add(target, fault) {
+      const key = { ...target };
       faults.set(key, fault);
       return () => faults.delete(key);
     },
 
-    async strike(url, response, connection) {
+    async apply(url, response, connection) {
       const fault = findFault(url);
       switch (fault?.does) {
         case undefined:

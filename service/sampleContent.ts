@@ -6,7 +6,7 @@ export interface Mail {
   readonly subject: string;
   readonly time: string;
   readonly unread?: boolean;
-  /** Paragraphs; "[label](address)" is a link, here and in documents. */
+  /** Paragraphs. "[label](url)" is a link, here and in documents. */
   readonly text: readonly string[];
 }
 
@@ -23,7 +23,7 @@ export interface SharedDocument {
   readonly title: string;
   readonly by: string;
   readonly edited: string;
-  /** Paragraphs; "# " begins a heading, "- " an item of a list. */
+  /** Paragraphs. "# " starts a heading and "- " a list item. */
   readonly text: readonly string[];
 }
 
@@ -34,7 +34,7 @@ export interface WorkspaceContents {
   readonly documents: readonly SharedDocument[];
 }
 
-/** What the server tells the page about itself. */
+/** The data that the server embeds in the page as JSON. */
 export interface WorkspacePage {
   readonly label: string;
   readonly name: string;

@@ -11,11 +11,11 @@ import {
 import { WORKSPACE_SERVERS } from "./workspaces.ts";
 
 /*
- * Gives a new development profile its workspaces, as if somebody had signed in:
+ * Seeds a new development profile with the sample workspaces, as if the user had signed in:
  * node --import ./runtime/register.ts service/seedProfile.ts <folder>
  */
 const [folder] = process.argv.slice(2);
-if (folder === undefined) throw new Error("Which profile?");
+if (folder === undefined) throw new Error("Missing argument: the profile folder");
 
 mkdirSync(folder, { recursive: true, mode: 0o700 });
 app.setPath("userData", folder);

@@ -14,11 +14,11 @@ before(async () => {
 });
 after(() => service.stop());
 
-/** As the application does it: the name is looked up in the run's own table, only the run's certificate is trusted. */
+/** Sends a request as the application does: through the host mapping, trusting only the run's certificate. */
 function get(path: string, options: RequestOptions = {}): Promise<{ status?: number; body: string }> {
   const [address, port] = service.network.hosts["*.palvix.test"]!.split(":");
   return new Promise((resolve, reject) => {
-    const asked = request(
+    const outgoing = request(
       {
         host: address,
         port,
@@ -29,20 +29,20 @@ function get(path: string, options: RequestOptions = {}): Promise<{ status?: num
         agent: false,
         ...options,
       },
-      (answer) => {
+      (response) => {
         let body = "";
-        answer.setEncoding("utf8").on("data", (part) => {
+        response.setEncoding("utf8").on("data", (part) => {
           body += part;
         });
-        answer.on("end", () => resolve({ status: answer.statusCode, body }));
-        answer.on("error", reject);
+        response.on("end", () => resolve({ status: response.statusCode, body }));
+        response.on("error", reject);
       },
     );
-    asked.on("error", reject).end();
+    outgoing.on("error", reject).end();
   });
 }
 
-test("a workspace answers a client that trusts this run's certificate, and no other client", async () => {
+test("serves a workspace's page and assets over a self-signed certificate that clients must trust", async () => {
   const { status, body } = await get("/inbox");
   assert.equal(status, 200);
   assert.match(body, new RegExp(`<title>${workspace!.name}</title>`));
@@ -53,7 +53,7 @@ test("a workspace answers a client that trusts this run's certificate, and no ot
   assert.equal(service.requests[0]?.url, `https://${host}/inbox`);
 });
 
-test("a part of a host can be made to misbehave, and behaves again afterwards", async () => {
+test("a fault affects only its host and path, and only until it is removed", async () => {
   const faults: [Fault, RegExp][] = [
     [{ does: "reset the connection" }, /ECONNRESET/],
     [{ does: "break off" }, /aborted/],
@@ -73,9 +73,9 @@ test("a part of a host can be made to misbehave, and behaves again afterwards", 
   undo();
 });
 
-test("the service can leave and come back at the same address", async () => {
-  const comeBack = await service.leave();
+test("refuses connections while offline, then listens on the same port again", async () => {
+  const goOnline = await service.leave();
   await assert.rejects(get("/"), /ECONNREFUSED/);
-  await comeBack();
+  await goOnline();
   assert.equal((await get("/")).status, 200);
 });

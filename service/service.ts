@@ -5,7 +5,7 @@ import { createGunzip } from "node:zlib";
 import type { RuntimeSettings } from "../runtime/settings.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { createCertificate } from "./certificate.ts";
-import { createFaults, type Fault, type FaultyPlace } from "./faults.ts";
+import { createFaults, type Fault, type FaultTarget } from "./faults.ts";
 import { findSite } from "./sites.ts";
 
 const HOST_PATTERNS = [DEVELOPMENT_ROOT, `*.${DEVELOPMENT_ROOT}`];
@@ -18,14 +18,14 @@ export interface ReceivedRequest {
   readonly body: string;
 }
 
-/** A small Palvix on this machine. */
+/** A minimal local Palvix server, for development and tests. */
 export interface Service {
-  /** Leads a run of the application here and lets it trust the answers. */
+  /** Runtime settings that map the Palvix hosts to this server and trust its certificate. */
   readonly network: RuntimeSettings["network"];
-  /** Everything that was asked so far, in order. */
+  /** All requests received so far, in order. */
   readonly requests: readonly ReceivedRequest[];
-  /** Makes a host, or a part of it, misbehave. Returns its undo. */
-  misbehave(place: FaultyPlace, fault: Fault): () => void;
+  /** Injects a fault for a host or a path prefix on it. Returns a function that removes the fault. */
+  misbehave(target: FaultTarget, fault: Fault): () => void;
   /** Refuses connections, as if the machine were offline, until the returned function is called. */
   leave(): Promise<() => Promise<void>>;
   stop(): Promise<void>;
@@ -37,7 +37,7 @@ async function readBody(message: IncomingMessage): Promise<string> {
   const isCompressed = message.headers["content-encoding"] === "gzip";
   for await (const part of isCompressed ? message.pipe(createGunzip()) : message) {
     size += part.length;
-    if (size > MAX_BODY_BYTES) throw new Error("The request is larger than anything the application sends");
+    if (size > MAX_BODY_BYTES) throw new Error(`The request body exceeds ${MAX_BODY_BYTES} bytes`);
     parts.push(part);
   }
   return Buffer.concat(parts).toString();
@@ -52,14 +52,14 @@ function readHeaders(message: IncomingMessage): Record<string, string> {
   );
 }
 
-async function sendAnswer(answer: Response, response: ServerResponse): Promise<void> {
-  response.statusCode = answer.status;
-  answer.headers.forEach((value, name) => {
+async function sendResponse(source: Response, response: ServerResponse): Promise<void> {
+  response.statusCode = source.status;
+  source.headers.forEach((value, name) => {
     if (name !== "set-cookie") response.setHeader(name, value);
   });
-  const cookies = answer.headers.getSetCookie();
+  const cookies = source.headers.getSetCookie();
   if (cookies.length > 0) response.setHeader("set-cookie", cookies);
-  response.end(Buffer.from(await answer.arrayBuffer()));
+  response.end(Buffer.from(await source.arrayBuffer()));
 }
 
 export async function startService(): Promise<Service> {
@@ -68,7 +68,7 @@ export async function startService(): Promise<Service> {
   const faults = createFaults();
   const connections = new Map<number, Socket>();
 
-  async function answer(message: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function handleRequest(message: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = new URL(message.url ?? "/", `https://${message.headers.host}`);
     const received = {
       method: message.method ?? "GET",
@@ -77,15 +77,15 @@ export async function startService(): Promise<Service> {
       body: await readBody(message),
     };
     requests.push(received);
-    if (await faults.strike(url, response, connections.get(message.socket.remotePort ?? 0))) return;
+    if (await faults.apply(url, response, connections.get(message.socket.remotePort ?? 0))) return;
     const { method, headers, body } = received;
     const request = new Request(url, { method, headers, body: body === "" ? undefined : body });
-    await sendAnswer(await findSite(url.hostname)(request), response);
+    await sendResponse(await findSite(url.hostname)(request), response);
   }
 
   const server = createServer({ key, cert: certificate }, (message, response) => {
-    answer(message, response).catch((error) => {
-      // The client may be gone; then there is nobody to tell.
+    handleRequest(message, response).catch((error) => {
+      // Ignore the error if the client has disconnected or the response has already started.
       if (response.headersSent || response.destroyed) return;
       console.error(`service: ${message.headers.host}${message.url}`, error);
       response.writeHead(500).end();

@@ -5,7 +5,7 @@ import { WORKSPACES } from "./workspaces.ts";
 
 export type Site = (request: Request) => Response | Promise<Response>;
 
-/** Who answers for which host. Sign-in, the API and whatever else the service has get their line here. */
+/** The request handler for each host. Register new sites, such as sign-in or the API, here. */
 const SITES: ReadonlyMap<string, Site> = new Map([
   ...WORKSPACES.map(
     (workspace) => [`${workspace.label}.${DEVELOPMENT_ROOT}`, createWorkspaceSite(workspace)] as const,
@@ -13,7 +13,7 @@ const SITES: ReadonlyMap<string, Site> = new Map([
   [ERROR_REPORT_HOST, errorReportSite],
 ]);
 
-const nobody: Site = ({ url }) =>
-  new Response(`Nothing of the small Palvix answers at ${new URL(url).host}.\n`, { status: 404 });
+const unknownHostSite: Site = ({ url }) =>
+  new Response(`The local Palvix service has no site for ${new URL(url).host}.\n`, { status: 404 });
 
-export const findSite = (host: string): Site => SITES.get(host) ?? nobody;
+export const findSite = (host: string): Site => SITES.get(host) ?? unknownHostSite;

@@ -8,7 +8,7 @@ const MODULES = ["", "dashboard", "inbox", "chats", "meetings", "documents", "se
 
 let assets: Promise<ReadonlyMap<string, Uint8Array>> | undefined;
 
-/** The page's script and style, bundled when they are first asked for. */
+/** Bundles the page's script and stylesheet on first request. */
 function loadAssets() {
   assets ??= build({
     entryPoints: ["workspace.ts", "workspace.css"],
@@ -27,7 +27,7 @@ function loadAssets() {
 const drawLogo = ({ color, emblem }: Workspace) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 64"><rect width="64" height="64" rx="15" fill="${color}"/><g fill="#fff">${emblem}</g></svg>`;
 
-function writeDocument(workspace: Workspace): string {
+function renderDocument(workspace: Workspace): string {
   const page: WorkspacePage = {
     label: workspace.label,
     name: workspace.name,
@@ -54,21 +54,24 @@ function writeDocument(workspace: Workspace): string {
 `;
 }
 
-const answerWith = (body: string | Uint8Array<ArrayBuffer>, type: string, status = 200) =>
+const createResponse = (body: string | Uint8Array<ArrayBuffer>, type: string, status = 200) =>
   new Response(body, { status, headers: { "content-type": type, "cache-control": "no-cache" } });
 
-/** The web application of one workspace. */
+/** Returns the handler that serves one workspace's web application. */
 export function createWorkspaceSite(workspace: Workspace): Site {
   return async ({ url }) => {
     const { pathname } = new URL(url);
-    if (pathname === "/assets/logo.svg") return answerWith(drawLogo(workspace), "image/svg+xml");
+    if (pathname === "/assets/logo.svg") return createResponse(drawLogo(workspace), "image/svg+xml");
     const asset = /^\/assets\/([^/]+)$/.exec(pathname)?.[1];
     if (asset !== undefined) {
       const contents = (await loadAssets()).get(asset);
       if (!contents) return new Response(null, { status: 404 });
-      return answerWith(new Uint8Array(contents), asset.endsWith(".css") ? "text/css" : "text/javascript");
+      return createResponse(
+        new Uint8Array(contents),
+        asset.endsWith(".css") ? "text/css" : "text/javascript",
+      );
     }
     const isKnown = MODULES.includes(pathname.split("/")[1] ?? "");
-    return answerWith(writeDocument(workspace), "text/html; charset=utf-8", isKnown ? 200 : 404);
+    return createResponse(renderDocument(workspace), "text/html; charset=utf-8", isKnown ? 200 : 404);
   };
 }

@@ -5,14 +5,14 @@ export interface Workspace {
   readonly label: string;
   readonly name: string;
   readonly color: string;
-  /** What stands on the coloured tile, drawn on 64 by 64 units. */
+  /** SVG markup drawn on the coloured logo tile, in a 64 × 64 viewBox. */
   readonly emblem: string;
   readonly workspaceId: number;
   readonly workspaceUserId: number;
   readonly isOwner: boolean;
 }
 
-/** The person who is signed in to a development build. */
+/** The user who is signed in to a development build. */
 export const ACCOUNT = { email: `mara.lindqvist@${DEVELOPMENT_ROOT}`, userHash: "mara-lindqvist" } as const;
 
 const PETAL = "M32 31c-7-6-7-15 0-20 7 5 7 14 0 20Z";
@@ -57,7 +57,7 @@ export const WORKSPACES: readonly Workspace[] = [
 
 export const workspaceUrl = ({ label }: Workspace) => `https://${label}.${DEVELOPMENT_ROOT}/`;
 
-/** The workspaces as the application keeps them once somebody is signed in; ids and partitions follow from these. */
+/** The server records that the application stores after sign-in. Ids and partitions are derived from them. */
 export const WORKSPACE_SERVERS: readonly Server[] = WORKSPACES.map((workspace) => ({
   url: workspaceUrl(workspace),
   title: workspace.name,

@@ -1,20 +1,22 @@
 type Child = Node | string | false | undefined;
 type Attributes = Record<string, string | boolean | undefined | ((event: Event) => void)>;
 
-/** `onclick` and its kin take functions; false and undefined leave an attribute out. */
+/** Creates an element. Functions (`onclick` etc.) become listeners; false and undefined are omitted. */
 export function element<Name extends keyof HTMLElementTagNameMap>(
   name: Name,
   attributes: Attributes = {},
   ...children: Child[]
 ): HTMLElementTagNameMap[Name] {
-  const made = document.createElement(name);
+  const created = document.createElement(name);
   for (const [attribute, value] of Object.entries(attributes)) {
-    if (typeof value === "function") made.addEventListener(attribute.slice(2), value);
+    if (typeof value === "function") created.addEventListener(attribute.slice(2), value);
     else if (value !== undefined && value !== false)
-      made.setAttribute(attribute, value === true ? "" : value);
+      created.setAttribute(attribute, value === true ? "" : value);
   }
-  made.append(...children.filter((child): child is Node | string => child !== undefined && child !== false));
-  return made;
+  created.append(
+    ...children.filter((child): child is Node | string => child !== undefined && child !== false),
+  );
+  return created;
 }
 
 const ICONS = {
@@ -51,12 +53,12 @@ export function avatar(name: string): HTMLElement {
   );
 }
 
-/** "[label](address)" becomes a link; one that leads away from this workspace opens beside it. */
+/** Turns "[label](url)" into links. Absolute URLs get `target="_blank"`. */
 export function withLinks(text: string): Child[] {
   return text.split(/(\[[^\]]+\]\([^)]+\))/).map((part) => {
-    const [, label, address] = /^\[(.+)\]\((.+)\)$/.exec(part) ?? [];
-    if (!label || !address) return part;
-    const leadsAway = !address.startsWith("/");
-    return element("a", { href: address, target: leadsAway && "_blank" }, label);
+    const [, label, url] = /^\[(.+)\]\((.+)\)$/.exec(part) ?? [];
+    if (!label || !url) return part;
+    const isExternal = !url.startsWith("/");
+    return element("a", { href: url, target: isExternal && "_blank" }, label);
   });
 }

@@ -4,8 +4,8 @@ import { refresh } from "./router.ts";
 import type { View } from "./views.ts";
 
 /*
- * A meeting and a clip without camera or microphone: all that is real about them is what the desktop application is
- * told. Both go on while other parts of the workspace are shown, and end with the document.
+ * A simulated meeting and clip recorder. They use no camera or microphone and only report their state to the
+ * desktop application. The state survives in-page navigation and is lost when the document unloads.
  */
 
 const STORAGE_KEY = "clips";
@@ -39,13 +39,13 @@ function saveClip(clip: Clip): void {
   setUnsavedClip(undefined);
 }
 
-function writeLength({ startedAt, endedAt = Date.now() }: Clip): string {
+function formatDuration({ startedAt, endedAt = Date.now() }: Clip): string {
   const seconds = Math.floor((endedAt - startedAt) / 1000);
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 }
 
-const button = (label: string, look: string | undefined, onclick: () => void) =>
-  element("button", { class: look, onclick }, label);
+const button = (label: string, className: string | undefined, onclick: () => void) =>
+  element("button", { class: className, onclick }, label);
 
 const caption = (title: string, ...details: (Node | string)[]) =>
   element("span", {}, element("b", {}, title), element("small", {}, ...details));
@@ -64,17 +64,17 @@ function meetingCard({ rooms, me }: WorkspaceContents): HTMLElement {
       {},
       caption(`${name}: weekly round`, isInMeeting ? "You are in this meeting" : "Going on now"),
       isInMeeting
-        ? button("Leave meeting", "ending", () => setInMeeting(false))
+        ? button("Leave meeting", "danger", () => setInMeeting(false))
         : button("Join meeting", "primary", () => setInMeeting(true)),
     ),
   );
 }
 
 function runningTime(clip: Clip): HTMLElement {
-  const time = element("time", {}, writeLength(clip));
-  const ticking = setInterval(() => {
-    if (time.isConnected) time.textContent = writeLength(clip);
-    else clearInterval(ticking);
+  const time = element("time", {}, formatDuration(clip));
+  const timer = setInterval(() => {
+    if (time.isConnected) time.textContent = formatDuration(clip);
+    else clearInterval(timer);
   }, 250);
   return time;
 }
@@ -90,11 +90,11 @@ function recorder(clip: Clip | undefined): HTMLElement[] {
     return [
       element("i", { class: "live" }),
       caption("Recording", runningTime(clip)),
-      button("Stop recording", "ending", () => setUnsavedClip({ ...clip, endedAt: Date.now() })),
+      button("Stop recording", "danger", () => setUnsavedClip({ ...clip, endedAt: Date.now() })),
     ];
   }
   return [
-    caption("Not saved yet", writeLength(clip)),
+    caption("Not saved yet", formatDuration(clip)),
     button("Discard", undefined, () => setUnsavedClip(undefined)),
     button("Save clip", "primary", () => saveClip(clip)),
   ];
@@ -105,7 +105,7 @@ function savedClip(clip: Clip): HTMLElement {
     dateStyle: "medium",
     timeStyle: "short",
   });
-  return element("footer", {}, icon("meetings"), caption(`Clip of ${when}`, writeLength(clip)));
+  return element("footer", {}, icon("meetings"), caption(`Clip of ${when}`, formatDuration(clip)));
 }
 
 export function showMeetings(contents: WorkspaceContents): View {

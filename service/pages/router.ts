@@ -1,17 +1,17 @@
-/** Asked before the page shown is left for another one of this workspace; resolves to whether it may be. */
+/** Called before an in-page navigation. Resolves to true if the navigation may proceed. */
 type LeavingGuard = () => Promise<boolean>;
 
 let guard: LeavingGuard | undefined;
 let show: () => void = () => {};
-let shownAddress = location.href;
+let shownUrl = location.href;
 
-function showAddress(): void {
+function showLocation(): void {
   guard = undefined;
-  shownAddress = location.href;
+  shownUrl = location.href;
   show();
 }
 
-/** Shows the same page again, for what has changed on it. */
+/** Re-renders the current view after its state has changed. */
 export function refresh(): void {
   show();
 }
@@ -20,29 +20,33 @@ export function guardLeaving(next: LeavingGuard | undefined): void {
   guard = next;
 }
 
-/** The desktop application asks before it reloads or closes the page, or puts it away. */
-export function answerForUnsavedWork(): void {
+/**
+ * Responds to the event that the desktop application dispatches before it reloads, closes or discards the
+ * page: cancels it if there is unsaved work, and acknowledges it otherwise.
+ */
+export function handleBeforeDiscard(): void {
   window.addEventListener("zorbel:desktop-before-discard", (event) => {
     if (guard) event.preventDefault();
     else (event as CustomEvent<{ acknowledged: boolean }>).detail.acknowledged = true;
   });
 }
 
-export async function navigate(address: string): Promise<void> {
+export async function navigate(url: string): Promise<void> {
   if (guard && !(await guard())) return;
-  history.pushState(null, "", address);
-  showAddress();
+  history.pushState(null, "", url);
+  showLocation();
 }
 
 function findOwnLink(event: MouseEvent): HTMLAnchorElement | undefined {
   const link = (event.target as Element).closest("a");
-  const asksForMore = event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey;
-  return link && !asksForMore && link.target === "" && link.origin === location.origin ? link : undefined;
+  const isModifiedClick =
+    event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey;
+  return link && !isModifiedClick && link.target === "" && link.origin === location.origin ? link : undefined;
 }
 
-/** Follows this workspace's links without loading its page again. */
-export function followLinks(showCurrentAddress: () => void): void {
-  show = showCurrentAddress;
+/** Handles same-origin links and history traversal without reloading the document. */
+export function followLinks(render: () => void): void {
+  show = render;
   document.addEventListener("click", (event) => {
     const link = findOwnLink(event);
     if (!link) return;
@@ -51,9 +55,9 @@ export function followLinks(showCurrentAddress: () => void): void {
   });
   window.addEventListener("popstate", async () => {
     const target = location.href;
-    if (!guard) return showAddress();
-    // The browser has moved already: stand where the unsaved page is until the answer is known.
-    history.pushState(null, "", shownAddress);
+    if (!guard) return showLocation();
+    // `popstate` cannot be cancelled, so restore the unsaved view's URL while the guard asks the user.
+    history.pushState(null, "", shownUrl);
     await navigate(target);
   });
 }

@@ -4,7 +4,7 @@ const STORAGE_KEY = "read";
 
 const readIds = () => new Set<string>(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "[]"));
 
-/** Mails and rooms share one list; it lives as long as the workspace's stored data. */
+/** Mails and rooms share one list of read ids, kept in the workspace's `localStorage`. */
 export function markRead(id: string): void {
   localStorage.setItem(STORAGE_KEY, JSON.stringify([...readIds().add(id)]));
 }
@@ -19,7 +19,7 @@ export function countUnread({ inbox, rooms }: WorkspaceContents): { inbox: numbe
   };
 }
 
-/** Another tab of the workspace read something. */
+/** Calls the listener when another tab of this workspace marks something as read. */
 export function onReadElsewhere(listener: () => void): void {
   window.addEventListener("storage", ({ key }) => {
     if (key === STORAGE_KEY) listener();

@@ -143,7 +143,7 @@ export function showChats({ rooms, me }: WorkspaceContents, id: string | undefin
   return { title: room.name, content: element("div", { class: "split open" }, list, pane) };
 }
 
-function writeBlocks(text: readonly string[]): HTMLElement[] {
+function renderBlocks(text: readonly string[]): HTMLElement[] {
   const blocks: HTMLElement[] = [];
   for (const paragraph of text) {
     const [, mark, rest = ""] = /^([#-] )?(.*)$/.exec(paragraph) ?? [];
@@ -164,7 +164,9 @@ const sheet = (document: SharedDocument) =>
       "span",
       { class: "preview", "aria-hidden": "true" },
       element("b", {}, document.title),
-      ...writeBlocks(document.text.slice(0, 6).map((paragraph) => paragraph.replaceAll(/\[|\]\(.*?\)/g, ""))),
+      ...renderBlocks(
+        document.text.slice(0, 6).map((paragraph) => paragraph.replaceAll(/\[|\]\(.*?\)/g, "")),
+      ),
     ),
     element("b", {}, document.title),
     element("small", {}, `${document.edited} by ${document.by}`),
@@ -196,12 +198,12 @@ export function showDocuments({ documents }: WorkspaceContents, id: string | und
       ),
       element("h1", {}, document.title),
       element("header", {}, avatar(document.by), element("small", {}, `${document.by} · ${document.edited}`)),
-      ...writeBlocks(document.text),
+      ...renderBlocks(document.text),
     ),
   };
 }
 
-export const showNothing = (): View => ({
+export const showNotFound = (): View => ({
   title: "Not found",
   content: element(
     "div",

@@ -1,14 +1,14 @@
 import type { WorkspacePage } from "../sampleContent.ts";
 import { avatar, element, icon } from "./element.ts";
 import { isLive, showMeetings } from "./meetings.ts";
-import { answerForUnsavedWork, followLinks } from "./router.ts";
+import { followLinks, handleBeforeDiscard } from "./router.ts";
 import { showSettings } from "./settingsView.ts";
 import { countUnread, onReadElsewhere } from "./unread.ts";
-import { showChats, showDocuments, showInbox, showNothing, type View } from "./views.ts";
+import { showChats, showDocuments, showInbox, showNotFound, type View } from "./views.ts";
 
 declare global {
   interface Window {
-    /** What the desktop application offers to this page. */
+    /** The API that the desktop application's bridge script exposes to this page. */
     readonly Zorbel?: {
       setBadge?(count?: number): void;
       setUserLoggedIn?(isLoggedIn: boolean): void;
@@ -22,7 +22,7 @@ declare global {
 const page: WorkspacePage = JSON.parse(document.getElementById("page")?.textContent ?? "");
 const { contents } = page;
 
-/** Where the application enters a workspace. */
+/** The paths at which the application opens a workspace. Both show the inbox. */
 const HOME_PATHS = ["", "dashboard"];
 
 const MODULES = [
@@ -74,7 +74,7 @@ function sideBar(currentPath: string, unread: Readonly<Record<string, number>>):
 function show(): void {
   const [path = "", id] = location.pathname.slice(1).split("/");
   const module = HOME_PATHS.includes(path) ? MODULES[0] : MODULES.find((one) => one.path === path);
-  const view: View = module ? module.show(contents, id) : showNothing();
+  const view: View = module ? module.show(contents, id) : showNotFound();
   const unread = countUnread(contents);
   const total = unread.inbox + unread.chats;
   document.title = `${total > 0 ? `(${total}) ` : ""}${view.title} | ${page.name}`;
@@ -87,7 +87,7 @@ function reportColorScheme(): void {
 }
 
 followLinks(show);
-answerForUnsavedWork();
+handleBeforeDiscard();
 onReadElsewhere(show);
 show();
 document.documentElement.dataset.zorbelAppRendered = "true";
