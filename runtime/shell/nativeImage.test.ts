@@ -5,7 +5,7 @@ import { decodePng, encodePng } from "./png.ts";
 
 const RED = [255, 0, 0, 255];
 const GREEN = [0, 255, 0, 255];
-const CLEAR = [9, 9, 9, 0];
+const TRANSPARENT = [9, 9, 9, 0];
 
 function create(rows: number[][][]) {
   const pixels = Uint8Array.from(rows.flat(2));
@@ -14,7 +14,7 @@ function create(rows: number[][][]) {
 
 const readPixels = (image: Electron.NativeImage) => [...decodePng(image.toPNG()).pixels];
 
-test("reads a picture of few colours, as icons are", () => {
+test("decodes a palette PNG", () => {
   const icon = nativeImage.createFromDataURL(
     "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAABAAAAAQAgMAAABinRfyAAAACVBMVEXAAAAAgAD///+K/HwIAAAAJUlEQVQI12NYBQQM2IgGBQ4mCIEQW7oyK4phampkGIQAc1G1AQCRxCNbyW92oQAAAABJRU5ErkJggg==",
   );
@@ -24,7 +24,7 @@ test("reads a picture of few colours, as icons are", () => {
   assert.deepEqual(colors, new Set(["192,0,0,255", "0,128,0,255", "255,255,255,255"]));
 });
 
-test("what is no picture gives an empty one", () => {
+test("returns an empty image for invalid data or a missing file", () => {
   const damaged = encodePng({ width: 1, height: 1, pixels: Uint8Array.from(RED) }).subarray(0, 45);
   for (const bytes of [Buffer.alloc(0), Buffer.from("no picture"), damaged]) {
     assert.equal(nativeImage.createFromBuffer(bytes).isEmpty(), true);
@@ -33,17 +33,17 @@ test("what is no picture gives an empty one", () => {
   assert.deepEqual(nativeImage.createEmpty().getSize(), { width: 0, height: 0 });
 });
 
-test("resizing keeps the proportions, and clear pixels do not colour their neighbours", () => {
+test("resize keeps the aspect ratio, and transparent pixels do not tint their neighbours", () => {
   const image = create([
-    [RED, CLEAR, GREEN, GREEN],
-    [RED, CLEAR, GREEN, GREEN],
+    [RED, TRANSPARENT, GREEN, GREEN],
+    [RED, TRANSPARENT, GREEN, GREEN],
   ]);
   assert.deepEqual(image.resize({ width: 8 }).getSize(), { width: 8, height: 4 });
   const small = image.resize({ height: 1 });
   assert.deepEqual(readPixels(small), [255, 0, 0, 128, 0, 255, 0, 255]);
 });
 
-test("JPEG bytes hold the picture's size and end as they should", () => {
+test("toJPEG writes the image size and the end marker, and JPEG input is reported as unsupported", () => {
   const jpeg = create([[RED, GREEN, RED]]).toJPEG(80);
   const frame = jpeg.indexOf(Buffer.from([0xff, 0xc0]));
   assert.deepEqual([jpeg.readUInt16BE(frame + 5), jpeg.readUInt16BE(frame + 7)], [1, 3]);

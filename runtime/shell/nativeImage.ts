@@ -93,7 +93,7 @@ function createEmpty(): ElectronNativeImage {
   return create();
 }
 
-/** What cannot be read as an image gives an empty one. */
+/** Returns an empty image for data that cannot be decoded, as Electron does. */
 function createFromBuffer(
   buffer: Buffer,
   { scaleFactor }: { scaleFactor?: number } = {},
@@ -129,7 +129,7 @@ export const nativeImage = {
   ]),
 };
 
-/** Where Electron takes an image or the path to one. */
+/** For APIs that accept either a `NativeImage` or a file path. */
 export function toNativeImage(image: ElectronNativeImage | string): ElectronNativeImage {
   return typeof image === "string" ? createFromPath(image) : image;
 }

@@ -1,7 +1,7 @@
 import type { Bitmap } from "./png.ts";
 
-/** How much of each old pixel goes into each new one, along one axis. */
-function spread(from: number, to: number): { start: number; weights: number[] }[] {
+/** Returns, for each target pixel along one axis, the first source pixel it covers and the weights. */
+function computeWeights(from: number, to: number): { start: number; weights: number[] }[] {
   const step = from / to;
   return Array.from({ length: to }, (_, index) => {
     const [begin, end] = [index * step, Math.max((index + 1) * step, index * step + 1e-9)];
@@ -14,12 +14,12 @@ function spread(from: number, to: number): { start: number; weights: number[] }[
   });
 }
 
-/** Each new pixel is the mean of the area that it covers; colours count by how opaque they are. */
+/** Resizes by area averaging. Colours are weighted by alpha, so transparent pixels do not bleed. */
 export function resizeBitmap(
   { width, height, pixels }: Bitmap,
   size: { width: number; height: number },
 ): Bitmap {
-  const [columns, rows] = [spread(width, size.width), spread(height, size.height)];
+  const [columns, rows] = [computeWeights(width, size.width), computeWeights(height, size.height)];
   const resized = new Uint8Array(size.width * size.height * 4);
   for (const [y, row] of rows.entries()) {
     for (const [x, column] of columns.entries()) {
