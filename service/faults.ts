@@ -4,13 +4,13 @@ import { setTimeout as wait } from "node:timers/promises";
 
 /** A failure that the service simulates in place of its normal response. */
 export type Fault =
-  | { readonly does: "answer late"; readonly milliseconds: number }
-  | { readonly does: "answer wrongly"; readonly status: number; readonly body?: string }
-  | { readonly does: "redirect"; readonly to: string }
+  | { readonly kind: "delay"; readonly milliseconds: number }
+  | { readonly kind: "respond"; readonly status: number; readonly body?: string }
+  | { readonly kind: "redirect"; readonly to: string }
   /** Sends a Content-Length, then closes the connection partway through the body. */
-  | { readonly does: "break off" }
-  | { readonly does: "reset the connection" }
-  | { readonly does: "never answer" };
+  | { readonly kind: "truncate" }
+  | { readonly kind: "reset" }
+  | { readonly kind: "hang" };
 
 export interface FaultTarget {
   readonly host: string;
@@ -40,13 +40,13 @@ export function createFaults(): Faults {
 
     async apply(url, response, connection) {
       const fault = findFault(url);
-      switch (fault?.does) {
+      switch (fault?.kind) {
         case undefined:
           return false;
-        case "answer late":
+        case "delay":
           await wait(fault.milliseconds, undefined, { ref: false });
           return false;
-        case "answer wrongly":
+        case "respond":
           response
             .writeHead(fault.status, { "content-type": "text/html; charset=utf-8" })
             .end(fault.body ?? "");
@@ -54,14 +54,14 @@ export function createFaults(): Faults {
         case "redirect":
           response.writeHead(302, { location: fault.to }).end();
           return true;
-        case "break off":
+        case "truncate":
           response.writeHead(200, { "content-type": "text/html; charset=utf-8", "content-length": "4096" });
           response.write("<!doctype html><title>Half", () => response.destroy());
           return true;
-        case "reset the connection":
+        case "reset":
           connection?.resetAndDestroy();
           return true;
-        case "never answer":
+        case "hang":
           return true;
       }
     },

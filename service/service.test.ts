@@ -55,26 +55,23 @@ test("serves a workspace's page and assets over a self-signed certificate that c
 
 test("a fault affects only its host and path, and only until it is removed", async () => {
   const faults: [Fault, RegExp][] = [
-    [{ does: "reset the connection" }, /ECONNRESET/],
-    [{ does: "break off" }, /aborted/],
+    [{ kind: "reset" }, /ECONNRESET/],
+    [{ kind: "truncate" }, /aborted/],
   ];
   for (const [fault, error] of faults) {
-    const undo = service.misbehave({ host, path: "/documents" }, fault);
+    const undo = service.injectFault({ host, path: "/documents" }, fault);
     await assert.rejects(get("/documents"), error);
     assert.equal((await get("/inbox")).status, 200);
     undo();
     assert.equal((await get("/documents")).status, 200);
   }
-  const undo = service.misbehave(
-    { host },
-    { does: "answer wrongly", status: 503, body: "Down for a moment" },
-  );
+  const undo = service.injectFault({ host }, { kind: "respond", status: 503, body: "Down for a moment" });
   assert.deepEqual(await get("/"), { status: 503, body: "Down for a moment" });
   undo();
 });
 
 test("refuses connections while offline, then listens on the same port again", async () => {
-  const goOnline = await service.leave();
+  const goOnline = await service.goOffline();
   await assert.rejects(get("/"), /ECONNREFUSED/);
   await goOnline();
   assert.equal((await get("/")).status, 200);

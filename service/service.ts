@@ -25,9 +25,9 @@ export interface Service {
   /** All requests received so far, in order. */
   readonly requests: readonly ReceivedRequest[];
   /** Injects a fault for a host or a path prefix on it. Returns a function that removes the fault. */
-  misbehave(target: FaultTarget, fault: Fault): () => void;
+  injectFault(target: FaultTarget, fault: Fault): () => void;
   /** Refuses connections, as if the machine were offline, until the returned function is called. */
-  leave(): Promise<() => Promise<void>>;
+  goOffline(): Promise<() => Promise<void>>;
   stop(): Promise<void>;
 }
 
@@ -119,8 +119,8 @@ export async function startService(): Promise<Service> {
       certificate,
     },
     requests,
-    misbehave: faults.add,
-    async leave() {
+    injectFault: faults.add,
+    async goOffline() {
       await close();
       return () => listen(port);
     },

@@ -47,7 +47,7 @@ test("a hung root page is killed and reloaded", async () => {
     environment: { NODE_OPTIONS, CHANGE_DELAY: "10000:2000" },
   });
   const shell = await findShell(application);
-  await application.automation.pages.setPatience(2000);
+  await application.automation.pages.setHangTimeout(2000);
   await application.automation.pages.hang(shell.id);
   await application.waitForOutput(/recovering renderer.*renderer recovered/s);
   assert.notEqual(await shell.text(), "");

@@ -31,7 +31,7 @@ async function waitForSplashCloseReason(application: Application): Promise<strin
 
 test("the splash covers the window until the workspace paints, and leaves it focused", async (t) => {
   const body = "<title>Slow</title><main style='height: 100vh'>Inbox</main>";
-  t.after(service.misbehave(firstWorkspace, { does: "answer wrongly", status: 200, body }));
+  t.after(service.injectFault(firstWorkspace, { kind: "respond", status: 200, body }));
   await using application = await startWith(WORKSPACE_SERVERS);
   const readWindow = async () => (await application.automation.windows.list())[0]!;
   const splash = await application.page("launch-splash.html");
@@ -70,7 +70,7 @@ test("without a workspace, the splash closes as soon as the root page is ready",
 });
 
 test("the splash closes when the first workspace is unreachable", async (t) => {
-  t.after(await service.leave());
+  t.after(await service.goOffline());
   await using application = await startWith(WORKSPACE_SERVERS);
   // The reason depends on whether the load fails before the root page has requested the view.
   assert.match((await waitForSplashCloseReason(application))!, /^(workspace-load-failed|no-workspace-view)$/);

@@ -182,7 +182,7 @@ function checkOrderOfEvents(): void {
 
 test(`pages that crash, hang or close never change the tabs or leak a view (SEED=${seed})`, async () => {
   const random = createRandom(seed);
-  await automation.pages.setPatience(300);
+  await automation.pages.setHangTimeout(300);
   const stopFaults = new AbortController();
   const faults = injectFaults(createRandom(seed + 1), stopFaults.signal);
   try {
@@ -195,7 +195,7 @@ test(`pages that crash, hang or close never change the tabs or leak a view (SEED
     await faults;
   }
 
-  await automation.pages.setPatience(MS_PER_MINUTE);
+  await automation.pages.setHangTimeout(MS_PER_MINUTE);
   for (const workspace of workspaces) {
     await showWorkspace(workspace);
     await waitUntilUsable(random);

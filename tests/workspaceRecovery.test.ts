@@ -68,27 +68,27 @@ test("a hung tab offers Wait or Reload, and the dialog closes when the page resp
   const page = await show(TIDEWATER, 0);
   const loadedAt = await page.evaluate("performance.timeOrigin");
   const hang = async () => {
-    await automation.pages.setPatience(1500);
+    await automation.pages.setHangTimeout(1500);
     await automation.pages.hang(page.id);
     const box = await waitFor(
       "the unresponsive-page dialog",
       async () => (await automation.messageBoxes.list())[0],
     );
-    await automation.pages.setPatience(60_000);
+    await automation.pages.setHangTimeout(60_000);
     return box;
   };
-  const free = async () => {
-    await automation.pages.free(page.id);
+  const unhang = async () => {
+    await automation.pages.unhang(page.id);
     assert.equal(await page.evaluate("performance.timeOrigin"), loadedAt);
     await waitFor("the dialog to close", async () => (await automation.messageBoxes.list()).length === 0);
   };
 
   const box = await hang();
   assert.deepEqual([box.message, box.buttons], [`${TIDEWATER.title} isn’t responding`, ["Wait", "Reload"]]);
-  await free();
+  await unhang();
 
   await automation.messageBoxes.answer((await hang()).id, { button: "Wait" });
-  await free();
+  await unhang();
 
   await automation.messageBoxes.answer((await hang()).id, { button: "Reload" });
   await page.waitFor(`performance.timeOrigin !== ${loadedAt}`);
@@ -97,9 +97,9 @@ test("a hung tab offers Wait or Reload, and the dialog closes when the page resp
 
 test("a first load that gets a 204 response is retried without showing an error", async () => {
   const url = new URL(TIDEWATER.tabs![1]!.url);
-  const removeFault = service.misbehave(
+  const removeFault = service.injectFault(
     { host: url.host, path: url.pathname },
-    { does: "answer wrongly", status: 204 },
+    { kind: "respond", status: 204 },
   );
   await clickTab(TIDEWATER, 1);
   await waitFor("a retry", () => service.requests.filter((request) => request.url === url.href).length > 1);
@@ -111,7 +111,7 @@ test("a first load that gets a 204 response is retried without showing an error"
 test("a first load redirected out of the workspace fails at once, and a reload retries it", async () => {
   const url = new URL(TIDEWATER.tabs![2]!.url);
   const to = `${LARKSPUR.url}led-astray`;
-  const removeFault = service.misbehave({ host: url.host, path: url.pathname }, { does: "redirect", to });
+  const removeFault = service.injectFault({ host: url.host, path: url.pathname }, { kind: "redirect", to });
   await clickTab(TIDEWATER, 2);
   await waitForNotice("Can’t reach");
   removeFault();

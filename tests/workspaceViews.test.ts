@@ -187,7 +187,7 @@ test("the window follows the workspace's colour scheme, and so does a tab before
   await show(LARKSPUR, 0);
   await waitForScheme("dark");
 
-  service.misbehave({ host: new URL(LARKSPUR.url).host }, { does: "never answer" });
+  service.injectFault({ host: new URL(LARKSPUR.url).host }, { kind: "hang" });
   await window.click('button[aria-label="New tab"]');
   await waitForBackground("#131318");
   await waitForScheme("dark");

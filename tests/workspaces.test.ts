@@ -120,7 +120,7 @@ test("a crashed page reloads automatically", async () => {
 });
 
 test("an unreachable workspace shows an error notice and can be reloaded from it", async () => {
-  const restoreService = await service.leave();
+  const restoreService = await service.goOffline();
   await select(window, NAMES[2]!);
   await window.waitFor(`document.body.innerText.includes("Can’t reach the workspace")`);
   await application.waitFor(

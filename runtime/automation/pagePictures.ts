@@ -31,7 +31,7 @@ export function watchPage(page: Page, show: FrameListener): () => void {
   screencast.start();
   return () => {
     screencast.watchers.delete(show);
-    if (screencast.watchers.size === 0) page.devtools.tell("Page.stopScreencast");
+    if (screencast.watchers.size === 0) page.devtools.sendAndForget("Page.stopScreencast");
   };
 }
 
@@ -80,7 +80,7 @@ function createScreencast(page: Page): Screencast {
     devtools.on("Page.screencastFrame", async ({ data, sessionId }) => {
       if (!page.isClosed) await showFrame(data);
       // Acknowledge only after drawing: Chromium waits for this, so slow viewers are not flooded.
-      devtools.tell("Page.screencastFrameAck", { sessionId });
+      devtools.sendAndForget("Page.screencastFrameAck", { sessionId });
     });
     // Views overlap, so capture with a transparent background. The screen page draws each view's colour.
     const transparent = { color: { r: 0, g: 0, b: 0, a: 0 } };
@@ -94,8 +94,8 @@ function createScreencast(page: Page): Screencast {
     start() {
       ready.then(() => {
         latest = "";
-        page.devtools.tell("Page.stopScreencast");
-        page.devtools.tell("Page.startScreencast", { format: "png" });
+        page.devtools.sendAndForget("Page.stopScreencast");
+        page.devtools.sendAndForget("Page.startScreencast", { format: "png" });
       }, ignore);
     },
   };

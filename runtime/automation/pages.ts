@@ -43,7 +43,7 @@ function describePage(contents: WebContents): PageDescription {
 }
 
 /** Returns the page that a click at this point of `pageId` would hit: that page or a view covering it. */
-function findReached(pageId: number, x: number, y: number): number | undefined {
+function findPageAt(pageId: number, x: number, y: number): number | undefined {
   const { pages = [] } = findWindow(pageId) ?? {};
   const own = pages.find(({ id }) => id === pageId)?.area;
   return pages.findLast(({ area }) => {
@@ -84,7 +84,7 @@ async function evaluate(id: number, code: string, world: "page" | "bridge" = "pa
 
 export const pages = {
   list: () => webContents.getAllWebContents().map(describePage),
-  findReached,
+  findPageAt,
   input: sendInput,
   evaluate,
   picture: (id: number) => findPage(id).picture(),
@@ -92,11 +92,11 @@ export const pages = {
   crash: (id: number) => findPage(id).contents.forcefullyCrashRenderer(),
   /** Destroys the page without asking the page or the application first. */
   close: (id: number) => findPage(id).destroy(),
-  /** Blocks the page in an endless loop until `free` is called. */
-  hang: (id: number) => findPage(id).devtools.tell("Runtime.evaluate", { expression: "for (;;);" }),
+  /** Blocks the page in an endless loop until `unhang` is called. */
+  hang: (id: number) => findPage(id).devtools.sendAndForget("Runtime.evaluate", { expression: "for (;;);" }),
   /** Sets how long a page may take to reply to a ping before 'unresponsive' is emitted. */
-  setPatience(milliseconds: number) {
-    heartbeat.patience = milliseconds;
+  setHangTimeout(milliseconds: number) {
+    heartbeat.timeout = milliseconds;
   },
-  free: (id: number) => findPage(id).devtools.tell("Runtime.terminateExecution"),
+  unhang: (id: number) => findPage(id).devtools.sendAndForget("Runtime.terminateExecution"),
 };

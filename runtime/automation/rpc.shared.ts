@@ -5,19 +5,19 @@
  */
 
 /** The type that the other side receives when a `T` is sent. */
-export type Sent<T> = T extends (...parameters: infer P) => infer R
-  ? (...parameters: P) => Promise<Sent<Awaited<R>>>
+export type Remote<T> = T extends (...parameters: infer P) => infer R
+  ? (...parameters: P) => Promise<Remote<Awaited<R>>>
   : T extends Uint8Array
     ? Uint8Array<ArrayBuffer>
     : T extends object
-      ? { [Key in keyof T]: Sent<T[Key]> }
+      ? { [Key in keyof T]: Remote<T[Key]> }
       : T;
 
 export type Message = string | Uint8Array<ArrayBuffer>;
 
 export interface Calls {
   /** Returns a proxy for the API that the other side exposes. */
-  open<T>(): Promise<Sent<T>>;
+  open<T>(): Promise<Remote<T>>;
   receive(message: Message): void;
   /** Rejects all pending and future calls with this reason. */
   close(reason: string): void;
@@ -100,7 +100,7 @@ export function createCalls(send: (message: Message) => void, api?: object): Cal
   }
 
   return {
-    open: <T>() => call(OPEN, []) as Promise<Sent<T>>,
+    open: <T>() => call(OPEN, []) as Promise<Remote<T>>,
     receive(message) {
       const envelope = unpack(message, connect);
       if ("call" in envelope) void answer(envelope);

@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 import { type RuntimeSettings, SETTINGS_VARIABLE } from "../settings.ts";
 
 /** Runtime settings in which only those without a default are required. */
-export type GivenSettings = Pick<RuntimeSettings, "appPath" | "appData"> & Partial<RuntimeSettings>;
+export type RunSettings = Pick<RuntimeSettings, "appPath" | "appData"> & Partial<RuntimeSettings>;
 
 export interface Exit {
   readonly code: number | null;
@@ -67,7 +67,7 @@ process.once("exit", () => {
   for (const run of runs) run.end();
 });
 
-export function startRun(settings: GivenSettings, environment: Readonly<Record<string, string>>): Run {
+export function startRun(settings: RunSettings, environment: Readonly<Record<string, string>>): Run {
   const child = spawn(process.execPath, ARGUMENTS, {
     env: { ...environment, [SETTINGS_VARIABLE]: JSON.stringify(settings) },
     stdio: ["ignore", "pipe", "pipe", "ipc"],

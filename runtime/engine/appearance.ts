@@ -47,13 +47,13 @@ export class Appearance {
     return host.isShown() || !backgroundThrottling ? "visible" : "hidden";
   }
 
-  refresh(devtools: Pick<DevtoolsSession, "send" | "tell">): void {
+  refresh(devtools: Pick<DevtoolsSession, "send" | "sendAndForget">): void {
     const { host } = this.#page;
     const bounds = host.getScreenBounds();
     const { size, scaleFactor } = getApplication().getDisplay(bounds);
     const { zoomFactor } = this;
     this.#shownZoomFactor = zoomFactor;
-    devtools.tell("Emulation.setDeviceMetricsOverride", {
+    devtools.sendAndForget("Emulation.setDeviceMetricsOverride", {
       // Zoom is emulated as a smaller viewport with a higher device scale factor.
       width: Math.max(1, Math.round(bounds.width / zoomFactor)),
       height: Math.max(1, Math.round(bounds.height / zoomFactor)),
@@ -104,22 +104,22 @@ export class Appearance {
     return devtools.send("Emulation.setEmulatedMedia", { media, features: all });
   }
 
-  #syncFocus(devtools: Pick<DevtoolsSession, "tell">): void {
+  #syncFocus(devtools: Pick<DevtoolsSession, "sendAndForget">): void {
     const isFocused = this.#page.host.isFocused();
     if (isFocused === this.#isFocused) return;
     this.#isFocused = isFocused;
-    devtools.tell("Emulation.setFocusEmulationEnabled", { enabled: isFocused });
+    devtools.sendAndForget("Emulation.setFocusEmulationEnabled", { enabled: isFocused });
     emitSafely(this.#page.contents, isFocused ? "focus" : "blur");
   }
 
-  #syncVisibility(devtools: Pick<DevtoolsSession, "send" | "tell">): void {
+  #syncVisibility(devtools: Pick<DevtoolsSession, "send" | "sendAndForget">): void {
     const isHidden = this.visibilityState === "hidden";
     if (isHidden === this.#isHidden) return;
     this.#isHidden = isHidden;
 
     const name = JSON.stringify(this.#page.worlds.settings.visibility);
     for (const executionContextId of this.#page.frames.pageContexts()) {
-      devtools.tell("Runtime.callFunctionOn", {
+      devtools.sendAndForget("Runtime.callFunctionOn", {
         executionContextId,
         functionDeclaration: `function (detail) {
           document.dispatchEvent(new CustomEvent(${name}, { detail }));
@@ -131,7 +131,7 @@ export class Appearance {
 
     for (const marker of this.#hiddenMarkers.splice(0)) {
       const remove = (identifier: string) =>
-        devtools.tell("Page.removeScriptToEvaluateOnNewDocument", { identifier });
+        devtools.sendAndForget("Page.removeScriptToEvaluateOnNewDocument", { identifier });
       marker.then(remove, () => {});
     }
     if (isHidden)

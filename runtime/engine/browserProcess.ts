@@ -70,8 +70,8 @@ export class Browser {
       ...["browser", "tab", "browser_ui"].map((type) => ({ type, exclude: true })),
       { exclude: false },
     ];
-    devtools.tell("Target.setDiscoverTargets", { discover: true, filter });
-    devtools.tell("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
+    devtools.sendAndForget("Target.setDiscoverTargets", { discover: true, filter });
+    devtools.sendAndForget("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
     browser.#grantEverything();
     await devtools.send("Target.setAutoAttach", {
       autoAttach: true,
@@ -151,7 +151,10 @@ export class Browser {
 
   /** Chromium must never prompt. The guards in inPage/permissionGuards.ts ask the application instead. */
   #grantEverything(browserContextId?: string): void {
-    this.devtools.tell("Browser.grantPermissions", { permissions: [...PERMISSIONS], browserContextId });
+    this.devtools.sendAndForget("Browser.grantPermissions", {
+      permissions: [...PERMISSIONS],
+      browserContextId,
+    });
   }
 
   #attach({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
@@ -159,7 +162,7 @@ export class Browser {
     const { targetId: id, type, openerId, browserContextId } = targetInfo;
     if (type !== "page") {
       this.#workers.set(id, browserContextId);
-      devtools.tell("Runtime.runIfWaitingForDebugger");
+      devtools.sendAndForget("Runtime.runIfWaitingForDebugger");
     }
     // Skip workers. A hidden page has the target type "other".
     if (type !== "page" && type !== "other") return;

@@ -128,7 +128,7 @@ export async function launchChromium(profile: string): Promise<Chromium> {
     processId: child.pid!,
     async close() {
       state = "closing";
-      connection.browser.tell("Browser.close");
+      connection.browser.sendAndForget("Browser.close");
       await keepProcess(ended);
     },
   };

@@ -75,7 +75,7 @@ test("a crashed page keeps its id, drops messages and recovers on reload", async
 test("emits 'unresponsive' for a hung page and 'responsive' when it recovers", async (context) => {
   const usual = { ...heartbeat };
   context.after(() => Object.assign(heartbeat, usual));
-  Object.assign(heartbeat, { interval: 50, patience: 500 });
+  Object.assign(heartbeat, { interval: 50, timeout: 500 });
   const page = openPage();
   await page.loadURL(`${server.origin}/`);
   const unresponsive = waitFor(page, "unresponsive");

@@ -60,13 +60,13 @@ export class Page implements PageControl {
   isClosed = false;
 
   /** Sends commands in order, queueing them until the target is ready. */
-  readonly devtools: Pick<DevtoolsSession, "send" | "tell"> = {
+  readonly devtools: Pick<DevtoolsSession, "send" | "sendAndForget"> = {
     send: async (command, ...parameters) => {
       this.#start();
       const { devtools } = await keepProcess(this.#target.promise);
       return devtools.send(command, ...parameters);
     },
-    tell: (command, ...parameters) => {
+    sendAndForget: (command, ...parameters) => {
       this.devtools.send(command, ...parameters).catch(() => {});
     },
   };
@@ -136,7 +136,7 @@ export class Page implements PageControl {
 
   /** Runs an editing command such as "copy" or "undo". */
   edit(command: string): void {
-    this.devtools.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
+    this.devtools.sendAndForget("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
   }
 
   get userAgent(): string {
@@ -145,7 +145,7 @@ export class Page implements PageControl {
 
   set userAgent(userAgent: string) {
     this.#userAgent = userAgent;
-    this.devtools.tell("Emulation.setUserAgentOverride", { userAgent });
+    this.devtools.sendAndForget("Emulation.setUserAgentOverride", { userAgent });
   }
 
   /** Only tracks the state and emits the events. No DevTools window is opened. */
@@ -200,7 +200,7 @@ export class Page implements PageControl {
   }
 
   #connect(online: boolean): void {
-    this.devtools.tell("Network.emulateNetworkConditions", {
+    this.devtools.sendAndForget("Network.emulateNetworkConditions", {
       offline: !online,
       latency: 0,
       downloadThroughput: -1,
@@ -243,12 +243,12 @@ export class Page implements PageControl {
     this.dialogs.follow(devtools);
     followConsole(this, devtools);
 
-    devtools.tell("Page.enable");
-    devtools.tell("Runtime.enable");
-    devtools.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    devtools.sendAndForget("Page.enable");
+    devtools.sendAndForget("Runtime.enable");
+    devtools.sendAndForget("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
     this.worlds.install(devtools, scripts);
     const { userAgent } = this;
-    if (userAgent) devtools.tell("Emulation.setUserAgentOverride", { userAgent });
+    if (userAgent) devtools.sendAndForget("Emulation.setUserAgentOverride", { userAgent });
     this.appearance.refresh(devtools);
     // Await the response: a navigation may swap renderers, and the new one inherits only the commands that
     // the old one acknowledged.

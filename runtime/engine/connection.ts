@@ -27,7 +27,7 @@ export interface DevtoolsSession {
     ...parameters: Commands[Name]["paramsType"]
   ): Promise<Commands[Name]["returnType"]>;
   /** Like `send`, but ignores the result and any error, such as the target having closed. */
-  tell<Name extends Command>(command: Name, ...parameters: Commands[Name]["paramsType"]): void;
+  sendAndForget<Name extends Command>(command: Name, ...parameters: Commands[Name]["paramsType"]): void;
   on<Name extends EventName>(event: Name, listener: (event: Events[Name][0]) => void): void;
   /** Like `on`, but the listener is called immediately even while `hold` is queueing events. */
   watch<Name extends EventName>(event: Name, listener: (event: Events[Name][0]) => void): void;
@@ -92,7 +92,7 @@ export function createConnection(
           waiting.set(id, { sessionId, resolve: resolve as (result: unknown) => void, reject: fail });
         });
       },
-      tell(command, ...parameters) {
+      sendAndForget(command, ...parameters) {
         session.send(command, ...parameters).catch(() => {});
       },
       on(event, listener) {

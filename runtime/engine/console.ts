@@ -47,7 +47,7 @@ export function followConsole(page: Page, devtools: DevtoolsSession): void {
     print("error", `${text} ${reason}`.trim(), exceptionDetails, executionContextId);
   });
   devtools.on("Log.entryAdded", ({ entry }) => print(entry.level, entry.text, entry));
-  devtools.tell("Log.enable");
+  devtools.sendAndForget("Log.enable");
 }
 
 function describe({ type, value, description }: Protocol.Runtime.RemoteObject): string {

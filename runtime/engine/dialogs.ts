@@ -51,13 +51,13 @@ export class Dialogs {
     const { devtools } = this.#page;
     void this.#refusal.then(() => {
       // Chromium honours `beforeunload` only after a user gesture. Electron always does, so fake one.
-      devtools.tell("Runtime.evaluate", { expression: "0", userGesture: true });
-      devtools.tell("Page.close");
+      devtools.sendAndForget("Runtime.evaluate", { expression: "0", userGesture: true });
+      devtools.sendAndForget("Page.close");
     });
     // Chromium normally force-closes a hung page, but not while DevTools is attached.
     const timeout = setTimeout(() => {
       if (!this.isOpen) this.#page.destroy();
-    }, heartbeat.patience);
+    }, heartbeat.timeout);
     const unloading = Promise.withResolvers<boolean>();
     void unloading.promise.then(() => clearTimeout(timeout));
     return unloading;
@@ -76,7 +76,7 @@ export class Dialogs {
   #handleBeforeUnload(devtools: DevtoolsSession): void {
     // `preventDefault()` on 'will-prevent-unload' overrides the page and lets it unload.
     const accept = emitVetoable(this.#page.contents, "will-prevent-unload");
-    devtools.tell("Page.handleJavaScriptDialog", { accept });
+    devtools.sendAndForget("Page.handleJavaScriptDialog", { accept });
     if (accept) return;
     this.#refusal = devtools.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
     this.#finishUnloading(false);
@@ -86,7 +86,7 @@ export class Dialogs {
     this.#open += 1;
     const answer = await this.#answer(opening);
     this.#open -= 1;
-    devtools.tell("Page.handleJavaScriptDialog", answer);
+    devtools.sendAndForget("Page.handleJavaScriptDialog", answer);
   }
 
   async #answer({

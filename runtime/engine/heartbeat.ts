@@ -2,7 +2,7 @@ import { emitSafely } from "../shell/shellEvents.ts";
 import type { Page } from "./chromiumPage.ts";
 
 /** In milliseconds. Generous, so that a busy machine does not look like a hang. Tests can shorten both. */
-export const heartbeat = { interval: 1000, patience: 5000 };
+export const heartbeat = { interval: 1000, timeout: 5000 };
 
 /** Pings the renderer and emits 'unresponsive' and 'responsive'. Returns a function that stops it. */
 export function watchHeartbeat(page: Page): () => void {
@@ -21,7 +21,7 @@ export function watchHeartbeat(page: Page): () => void {
       }
       isHanging = true;
       emitSafely(page.contents, "unresponsive");
-    }, heartbeat.patience);
+    }, heartbeat.timeout);
     const answered = () => {
       clearTimeout(waiting);
       waiting = undefined;

@@ -50,13 +50,13 @@ export class History {
 
   goToIndex(index: number): void {
     const entry = this.entries[index];
-    if (entry) this.#page.devtools.tell("Page.navigateToHistoryEntry", { entryId: entry.id });
+    if (entry) this.#page.devtools.sendAndForget("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
   /** Removes every entry except the current one. */
   clear(): void {
     this.entries = this.entries.slice(this.activeIndex, this.activeIndex + 1);
     this.activeIndex = this.entries.length - 1;
-    this.#page.devtools.tell("Page.resetNavigationHistory");
+    this.#page.devtools.sendAndForget("Page.resetNavigationHistory");
   }
 }

@@ -9,7 +9,7 @@ import {
   type WorldScripts,
 } from "./worldScripts.ts";
 
-type Sender = Pick<DevtoolsSession, "send" | "tell">;
+type Sender = Pick<DevtoolsSession, "send" | "sendAndForget">;
 
 /** Installs the stand-in's scripts in a page's main world and bridge world, and routes their messages. */
 export class PageWorlds {
@@ -26,9 +26,9 @@ export class PageWorlds {
     this.#scripts = scripts;
     this.#follow(devtools);
     const { report, send } = this.settings;
-    devtools.tell("Runtime.addBinding", { name: report });
-    devtools.tell("Runtime.addBinding", { name: send, executionContextName: BRIDGE_WORLD });
-    devtools.tell("Page.addScriptToEvaluateOnNewDocument", {
+    devtools.sendAndForget("Runtime.addBinding", { name: report });
+    devtools.sendAndForget("Runtime.addBinding", { name: send, executionContextName: BRIDGE_WORLD });
+    devtools.sendAndForget("Page.addScriptToEvaluateOnNewDocument", {
       source: composePageWorld(scripts, this.settings),
     });
     void this.renewBridge(devtools);
@@ -50,7 +50,9 @@ export class PageWorlds {
     );
     this.#bridge = { source, identifier };
     if (former) {
-      devtools.tell("Page.removeScriptToEvaluateOnNewDocument", { identifier: await former.identifier });
+      devtools.sendAndForget("Page.removeScriptToEvaluateOnNewDocument", {
+        identifier: await former.identifier,
+      });
     }
     await identifier;
   }

@@ -63,7 +63,7 @@ export class Permissions {
     const executionContextId = this.#page.frames.contextOf(frame, "page");
     if (executionContextId === undefined) return;
     const name = JSON.stringify(this.#page.worlds.settings.answer);
-    this.#page.devtools.tell("Runtime.callFunctionOn", {
+    this.#page.devtools.sendAndForget("Runtime.callFunctionOn", {
       executionContextId,
       functionDeclaration: `function (detail) { document.dispatchEvent(new CustomEvent(${name}, { detail })) }`,
       arguments: [{ value: { id, granted } }],

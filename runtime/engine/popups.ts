@@ -49,7 +49,7 @@ export class Popups {
     const decision = this.#allowed.shift();
     if (!decision) {
       // The popup bypassed inPage/newWindows.ts (a form target, for example), so it was never allowed.
-      target.browser.devtools.tell("Target.closeTarget", { targetId: target.id });
+      target.browser.devtools.sendAndForget("Target.closeTarget", { targetId: target.id });
       return;
     }
     const { details, response } = decision;

@@ -36,9 +36,10 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
   const { requestId, frameId, resourceType } = paused;
   const page = browser.pageOf(frameId);
   if (isAnswered(paused)) return passResponse(browser, page, paused);
-  if (isIcon(paused)) return devtools.tell("Fetch.fulfillRequest", { requestId, responseCode: 204 });
+  if (isIcon(paused)) return devtools.sendAndForget("Fetch.fulfillRequest", { requestId, responseCode: 204 });
 
-  const fail = (errorReason: ErrorReason) => devtools.tell("Fetch.failRequest", { requestId, errorReason });
+  const fail = (errorReason: ErrorReason) =>
+    devtools.sendAndForget("Fetch.failRequest", { requestId, errorReason });
   if (resourceType === "Document" && page) {
     await page.isReady;
     if (!page.navigation.allows(frameId, readUrl(paused), isRedirect(paused))) return fail("Aborted");
@@ -52,11 +53,11 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
     if (redirectURL) return redirect(browser, requestId, redirectURL);
 
     const preflight = answerPreflight(paused, details.url);
-    if (preflight) return devtools.tell("Fetch.fulfillRequest", { requestId, ...preflight });
+    if (preflight) return devtools.sendAndForget("Fetch.fulfillRequest", { requestId, ...preflight });
     const handler = protocol.handlerFor(details.url);
     if (handler) {
       const response = await handler(toRequest(paused));
-      return devtools.tell("Fetch.fulfillRequest", {
+      return devtools.sendAndForget("Fetch.fulfillRequest", {
         requestId,
         ...(await toFulfilment(response, page, details.url)),
       });
@@ -74,7 +75,7 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
 
 function redirect({ devtools }: Browser, requestId: string, address: string): void {
   const responseHeaders = [{ name: "location", value: address }];
-  devtools.tell("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
+  devtools.sendAndForget("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders });
 }
 
 async function passRequest(browser: Browser, paused: Paused, details: RequestDetails): Promise<void> {
@@ -86,7 +87,7 @@ async function passRequest(browser: Browser, paused: Paused, details: RequestDet
   const headers =
     sending.requestHeaders &&
     Object.entries(sending.requestHeaders).map(([name, value]) => ({ name, value: String(value) }));
-  browser.devtools.tell("Fetch.continueRequest", {
+  browser.devtools.sendAndForget("Fetch.continueRequest", {
     requestId,
     headers,
     interceptResponse: resourceType === "Document",
@@ -115,7 +116,7 @@ async function fetchInMainProcess(browser: Browser, paused: Paused, details: Req
   } = answer.headers;
   const response = toResponse({ ...answer, headers });
   const fulfilment = await toFulfilment(response, browser.pageOf(frameId));
-  browser.devtools.tell("Fetch.fulfillRequest", { requestId, ...fulfilment });
+  browser.devtools.sendAndForget("Fetch.fulfillRequest", { requestId, ...fulfilment });
 }
 
 /**
@@ -125,10 +126,11 @@ async function fetchInMainProcess(browser: Browser, paused: Paused, details: Req
 async function passResponse({ devtools }: Browser, page: Page | undefined, paused: Paused): Promise<void> {
   const { requestId, responseStatusCode = 200, responseStatusText, responseHeaders = [] } = paused;
   const hasPolicy = responseHeaders.some(({ name }) => name.toLowerCase() === POLICY);
-  if (!page?.preferences.preload || !hasPolicy) return devtools.tell("Fetch.continueRequest", { requestId });
+  if (!page?.preferences.preload || !hasPolicy)
+    return devtools.sendAndForget("Fetch.continueRequest", { requestId });
 
   const { body, base64Encoded } = await devtools.send("Fetch.getResponseBody", { requestId });
-  devtools.tell("Fetch.fulfillRequest", {
+  devtools.sendAndForget("Fetch.fulfillRequest", {
     requestId,
     responseCode: responseStatusCode,
     responsePhrase: responseStatusText || undefined,

@@ -215,7 +215,7 @@ export class Session extends Base {
     try {
       return await action(target.devtools);
     } finally {
-      browser.devtools.tell("Target.closeTarget", { targetId: target.id });
+      browser.devtools.sendAndForget("Target.closeTarget", { targetId: target.id });
     }
   }
 }

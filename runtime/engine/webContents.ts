@@ -125,7 +125,7 @@ export class WebContents extends Base {
   }
 
   stop(): void {
-    this.#live.devtools.tell("Page.stopLoading");
+    this.#live.devtools.sendAndForget("Page.stopLoading");
   }
 
   send(channel: string, ...parameters: unknown[]): void {
@@ -271,7 +271,7 @@ export class WebContents extends Base {
   }
 
   forcefullyCrashRenderer(): void {
-    this.#live.devtools.tell("Page.crash");
+    this.#live.devtools.sendAndForget("Page.crash");
   }
 
   get zoomFactor(): number {

@@ -1,8 +1,8 @@
 import type { WebContents } from "electron";
+import { DESKTOP_BEFORE_DISCARD_EVENT } from "../ipc/schemas.shared.ts";
 import { withPromiseTimeout } from "../lang/time.shared.ts";
 import { captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
 
-const DESKTOP_BEFORE_DISCARD_EVENT = "zorbel:desktop-before-discard";
 const CONSENT_TIMEOUT_MS = 5000;
 
 /** Chromium's error page has no unsaved work and no listener to say so, so it always consents. */

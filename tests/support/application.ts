@@ -5,8 +5,8 @@ import { fileURLToPath } from "node:url";
 import type { Automation } from "../../runtime/automation/automation.ts";
 import { connectAutomation } from "../../runtime/automation/client.ts";
 import type { PageDescription } from "../../runtime/automation/pages.ts";
-import type { Sent } from "../../runtime/automation/rpc.shared.ts";
-import { type Exit, type GivenSettings, type Run, startRun } from "../../runtime/automation/run.ts";
+import type { Remote } from "../../runtime/automation/rpc.shared.ts";
+import { type Exit, type Run, type RunSettings, startRun } from "../../runtime/automation/run.ts";
 import { findAddress } from "../../runtime/automation/runningApplications.ts";
 import { takePicture } from "../../runtime/automation/takePicture.ts";
 import { DEFAULT_SETTINGS, type RuntimeSettings } from "../../runtime/settings.ts";
@@ -57,7 +57,7 @@ function removeFolder(folder: string): void {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }
 
-function readSettings(options: StartOptions, appData: string): GivenSettings {
+function readSettings(options: StartOptions, appData: string): RunSettings {
   const { platform = "linux", appPath = builtApplication, environment: _, ...others } = options;
   const given = typeof platform === "string" ? { name: platform } : platform;
   const version = PLATFORM_VERSIONS[given.name ?? "linux"];
@@ -80,7 +80,7 @@ export class Application implements AsyncDisposable {
   #options: StartOptions;
   #run!: Run;
   #address: string | undefined;
-  #automation: Sent<Automation> | undefined;
+  #automation: Remote<Automation> | undefined;
 
   constructor(options: StartOptions) {
     this.#options = options;
@@ -89,7 +89,7 @@ export class Application implements AsyncDisposable {
   }
 
   /** The automation API, which simulates the user and the OS. */
-  get automation(): Sent<Automation> {
+  get automation(): Remote<Automation> {
     if (!this.#automation) throw new Error("The application is not running");
     return this.#automation;
   }

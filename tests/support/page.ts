@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import type { Automation } from "../../runtime/automation/automation.ts";
-import type { Sent } from "../../runtime/automation/rpc.shared.ts";
+import type { Remote } from "../../runtime/automation/rpc.shared.ts";
 import type { Modifier, PageInput } from "../../runtime/engine/pageHost.ts";
 import type { WaitFor, WaitOptions } from "./waiting.ts";
 
@@ -51,7 +51,7 @@ export function readKeys(keys: string): { key: string; modifiers: Modifier[] } {
 
 /** The splash covers the whole window at every launch, so it would intercept clicks. */
 export async function waitForLaunchSplashToLeave(
-  automation: Sent<Automation>,
+  automation: Remote<Automation>,
   waitFor: WaitFor,
 ): Promise<void> {
   const isGone = async () =>
@@ -59,7 +59,7 @@ export async function waitForLaunchSplashToLeave(
   await waitFor("the launch splash to close", isGone);
 }
 
-export function createPage(id: number, automation: Sent<Automation>, waitFor: WaitFor): Page {
+export function createPage(id: number, automation: Remote<Automation>, waitFor: WaitFor): Page {
   const input = (event: PageInput) => automation.pages.input(id, event);
   const evaluate = <T>(code: string) => automation.pages.evaluate(id, code) as Promise<T>;
 
@@ -69,7 +69,7 @@ export function createPage(id: number, automation: Sent<Automation>, waitFor: Wa
     async function probe(): Promise<Point | undefined> {
       const found = await evaluate<Found>(findInPage(selector, text));
       if ("problem" in found) ({ problem } = found);
-      else if ((await automation.pages.findReached(id, found.x, found.y)) === id) return found;
+      else if ((await automation.pages.findPageAt(id, found.x, found.y)) === id) return found;
       else problem = "covered by another page";
       return undefined;
     }

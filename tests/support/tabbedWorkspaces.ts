@@ -35,7 +35,7 @@ export async function startWithTabs(options: StartOptions = {}, others: readonly
   const application = await startSignedIn(options, servers);
   const { automation, waitFor } = application;
   // Raise the 'unresponsive' timeout, so that a page on a busy machine is not reported as hung.
-  await automation.pages.setPatience(60_000);
+  await automation.pages.setHangTimeout(60_000);
   const window = await application.page("index.html");
   const readWindow = async () => (await automation.windows.list())[0]!;
 

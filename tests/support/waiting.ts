@@ -2,7 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Automation } from "../../runtime/automation/automation.ts";
-import type { Sent } from "../../runtime/automation/rpc.shared.ts";
+import type { Remote } from "../../runtime/automation/rpc.shared.ts";
 import type { Run } from "../../runtime/automation/run.ts";
 import { takePicture } from "../../runtime/automation/takePicture.ts";
 import { getErrorMessage } from "../../src/lang/errors.shared.ts";
@@ -24,7 +24,7 @@ export interface Watched {
   readonly run: Run;
   /** Undefined until the automation API is connected. */
   readonly address?: string;
-  readonly automation?: Sent<Automation>;
+  readonly automation?: Remote<Automation>;
 }
 
 /** On a busy machine, start-up alone can take half of this. */

@@ -11,7 +11,7 @@ import { createCalls } from "../../automation/rpc.shared.ts";
 import { createList, place } from "./dom.ts";
 import { forwardKeyboard } from "./inputForwarding.ts";
 import { showMenu } from "./menus.ts";
-import { createMessageBox } from "./messageBoxes.ts";
+import { createMessageBox } from "./messageBoxElements.ts";
 import { createNotification } from "./notifications.ts";
 import { createPanel } from "./panel.ts";
 import { createWindowFrame } from "./windowFrame.ts";
