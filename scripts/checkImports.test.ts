@@ -38,6 +38,8 @@ test("reports every form of upward import, and folders that are not in the layer
     ["app/a.ts", 'import "../main.ts";', /src\/main\.ts is a higher layer/],
     ["main.ts", 'import "./pages/kit/b.shared.ts";', /src\/pages is a higher layer/],
     ["app/a.ts", 'import "../testing/b.ts";', /is not part of the application/],
+    ["lang/a.ts", 'import "../main.js";', /by its real file name/],
+    ["lang/a.ts", 'import "../../runtime/settings";', /by its real file name/],
     ["utils/a.ts", "export {};", /src\/utils is not a known layer/],
   ] as const) {
     assert.match(await check(t, file, source), message, `${file}: ${source}`);

@@ -62,6 +62,10 @@ export function findProcessViolation(file: string, specifier: string): string | 
       `${file} ${PLACES[place].runs} and can't import "${specifier}", ${reason}. ${adviceFor(place)}`
     );
   }
+  // esbuild resolves "./a" and "./a.js" to a.ts, which would hide the real file from these rules.
+  if (/\.jsx?$|(^|\/)([^./]*|\.\.?)$|\.(shared|bridge|test|bench)$/.test(specifier)) {
+    return `${file} must import "${specifier}" by its real file name, including .ts or .tsx.`;
+  }
   const isCode = /\.tsx?$/.test(specifier);
   const target = path.posix.join(path.posix.dirname(file), specifier);
   const targetPlace = placeOf(target);
