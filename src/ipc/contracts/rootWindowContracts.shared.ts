@@ -134,4 +134,5 @@ export const rootWindowContracts = {
 
   "screen-share/list-sources": contract([sourceKind], sourceList),
   "screen-share/open-permission-settings": contract(noArgs),
+  "overlay/ready": contract(noArgs),
 };

@@ -1,5 +1,6 @@
 import path from "node:path";
 import { app, type WebContents, WebContentsView } from "electron";
+import { createValidatedIpcListener } from "../../ipc/gate.ts";
 import { getLocalAppUrl } from "../../ipc/localPages.ts";
 import {
   createHardenedWebPreferences,
@@ -56,9 +57,12 @@ export function createOverlayPage(): WebContentsView {
 /** Resolves when the page signals that it has rendered. Until then the overlay only dims the window. */
 export async function loadOverlayPage(contents: WebContents): Promise<void> {
   const ready = new Promise<void>((resolve) => {
-    contents.ipc.on(OVERLAY_READY_CHANNEL, ({ senderFrame }) => {
-      if (isMainFrame(senderFrame, contents)) resolve();
-    });
+    const onReady = createValidatedIpcListener(
+      OVERLAY_READY_CHANNEL,
+      () => resolve(),
+      ({ senderFrame }) => isMainFrame(senderFrame, contents),
+    );
+    contents.ipc.on(OVERLAY_READY_CHANNEL, onReady);
   });
   const gone = new Promise<never>((_resolve, reject) => {
     const fail = () => reject(new Error("Overlay renderer was replaced before it became ready"));
