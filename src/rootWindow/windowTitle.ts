@@ -11,7 +11,8 @@ import { guardWindowUpdate } from "./guardWindowUpdate.ts";
 const windowTitleAtom = atom((get) => {
   const server = get(currentServerAtom);
   const title = toTabTitle(server?.pageTitle ?? "") || server?.title || app.getName();
-  // In all other cases the dock, the launcher or the tray icon shows the unread badge.
+  // Only Windows without a tray icon needs the badge in the title.
+  // Elsewhere the dock, the launcher or the tray icon shows it.
   const showsBadge = process.platform === "win32" && !get(isTrayIconEnabledAtom);
   const badge = showsBadge && selectGlobalBadge(get(rootStateAtom));
   return badge ? `(${badge}) ${title}` : title;

@@ -23,7 +23,7 @@ import { navigateServerWebContentsView } from "./views/navigate.ts";
 import { getServerTabContents, getServerWebContentsViewUrl } from "./views/registry.ts";
 import { reloadServerWebContentsView } from "./views/reload.ts";
 
-/* Handlers for the root page's view requests that need more than `views/` knows, such as the selection. */
+/* Handles the root page's view requests that depend on state outside `views/`, such as the selection. */
 
 /** The root page's state may lag, so check that the request is still for the selected workspace. */
 function claimSelection(serverId: string): boolean {

@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron";
-import { getMicrophoneAccessStatus, openCapturePermissionSettings } from "../calls/captureSettings.ts";
+import { getMicrophoneAccessStatus, openCapturePermissionSettings } from "../calls/capturePermissions.ts";
 import type { DesktopIpcArgs, DesktopIpcChannel } from "../ipc/contracts.shared.ts";
 import type { IpcHandler } from "../ipc/gate.ts";
 import { handle } from "../ipc/handle.ts";
@@ -7,7 +7,7 @@ import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { buildReportAiContentUrl } from "../palvix/supportMail.ts";
 import { warnAboutChromeBarFailure } from "../rootWindow/messageBoxes.ts";
 import { rootWindowOnly } from "../rootWindow/rootWindowSender.ts";
-import { requestWorkspaceTabClose, requestWorkspaceTabsClose } from "../serverView/routing/workspaceTabs.ts";
+import { requestWorkspaceTabClose, requestWorkspaceTabsClose } from "../serverView/routing/closeTabs.ts";
 import {
   activateSelectedView,
   copyViewUrl,

@@ -16,7 +16,7 @@ import {
   getServerReferenceByWebContentsId,
   isServerTabContents,
 } from "../../workspaceContents/workspaceContents.ts";
-import { requestWorkspaceTabClose } from "../routing/workspaceTabs.ts";
+import { requestWorkspaceTabClose } from "../routing/closeTabs.ts";
 import { getSelectedReference } from "../serverReferences.ts";
 import { reloadServerWebContentsViewById } from "../views/reload.ts";
 import { readShortcut, type Shortcut, type TabDirection, type ZoomChange } from "./shortcutKeys.ts";

@@ -181,7 +181,8 @@ function installListeners(entry: WorkspaceViewEntry): void {
   attachHook?.(webContents, serverId, serverUrl);
   page.on("dom-ready", () => {
     if (webContents.isDestroyed()) return;
-    // `additionalArguments` date from the view's creation, and later updates went to earlier documents.
+    // Resend the current values: `additionalArguments` are fixed when the view is created, and a new
+    // document has missed the updates since then.
     resendWorkspaceRailBeside(webContents);
     sendChromeScheme(entry);
     readyHook?.(webContents, serverId, serverUrl);

@@ -4,7 +4,7 @@ import {
   getCapturePermissionSettingsUrl,
   getMicrophoneAccessStatus,
   openCapturePermissionSettings,
-} from "./captureSettings.ts";
+} from "./capturePermissions.ts";
 
 test("uses the dedicated system audio settings pane on macOS 14.2 and later", (t) => {
   t.mock.property(process, "platform", "darwin");

@@ -10,7 +10,7 @@ import {
   readTabs,
   TestPage,
 } from "../../testing/testPages.ts";
-import { requestWorkspaceTabClose, requestWorkspaceTabsClose } from "./workspaceTabs.ts";
+import { requestWorkspaceTabClose, requestWorkspaceTabsClose } from "./closeTabs.ts";
 
 test("closes an existing tab by id or the active tab, and returns false for any other", async () => {
   loadTabs("a", "b*");
