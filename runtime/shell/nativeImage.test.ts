@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { crc32 } from "node:zlib";
 import { nativeImage } from "electron";
 import { decodePng, encodePng } from "./png.ts";
 
@@ -24,9 +25,28 @@ test("decodes a palette PNG", () => {
   assert.deepEqual(colors, new Set(["192,0,0,255", "0,128,0,255", "255,255,255,255"]));
 });
 
+/** Shortens the compressed pixel data, but keeps every chunk's length and CRC valid. */
+function truncatePixelData(png: Buffer): Buffer {
+  const start = png.indexOf("IDAT") - 4;
+  const chunk = Buffer.from(png.subarray(start, start + 16));
+  chunk.writeUInt32BE(4);
+  chunk.writeUInt32BE(crc32(chunk.subarray(4, 12)), 12);
+  return Buffer.concat([png.subarray(0, start), chunk, png.subarray(png.indexOf("IEND") - 4)]);
+}
+
+test("ignores bytes after the end of a PNG, even another PNG", () => {
+  const both = Buffer.concat([create([[RED]]).toPNG(), create([[GREEN]]).toPNG()]);
+  assert.deepEqual([...decodePng(both).pixels], RED);
+});
+
 test("returns an empty image for invalid data or a missing file", () => {
-  const damaged = encodePng({ width: 1, height: 1, pixels: Uint8Array.from(RED) }).subarray(0, 45);
-  for (const bytes of [Buffer.alloc(0), Buffer.from("no picture"), damaged]) {
+  const png = encodePng({ width: 1, height: 1, pixels: Uint8Array.from(RED) });
+  for (const bytes of [
+    Buffer.alloc(0),
+    Buffer.from("no picture"),
+    png.subarray(0, 45),
+    truncatePixelData(png),
+  ]) {
     assert.equal(nativeImage.createFromBuffer(bytes).isEmpty(), true);
   }
   assert.equal(nativeImage.createFromPath("/nowhere.png").isEmpty(), true);

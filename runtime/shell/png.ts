@@ -1,5 +1,5 @@
 import { createRequire } from "node:module";
-import { constants } from "node:zlib";
+import { constants, inflateSync } from "node:zlib";
 
 export interface Bitmap {
   readonly width: number;
@@ -25,8 +25,17 @@ export function readPngSize(data: Buffer): { width: number; height: number } {
 
 /** Throws if the data is not a valid PNG. */
 export function decodePng(data: Buffer): Bitmap {
-  // `pngjs` rejects bytes after the IEND chunk, which Chromium ignores.
-  const end = data.lastIndexOf("IEND") + "IEND".length + CRC_BYTES;
+  // Find the end of the IEND chunk: `pngjs` rejects bytes after it, which Chromium ignores.
+  const compressed: Buffer[] = [];
+  let end = SIGNATURE.length;
+  for (let type = ""; type !== "IEND"; ) {
+    const length = data.readUInt32BE(end);
+    type = data.toString("latin1", end + 4, end + 8);
+    if (type === "IDAT") compressed.push(data.subarray(end + 8, end + 8 + length));
+    end += 8 + length + CRC_BYTES;
+  }
+  // Throws on a truncated stream, for which `pngjs` would return uninitialised memory.
+  inflateSync(Buffer.concat(compressed));
   const { width, height, data: pixels } = loadPngjs().PNG.sync.read(data.subarray(0, end));
   return { width, height, pixels };
 }
