@@ -2,7 +2,7 @@ import type { ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 
-/** A failure that the service simulates in place of its normal response. */
+/** A failure or delay that the service simulates for a request. */
 export type Fault =
   | { readonly kind: "delay"; readonly milliseconds: number }
   | { readonly kind: "respond"; readonly status: number; readonly body?: string }

@@ -24,7 +24,7 @@ export function announceAddress(address: string, name: string): void {
     writeFileSync(file, JSON.stringify(record), { mode: 0o600 });
     process.once("exit", () => rmSync(file, { force: true }));
   } catch {
-    // The project folder is read-only, so commands have to be given the URL with `--address`.
+    // Without this record (in a read-only folder, for example), commands need the URL in `--address`.
   }
 }
 

@@ -2,7 +2,7 @@ import type { Desktop, Screen, ShownTrayIcon, ShownWindow } from "../../automati
 import { createList, type Entry, element } from "./dom.ts";
 import { createMenuBar, showMenu } from "./menus.ts";
 
-/** Creates the bar at the top of the display: macOS menus, window buttons, tray icons and a clock. */
+/** Creates the top bar of the display: macOS menus, a button for each window, tray icons and a clock. */
 export function createPanel(panel: HTMLElement, screen: Screen): (desktop: Desktop) => void {
   const menuBar = createMenuBar((path) => screen.pickMenuItem("application", path));
   const windows = element("div", { className: "windows" });
