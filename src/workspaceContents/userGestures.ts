@@ -1,0 +1,77 @@
+import type { WebContents } from "electron";
+import { isRecord } from "../lang/values.shared.ts";
+import { forgetIncomingCallIntent } from "./callIntents.ts";
+import {
+  invalidateAllWorkspacePermissions,
+  invalidateWorkspaceDocumentPermissions,
+} from "./documentLifetimes.ts";
+import { forgetAllPipMediaInput } from "./mediaControlInput.ts";
+
+/* Tracks real user input per hosted page. Privileged actions require it, since a page can claim anything. */
+
+export const USER_GESTURE_MAX_AGE_MS = 5000;
+const MAX_TRACKED_USER_GESTURES = 128;
+
+/** Maps a `WebContents` id to the time of its last mark, oldest first. */
+type Marks = Map<number, number>;
+
+const lastUserGestureAtByWebContentsId: Marks = new Map();
+const nativeMediaContinuationAtByWebContentsId: Marks = new Map();
+
+function mark(marks: Marks, id: number): void {
+  marks.delete(id);
+  marks.set(id, Date.now());
+  if (marks.size > MAX_TRACKED_USER_GESTURES) marks.delete(marks.keys().next().value!);
+}
+
+function hasRecentMark(marks: Marks, id: number): boolean {
+  const markedAt = marks.get(id);
+  if (markedAt === undefined) return false;
+  // The age is negative if the clock was set back.
+  const age = Date.now() - markedAt;
+  if (age >= 0 && age <= USER_GESTURE_MAX_AGE_MS) return true;
+  marks.delete(id);
+  return false;
+}
+
+export function markWorkspaceUserGesture({ id }: WebContents): void {
+  mark(lastUserGestureAtByWebContentsId, id);
+}
+
+/** An explicit `userGesture` flag in Electron's `details` decides. Without one, the page's last input does. */
+export function hasRecentWorkspaceUserGesture({ id }: WebContents, details?: unknown): boolean {
+  if (isRecord(details) && typeof details.userGesture === "boolean") return details.userGesture;
+  return hasRecentMark(lastUserGestureAtByWebContentsId, id);
+}
+
+/** Like `hasRecentWorkspaceUserGesture`, but uses the gesture up, so that it authorises only one action. */
+export function consumeWorkspaceUserGesture(contents: WebContents, details?: unknown): boolean {
+  if (!hasRecentWorkspaceUserGesture(contents, details)) return false;
+  lastUserGestureAtByWebContentsId.delete(contents.id);
+  return true;
+}
+
+/** Call when the user picks a capture source in native UI, which the page never receives as input. */
+export function markWorkspaceNativeMediaContinuation({ id }: WebContents): void {
+  mark(nativeMediaContinuationAtByWebContentsId, id);
+}
+
+export function hasRecentWorkspaceNativeMediaContinuation({ id }: WebContents): boolean {
+  return hasRecentMark(nativeMediaContinuationAtByWebContentsId, id);
+}
+
+/** Call when the page commits a new document, loses its process or is destroyed. */
+export function forgetWorkspaceUserGesture(contents: WebContents): void {
+  invalidateWorkspaceDocumentPermissions(contents);
+  lastUserGestureAtByWebContentsId.delete(contents.id);
+  nativeMediaContinuationAtByWebContentsId.delete(contents.id);
+  forgetIncomingCallIntent(contents);
+}
+
+/** Call when the user's attention leaves the page. By default also cancels pending permission requests. */
+export function forgetAllWorkspaceUserGestures({ invalidatePending = true } = {}): void {
+  if (invalidatePending) invalidateAllWorkspacePermissions();
+  forgetAllPipMediaInput();
+  lastUserGestureAtByWebContentsId.clear();
+  nativeMediaContinuationAtByWebContentsId.clear();
+}
