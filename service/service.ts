@@ -1,14 +1,17 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { createServer } from "node:https";
 import type { AddressInfo, Socket } from "node:net";
+import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
 import type { RuntimeSettings } from "../runtime/settings.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { createCertificate } from "./certificate.ts";
 import { createFaults, type Fault, type FaultTarget } from "./faults.ts";
+import { FOREIGN_HOST } from "./pages/playground/addresses.ts";
+import { createPlayground } from "./playground/playgroundRoutes.ts";
 import { findSite } from "./sites.ts";
 
-const HOST_PATTERNS = [DEVELOPMENT_ROOT, `*.${DEVELOPMENT_ROOT}`];
+const HOST_PATTERNS = [DEVELOPMENT_ROOT, `*.${DEVELOPMENT_ROOT}`, FOREIGN_HOST];
 const MAX_BODY_BYTES = 1024 * 1024;
 
 export interface ReceivedRequest {
@@ -59,6 +62,8 @@ async function sendResponse(source: Response, response: ServerResponse): Promise
   });
   const cookies = source.headers.getSetCookie();
   if (cookies.length > 0) response.setHeader("set-cookie", cookies);
+  // A response that states its length is streamed, so that it can be slow or break off.
+  if (source.body && source.headers.has("content-length")) return pipeline(source.body, response);
   response.end(Buffer.from(await source.arrayBuffer()));
 }
 
@@ -66,6 +71,7 @@ export async function startService(): Promise<Service> {
   const { key, certificate } = await createCertificate(HOST_PATTERNS);
   const requests: ReceivedRequest[] = [];
   const faults = createFaults();
+  const playground = createPlayground();
   const connections = new Map<number, Socket>();
 
   async function handleRequest(message: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -80,7 +86,7 @@ export async function startService(): Promise<Service> {
     if (await faults.apply(url, response, connections.get(message.socket.remotePort ?? 0))) return;
     const { method, headers, body } = received;
     const request = new Request(url, { method, headers, body: body === "" ? undefined : body });
-    await sendResponse(await findSite(url.hostname)(request), response);
+    await sendResponse((await playground(request)) ?? (await findSite(url.hostname)(request)), response);
   }
 
   const server = createServer({ key, cert: certificate }, (message, response) => {

@@ -4,7 +4,7 @@ import { type WorkspacePage, workspaceContents } from "./sampleContent.ts";
 import type { Site } from "./sites.ts";
 import { WORKSPACES, type Workspace, workspaceUrl } from "./workspaces.ts";
 
-const MODULES = ["", "dashboard", "inbox", "chats", "meetings", "documents", "settings"];
+const MODULES = ["", "dashboard", "inbox", "chats", "meetings", "documents", "settings", "playground"];
 
 let assets: Promise<ReadonlyMap<string, Uint8Array>> | undefined;
 

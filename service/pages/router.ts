@@ -41,7 +41,8 @@ function findOwnLink(event: MouseEvent): HTMLAnchorElement | undefined {
   const link = (event.target as Element).closest("a");
   const isModifiedClick =
     event.button !== 0 || event.ctrlKey || event.metaKey || event.shiftKey || event.altKey;
-  return link && !isModifiedClick && link.target === "" && link.origin === location.origin ? link : undefined;
+  if (!link || isModifiedClick || link.target || link.download || link.rel === "external") return undefined;
+  return link.origin === location.origin ? link : undefined;
 }
 
 /** Handles same-origin links and history traversal without reloading the document. */

@@ -1,23 +1,11 @@
 import type { WorkspacePage } from "../sampleContent.ts";
 import { avatar, element, icon } from "./element.ts";
 import { isLive, showMeetings } from "./meetings.ts";
+import { showPlayground } from "./playground/playgroundView.ts";
 import { followLinks, handleBeforeDiscard } from "./router.ts";
 import { showSettings } from "./settingsView.ts";
 import { countUnread, onReadElsewhere } from "./unread.ts";
 import { showChats, showDocuments, showInbox, showNotFound, type View } from "./views.ts";
-
-declare global {
-  interface Window {
-    /** The API that the desktop application's bridge script exposes to this page. */
-    readonly Zorbel?: {
-      setBadge?(count?: number): void;
-      setUserLoggedIn?(isLoggedIn: boolean): void;
-      setMeetingActive?(isActive: boolean): void;
-      setClipUnsavedState?(isUnsaved: boolean): Promise<boolean>;
-      setColorScheme?(scheme: "light" | "dark"): void;
-    };
-  }
-}
 
 const page: WorkspacePage = JSON.parse(document.getElementById("page")?.textContent ?? "");
 const { contents } = page;
@@ -31,6 +19,7 @@ const MODULES = [
   { path: "meetings", label: "Meetings", show: showMeetings },
   { path: "documents", label: "Documents", show: showDocuments },
   { path: "settings", label: "Your profile", show: showSettings },
+  { path: "playground", label: "Playground", show: () => showPlayground(page.otherWorkspaces[0]!.url) },
 ] as const;
 
 function sideBar(currentPath: string, unread: Readonly<Record<string, number>>): HTMLElement {

@@ -1,0 +1,30 @@
+/** The part of the desktop application's bridge that these pages use. */
+export interface DesktopApi {
+  readonly isHomeView: boolean;
+  setBadge(badge?: number | "•"): void;
+  setUserLoggedIn(isLoggedIn: boolean): void;
+  setMeetingActive(isActive: boolean): void;
+  setClipUnsavedState(isUnsaved: boolean): Promise<boolean>;
+  setColorScheme(scheme: "light" | "dark"): void;
+  writeTextToClipboard(text: string): Promise<boolean>;
+  openUrlInNewTab(url: string): Promise<void>;
+  isWorkspaceForeground(): Promise<boolean>;
+  moveLiveSessionToTab(url: string): Promise<boolean>;
+  openCapturePermissionSettings(source: "microphone" | "camera" | "system"): Promise<boolean>;
+  prepareOutgoingCall(kind: "voice" | "video"): Promise<string | null>;
+  bindOutgoingCall(intentId: string, meetingHash: string): Promise<boolean>;
+  beginPopupRetirement(): Promise<string | false>;
+  completePopupRetirement(nonce: string): Promise<boolean>;
+  prepareIntegrationOAuth(): Promise<string | false>;
+  getIntegrationOAuthLoopbackPort(): Promise<number | false>;
+  startIntegrationOAuth(url: string): Promise<boolean>;
+  cancelIntegrationOAuth(): Promise<boolean>;
+  onIntegrationOAuthDeepLink(callback: (link: string, verifier?: string) => void): () => void;
+}
+
+declare global {
+  interface Window {
+    /** Missing in a browser, in a popup and in an embedded frame. */
+    readonly Zorbel?: DesktopApi;
+  }
+}

@@ -1,0 +1,14 @@
+/* URLs that the playground's pages and its server both know. */
+
+/** A site that does not belong to Palvix. */
+export const FOREIGN_HOST = "elsewhere.example";
+export const FOREIGN_ORIGIN = `https://${FOREIGN_HOST}`;
+
+export const POPUP_PATH = "/playground/popup";
+export const OAUTH_POPUP_PATH = "/playground/oauth/authorize";
+export const REDIRECT_PATH = "/playground/redirect";
+export const EXPORT_PATH = "/playground/export";
+export const FILE_PATH = "/api/v1/file/";
+
+export const BEGIN_INTEGRATION_PATH = "/playground/integration/begin";
+export const REDEEM_INTEGRATION_PATH = "/playground/integration/redeem";

@@ -1,0 +1,32 @@
+import { element } from "../element.ts";
+import type { View } from "../views.ts";
+import { FOREIGN_ORIGIN } from "./addresses.ts";
+import { BRIDGE_SECTIONS, showCacheState } from "./bridgeControls.ts";
+import { renderSections } from "./controls.ts";
+import { webSections } from "./webControls.ts";
+
+/** Shows a control for each thing that the desktop application allows or refuses a hosted page. */
+export function showPlayground(otherWorkspaceUrl: string): View {
+  const origins = { own: location.origin, other: new URL(otherWorkspaceUrl).origin };
+  const content = element(
+    "div",
+    { class: "playground" },
+    element("h1", {}, "Playground"),
+    element(
+      "p",
+      {},
+      "Try what a page may do in Zorbel. “By script” triggers a control six seconds later, without your " +
+        "click: time enough to switch tabs or open a dialog.",
+    ),
+    ...renderSections([...webSections(origins), ...BRIDGE_SECTIONS]),
+    element("h2", {}, "The same, embedded from another site"),
+    element("iframe", {
+      class: "card",
+      title: "Another site",
+      src: `${FOREIGN_ORIGIN}/frame?${new URLSearchParams(origins)}`,
+      allow: "microphone; camera",
+    }),
+  );
+  void showCacheState();
+  return { title: "Playground", content };
+}
