@@ -5,7 +5,8 @@ import { supportsScreenlessSystemAudioCapture } from "../platform/meetingSupport
 
 export type CaptureSource = "microphone" | "camera" | "system";
 
-const MAC_PRIVACY_SETTINGS_URL = "x-apple.systempreferences:com.apple.settings.PrivacySecurity.extension?";
+export const MAC_PRIVACY_SETTINGS_URL =
+  "x-apple.systempreferences:com.apple.settings.PrivacySecurity.extension?";
 
 const WINDOWS_SETTINGS_URLS: Readonly<Record<CaptureSource, string>> = {
   microphone: "ms-settings:privacy-microphone",

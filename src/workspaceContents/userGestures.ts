@@ -1,4 +1,6 @@
-import type { WebContents } from "electron";
+import type { BrowserWindow, WebContents } from "electron";
+import { listenTo } from "../lang/listenTo.ts";
+import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { isRecord } from "../lang/values.shared.ts";
 import { forgetIncomingCallIntent } from "./callIntents.ts";
 import {
@@ -6,6 +8,7 @@ import {
   invalidateWorkspaceDocumentPermissions,
 } from "./documentLifetimes.ts";
 import { forgetAllPipMediaInput } from "./mediaControlInput.ts";
+import { subscribeActiveWorkspaceChange } from "./workspaceContents.ts";
 
 /* Tracks real user input per hosted page. Privileged actions require it, since a page can claim anything. */
 
@@ -74,4 +77,15 @@ export function forgetAllWorkspaceUserGestures({ invalidatePending = true } = {}
   forgetAllPipMediaInput();
   lastUserGestureAtByWebContentsId.clear();
   nativeMediaContinuationAtByWebContentsId.clear();
+}
+
+/** Forgets all gestures whenever the user switches tabs or leaves the root window. */
+export function forgetGesturesWhenUserLeaves(rootWindow: BrowserWindow): Undo {
+  const forget = () => forgetAllWorkspaceUserGestures();
+  const window = listenTo(rootWindow);
+  window.on("hide", forget);
+  window.on("minimize", forget);
+  // Pending requests survive, because their own prompt takes the focus.
+  window.on("blur", () => forgetAllWorkspaceUserGestures({ invalidatePending: false }));
+  return combineUndos(window.stop, subscribeActiveWorkspaceChange(forget));
 }

@@ -5,11 +5,6 @@ import { tryParseUrl } from "../../lang/urls.shared.ts";
 
 const OWN_PROTOCOLS = [`${LOCAL_APP_SCHEME}:`, "devtools:"];
 
-/**
- * All other permissions are denied. Without a handler Electron grants them all, even the camera, unprompted.
- */
-const HARMLESS_PERMISSIONS = ["clipboard-sanitized-write", "fullscreen"];
-
 function isOwnUrl(url: string): boolean {
   return url === "about:blank" || OWN_PROTOCOLS.includes(tryParseUrl(url)?.protocol ?? "");
 }
@@ -26,10 +21,13 @@ function guardPage(_event: unknown, contents: WebContents): void {
   contents.on("will-redirect", refuseForeignUrl);
 }
 
+/**
+ * Without handlers Electron grants every permission, even the camera, unprompted. A workspace's session gets
+ * its own handlers when its first view is attached.
+ */
 function guardSession(session: Session): void {
-  const isHarmless = (permission: string) => HARMLESS_PERMISSIONS.includes(permission);
-  session.setPermissionCheckHandler((_contents, permission) => isHarmless(permission));
-  session.setPermissionRequestHandler((_contents, permission, answer) => answer(isHarmless(permission)));
+  session.setPermissionCheckHandler(() => false);
+  session.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
 }
 
 export function guardEveryPage(): void {

@@ -2,9 +2,9 @@ import type { Undo } from "../../lang/undo.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { APP_TERMINAL_DRAIN_STARTED, OVERLAY_DIALOG_UNAVAILABLE } from "../../store/actions.shared.ts";
 import { desktopStore, listen } from "../../store/store.shared.ts";
-import { invalidateAllWorkspacePermissions } from "../../workspaceContents/documentLifetimes.ts";
+import { forgetAllWorkspaceUserGestures } from "../../workspaceContents/userGestures.ts";
 import { type OpenDialogKey, OVERLAY_DIALOGS, openDialogAtom, setOpenDialog } from "./openDialog.shared.ts";
-import { setOverlayVisible } from "./overlayView.ts";
+import { isScreenSharingPickerOpen, setOverlayVisible } from "./overlayView.ts";
 
 /** Updates `openDialogAtom` from the open and dismiss actions. Opening a dialog replaces the current one. */
 export function wireOpenDialogMirror(): void {
@@ -29,7 +29,7 @@ export function watchOverlayVisibility(): Undo {
 
 function syncOverlayVisibility(): void {
   const isOpen = desktopStore.get(openDialogAtom) !== null;
-  // Cancel pending permission requests: the dialog now covers the page that made them.
-  if (isOpen) invalidateAllWorkspacePermissions();
+  // The dialog now covers the page. The source picker is exempt, because it answers the page's own request.
+  if (isOpen && !isScreenSharingPickerOpen()) forgetAllWorkspaceUserGestures();
   setOverlayVisible(isOpen);
 }

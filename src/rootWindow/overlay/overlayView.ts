@@ -45,6 +45,14 @@ export function isModalOverlayBlockingInput(): boolean {
   return desiredOverlayVisibility;
 }
 
+export function isScreenSharingPickerOpen(): boolean {
+  return desktopStore.get<string | null>(openDialogAtom) === "screen-sharing";
+}
+
+export function isScreenSharingPickerOverlayBlockingInput(): boolean {
+  return isModalOverlayBlockingInput() && isScreenSharingPickerOpen();
+}
+
 export function setOverlayVisible(visible: boolean): void {
   if (isOverlayShutdownRequested) return;
   clearTimeout(idleDestroyTimer);

@@ -1,6 +1,6 @@
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
-import { toLiteralMenuLabel } from "./menuLabels.ts";
+import { toLiteralMenuLabel } from "../../platform/menuLabels.ts";
 
 type ChromeBarMenu = DesktopIpcArgs<"chrome-bar/show-popup-menu">[0];
 type ChromeBarMenuItem = ChromeBarMenu["items"][number];

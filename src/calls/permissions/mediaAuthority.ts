@@ -1,0 +1,177 @@
+import type { Session, WebContents } from "electron";
+import {
+  isModalOverlayBlockingInput,
+  isScreenSharingPickerOverlayBlockingInput,
+} from "../../rootWindow/overlay/overlayView.ts";
+import { hasIncomingCallMediaIntent } from "../../workspaceContents/callIntents.ts";
+import { getPipMediaPermissionContinuation } from "../../workspaceContents/mediaControlInput.ts";
+import {
+  hasServerWebContentsUserMediaAuthority,
+  markServerWebContentsUserMediaGrant,
+  type UserMediaType,
+} from "../../workspaceContents/mediaOwnership.ts";
+import {
+  hasRecentWorkspaceNativeMediaContinuation,
+  hasRecentWorkspaceUserGesture,
+  markWorkspaceNativeMediaContinuation,
+} from "../../workspaceContents/userGestures.ts";
+import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
+import {
+  handleMediaPermissionRequest,
+  hasNoExplicitMediaDenial,
+  hasRequiredDarwinMediaAccessWithoutDenial,
+  hasRequiredPersistedMediaAccess,
+  hasRequiredWindowsMediaAccess,
+} from "./osMediaAccess.ts";
+import {
+  getOriginOrNull,
+  getRequestedMediaTypes,
+  getRequestingFrameUrl,
+  type PermissionDetails,
+} from "./permissionDetails.ts";
+import { isTrustedMediaFrame, type PermissionFrame, type PermissionRequestState } from "./permissionTrust.ts";
+
+/* A hosted page gets the camera or microphone only for a reason that comes from the user, never on its own. */
+
+type MediaTypes = readonly UserMediaType[];
+
+/** The reasons that a request had when it arrived. */
+interface MediaAuthority {
+  /** The page is active and has a gesture, a native continuation or a call intent. */
+  readonly hasLiveMediaAuthority: boolean;
+  readonly hasNativeMediaContinuation: boolean;
+  /** The page already holds these types, or was just granted them. */
+  readonly hasRecoveryAuthority: boolean;
+  readonly pipMediaContinuation: (() => boolean) | undefined;
+  readonly hasPersistedMediaAccess: boolean;
+}
+
+/** Windows has no prompt whose answer it could remember, so grants are kept here, by origin, for one run. */
+const windowsMediaGrantsBySession = new WeakMap<Session, Map<string, Set<UserMediaType>>>();
+
+function rememberWindowsMediaGrant({ session }: WebContents, origin: string | null, types: MediaTypes): void {
+  if (process.platform !== "win32" || !origin) return;
+  const grants = windowsMediaGrantsBySession.get(session) ?? new Map<string, Set<UserMediaType>>();
+  grants.set(origin, new Set([...(grants.get(origin) ?? []), ...types]));
+  windowsMediaGrantsBySession.set(session, grants);
+}
+
+function hasWindowsMediaGrant({ session }: WebContents, origin: string | null, types: MediaTypes): boolean {
+  const granted = origin ? windowsMediaGrantsBySession.get(session)?.get(origin) : undefined;
+  return types.every((type) => granted?.has(type)) && hasRequiredWindowsMediaAccess(types);
+}
+
+function hasRememberedMediaAccess(contents: WebContents, origin: string | null, types: MediaTypes): boolean {
+  return (
+    isActiveWorkspaceTabContents(contents) &&
+    (hasRequiredPersistedMediaAccess(types) || hasWindowsMediaGrant(contents, origin, types))
+  );
+}
+
+function getLiveMediaAuthority(contents: WebContents, details: PermissionDetails, types: MediaTypes) {
+  const isActive = isActiveWorkspaceTabContents(contents);
+  const hasNativeMediaContinuation = isActive && hasRecentWorkspaceNativeMediaContinuation(contents);
+  // Asked even if there is a gesture, so that the call's own page claims the intent before another can.
+  const hasCallIntent = isActive && hasIncomingCallMediaIntent(contents, types);
+  const hasGesture = isActive && hasRecentWorkspaceUserGesture(contents, details);
+  return {
+    hasLiveMediaAuthority: hasGesture || hasNativeMediaContinuation || hasCallIntent,
+    hasNativeMediaContinuation,
+  };
+}
+
+function hasAnyMediaGrantAuthority(authority: MediaAuthority): boolean {
+  return (
+    authority.hasLiveMediaAuthority ||
+    authority.hasRecoveryAuthority ||
+    authority.pipMediaContinuation !== undefined ||
+    authority.hasPersistedMediaAccess
+  );
+}
+
+/** On macOS a page needs no click to raise the OS's prompt, since the user's answer there is reason enough. */
+function canRaiseFirstMacMediaPrompt(contents: WebContents, types: MediaTypes): boolean {
+  return isActiveWorkspaceTabContents(contents) && hasRequiredDarwinMediaAccessWithoutDenial(types);
+}
+
+export async function handleMediaPermissionCase(request: PermissionRequestState): Promise<boolean> {
+  const { contents, details, requestOrigin, rootWindow } = request;
+  const types = getRequestedMediaTypes(details);
+  const isUnderOverlay = isModalOverlayBlockingInput();
+  const hasRecoveryAuthority = hasServerWebContentsUserMediaAuthority(contents, types);
+  if (!isTrustedMediaFrame({ ...request, frameUrl: getRequestingFrameUrl(details) })) return false;
+  if (isUnderOverlay && !hasRecoveryAuthority) return false;
+
+  const live = getLiveMediaAuthority(contents, details, types);
+  // A screen capture asks for "media" without any types.
+  if (types.length === 0) {
+    return live.hasLiveMediaAuthority && request.isStillTrustedMainFrame({ mustBeActive: true });
+  }
+
+  const authority: MediaAuthority = {
+    ...live,
+    hasRecoveryAuthority,
+    pipMediaContinuation: getPipMediaPermissionContinuation(contents, types),
+    hasPersistedMediaAccess: hasRememberedMediaAccess(contents, requestOrigin, types),
+  };
+  const isUnclicked = !hasAnyMediaGrantAuthority(authority);
+  if (isUnclicked && !canRaiseFirstMacMediaPrompt(contents, types)) return false;
+
+  const showsRecovery = !isUnderOverlay && !isUnclicked;
+  if (!(await handleMediaPermissionRequest(types, rootWindow, { showsRecovery }))) return false;
+  return finishMediaPermissionPrompt(
+    request,
+    types,
+    isUnclicked ? { ...authority, hasPersistedMediaAccess: true } : authority,
+  );
+}
+
+/** Checks everything again, because the OS step may have waited for the user. */
+function finishMediaPermissionPrompt(
+  request: PermissionRequestState,
+  types: MediaTypes,
+  authority: MediaAuthority,
+): boolean {
+  const { contents, requestOrigin } = request;
+  if (!request.isStillTrustedMainFrame({ mustBeActive: false })) return false;
+  const isInputAllowed = !isModalOverlayBlockingInput() || isScreenSharingPickerOverlayBlockingInput();
+  const holdsMedia = hasServerWebContentsUserMediaAuthority(contents, types);
+  if (!isInputAllowed && !holdsMedia) return false;
+
+  const hasStillValidMediaAuthority =
+    (authority.hasRecoveryAuthority && holdsMedia) ||
+    authority.pipMediaContinuation?.() ||
+    (authority.hasLiveMediaAuthority && isActiveWorkspaceTabContents(contents) && isInputAllowed) ||
+    (authority.hasPersistedMediaAccess && hasRememberedMediaAccess(contents, requestOrigin, types));
+  if (!hasStillValidMediaAuthority) return false;
+
+  markServerWebContentsUserMediaGrant(contents, types);
+  rememberWindowsMediaGrant(contents, requestOrigin, types);
+  if (authority.hasNativeMediaContinuation) markWorkspaceNativeMediaContinuation(contents);
+  return true;
+}
+
+export function checkMediaPermission(frame: PermissionFrame): boolean {
+  if (!isTrustedMediaFrame(frame)) return false;
+  const { contents, details, frameUrl } = frame;
+  const types = getRequestedMediaTypes(details);
+  if (types.length === 0) {
+    return isActiveWorkspaceTabContents(contents) && hasRecentWorkspaceUserGesture(contents, details);
+  }
+  const hasAuthority =
+    getLiveMediaAuthority(contents, details, types).hasLiveMediaAuthority ||
+    getPipMediaPermissionContinuation(contents, types) !== undefined ||
+    hasServerWebContentsUserMediaAuthority(contents, types) ||
+    hasRememberedMediaAccess(contents, getOriginOrNull(frameUrl), types);
+  return hasAuthority && hasNoExplicitMediaDenial(types);
+}
+
+/** The check while a dialog is open: a call goes on behind the dialog, but nothing new starts. */
+export function checkHeldMediaPermission(frame: PermissionFrame): boolean {
+  const types = getRequestedMediaTypes(frame.details);
+  return (
+    isTrustedMediaFrame(frame) &&
+    hasServerWebContentsUserMediaAuthority(frame.contents, types) &&
+    hasNoExplicitMediaDenial(types)
+  );
+}

@@ -1,0 +1,89 @@
+import { type BrowserWindow, systemPreferences } from "electron";
+import { t } from "../../i18n/translate.shared.ts";
+import { sleep } from "../../lang/time.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { requestMacScreenCaptureAccess } from "../../platform/nativeHelpers/asWebAuthSession.ts";
+import { MAC_PRIVACY_SETTINGS_URL } from "../capturePermissions.ts";
+import { getAppDisplayName, showPermissionRecoveryDialog } from "./permissionRecoveryDialog.ts";
+
+const logger = createLogger("ui/mediaPermissions");
+
+const SCREEN_CAPTURE_SYSTEM_PROMPT_GRACE_MS = 1500;
+const TEXTS = "dialog.screenRecordingPermission";
+
+export type ScreenCaptureAccessResult =
+  "granted" | "permission-recovery-cancelled" | "stale-permission-recovery-cancelled";
+
+/** Obtains the Screen Recording permission on macOS. Other systems have none. */
+export function createScreenCaptureAccess(askMacOs: () => unknown = requestMacScreenCaptureAccess) {
+  let inFlight: Promise<ScreenCaptureAccessResult> | undefined;
+  /**
+   * The user says that the app is enabled in System Settings, yet macOS denies access. That entry then belongs
+   * to a copy of the app with another signature, and must be removed and added again.
+   */
+  let isStaleRowConfirmed = false;
+
+  function checkGranted(): boolean {
+    const isGranted = systemPreferences.getMediaAccessStatus("screen") === "granted";
+    if (isGranted) isStaleRowConfirmed = false;
+    return isGranted;
+  }
+
+  function getTexts(appName: string) {
+    return {
+      message: t(isStaleRowConfirmed ? `${TEXTS}.staleMessage` : `${TEXTS}.message`, { appName }),
+      detail: t(isStaleRowConfirmed ? `${TEXTS}.staleDetail` : `${TEXTS}.detail`, { appName }),
+    };
+  }
+
+  async function raiseSystemPrompt(): Promise<void> {
+    try {
+      await askMacOs();
+    } catch (error) {
+      logger.warn("Screen Recording permission request failed:", error);
+    }
+  }
+
+  async function requestScreenCaptureAccess(parent?: BrowserWindow): Promise<ScreenCaptureAccessResult> {
+    if (process.platform !== "darwin" || checkGranted()) return "granted";
+    if (!isStaleRowConfirmed) {
+      await raiseSystemPrompt();
+      await sleep(SCREEN_CAPTURE_SYSTEM_PROMPT_GRACE_MS);
+      if (checkGranted()) return "granted";
+    }
+    const appName = getAppDisplayName();
+    const isGranted = await showPermissionRecoveryDialog({
+      ...getTexts(appName),
+      parent,
+      appName,
+      title: t(`${TEXTS}.title`),
+      settingsUrl: `${MAC_PRIVACY_SETTINGS_URL}Privacy_ScreenCapture`,
+      confirmationCheckboxLabel: t(`${TEXTS}.toggleEnabled`, { appName }),
+      confirmationCheckboxChecked: isStaleRowConfirmed,
+      async onRetry(isConfirmed) {
+        await raiseSystemPrompt();
+        if (checkGranted()) return true;
+        isStaleRowConfirmed ||= isConfirmed;
+        return { granted: false, ...getTexts(appName) };
+      },
+    });
+    if (isGranted) return "granted";
+    return isStaleRowConfirmed ? "stale-permission-recovery-cancelled" : "permission-recovery-cancelled";
+  }
+
+  /** Concurrent callers share one request, and so one dialog. */
+  function ensureScreenCaptureAccessResult(parent?: BrowserWindow): Promise<ScreenCaptureAccessResult> {
+    inFlight ??= requestScreenCaptureAccess(parent).finally(() => {
+      inFlight = undefined;
+    });
+    return inFlight;
+  }
+
+  async function ensureScreenCaptureAccess(parent?: BrowserWindow): Promise<boolean> {
+    return (await ensureScreenCaptureAccessResult(parent)) === "granted";
+  }
+
+  return { ensureScreenCaptureAccessResult, ensureScreenCaptureAccess };
+}
+
+export const { ensureScreenCaptureAccessResult, ensureScreenCaptureAccess } = createScreenCaptureAccess();

@@ -1,0 +1,58 @@
+import { randomUUID } from "node:crypto";
+import { type DownloadItem, Notification, type NotificationConstructorOptions, shell } from "electron";
+import { t } from "../../i18n/translate.shared.ts";
+import {
+  buildMacNotificationId,
+  encodeDownloadLaunchArguments,
+} from "../../notifications/presentation/toastLaunchArguments.ts";
+import { buildWindowsToastXml, getToastLabels } from "../../notifications/presentation/windowsToastXml.ts";
+import { getDownloadName } from "./downloadFiles.ts";
+
+const MAX_RETAINED_NOTIFICATIONS = 10;
+
+export type DownloadResult = "completed" | "cancelled" | "interrupted";
+
+/** A notification that is garbage-collected no longer emits 'click'. */
+const retainedNotifications = new Set<Notification>();
+
+/** The options that put the file's path into the notification, for a click after a restart. */
+function getLaunchOptions(
+  filePath: string,
+  content: { readonly title: string; readonly body: string; readonly silent: boolean },
+): NotificationConstructorOptions {
+  const launch = encodeDownloadLaunchArguments(filePath);
+  if (!launch) return {};
+  if (process.platform === "darwin") return { id: buildMacNotificationId(launch) };
+  if (process.platform !== "win32") return {};
+  const id = randomUUID();
+  const toastXml = buildWindowsToastXml({ ...content, notificationId: id, launch, labels: getToastLabels() });
+  return { id, toastXml };
+}
+
+function revealOnClick(notification: Notification, filePath: string): void {
+  retainedNotifications.add(notification);
+  if (retainedNotifications.size > MAX_RETAINED_NOTIFICATIONS) {
+    retainedNotifications.delete(retainedNotifications.values().next().value!);
+  }
+  notification.on("click", () => {
+    retainedNotifications.delete(notification);
+    shell.showItemInFolder(filePath);
+  });
+}
+
+export function showDownloadResult(item: DownloadItem, result: DownloadResult): void {
+  // Dismissing the save dialog cancels the download, which is no news to the user.
+  if (result === "cancelled" && item.getReceivedBytes() === 0) return;
+  if (!Notification.isSupported()) return;
+  const content = {
+    title: t(`downloads.${result}`),
+    body: getDownloadName(item.getFilename()),
+    silent: result !== "interrupted",
+  };
+  const filePath = result === "completed" ? item.getSavePath() : "";
+  const launchOptions = getLaunchOptions(filePath, content);
+  const notification = new Notification({ ...content, ...launchOptions });
+  // A click on a toast with a launch argument arrives as an activation of the app instead.
+  if (filePath && !launchOptions.toastXml) revealOnClick(notification, filePath);
+  notification.show();
+}

@@ -1,0 +1,127 @@
+import type { BrowserWindow, DownloadItem, Event, MenuItemConstructorOptions, Session } from "electron";
+import { listenTo } from "../../lang/listenTo.ts";
+import { isHttpUrl } from "../../lang/urls.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
+import { isExecutableDownload, resolveUniqueDownloadPath } from "./downloadFiles.ts";
+import { buildDownloadMenuItems, RecentDownloads } from "./downloadMenu.ts";
+import { type DownloadResult, showDownloadResult } from "./downloadNotifications.ts";
+import { updateNativeProgress } from "./downloadProgress.ts";
+
+const logger = createLogger("serverView/downloads");
+
+const MAX_QUEUED_DOWNLOADS = 100;
+
+/** Electron shows its save dialog for an item until the item has a path. */
+function isAwaitingSaveLocation(item: DownloadItem): boolean {
+  return item.getState() === "progressing" && item.getSavePath() === "";
+}
+
+function notify(item: DownloadItem, result: DownloadResult): void {
+  try {
+    showDownloadResult(item, result);
+  } catch (error) {
+    logger.warn("Failed to show download notification", sanitizeErrorForLog(error));
+  }
+}
+
+/** Handles the downloads of all workspace sessions, with at most one save dialog open at a time. */
+export function createWorkspaceDownloads() {
+  const rootWindowBySession = new WeakMap<Session, BrowserWindow>();
+  const activeDownloads = new Set<DownloadItem>();
+  /** Cancelled because a save dialog was open, and waiting to be requested again. */
+  const queuedDownloads: { readonly session: Session; readonly url: string }[] = [];
+  const recentDownloads = new RecentDownloads();
+
+  const isSaveSheetOpen = () => [...activeDownloads].some(isAwaitingSaveLocation);
+
+  function showProgress(session: Session): void {
+    updateNativeProgress(rootWindowBySession.get(session)!, [...activeDownloads]);
+  }
+
+  function admit(session: Session, event: Event, item: DownloadItem): void {
+    const outcome = isSaveSheetOpen() ? divertFromSaveDialog(session, item) : "admitted";
+    if (outcome === "refused") notify(item, "interrupted");
+    if (outcome === "admitted") track(session, item);
+    else event.preventDefault();
+  }
+
+  function divertFromSaveDialog(session: Session, item: DownloadItem): "admitted" | "queued" | "refused" {
+    const url = item.getURL();
+    if (isHttpUrl(url)) {
+      if (queuedDownloads.length >= MAX_QUEUED_DOWNLOADS) {
+        logger.warn("Refused a download because too many are waiting for a save sheet");
+        return "refused";
+      }
+      queuedDownloads.push({ session, url });
+      return "queued";
+    }
+    // A `blob:` or `data:` URL cannot be requested again later, so the file is saved without asking.
+    if (isExecutableDownload(item.getFilename())) {
+      logger.warn("Refused an executable download while a save sheet was open");
+      return "refused";
+    }
+    try {
+      const reservedPaths = [...activeDownloads].map((active) => active.getSavePath());
+      item.setSavePath(resolveUniqueDownloadPath(item.getFilename(), reservedPaths));
+      return "admitted";
+    } catch (error) {
+      logger.warn("Could not select a destination for a concurrent download", sanitizeErrorForLog(error));
+      return "refused";
+    }
+  }
+
+  function track(session: Session, item: DownloadItem): void {
+    activeDownloads.add(item);
+    showProgress(session);
+    const events = listenTo(item);
+    const finish = (state: DownloadResult) => {
+      events.stop();
+      activeDownloads.delete(item);
+      showProgress(session);
+      if (state === "completed" && item.getSavePath()) recentDownloads.remember(item.getSavePath());
+      notify(item, state);
+      if (state === "interrupted") logger.warn("Workspace download did not complete", { state });
+      startNextQueuedDownload();
+    };
+    events.on("done", (_event, state) => finish(state));
+    events.on("updated", (_event, state) => {
+      if (state === "interrupted") {
+        // Electron emits no 'done' for a broken download that could be resumed, and nothing here resumes one.
+        finish(state);
+        item.cancel();
+        return;
+      }
+      showProgress(session);
+      startNextQueuedDownload();
+    });
+  }
+
+  function startNextQueuedDownload(): void {
+    if (isSaveSheetOpen()) return;
+    for (let next = queuedDownloads.shift(); next; next = queuedDownloads.shift()) {
+      try {
+        next.session.downloadURL(next.url);
+        return;
+      } catch (error) {
+        logger.warn("Could not restart a queued download", sanitizeErrorForLog(error));
+      }
+    }
+  }
+
+  return {
+    /** Safe to call for every view. A later call with another window moves the progress indicator there. */
+    installWorkspaceDownloadHandling(session: Session, rootWindow: BrowserWindow): void {
+      const previousWindow = rootWindowBySession.get(session);
+      rootWindowBySession.set(session, rootWindow);
+      if (!previousWindow) session.on("will-download", (event, item) => admit(session, event, item));
+      else if (previousWindow !== rootWindow) showProgress(session);
+    },
+    /** Running downloads, then recent ones. Empty if there are neither. */
+    getDownloadMenuItems(): MenuItemConstructorOptions[] {
+      return buildDownloadMenuItems([...activeDownloads], recentDownloads);
+    },
+  };
+}
+
+export const { installWorkspaceDownloadHandling, getDownloadMenuItems } = createWorkspaceDownloads();

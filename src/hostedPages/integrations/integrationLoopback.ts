@@ -1,0 +1,130 @@
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { getUiLanguage, t } from "../../i18n/translate.shared.ts";
+import { escapeHtml } from "../../lang/html.shared.ts";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
+import { type BootstrapHandoff, parseBootstrapHandoff } from "./integrationLinks.ts";
+
+const logger = createLogger("integrationOAuth");
+
+const LOOPBACK_HOST = "127.0.0.1";
+const LOOPBACK_REDEEM_TIMEOUT_MS = 30_000;
+const LAST_RESPONSE_GRACE_MS = 1000;
+
+interface LoopbackHandlers {
+  /** Returns true if the handoff belongs to this attempt and was delivered. */
+  deliver(handoff: BootstrapHandoff): boolean;
+  /** Called if the browser's request has been held for too long. */
+  onTimeout(): void;
+}
+
+function parseRequest({ method, headers, url = "" }: IncomingMessage): BootstrapHandoff | undefined {
+  // Checking the Host header keeps out pages that point a name of their own at the loopback address.
+  if (method !== "GET" || headers.host?.split(":")[0] !== LOOPBACK_HOST || !url.startsWith("/"))
+    return undefined;
+  const target = tryParseUrl(`http://${LOOPBACK_HOST}${url}`);
+  return target?.pathname === "/integration-bootstrap"
+    ? parseBootstrapHandoff(target.searchParams)
+    : undefined;
+}
+
+function buildFailurePage(): string {
+  return `<!doctype html>
+<html lang="${escapeHtml(getUiLanguage() || "en")}">
+<meta charset="utf-8">
+<meta name="color-scheme" content="light dark">
+<title>Zorbel</title>
+<body style="display:grid;place-items:center;min-height:100vh;margin:0;font:16px/1.5 system-ui,sans-serif">
+<p style="max-width:28em;padding:24px;text-align:center">${escapeHtml(t("login.browserResult.connectionFailedBody"))}</p>
+</body>
+</html>`;
+}
+
+/** Returns false if the browser is no longer waiting for the response. */
+function respond(response: ServerResponse, status: number, headers: OutgoingHttpHeaders, body?: string) {
+  if (response.writableEnded || response.destroyed) return false;
+  try {
+    response.writeHead(status, { "Cache-Control": "no-store", ...headers }).end(body);
+    return true;
+  } catch (error) {
+    logger.warn("Integration OAuth loopback response failed", errorLogFields(error));
+    return false;
+  }
+}
+
+/**
+ * The loopback server of one attempt. It holds the browser's request while the hosted page redeems the handoff,
+ * so that the same browser tab can then be redirected to the provider.
+ */
+export class IntegrationLoopback {
+  readonly #server = createServer((request, response) => this.#handle(request, response)).unref();
+  readonly #handlers: LoopbackHandlers;
+  #held: { readonly response: ServerResponse; readonly timer: NodeJS.Timeout } | undefined;
+  #isClosed = false;
+
+  constructor(handlers: LoopbackHandlers) {
+    this.#handlers = handlers;
+  }
+
+  /** Undefined unless the server is listening. */
+  get port(): number | undefined {
+    return (this.#server.address() as AddressInfo | null)?.port;
+  }
+
+  /** Never rejects: without a server, the attempt continues through the app's URL scheme. */
+  async listen(): Promise<void> {
+    this.#server.on("error", (error) => {
+      logger.warn("Integration OAuth loopback server error", errorLogFields(error));
+    });
+    try {
+      await once(this.#server.listen(0, LOOPBACK_HOST), "listening");
+      if (this.#isClosed) this.close();
+    } catch (error) {
+      logger.warn("Integration OAuth loopback server could not bind", errorLogFields(error));
+    }
+  }
+
+  /** Returns false if no request was held, or the browser had given up on it. */
+  redirectHeldRequest(url: string): boolean {
+    const response = this.#release();
+    return response !== undefined && respond(response, 302, { Location: url });
+  }
+
+  /** Answers a held request with the failure page and stops the server. */
+  close(): void {
+    this.#isClosed = true;
+    const response = this.#release();
+    if (!this.#server.listening) return;
+    // `close` drops idle connections, which would include this one once it has been answered.
+    this.#server.close();
+    const dropConnections = () => this.#server.closeAllConnections();
+    if (
+      response &&
+      respond(response, 502, { "Content-Type": "text/html; charset=utf-8" }, buildFailurePage())
+    ) {
+      response.once("close", dropConnections);
+      setTimeout(dropConnections, LAST_RESPONSE_GRACE_MS).unref();
+    } else {
+      dropConnections();
+    }
+  }
+
+  #handle(request: IncomingMessage, response: ServerResponse): void {
+    const handoff = parseRequest(request);
+    if (!handoff || this.#held || !this.#handlers.deliver(handoff)) {
+      respond(response, 404, {});
+      return;
+    }
+    const timer = setTimeout(() => this.#handlers.onTimeout(), LOOPBACK_REDEEM_TIMEOUT_MS).unref();
+    this.#held = { response, timer };
+  }
+
+  #release(): ServerResponse | undefined {
+    const { response, timer } = this.#held ?? {};
+    this.#held = undefined;
+    clearTimeout(timer);
+    return response;
+  }
+}
