@@ -5,7 +5,7 @@ import {
   DESKTOP_APP_AUTH_PROTOCOL,
 } from "./appLinks.shared.ts";
 
-const APP_AUTH_STATE_PATTERN = /^[A-Za-z0-9._~-]{32,256}$/;
+export const APP_AUTH_STATE_PATTERN = /^[A-Za-z0-9._~-]{32,256}$/;
 const APP_AUTH_CALLBACK_CODE_PATTERN = /^[A-Za-z0-9_-]{32,128}$/;
 const DESKTOP_APP_AUTH_CALLBACK_ERRORS = [
   "access_denied",

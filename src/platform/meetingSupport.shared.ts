@@ -23,6 +23,8 @@ export function supportsScreenlessSystemAudioCapture(platform: string, systemVer
 }
 
 function isMacOSAtLeast(systemVersion: string, minimum: { major: number; minor: number }): boolean {
-  const [major = Number.NaN, minor = 0] = systemVersion.split(".").map(Number);
+  // `parseInt` reads only the leading digits, so that a version such as "14.2-beta" is understood.
+  const [major = Number.NaN, minor = 0] = systemVersion.split(".").map((part) => Number.parseInt(part, 10));
+  if (Number.isNaN(minor)) return false;
   return major > minimum.major || (major === minimum.major && minor >= minimum.minor);
 }

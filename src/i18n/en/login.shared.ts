@@ -25,6 +25,8 @@ export const login = {
     exchangeFailed: "Zorbel couldn’t finish signing in. Check your connection and try again.",
     saveFailed:
       "Zorbel couldn’t save this sign-in on this computer. Check that there is free disk space, then try again.",
+    credentialStoreUnavailable:
+      "Zorbel can’t use this computer’s credential store (its keychain or keyring), which protects your sign-in. Unlock it or set one up, then restart Zorbel and try again.",
     serverMessage: "Zorbel couldn’t reach your account. Check your connection and try again.",
   },
   browserResult: {

@@ -1,14 +1,15 @@
 import * as z from "zod/mini";
 
-const MAX_PENDING_PALVIX_REVOCATIONS = 100;
+export const MAX_PENDING_PALVIX_REVOCATIONS = 100;
+/** The id of a sign-out request: 32 random bytes in base64url. */
+export const NATIVE_LOGOUT_REQUEST_ID_PATTERN = /^[A-Za-z0-9_-]{43}$/;
 
 const token = z.string().check(z.maxLength(131_072));
 
 const jobSchema = z
   .looseObject({
     version: z.literal(1),
-    /** The id of the sign-out request: 32 random bytes in base64url. */
-    id: z.string().check(z.regex(/^[A-Za-z0-9_-]{43}$/)),
+    id: z.string().check(z.regex(NATIVE_LOGOUT_REQUEST_ID_PATTERN)),
     rootDomain: z.string().check(z.minLength(1), z.maxLength(4096)),
     userHash: z.string().check(z.minLength(1), z.maxLength(512)),
     accessToken: token,

@@ -28,6 +28,8 @@ import {
 } from "./protectedValues.ts";
 import { isPersistedPalvixRevocationJobs, type RevocationQueue } from "./revocationJobs.ts";
 
+const UNREADABLE_REVOCATION_QUEUE = "Zorbel cannot read its revocation queue on this launch";
+
 /** Saves the checkpoint of a browser sign-in. It is synced to disk when this returns. */
 export function persistPalvixOAuthRequest(request: PersistedPalvixOAuthRequest): void {
   if (!isPersistedPalvixOAuthRequest(request)) {
@@ -133,6 +135,8 @@ export function persistPalvixRevocationJobs(jobs: RevocationQueue): void {
     throw new Error("Refused to persist an invalid Zorbel revocation queue");
   }
   const db = openDatabase();
+  // The row may hold the only tokens that can end its sessions, and may be readable again later.
+  if (getSecretRow(db, REVOCATION_ROW).kind === "unreadable") throw new Error(UNREADABLE_REVOCATION_QUEUE);
   if (jobs.length === 0) {
     runDurableTransaction(db, () => {
       deleteSecretRow(db, REVOCATION_ROW);
@@ -156,7 +160,8 @@ export function persistPalvixRevocationJobs(jobs: RevocationQueue): void {
 /** Throws on a malformed queue instead of deleting it like malformed checkpoints: it holds live tokens. */
 function readRevocationJobs(db: DatabaseSync): RevocationQueue {
   const row = getSecretRow(db, REVOCATION_ROW);
-  if (row.kind === "missing" || row.kind === "unreadable") return [];
+  if (row.kind === "missing") return [];
+  if (row.kind === "unreadable") throw new Error(UNREADABLE_REVOCATION_QUEUE);
   if (row.kind === "oversized") throw new Error("Persisted Zorbel revocation queue is oversized");
   const jobs = tryParseJson(row.value);
   if (!isPersistedPalvixRevocationJobs(jobs)) throw new Error("Zorbel revocation queue is malformed");

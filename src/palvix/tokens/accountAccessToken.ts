@@ -1,0 +1,87 @@
+import { createLogger } from "../../logging/logger.shared.ts";
+import { isWorkspaceNativeRefreshTokenStructurallyUsable } from "../../palvixProtocol/refreshTokens.shared.ts";
+import { isValidatedPalvixAccessSession } from "../../palvixProtocol/sessionValidation.shared.ts";
+import { type PalvixFetch, palvixMainFetch } from "../api/apiRequest.ts";
+import { resolveAuthSessionDirect } from "../api/authSessions.ts";
+import { commitRotatedAccountLineage } from "./lineageCommit.ts";
+import { hasUsableAccessToken, readStoredAccount } from "./refreshableAccounts.ts";
+import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "./refreshLocks.ts";
+import { captureWorkspaceSeedAuthority } from "./seedAuthority.ts";
+
+const logger = createLogger("palvix/accountAccessToken");
+
+const AUTH_CHANGED = "Zorbel auth changed during token refresh";
+
+export function createAccessTokenSource(fetchImpl: PalvixFetch) {
+  const inFlightRefreshes = new Map<string, { readonly userHash: string; readonly token: Promise<string> }>();
+
+  /**
+   * Returns an access token with some time left, rotating the account's tokens only if necessary. Pass a
+   * token that the service has refused as `rejectedToken`. Concurrent callers share one rotation.
+   */
+  async function getFreshAccountAccessToken(userHash: string, rejectedToken?: string): Promise<string> {
+    const lockKey = getAccountRefreshLockKey(readStoredAccount(userHash)?.refreshToken, userHash);
+    const inFlight = inFlightRefreshes.get(lockKey);
+    if (inFlight) {
+      // A failure for a linked account says nothing about this one.
+      await (inFlight.userHash === userHash ? inFlight.token : inFlight.token.catch(() => {}));
+      return getFreshAccountAccessToken(userHash, rejectedToken);
+    }
+    const token = runExclusiveAccountRefresh(lockKey, () =>
+      refreshAccountAccessToken(userHash, rejectedToken, fetchImpl),
+    ).finally(() => inFlightRefreshes.delete(lockKey));
+    inFlightRefreshes.set(lockKey, { userHash, token });
+    return token;
+  }
+
+  return { getFreshAccountAccessToken };
+}
+
+export const { getFreshAccountAccessToken } = createAccessTokenSource(palvixMainFetch);
+
+async function refreshAccountAccessToken(
+  userHash: string,
+  rejectedToken: string | undefined,
+  fetchImpl: PalvixFetch,
+): Promise<string> {
+  const hasAuthority = captureWorkspaceSeedAuthority(userHash);
+  if (!hasAuthority()) throw new Error("Zorbel sign-out is in progress");
+  const account = readStoredAccount(userHash);
+  if (!account) throw new Error("No stored Zorbel account matches this workspace");
+  if (account.accessToken !== rejectedToken && hasUsableAccessToken(account)) return account.accessToken;
+  const spentToken = account.refreshToken;
+  if (!isWorkspaceNativeRefreshTokenStructurallyUsable(spentToken, userHash)) {
+    throw new Error("Stored Zorbel refresh credential is not usable");
+  }
+
+  const session = await resolveAuthSessionDirect(
+    account.accessToken || undefined,
+    userHash,
+    spentToken,
+    fetchImpl,
+  );
+  if (!hasAuthority()) throw new Error(AUTH_CHANGED);
+  const { accessToken, refreshToken, expiresAt } = session;
+  if (session.refreshTokenStatus !== "refreshed" || !refreshToken) {
+    throw new Error("Token refresh did not return a successor credential");
+  }
+  const isValid =
+    isValidatedPalvixAccessSession(accessToken, session.userHash, undefined, { fresh: true }) &&
+    isWorkspaceNativeRefreshTokenStructurallyUsable(refreshToken, session.userHash);
+  if (!isValid) throw new Error("Token refresh returned invalid credentials");
+
+  const liveAccount = readStoredAccount(userHash);
+  if (liveAccount?.refreshToken !== spentToken) {
+    if (!liveAccount || !hasUsableAccessToken(liveAccount)) throw new Error(AUTH_CHANGED);
+    logger.debug("Account rotated concurrently; using the live access token");
+    return liveAccount.accessToken;
+  }
+  commitRotatedAccountLineage({
+    ...account,
+    accessToken,
+    refreshToken,
+    userHash: session.userHash,
+    expiresAt,
+  });
+  return accessToken;
+}
