@@ -7,6 +7,7 @@ import { prepareWorkspaceMediaForShutdown } from "../../serverView/views/unmount
 import { flushPendingStatePersistence } from "../../state/persistence.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
+import { forgetAllWorkspaceUserGestures } from "../../workspaceContents/userGestures.ts";
 import { bootstrapState } from "../startup/bootstrap.ts";
 import { type DrainStep, type QuitStep, runDrainSteps, runIsolatedStep } from "./quitBudget.ts";
 import { flushSessionCookies } from "./sessionCookies.ts";
@@ -20,6 +21,7 @@ const FINAL_FLUSH_TIMEOUT_MS = 1000;
 const closeShellAdmission: readonly DrainStep[] = [
   { name: "terminal-drain admission", run: () => dispatch({ type: APP_TERMINAL_DRAIN_STARTED }) },
   { name: "terminal window hide", run: hideRootWindowForTerminalDrain },
+  { name: "workspace gesture revocation", run: () => forgetAllWorkspaceUserGestures() },
 ];
 
 const drainWorkInFlight: readonly DrainStep[] = [
