@@ -143,6 +143,34 @@ test("asks only once about unsaved work despite beforeunload, and never discards
   await waitForTabs("");
 });
 
+test("asks before losing a draft that only the page's beforeunload handler protects", async () => {
+  const page = await openTab("Documents");
+  const [tabId] = await readTabIds();
+  const windowId = (await application.automation.windows.list())[0]!.id;
+  const ways: [string, () => Promise<unknown>][] = [
+    ["Reload and discard", () => application.press("F5")],
+    ["Reload and discard", () => pickFromMenuOf(".tab", "Reload")],
+    ["Leave page and discard", () => invoke("wcv/navigate", { tabId, url: `${server.url}inbox` })],
+    [
+      "Leave page and discard",
+      () => application.automation.windows.sendAppCommand(windowId, "browser-backward"),
+    ],
+  ];
+  for (const [button, leave] of ways) {
+    await page.click("h1");
+    await page.evaluate(`window.draft = "typed", onbeforeunload = (event) => event.preventDefault(), 0`);
+    await leave();
+    assert.equal(await answer("Cancel"), "Leave and lose unsaved work?");
+    assert.equal(await page.evaluate("window.draft"), "typed");
+    await expectNewDocument(page, async () => {
+      await leave();
+      await answer(button);
+    });
+  }
+  await window.click(".tab-close");
+  await waitForTabs("");
+});
+
 test("asks again if the page reloads during the dialog, and keeps the tab after three tries", async () => {
   const page = await openTab("Meetings");
   const [tabId] = await readTabIds();

@@ -4,47 +4,66 @@ import { PAGE_LEAVING_CHANNEL } from "../ipc/pageLeaving.shared.ts";
 import { isMainFrame } from "../ipc/pageSecurity.ts";
 import { getHostWindow } from "../rootWindow/hostWindow.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
-import { isLeavingAgreed, withdrawAgreementToLeave } from "../workspaceContents/pageConsent.ts";
+import {
+  isLeavingAgreed,
+  type LeavingAttempt,
+  noteLeavingAttempt,
+  takeLeavingAttempt,
+  withdrawAgreementToLeave,
+} from "../workspaceContents/pageConsent.ts";
 import { isActiveWorkspaceTabContents } from "../workspaceContents/workspaceContents.ts";
+
+/** A navigation that the page started itself. */
+interface OwnAttempt extends LeavingAttempt {
+  readonly url: string;
+}
 
 /**
  * Handles 'will-prevent-unload'. Electron shows no dialog when a `beforeunload` handler blocks a navigation,
- * so the click would seem to do nothing. The page unloads if leaving was already confirmed. If the page
- * started the navigation itself, the user is asked. In every other case, such as a discard, it stays.
+ * so the click would seem to do nothing. The page unloads if the user has already confirmed that. If the
+ * navigation came from `leaveDocument` or from the shown page itself, the user is asked. In every other case,
+ * such as a discard, the page stays.
  *
- * `divertIfForeign` receives the destination URL. It returns true if it has taken the URL over, in which case
- * the page does not need to unload.
+ * `divertIfForeign` receives the destination of the page's own navigation. It returns true if it has taken
+ * the URL over, in which case the page does not need to unload.
  */
 export function askBeforeLosingWork(contents: WebContents, divertIfForeign: (url: string) => boolean): void {
   // 'will-prevent-unload' fires before any event that names the destination, so the bridge reports it.
-  let destination: string | undefined;
   const onPageLeaving = createValidatedIpcListener(
     PAGE_LEAVING_CHANNEL,
     (_event, url) => {
       withdrawAgreementToLeave(contents);
-      destination = url ?? undefined;
+      takeLeavingAttempt(contents);
+      if (url) noteLeavingAttempt(contents, describeOwnAttempt(contents, url));
     },
     ({ senderFrame }) => isMainFrame(senderFrame, contents),
   );
   contents.ipc.on(PAGE_LEAVING_CHANNEL, onPageLeaving);
-  contents.on("did-start-navigation", (navigation) => {
-    if (navigation.isMainFrame && !navigation.isSameDocument) destination = undefined;
+  // A navigation that has started is past `beforeunload`.
+  contents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) takeLeavingAttempt(contents);
   });
   contents.on("will-prevent-unload", (event) => {
-    const url = destination;
-    destination = undefined;
+    const attempt = takeLeavingAttempt(contents);
     if (isLeavingAgreed(contents)) return event.preventDefault();
-    if (!url || !isActiveWorkspaceTabContents(contents) || divertIfForeign(url)) return;
-    void askToLeave(contents, url);
+    if (!attempt) return;
+    if (isOwnAttempt(attempt) && (!isActiveWorkspaceTabContents(contents) || divertIfForeign(attempt.url))) {
+      return;
+    }
+    void askToLeave(contents, attempt);
   });
 }
 
-async function askToLeave(contents: WebContents, url: string): Promise<void> {
+const isOwnAttempt = (attempt: LeavingAttempt): attempt is OwnAttempt => "url" in attempt;
+
+function describeOwnAttempt(contents: WebContents, url: string): OwnAttempt {
   // `loadURL` with the current URL would only scroll to its fragment.
-  const action = url === contents.getURL() ? "reload" : "navigate";
-  const known = { hasUnsavedWork: true };
-  if (!(await confirmWorkspaceDocumentDisruption(action, contents, getHostWindow(), known))) return;
-  if (action === "reload") contents.reload();
+  if (url === contents.getURL()) return { url, action: "reload", repeat: () => contents.reload() };
   // Load failures reach the root page through the view's forwarded events.
-  else await contents.loadURL(url).catch(() => {});
+  return { url, action: "navigate", repeat: () => void contents.loadURL(url).catch(() => {}) };
+}
+
+async function askToLeave(contents: WebContents, { action, repeat }: LeavingAttempt): Promise<void> {
+  const known = { hasUnsavedWork: true };
+  if (await confirmWorkspaceDocumentDisruption(action, contents, getHostWindow(), known)) repeat();
 }

@@ -13,3 +13,8 @@ export function getProcessInformation(): ProcessInformation {
   if (typeof desktopProcess !== "undefined") return desktopProcess;
   return typeof process === "undefined" ? { platform: "", env: {} } : process;
 }
+
+/** True in one of our pages. False in the main process and in bridge scripts. */
+export function isPage(): boolean {
+  return typeof desktopProcess !== "undefined";
+}

@@ -59,6 +59,13 @@ test("redacts a secret that follows a harmless key", () => {
   );
 });
 
+test("keeps an error code that follows a harmless key, but not a sign-in code", () => {
+  for (const code of ["ECONNREFUSED", "net::ERR_NAME_NOT_RESOLVED", "-105"]) {
+    assert.equal(sanitizeValueForLog(`connect failed: code: ${code}`), `connect failed: code: ${code}`);
+  }
+  assert.equal(sanitizeValueForLog("exchange failed: code: Ek3_x9Qa"), "exchange failed: code: [redacted]");
+});
+
 test("redacts secrets in inspected objects, nested JSON and percent-encoded text", () => {
   const cases: Record<string, string> = {
     "{ code: 'ENOENT', password: 'my \\'word\\'', 'x-auth-token': `a` }":
@@ -99,7 +106,12 @@ test("truncates before scrubbing and redacts a secret split by the truncation", 
     sanitizeValueForLog(`${filling}"accessToken":"a,b}${"c".repeat(99)}"`),
     `${filling}"accessToken":"[redacted]"`,
   );
-  for (const half of [`https://ann:${"c".repeat(99)}@example.com`, `ann@${"c".repeat(99)}.example`]) {
+  for (const half of [
+    `https://ann:${"c".repeat(99)}@example.com`,
+    `ann@${"c".repeat(99)}.example`,
+    `ann.${"c".repeat(40)}@example.com`,
+    `${"c".repeat(32)}@example.com`,
+  ]) {
     assert.equal(sanitizeValueForLog(filling + half), `${filling}[redacted]`);
   }
 });

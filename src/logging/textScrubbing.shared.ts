@@ -21,7 +21,7 @@ const MAY_NEED_SCRUBBING = /[=:@%/\\]|eyJ|bearer|user[_-]?hash|request scoped to
 /** Makes any string safe to log: truncates it to `MAX_STRING_LENGTH` and redacts secrets. */
 export function scrubString(text: string): string {
   const wasCut = text.length > MAX_STRING_LENGTH;
-  const kept = wasCut ? redactCutSecret(text.slice(0, MAX_STRING_LENGTH)) : text;
+  const kept = wasCut ? truncate(text) : text;
   if (!MAY_NEED_SCRUBBING.test(kept)) return kept;
 
   let scrubbed = redactNativeShareGrant(kept, "[redacted]");
@@ -38,10 +38,12 @@ export function scrubString(text: string): string {
   return redactSwallowedAssignments(redactJwts(scrubbed, { withinWords: true }));
 }
 
-/**
- * Redacts a JWT, URL user info or e-mail address split by truncation, which the other patterns would miss.
- */
-function redactCutSecret(text: string): string {
+/** Also redacts a JWT, URL user info or e-mail address that the cut splits, which no pattern would match. */
+function truncate(whole: string): string {
+  const text = whole.slice(0, MAX_STRING_LENGTH);
+  if (/^[\w.%+-]{0,64}@/.test(whole.slice(MAX_STRING_LENGTH, MAX_STRING_LENGTH + 65))) {
+    return text.replace(/(?<!\S)\S+$/, "[redacted]");
+  }
   const lastRun = /(?<![\w.-])[\w.-]+$/.exec(text);
   const start = lastRun ? text.indexOf("eyJ", lastRun.index) : -1;
   if (start !== -1) return `${text.slice(0, start)}[redacted-jwt]`;
@@ -162,6 +164,8 @@ const ASSIGNMENT_START = /\b([a-z][\w.-]{0,63})(\s*[:=]\s*)(?=[^&\s"'`<>])/gi;
 const ASSIGNED_VALUE = /[^&\s"'`<>]+/y;
 const REDACTION_MARKER = "(?:\\[|%5B)redacted(?:-[a-z]+)?(?:\\]|%5D)";
 const STARTS_WITH_MARKER = new RegExp(`^${REDACTION_MARKER}`, "i");
+/** "ECONNREFUSED", "net::ERR_FAILED", "SQLITE_BUSY", "-105" and the like. */
+const ERROR_CODE = /^(?:E[A-Z2]{2,20}|(?:net::)?[A-Z]+(?:_[A-Z\d]+)+|-?\d{1,3})[.,;:!?)]*$/;
 
 /**
  * Catches secrets that `redactAssignments` misses. In "attempt=2 failed: token=…" it reads "token=…" as the
@@ -180,6 +184,7 @@ function redactSwallowedAssignments(text: string): string {
     }
     const value = text.slice(start, valueEnd);
     if (value.startsWith("//")) return { start, end: valueEnd, replacement: value };
+    if (key.toLowerCase() === "code" && ERROR_CODE.test(value)) return undefined;
     if (STARTS_WITH_MARKER.test(value) || !isSensitiveAssignment(key, separator, value)) return undefined;
     return { start, end: valueEnd, replacement: "[redacted]" };
   });

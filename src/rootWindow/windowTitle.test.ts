@@ -33,6 +33,8 @@ test("uses the page title, prefixed with the unread badge on Windows when the tr
   assert.equal(show({ title: "Here", pageTitle: "(99+) Inbox" }), "Inbox");
   assert.equal(show({ title: "Here", pageTitle: "" }, { badge: 3 }), "Here");
   assert.equal(show({}), applicationName);
+  assert.equal(show({ pageTitle: "x".repeat(300) }), "x".repeat(300));
+  assert.equal(show({ url: "https://other.example/", title: "Other" }), applicationName);
 
   Object.defineProperty(process, "platform", { value: "win32" });
   setIsTrayIconEnabled(false);

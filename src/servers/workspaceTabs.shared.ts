@@ -26,8 +26,13 @@ const MAX_TAB_TITLE_LENGTH = 200;
 
 /** A page's title without the unread count in front of it. */
 export function toTabTitle(pageTitle: string): string | undefined {
-  const title = pageTitle.replace(/^\(\d+\+?\)\s+/, "").trim();
+  const title = stripWebUnreadTitlePrefix(pageTitle).trim();
   return title.slice(0, MAX_TAB_TITLE_LENGTH).trimEnd() || undefined;
+}
+
+/** Removes a leading unread count, as in "(99+) Inbox". */
+export function stripWebUnreadTitlePrefix(pageTitle: string): string {
+  return pageTitle.replace(/^\(\d+\+?\)\s+/, "");
 }
 
 /** Sets the tab's `active` flag. Returns the same object if it already has that value. */

@@ -7,8 +7,11 @@ import {
 } from "../store/actions.shared.ts";
 import { servers } from "../store/servers/serversReducer.shared.ts";
 import { getState, subscribeBeforeDispatch } from "../store/store.shared.ts";
+import { settleWal } from "./database/database.ts";
 import { getPersistableSnapshot } from "./persistableState.ts";
 import { invalidatePersistedPalvixCredentials, persistValuesDurably } from "./persistence.ts";
+
+const SIGN_OUT_TYPES: readonly string[] = [PALVIX_LOGOUT, PALVIX_LOGOUT_ALL, PALVIX_ACCOUNT_DISCONNECTED];
 
 /**
  * Saves the state that an account action will produce, before the action is dispatched, so that a crash
@@ -24,6 +27,7 @@ export function persistPalvixActionDurably(action: DesktopAction): void {
   const values = getPersistableSnapshot({ palvix: nextPalvix, servers: servers(state.servers, action) });
   if (isFullLogout) invalidatePersistedPalvixCredentials(values);
   else persistValuesDurably(values);
+  if (SIGN_OUT_TYPES.includes(action.type)) settleWal();
 }
 
 const durablyPrecommittedActions = new WeakSet<DesktopAction>();
@@ -32,8 +36,6 @@ const durablyPrecommittedActions = new WeakSet<DesktopAction>();
 export function markPalvixActionDurablyPrecommitted(action: DesktopAction): void {
   durablyPrecommittedActions.add(action);
 }
-
-const SIGN_OUT_TYPES: readonly string[] = [PALVIX_LOGOUT, PALVIX_LOGOUT_ALL, PALVIX_ACCOUNT_DISCONNECTED];
 
 let isGuardInstalled = false;
 

@@ -184,6 +184,42 @@ test("ignores accounts in packaged settings and keeps the user's accounts and wo
   quit(third);
 });
 
+test("applies a packaged root domain only while no account is stored", async (t) => {
+  const profile = useNewProfile(t);
+  t.mock.method(app, "getAppPath", () => profile);
+  const first = await start();
+  signIn(first, "ada");
+  quit(first);
+  const packaged = { palvix: { rootDomain: "palvix.test" } };
+  fs.writeFileSync(join(profile, "overridden-settings.json"), JSON.stringify(packaged));
+
+  const second = await start();
+  assert.equal(second.getState().palvix.rootDomain, "palvix.example");
+  second.dispatch({ type: actions.PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "ada" } });
+  quit(second);
+  const third = await start();
+  assert.equal(third.getState().palvix.rootDomain, "palvix.test");
+  quit(third);
+});
+
+test("leaves nothing in the WAL after a sign-out or the final flush", async (t) => {
+  const profile = useNewProfile(t);
+  const walSize = () => fs.statSync(join(profile, "state.db-wal")).size;
+  const zorbel = await start();
+  signIn(zorbel, "ada");
+  signIn(zorbel, "bob");
+  zorbel.flushPendingStatePersistence();
+  assert.equal(walSize(), 0);
+  const { protectedPalvix } = JSON.parse(
+    String(zorbel.openDatabase().prepare("SELECT value FROM kv").get()?.value),
+  );
+
+  zorbel.dispatch({ type: actions.PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "ada" } });
+  assert.equal(walSize(), 0);
+  assert.equal(fs.readFileSync(join(profile, "state.db")).includes(protectedPalvix.slice(-64)), false);
+  quit(zorbel);
+});
+
 test("migrates saved workspaces and the selection to their canonical URLs", async (t) => {
   useNewProfile(t);
   const moved = {

@@ -2,8 +2,9 @@ import { coercePersistableServers } from "../servers/persistableServers.shared.t
 import { APP_SETTINGS_LOADED } from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
 import { installCredentialPersistenceGuard } from "./accountActions.ts";
-import { getPalvixPreferences } from "./credentials/signInSealing.ts";
+import { getPalvixPreferences, hasPlaintextCredentials } from "./credentials/signInSealing.ts";
 import { consumePersistedStateRepairRequired } from "./database/database.ts";
+import { hasUnreadableSignIns } from "./database/stateRow.ts";
 import {
   getPersistableSnapshot,
   type PersistableSlices,
@@ -77,12 +78,19 @@ function restoreRootWindowState(): void {
 
 /**
  * Appends packaged workspaces to the user's own. Packaged accounts are ignored, because they would reappear
- * after every sign-out.
+ * after every sign-out. A packaged root domain applies only while signed out, because a stored refresh token
+ * must never be sent to another environment.
  */
 function mergeSlices(stored: SettingsSource, packaged: SettingsSource): PersistableSlices {
   const { palvix, servers } = getState();
+  const own = { ...palvix, ...stored.palvix };
+  const isSignedIn = hasPlaintextCredentials(own) || hasUnreadableSignIns();
   return selectPersistableValues({
-    palvix: { ...palvix, ...stored.palvix, ...getPalvixPreferences(packaged.palvix) },
+    palvix: {
+      ...own,
+      ...getPalvixPreferences(packaged.palvix),
+      ...(isSignedIn && { rootDomain: own.rootDomain }),
+    },
     servers: coercePersistableServers([...(stored.servers ?? servers), ...(packaged.servers ?? [])]),
   });
 }

@@ -7,6 +7,7 @@ import {
   openDatabase,
   recreateDatabaseCorruptedOnRead,
   requirePersistedStateRepair,
+  settleWal,
 } from "./database/database.ts";
 import { copyDatabaseToQuarantine } from "./database/quarantine.ts";
 import { type StateValues, toJsonPieces } from "./database/stateJson.ts";
@@ -152,9 +153,11 @@ function savePending(): void {
   save.onSettled(isSaved);
 }
 
+/** The last write before the process exits. */
 export function flushPendingStatePersistence(): void {
   const save = takePendingSave();
   if (save) persistValues(save.values);
+  settleWal();
 }
 
 function takePendingSave(): PendingSave | undefined {

@@ -29,3 +29,14 @@ test("stops measuring an action as soon as it exceeds the size limit", () => {
   assert.notEqual(reads, -1);
   assert.equal(isAcceptedWith("x".repeat(200_000)), true);
 });
+
+test("counts keys towards the size limit", () => {
+  let reads = 0;
+  let doubled: unknown = Object.defineProperty({}, "k".repeat(6000), {
+    enumerable: true,
+    get: () => ++reads,
+  });
+  for (let level = 0; level < 12; level += 1) doubled = [doubled, doubled];
+  assert.equal(isAcceptedWith(doubled), false);
+  assert.ok(reads <= 44, `the long key was serialised ${reads} times`);
+});

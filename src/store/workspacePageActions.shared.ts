@@ -30,8 +30,9 @@ export function isValidUntrustedRendererAction(action: unknown): boolean {
  */
 function isShortEnough(action: DesktopAction): boolean {
   let leastLength = 0;
-  const count = (_key: string, value: unknown) => {
-    leastLength += 1 + getLeastLength(value);
+  const count = function (this: unknown, key: string, value: unknown) {
+    // Array indices are passed as keys too, but do not appear in the JSON.
+    leastLength += 1 + (Array.isArray(this) ? 0 : key.length) + getLeastLength(value);
     if (leastLength > MAX_UNTRUSTED_ACTION_BYTES) throw new RangeError("The action is too long");
     return value;
   };

@@ -83,7 +83,10 @@ async function askForDocumentConsent(
   const prompt = buildDisruptionPrompt(action, getMeetingDisruptionRisk(contents), toDocumentRisk(answers));
   if (!prompt) return "confirmed";
   if (!(await confirmDisruptionPrompt(prompt, parentWindow))) return "declined";
-  return ownsDocuments() ? "confirmed" : "stale";
+  if (!ownsDocuments()) return "stale";
+  // The user has answered, so `beforeunload` must not ask again. Closing a tab does not run that handler.
+  if (contents && action !== "close-tab") noteAgreementToLeave(contents);
+  return "confirmed";
 }
 
 function toDocumentRisk(answers: readonly (boolean | null)[]): DocumentRisk | undefined {
@@ -91,10 +94,7 @@ function toDocumentRisk(answers: readonly (boolean | null)[]): DocumentRisk | un
   return answers.includes(null) ? "unverifiedWork" : undefined;
 }
 
-/**
- * Confirms an action on one page. The confirmation is void if the page navigates in the meantime. Once
- * confirmed, the page's `beforeunload` handler is overridden.
- */
+/** Confirms an action on one page. The confirmation is void if the page navigates in the meantime. */
 export function confirmWorkspaceDocumentDisruption(
   action: MeetingDisruptionAction,
   contents: WebContents,
@@ -108,10 +108,7 @@ export function confirmWorkspaceDocumentDisruption(
   if (answer === true) return true;
   return answer.then((isConfirmed) => {
     if (!isConfirmed || isTerminalActionActive()) return false;
-    // Closing applies even if the page has navigated, and doesn't run `beforeunload`.
-    if (action === "close-tab") return true;
-    if (!isUnchanged()) return false;
-    noteAgreementToLeave(contents);
-    return true;
+    // Closing applies even if the page has navigated.
+    return action === "close-tab" || isUnchanged();
   });
 }

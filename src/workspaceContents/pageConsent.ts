@@ -14,8 +14,16 @@ const ASK_FOR_CONSENT = `(() => {
   return detail.acknowledged === true ? true : null;
 })()`;
 
-/** Pages whose current document may unload despite `beforeunload`, because that has been confirmed. */
+/** A navigation that the page's `beforeunload` handler may refuse. */
+export interface LeavingAttempt {
+  readonly action: "reload" | "navigate";
+  /** Starts the navigation again. */
+  repeat(): void;
+}
+
+/** Pages whose current document may unload despite `beforeunload`, because the user has confirmed that. */
 const agreements = new WeakMap<WebContents, () => boolean>();
+const attempts = new WeakMap<WebContents, LeavingAttempt>();
 
 export function noteAgreementToLeave(contents: WebContents): void {
   agreements.set(contents, captureWorkspaceDocumentLifetime(contents));
@@ -30,11 +38,36 @@ export function isLeavingAgreed(contents: WebContents): boolean {
 }
 
 /**
+ * Runs `navigate`, which reloads or leaves the page on the user's behalf. If the page's `beforeunload`
+ * handler refuses, the user is asked, and `navigate` runs again if they confirm.
+ */
+export function leaveDocument(
+  contents: WebContents,
+  action: LeavingAttempt["action"],
+  navigate: () => void,
+): void {
+  noteLeavingAttempt(contents, { action, repeat: navigate });
+  navigate();
+}
+
+export function noteLeavingAttempt(contents: WebContents, attempt: LeavingAttempt): void {
+  attempts.set(contents, attempt);
+}
+
+/** Returns the page's latest attempt and forgets it. */
+export function takeLeavingAttempt(contents: WebContents): LeavingAttempt | undefined {
+  const attempt = attempts.get(contents);
+  attempts.delete(contents);
+  return attempt;
+}
+
+/**
  * Asks the page whether it may be reloaded or discarded. Returns false if it has unsaved work and null if it
- * doesn't answer. Withdraws any earlier agreement to leave, so that this caller can't reuse it.
+ * doesn't answer. Forgets any earlier agreement or attempt to leave, so that this caller can't reuse it.
  */
 export async function isWorkspaceReloadAllowed(contents: WebContents): Promise<boolean | null> {
   withdrawAgreementToLeave(contents);
+  takeLeavingAttempt(contents);
   try {
     const asked = contents.executeJavaScript(ASK_FOR_CONSENT, false);
     const answer = await withPromiseTimeout(asked, CONSENT_TIMEOUT_MS, "Workspace reload guard timed out");

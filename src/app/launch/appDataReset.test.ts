@@ -4,7 +4,8 @@ import path from "node:path";
 import { beforeEach, mock, type TestContext, test } from "node:test";
 import { app } from "electron";
 import { registerLoggerSink } from "../../logging/logger.shared.ts";
-import { useNewProfile } from "../../testing/testLaunch.ts";
+import { readStartupSetting } from "../../state/settings/startupSettings.ts";
+import { launch, useNewProfile } from "../../testing/testLaunch.ts";
 import { finishInterruptedAppDataReset, resetAppDataAndRelaunch } from "./appDataReset.ts";
 
 const MARKER = "reset-app-data-pending";
@@ -46,4 +47,14 @@ test("retries an entry that cannot be removed once at the next start, then logs 
   create("state.db");
   finishInterruptedAppDataReset();
   assert.deepEqual(listProfile(), ["locked", "lockfile", "state.db"]);
+});
+
+test("forgets the settings that were read before an interrupted reset was finished", async () => {
+  const earlier = await launch();
+  earlier.writeStateRow(earlier.openDatabase(), { currentView: { url: "https://old.palvix.example/" } });
+  earlier.end();
+  create(MARKER);
+  assert.notEqual(readStartupSetting("currentView"), null);
+  finishInterruptedAppDataReset();
+  assert.equal(readStartupSetting("currentView"), null);
 });

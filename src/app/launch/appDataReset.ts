@@ -6,6 +6,7 @@ import { relaunchAppWithPolicy } from "../../lifecycle/relaunch.ts";
 import { reopenMainLogFile } from "../../logging/logFile.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { removeDurably, writeAtomically } from "../../platform/files/durableFiles.ts";
+import { forgetStartupSettings } from "../../state/settings/startupSettings.ts";
 
 const logger = createLogger("app");
 
@@ -73,6 +74,7 @@ function removeEntries(entries: readonly string[]): string[] {
     }
   }
   reopenMainLogFile();
+  forgetStartupSettings();
   return remaining;
 }
 

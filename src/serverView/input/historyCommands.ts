@@ -1,6 +1,7 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
 import { confirmWorkspaceDocumentDisruption } from "../../workspaceContents/disruptionGuard.ts";
+import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
 import {
   getActiveWorkspaceTabContents,
   isActiveWorkspaceTabContents,
@@ -22,5 +23,8 @@ async function step(window: BrowserWindow, page: WebContents, direction: "Back" 
     page.navigationHistory[`canGo${direction}`]();
   if (!isPossible()) return;
   const isConfirmed = await confirmWorkspaceDocumentDisruption("navigate", page, window);
-  if (isConfirmed && isPossible()) page.navigationHistory[`go${direction}`]();
+  if (!isConfirmed) return;
+  leaveDocument(page, "navigate", () => {
+    if (isPossible()) page.navigationHistory[`go${direction}`]();
+  });
 }

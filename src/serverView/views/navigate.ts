@@ -2,6 +2,7 @@ import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
 import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
 import { reportAbortedLoad } from "./events.ts";
 import { logger } from "./log.ts";
 import { queueNavigationForPendingMount } from "./pendingNavigations.ts";
@@ -47,6 +48,12 @@ function keepForNextView(key: string, url: string): void {
 }
 
 function load(navigation: Navigation): void {
+  leaveDocument(navigation.entry.webContents, "navigate", () => {
+    if (isStillWanted(navigation)) startLoad(navigation);
+  });
+}
+
+function startLoad(navigation: Navigation): void {
   const { entry, url } = navigation;
   const { webContents, key } = entry;
   webContents.loadURL(url).catch((error: unknown) => {

@@ -1,4 +1,5 @@
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
 import { getWebContentsByServerUrl } from "../../workspaceContents/workspaceContents.ts";
 import { resolveServerReferenceToActualUrl } from "../serverReferences.ts";
 import { reloadIfRendererHung } from "./hungRenderer.ts";
@@ -53,6 +54,6 @@ function reloadWebContents(entry: WorkspaceViewEntry, { ignoreCache }: ReloadOpt
   if (reloadIfRendererHung(webContents)) return;
   // A page that never committed has nothing to reload, so restart the initial load.
   if (!url) startInitialLoad(entry);
-  else if (ignoreCache) webContents.reloadIgnoringCache();
-  else webContents.reload();
+  else
+    leaveDocument(webContents, "reload", () => webContents[ignoreCache ? "reloadIgnoringCache" : "reload"]());
 }

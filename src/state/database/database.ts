@@ -1,9 +1,8 @@
-import fs from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { USER_ONLY_FILE_MODE } from "../../platform/files/fileModes.ts";
 import { prepareCredentialRows } from "../credentials/credentialReconciliation.ts";
-import { chmodBestEffort, getDatabasePath, prepareStateDirectory } from "./databaseFile.ts";
+import { chmodBestEffort, getDatabasePath, getFileSize, prepareStateDirectory } from "./databaseFile.ts";
 import { quarantineCorruptDatabase } from "./quarantine.ts";
 
 const logger = createLogger("app/persistence");
@@ -60,17 +59,26 @@ export function openDatabase(): DatabaseSync {
 }
 
 function createOrReplaceDatabase(dbPath: string): DatabaseSync {
+  if (hasOrphanedWal(dbPath)) {
+    const quarantinedPath = quarantineCorruptDatabase(dbPath);
+    logger.error("Quarantined an empty state database and its write-ahead log", { quarantinedPath });
+    requirePersistedStateRepair();
+  }
   try {
     return createDatabase(dbPath);
   } catch (error) {
-    const size = fs.statSync(dbPath, { throwIfNoEntry: false })?.size ?? 0;
-    if (!isSqliteCorruptionError(error) || size === 0) throw error;
+    if (!isSqliteCorruptionError(error) || !getFileSize(dbPath)) throw error;
     const quarantinedPath = quarantineCorruptDatabase(dbPath);
     logger.error("Quarantined unreadable state database and recreated it", { quarantinedPath, error });
     const db = createDatabase(dbPath);
     requirePersistedStateRepair();
     return db;
   }
+}
+
+/** SQLite would delete the WAL of an empty database when opening it, and with it the only copy of the data. */
+function hasOrphanedWal(dbPath: string): boolean {
+  return getFileSize(dbPath) === 0 && Boolean(getFileSize(`${dbPath}-wal`));
 }
 
 function createDatabase(dbPath: string): DatabaseSync {
@@ -138,4 +146,17 @@ export function sanitizeDatabaseStorage(db: DatabaseSync): boolean {
 export function checkpointWal(db: DatabaseSync): boolean {
   const rows = db.prepare("PRAGMA wal_checkpoint(TRUNCATE)").all() as { busy: number }[];
   return !rows.some(({ busy }) => busy > 0);
+}
+
+/**
+ * Moves all commits into the database file and empties the WAL. SQLite silently ignores a WAL from its first
+ * damaged frame on, so a commit that is only there can be undone by one wrong bit. The WAL also keeps every
+ * earlier version of a row. Does nothing if the database was never opened, and only logs a failure.
+ */
+export function settleWal(): void {
+  try {
+    if (dbHandle?.isOpen && !checkpointWal(dbHandle)) throw new Error("SQLite WAL checkpoint is busy");
+  } catch (error) {
+    logger.warn("Could not checkpoint the state database:", error);
+  }
 }

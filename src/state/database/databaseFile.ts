@@ -12,6 +12,11 @@ export function getDatabasePath(): string {
   return join(app.getPath("userData"), "state.db");
 }
 
+/** Returns undefined if the file does not exist. */
+export function getFileSize(path: string): number | undefined {
+  return fs.statSync(path, { throwIfNoEntry: false })?.size;
+}
+
 export function prepareStateDirectory(): void {
   const directory = app.getPath("userData");
   fs.mkdirSync(directory, { recursive: true, mode: USER_ONLY_DIR_MODE });

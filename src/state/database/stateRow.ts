@@ -59,6 +59,11 @@ export function setPolicyLockedStoredValues(storedValues: ReadonlyMap<string, un
   policyLockedStoredValues = storedValues;
 }
 
+/** True if the state row holds sign-ins that could not be decrypted on this launch. */
+export function hasUnreadableSignIns(): boolean {
+  return storedSignIns !== undefined && storedSignIns.owners === undefined;
+}
+
 interface SerializedState {
   readonly raw: string;
   readonly signIns?: SealedSignIns;

@@ -2,10 +2,13 @@ import fs from "node:fs";
 import { join } from "node:path";
 import { app } from "electron";
 import { getErrorCode, isRecord } from "../../lang/values.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
 import {
   readBoundedJsonObjectFile,
   readBoundedJsonObjectFileSync,
 } from "../../platform/files/configurationFile.ts";
+
+const logger = createLogger("app/persistence");
 
 type Settings = Readonly<Record<string, unknown>>;
 
@@ -65,7 +68,8 @@ export function getPackagedSettings(): Record<string, unknown> {
 export async function loadUserDataOverriddenSettings(): Promise<Settings> {
   try {
     return pickOverridable(await readBoundedJsonObjectFile(getAdministratorFilePath()));
-  } catch {
+  } catch (error) {
+    if (getErrorCode(error) !== "ENOENT") logger.warn(`Ignoring an invalid ${FILE_NAME}:`, error);
     return {};
   }
 }
@@ -78,6 +82,10 @@ let startupUserOverrides: Settings | undefined;
 export function loadStartupUserOverrides(): Settings {
   startupUserOverrides ??= readUserOverridesSync();
   return startupUserOverrides;
+}
+
+export function forgetStartupUserOverrides(): void {
+  startupUserOverrides = undefined;
 }
 
 function readUserOverridesSync(): Settings {

@@ -1,9 +1,12 @@
-import fs from "node:fs";
 import { DatabaseSync } from "node:sqlite";
-import { getDatabasePath } from "../database/databaseFile.ts";
+import { getDatabasePath, getFileSize } from "../database/databaseFile.ts";
 import { readStateEnvelope } from "../database/stateEnvelope.ts";
 import type { StateValues } from "../database/stateJson.ts";
-import { getPackagedSettings, loadStartupUserOverrides } from "./overriddenSettings.ts";
+import {
+  forgetStartupUserOverrides,
+  getPackagedSettings,
+  loadStartupUserOverrides,
+} from "./overriddenSettings.ts";
 
 /*
  * Reads settings that are needed before the store exists, through a separate read-only database connection
@@ -25,11 +28,18 @@ export function readEffectiveStartupSetting(key: string): unknown {
   return overrides.find((value) => typeof value === "boolean") ?? readStartupSetting(key);
 }
 
+/** Call after the profile has been wiped, so that nothing read from it earlier is used again. */
+export function forgetStartupSettings(): void {
+  startupSnapshot = undefined;
+  forgetStartupUserOverrides();
+}
+
 function readStoredSettings(): StateValues {
   const path = getDatabasePath();
-  if (!fs.existsSync(path)) return {};
   let db: DatabaseSync | undefined;
   try {
+    // Even a read-only connection to an empty database would delete its WAL.
+    if (!getFileSize(path)) return {};
     db = new DatabaseSync(path, { readOnly: true, allowExtension: false, timeout: BUSY_TIMEOUT_MS });
     const read = readStateEnvelope(db);
     if (read.kind !== "ok") return {};

@@ -1,3 +1,4 @@
+import { isPage } from "../../lang/processInformation.shared.ts";
 import type { ActionPayloads } from "../actionPayloads.shared.ts";
 import type { PalvixState, StoredAccount } from "./accounts.shared.ts";
 import { coerceStoredAccount, isUsableStoredAccount } from "./storedAccounts.shared.ts";
@@ -20,7 +21,7 @@ export function withoutAccount(accounts: Accounts, userHash: string | null): Acc
  * token. It still counts as signed in; dropping it would stop its workspaces from syncing.
  */
 function hasStoredAccountCredentials(account: LoadedAccount): boolean {
-  if (account.refreshToken === undefined) return account.userHash !== "";
+  if (isPage() && account.refreshToken === undefined) return account.userHash !== "";
   return isUsableStoredAccount(coerceStoredAccount(account));
 }
 
@@ -54,8 +55,8 @@ export function getKnownAccounts(state: PalvixState): Accounts {
 
 function withKnownRefreshToken(account: LoadedAccount, accounts: Accounts): StoredAccount {
   const refreshToken = account.refreshToken ?? findAccount(accounts, account.userHash)?.refreshToken ?? "";
-  // An account with no tokens is a page's mirrored copy, so leave `refreshToken` absent.
-  const isMirrored = account.refreshToken === undefined && !refreshToken && !account.accessToken;
+  // Leave `refreshToken` absent in a page's copy, where "" would mean that the account is signed out.
+  const isMirrored = isPage() && account.refreshToken === undefined && !refreshToken && !account.accessToken;
   return isMirrored ? (account as StoredAccount) : { ...account, refreshToken };
 }
 

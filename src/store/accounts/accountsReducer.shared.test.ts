@@ -170,7 +170,16 @@ test("keeps existing accounts signed in after a failed sign-in", () => {
   assert.equal(none.isAuthenticated, false);
 });
 
-test("keeps accounts without refresh tokens in a page's copy of the slice", () => {
+test("does not count an account without any token as signed in in the main process", () => {
+  const accounts = [{ ...bob, accessToken: "", refreshToken: undefined }];
+  const loaded = reduce(signedIn(ada), actions.PALVIX_ACCOUNTS_LOADED, { accounts });
+  const state = reduce(loaded, actions.PALVIX_ACCOUNT_DISCONNECTED, { userHash: "ada" });
+  assert.deepEqual([state.isAuthenticated, hashes(state)], [false, []]);
+});
+
+test("keeps accounts without refresh tokens in a page's copy of the slice", (t) => {
+  Object.assign(globalThis, { desktopProcess: { platform: "linux", env: {} } });
+  t.after(() => Reflect.deleteProperty(globalThis, "desktopProcess"));
   const restored = [ada, bob, cleo].map((stored) => ({ ...stored, accessToken: "" }));
   let page = mirrored<PalvixState>({ ...signedIn(...restored), accessToken: null });
   const rotated = [account("bob", { accessToken: "new" }), account("dora", { accessToken: "" })];
