@@ -6,6 +6,7 @@ import { createLogger } from "../logging/logger.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
 import { findServerByReference } from "../servers/serverIdentity.shared.ts";
 import { isHttpsOrLoopbackUrl } from "../servers/serviceHosts.shared.ts";
+import { isWorkspacePartitionNetworkSuspended } from "../state/live/suspendedPartitions.ts";
 import { readStartupSetting } from "../state/settings/startupSettings.ts";
 
 const logger = createLogger("serverView/preconnect");
@@ -20,6 +21,7 @@ export function preconnectWorkspace(serverUrl: string, partition: string): void 
   try {
     const url = tryParseUrl(serverUrl);
     if (!PARTITION_PATTERN.test(partition) || !url || !isHttpsOrLoopbackUrl(url)) return;
+    if (isWorkspacePartitionNetworkSuspended(partition)) return;
     const now = Date.now();
     if (now - (lastPreconnectAt.get(partition) ?? -Infinity) < PRECONNECT_WINDOW_MS) return;
     lastPreconnectAt.set(partition, now);

@@ -1,5 +1,6 @@
 import { type BrowserWindow, clipboard, type WebContents } from "electron";
 import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
+import { createListeners } from "../lang/listeners.shared.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../servers/serverIdentity.shared.ts";
 import { areUrlsEquivalent } from "../servers/tabMatching.shared.ts";
@@ -18,12 +19,18 @@ import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from ".
 import { setServerWebContentsViewBounds } from "./views/bounds.ts";
 import { hasHeldEvents, releaseHeldEvents } from "./views/events.ts";
 import { focusServerWebContentsView } from "./views/focus.ts";
+import { logger } from "./views/log.ts";
 import { mountServerWebContentsView } from "./views/mount.ts";
 import { navigateServerWebContentsView } from "./views/navigate.ts";
 import { getServerTabContents, getServerWebContentsViewUrl } from "./views/registry.ts";
 import { reloadServerWebContentsView } from "./views/reload.ts";
 
 /* Handles the root page's view requests that depend on state outside `views/`, such as the selection. */
+
+const activationListeners = createListeners((error) => logger.warn("View activation listener failed", error));
+
+/** The listener is called just before the selected workspace's view is shown. */
+export const subscribeSelectedViewActivation = activationListeners.add;
 
 /** The root page's state may lag, so check that the request is still for the selected workspace. */
 function claimSelection(serverId: string): boolean {
@@ -33,6 +40,7 @@ function claimSelection(serverId: string): boolean {
 
 export function activateSelectedView(tab: ViewIdentity): boolean {
   if (!claimSelection(tab.serverId)) return false;
+  activationListeners.notify();
   setActiveServerWebContentsView(tab);
   return true;
 }

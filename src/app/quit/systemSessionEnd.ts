@@ -9,6 +9,7 @@ import {
   prepareAppForQuit,
 } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { flushActivePersistPartitionCookies } from "../../palvix/partitions/storage/partitionCookieFlush.ts";
 import { checkpointRootWindowState, flushPendingWindowStateChanges } from "../../rootWindow/windowState.ts";
 import { getPersistableSnapshot } from "../../state/persistableState.ts";
 import { persistValuesDurably } from "../../state/persistence.ts";
@@ -19,13 +20,12 @@ import {
   SYSTEM_SESSION_FLUSH_TIMEOUT_MS,
   startSystemSessionDeadline,
 } from "./quitBudget.ts";
-import { flushSessionCookies } from "./sessionCookies.ts";
 
 const logger = createLogger("main");
 
 /** Flushes that leave the app running normally, because another program may still cancel the OS shutdown. */
 const reversibleFlushes: readonly QuitStep[] = [
-  { name: "Cookie", run: flushSessionCookies },
+  { name: "Cookie", run: () => flushActivePersistPartitionCookies({ force: true }) },
   { name: "Window-state", run: flushPendingWindowStateChanges },
 ];
 

@@ -14,7 +14,10 @@ export const bootstrapState: {
   activeBootstrapIntegrityTask?: Promise<unknown>;
   cancelBackgroundStartupTasks?: Undo;
   unwatchOverlay?: Undo;
+  unwatchPersistPartitionChanges?: Undo;
   didHydratePersistedState: boolean;
+  /** True if the saved state was corrupt and has been replaced. */
+  didRepairPersistedState?: boolean;
   /** True once the user can interact with the shell. From then on a quit may need confirmation. */
   didHandOff: boolean;
 } = { didHydratePersistedState: false, didHandOff: false };

@@ -9,6 +9,7 @@ import {
   prepareAppForQuit,
 } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { CookieStorageMigrationError } from "../../palvix/partitions/storage/cookieStorageMigration.ts";
 
 const logger = createLogger("main");
 
@@ -21,7 +22,8 @@ export async function handleStartupFailure(error: unknown): Promise<void> {
     mainI18n.setUp();
     // On Linux, `showErrorBox` only writes to stderr until Electron is ready.
     if (process.platform === "linux") await app.whenReady();
-    dialog.showErrorBox(t("startup.failed.title"), t("startup.failed.appShell"));
+    const cause = error instanceof CookieStorageMigrationError ? "signInStorage" : "appShell";
+    dialog.showErrorBox(t("startup.failed.title"), t(`startup.failed.${cause}`));
   } catch (failure) {
     logger.error("Failed to show startup failure dialog:", failure);
   }

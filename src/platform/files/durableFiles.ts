@@ -39,7 +39,8 @@ export function fsyncFileSync(filePath: string): void {
   withOpenFile(filePath, "r+", fs.fsyncSync);
 }
 
-function writeNewFile(filePath: string, text: string): void {
+/** Creates and syncs an owner-only file. Throws if it already exists. */
+export function writeNewFile(filePath: string, text: string): void {
   withOpenFile(filePath, "wx", (file) => {
     fs.writeFileSync(file, text);
     // The mode passed to `open` was filtered by the umask.

@@ -5,9 +5,12 @@ import { warnOnFailure } from "../views/log.ts";
 
 /**
  * Activating the window focuses the root page. This moves focus back to the hosted page that had it when the
- * window was blurred. Returns a function to call whenever a hosted page gains focus.
+ * window was blurred, unless `isCovered`. Returns a function to call whenever a hosted page gains focus.
  */
-export function installWorkspaceFocusRestoreOnActivation(window: BrowserWindow): (page: WebContents) => void {
+export function installWorkspaceFocusRestoreOnActivation(
+  window: BrowserWindow,
+  isCovered = () => false,
+): (page: WebContents) => void {
   let focusedPage: WebContents | undefined;
   let focusedPageAtBlur: WebContents | undefined;
   window.webContents.on("focus", () => {
@@ -19,7 +22,7 @@ export function installWorkspaceFocusRestoreOnActivation(window: BrowserWindow):
   window.on("focus", () => {
     const page = focusedPageAtBlur;
     focusedPageAtBlur = undefined;
-    if (!page || !isActiveWorkspaceTabContents(page) || isModalOverlayBlockingInput()) return;
+    if (!page || !isActiveWorkspaceTabContents(page) || isModalOverlayBlockingInput() || isCovered()) return;
     warnOnFailure("[serverView] could not restore workspace focus", () => page.focus());
   });
   return (page) => {

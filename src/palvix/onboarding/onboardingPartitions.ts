@@ -1,0 +1,61 @@
+import { session } from "electron";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { getState } from "../../store/store.shared.ts";
+
+const logger = createLogger("ui/workspaceOnboardingView");
+
+export function buildWorkspaceOnboardingPartition(userHash: string): string {
+  return `persist:zorbel-onboarding-${userHash}`;
+}
+
+export function buildWorkspaceOnboardingPartitions(userHashes: readonly (string | null | undefined)[]) {
+  return [...new Set(userHashes)].flatMap((hash) => (hash ? buildWorkspaceOnboardingPartition(hash) : []));
+}
+
+class OnboardingPartitions {
+  /** The partition of the view that was opened last. It still counts as in use once the view has closed. */
+  lastOpened: string | undefined;
+  #pendingPurges = Promise.resolve();
+
+  /** Wipes run one after another, in the order requested. */
+  purge(partitions: readonly string[]): Promise<void> {
+    const purge = this.#pendingPurges.then(() => wipePartitions(partitions));
+    this.#pendingPurges = purge.catch(() => {});
+    return purge;
+  }
+
+  settlePurges(): Promise<void> {
+    return this.#pendingPurges;
+  }
+}
+
+async function wipePartitions(partitions: readonly string[]): Promise<void> {
+  const failures: unknown[] = [];
+  for (const partition of partitions) {
+    try {
+      const wiped = session.fromPartition(partition);
+      await wiped.clearStorageData();
+      await wiped.cookies.flushStore();
+    } catch (error) {
+      logger.warn("[onboarding] Could not clear an onboarding session", error);
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw new AggregateError(failures, "Could not clear all onboarding sessions");
+}
+
+export const onboardingPartitions = new OnboardingPartitions();
+
+/** Resolves when every wipe requested so far has ended, successfully or not. */
+export function settleWorkspaceOnboardingSessionPurges(): Promise<void> {
+  return onboardingPartitions.settlePurges();
+}
+
+export function selectRetainedWorkspaceOnboardingPartitions(): string[] {
+  const { userHash, pendingLogin, accounts } = getState().palvix;
+  const userHashes = [userHash, pendingLogin?.userHash, ...accounts.map((account) => account.userHash)];
+  const { lastOpened } = onboardingPartitions;
+  return [
+    ...new Set([...(lastOpened ? [lastOpened] : []), ...buildWorkspaceOnboardingPartitions(userHashes)]),
+  ];
+}

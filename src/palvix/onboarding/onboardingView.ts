@@ -1,0 +1,176 @@
+import { type BrowserWindow, nativeTheme, type WebContents, WebContentsView } from "electron";
+import { createHardenedWebPreferences } from "../../ipc/pageSecurity.ts";
+import { listenTo } from "../../lang/listenTo.ts";
+import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { CHROME_BAR_HEIGHT } from "../../rootWindow/chromeBar.shared.ts";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { yieldInputToOverlay } from "../../rootWindow/overlay/overlayView.ts";
+import { subscribeSelectedViewActivation } from "../../serverView/viewRequestHandlers.ts";
+import { getAppBackgroundColor } from "../../serverView/views/backgroundColor.ts";
+import { SIDEBAR_RAIL_WIDTH } from "../../serverView/views/geometry.ts";
+import { raiseCoversAboveWorkspaces } from "../../serverView/views/stacking.ts";
+import { isSideBarEnabledAtom } from "../../state/settings/settings.shared.ts";
+import { PALVIX_WORKSPACE_ONBOARDING_STATE } from "../../store/actions.shared.ts";
+import { desktopStore, getState } from "../../store/store.shared.ts";
+import { parseAuthorityUrl } from "./onboardingLanes.ts";
+import { OnboardingPage } from "./onboardingPage.ts";
+import { buildWorkspaceOnboardingPartitions, onboardingPartitions } from "./onboardingPartitions.ts";
+import type { WorkspaceOnboardingPage, WorkspaceOnboardingState } from "./onboardingState.shared.ts";
+
+const logger = createLogger("ui/workspaceOnboardingView");
+
+interface OnboardingViewRequest {
+  readonly page: WorkspaceOnboardingPage;
+  readonly partition: string;
+  readonly url: string;
+}
+
+interface OpenView {
+  readonly view: WebContentsView;
+  /** Kept separately, because `view.webContents` is undefined once the page is destroyed. */
+  readonly contents: WebContents;
+  readonly host: BrowserWindow;
+  readonly stopFollowing: Undo;
+}
+
+/** Shows the service's create-workspace flow or account settings to an account without a workspace. */
+function createOnboardingView() {
+  let current: OpenView | undefined;
+  let currentRequest: object | undefined;
+
+  /** Returns false, and leaves any open view alone, if the URL is refused or there is no window. */
+  function openWorkspaceOnboardingView({ page, partition, url }: OnboardingViewRequest): boolean {
+    const authorityHost = parseAuthorityUrl(url)?.hostname;
+    if (!authorityHost) {
+      logger.warn("[onboarding] Refused a view outside a Zorbel auth authority");
+      return false;
+    }
+    const host = getHostWindow();
+    if (!host) return false;
+    closeWorkspaceOnboardingView();
+    onboardingPartitions.lastOpened = partition;
+
+    const view = new WebContentsView({
+      webPreferences: createHardenedWebPreferences({ partition, autoplayPolicy: "user-gesture-required" }),
+    });
+    const contents = view.webContents;
+    const stopFollowing = combineUndos(
+      followWindow(view, host),
+      subscribeSelectedViewActivation(closeWorkspaceOnboardingView),
+    );
+    current = { view, contents, host, stopFollowing };
+    view.setVisible(false);
+    host.contentView.addChildView(view);
+    raiseCoversAboveWorkspaces();
+    yieldInputToOverlay(contents);
+    new OnboardingPage(contents, {
+      lane: { page, authorityHost },
+      partition,
+      isCurrent: () => current?.view === view,
+      onState(state) {
+        if (state.status === "ready") view.setVisible(true);
+        publishState(host, state);
+      },
+    }).load(url);
+    return true;
+  }
+
+  /** Also voids the current start request. The partition and its data stay. */
+  function closeWorkspaceOnboardingView(): void {
+    currentRequest = undefined;
+    if (!current) return;
+    const closing = current;
+    current = undefined;
+    disposeView(closing);
+  }
+
+  /** Returns false if there is no visible view to focus. */
+  function focusWorkspaceOnboardingView(): boolean {
+    if (!current?.view.getVisible() || current.contents.isDestroyed()) return false;
+    current.contents.focus();
+    return true;
+  }
+
+  /** Returns a check that holds until another request begins or the view is closed. */
+  function beginWorkspaceOnboardingRequest(): () => boolean {
+    const request = {};
+    currentRequest = request;
+    return () => currentRequest === request;
+  }
+
+  return {
+    openWorkspaceOnboardingView,
+    closeWorkspaceOnboardingView,
+    focusWorkspaceOnboardingView,
+    beginWorkspaceOnboardingRequest,
+    isWorkspaceOnboardingViewOpen: () => current !== undefined,
+  };
+}
+
+export const {
+  openWorkspaceOnboardingView,
+  closeWorkspaceOnboardingView,
+  focusWorkspaceOnboardingView,
+  beginWorkspaceOnboardingRequest,
+  isWorkspaceOnboardingViewOpen,
+} = createOnboardingView();
+
+/** Wipes the accounts' onboarding partitions. Closes the view first if it uses one of them. */
+export async function clearWorkspaceOnboardingSession(userHashes: readonly string[]): Promise<void> {
+  const partitions = buildWorkspaceOnboardingPartitions(userHashes);
+  if (partitions.length === 0) return;
+  if (partitions.some((partition) => partition === onboardingPartitions.lastOpened)) {
+    closeWorkspaceOnboardingView();
+    onboardingPartitions.lastOpened = undefined;
+  }
+  await onboardingPartitions.purge(partitions);
+}
+
+/** Keeps the view over the workspace area, in the colour of the OS theme. */
+function followWindow(view: WebContentsView, host: BrowserWindow): Undo {
+  const paint = () => view.setBackgroundColor(getAppBackgroundColor());
+  const place = () => {
+    if (host.isDestroyed()) return;
+    const { width, height } = host.getContentBounds();
+    const hasRail = getState().servers.length > 0 && desktopStore.get(isSideBarEnabledAtom);
+    const x = Math.min(hasRail ? SIDEBAR_RAIL_WIDTH : 0, width);
+    view.setBounds({
+      x,
+      y: CHROME_BAR_HEIGHT,
+      width: width - x,
+      height: Math.max(0, height - CHROME_BAR_HEIGHT),
+    });
+  };
+  paint();
+  place();
+  const theme = listenTo(nativeTheme);
+  theme.on("updated", paint);
+  const window = listenTo(host);
+  window.on("resize", place);
+  window.on("enter-full-screen", place);
+  window.on("leave-full-screen", place);
+  return combineUndos(theme.stop, window.stop, desktopStore.sub(isSideBarEnabledAtom, place));
+}
+
+function publishState(host: BrowserWindow, state: WorkspaceOnboardingState): void {
+  try {
+    if (!host.isDestroyed()) host.webContents.send(PALVIX_WORKSPACE_ONBOARDING_STATE, state);
+  } catch (error) {
+    logger.warn("Could not publish onboarding state", error);
+  }
+}
+
+function disposeView({ view, contents, host, stopFollowing }: OpenView): void {
+  stopFollowing();
+  try {
+    if (!host.isDestroyed()) host.contentView.removeChildView(view);
+  } catch (error) {
+    logger.warn("[onboarding] Could not detach the onboarding view", error);
+  }
+  try {
+    if (!contents.isDestroyed()) contents.close();
+  } catch (error) {
+    logger.warn("[onboarding] Could not close the onboarding view", error);
+  }
+}

@@ -1,0 +1,87 @@
+import fs from "node:fs";
+import path from "node:path";
+import { type Cookie, type Cookies, session } from "electron";
+import { getErrorCode } from "../../../lang/values.shared.ts";
+import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts";
+import { isWorkspaceRefreshTokenCookieName } from "../../../palvixProtocol/workspaceSession.shared.ts";
+import { writeAtomically } from "../../../platform/files/durableFiles.ts";
+import { getCookieUrl, toCookieDetails } from "./cookieDetails.ts";
+import { COOKIE_REENCRYPTION_PENDING_MARKER, removeMarker } from "./cookieStorageMigration.ts";
+import { PERSIST_PARTITION_PREFIX } from "./partitionDirectories.ts";
+
+const logger = createLogger("app/cookieStorageMigration");
+
+const ZORBEL_COOKIE_NAME_PREFIX = "zorbel";
+const MAX_COOKIE_REENCRYPTION_ATTEMPTS = 3;
+
+/**
+ * Stores our cookies again if an earlier Windows build left them in plaintext, because Chromium encrypts a
+ * cookie only when it is written. Tries once per launch.
+ */
+export async function encryptPlaintextZorbelCookies(
+  sessionDataPath: string,
+  partitions: readonly string[],
+): Promise<void> {
+  if (process.platform !== "win32") return;
+  const marker = path.join(sessionDataPath, COOKIE_REENCRYPTION_PENDING_MARKER);
+  const attemptsMade = readAttemptsMade(marker);
+  if (attemptsMade === undefined) return;
+  const attempt = attemptsMade + 1;
+  if (attempt > MAX_COOKIE_REENCRYPTION_ATTEMPTS) {
+    removeMarker(marker);
+    logger.warn("Gave up re-encrypting Zorbel cookies after repeated failures");
+    return;
+  }
+  // Written first, so that a crash counts as an attempt.
+  writeAtomically(marker, String(attempt));
+
+  const isLastAttempt = attempt === MAX_COOKIE_REENCRYPTION_ATTEMPTS;
+  const persisted = new Set(partitions.filter((partition) => partition.startsWith(PERSIST_PARTITION_PREFIX)));
+  const counts = { rewritten: 0, failed: 0 };
+  for (const partition of persisted) {
+    const { cookies } = session.fromPartition(partition);
+    for (const cookie of await cookies.get({})) {
+      if (!cookie.name.startsWith(ZORBEL_COOKIE_NAME_PREFIX)) continue;
+      counts[(await rewriteCookie(cookies, cookie, isLastAttempt)) ? "rewritten" : "failed"] += 1;
+    }
+    await cookies.flushStore();
+  }
+
+  if (counts.failed > 0 && !isLastAttempt) {
+    logger.warn("Some Zorbel cookies are still unencrypted; retrying next launch", { ...counts, attempt });
+    return;
+  }
+  removeMarker(marker);
+  const summary = { partitions: persisted.size, ...counts };
+  if (counts.failed > 0) logger.warn("Gave up re-encrypting Zorbel cookies after repeated failures", summary);
+  else logger.info("Re-encrypted Zorbel cookies written by a build without cookie encryption", summary);
+}
+
+/** Returns undefined if no re-encryption is requested. */
+function readAttemptsMade(marker: string): number | undefined {
+  try {
+    const attempts = Number.parseInt(fs.readFileSync(marker, "utf8"), 10);
+    return Number.isSafeInteger(attempts) && attempts > 0 ? attempts : 0;
+  } catch (error) {
+    if (getErrorCode(error) === "ENOENT") return undefined;
+    throw error;
+  }
+}
+
+async function rewriteCookie(cookies: Cookies, cookie: Cookie, isLastAttempt: boolean): Promise<boolean> {
+  const warn = (message: string, error: unknown) =>
+    logger.warn(message, { name: cookie.name, ...errorLogFields(error) });
+  try {
+    await cookies.set(toCookieDetails(cookie));
+    return true;
+  } catch (error) {
+    warn("Could not re-encrypt a Zorbel cookie", error);
+  }
+  // A credential must not stay in plaintext for good. Seeding replaces it through a new handoff.
+  if (isLastAttempt && isWorkspaceRefreshTokenCookieName(cookie.name)) {
+    await cookies
+      .remove(getCookieUrl(cookie), cookie.name)
+      .catch((error) => warn("Could not remove an unencrypted Zorbel cookie", error));
+  }
+  return false;
+}
