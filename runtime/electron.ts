@@ -15,7 +15,7 @@ import { BrowserWindow } from "./shell/browserWindow.ts";
 import { ClipboardItem, clipboard } from "./shell/clipboard.ts";
 import { readBrowserArguments } from "./shell/commandLine.ts";
 import { crashReporter } from "./shell/crashReporter.ts";
-import { dialog, showPageDialog } from "./shell/dialog.ts";
+import { dialog, showDownloadDialog, showPageDialog } from "./shell/dialog.ts";
 import { getDisplayMatching, screen } from "./shell/displays.ts";
 import { globalShortcut } from "./shell/globalShortcut.ts";
 import { Menu, MenuItem } from "./shell/menu.ts";
@@ -44,6 +44,8 @@ connectApplication({
   getTheme: () => nativeTheme,
   pressAccelerator: (contents, input) => pressAccelerator(findWindow(contents), input),
   showPageDialog: (contents, shown) => showPageDialog(findWindow(contents), shown),
+  chooseSavePath: (contents, name, signal) =>
+    showDownloadDialog(contents && findWindow(contents), name, signal),
   // Fire and forget: the permission was already granted, and the page gets no result.
   openExternal: (url) => void shell.openExternal(url).catch(() => {}),
   createWindow: (options) => new BrowserWindow(options) as never,

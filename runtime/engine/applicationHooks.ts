@@ -30,6 +30,12 @@ export interface Application {
   pressAccelerator(contents: WebContents, input: Input): boolean;
   /** Shows a page's `alert`, `confirm` or `prompt`. The page is blocked until the promise resolves. */
   showPageDialog(contents: WebContents, dialog: PageDialog): Promise<PageDialogAnswer>;
+  /** Shows the save dialog of a download. Resolves to undefined if the user or `signal` cancels it. */
+  chooseSavePath(
+    contents: WebContents | undefined,
+    fileName: string,
+    signal: AbortSignal,
+  ): Promise<string | undefined>;
   /** Opens a URL in the OS, after the page was granted the "openExternal" permission. */
   openExternal(url: string): void;
   /** Emits 'web-contents-created' synchronously. */
@@ -72,6 +78,7 @@ let application: Application = {
   }),
   pressAccelerator: () => false,
   showPageDialog: async (_contents, { type }) => ({ accept: type === "alert" }),
+  chooseSavePath: async () => undefined,
   openExternal() {},
   webContentsCreated() {},
   sessionCreated() {},

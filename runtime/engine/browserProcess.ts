@@ -2,6 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import { type Chromium, launchChromium } from "./chromium.ts";
 import type { Page } from "./chromiumPage.ts";
 import { type DevtoolsSession, ProtocolError } from "./connection.ts";
+import { followPageDownloads, stageDownloads } from "./downloads.ts";
 import { handleRequest } from "./requests.ts";
 import type { Session } from "./session.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
@@ -73,6 +74,8 @@ export class Browser {
     devtools.sendAndForget("Target.setDiscoverTargets", { discover: true, filter });
     devtools.sendAndForget("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
     browser.#grantEverything();
+    followPageDownloads(browser);
+    stageDownloads(browser);
     await devtools.send("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -87,6 +90,7 @@ export class Browser {
     const { browserContextId } = await this.devtools.send("Target.createBrowserContext", {});
     this.#sessions.set(browserContextId, owner);
     this.#grantEverything(browserContextId);
+    stageDownloads(this, browserContextId);
     return browserContextId;
   }
 

@@ -49,6 +49,8 @@ const SWITCHES = [
   "--disable-software-rasterizer",
   "--in-process-gpu",
   "--enable-features=NetworkServiceInProcess2",
+  // Two microphones that beep and two cameras that show a test pattern, in place of the machine's own.
+  "--use-fake-device-for-media-stream=device-count=2",
   // A page and all its frames are one DevTools target only if they share a process.
   "--disable-site-isolation-trials",
 ];

@@ -14,7 +14,6 @@ const NOT_BUILT = [
   "copyImageAt",
   "copyVideoFrameAt",
   "disableDeviceEmulation",
-  "downloadURL",
   "enableDeviceEmulation",
   "endFrameSubscription",
   "findInPage",

@@ -52,7 +52,10 @@ test("permission requests go to the async request handler, and queries to the ch
     ["media", `${server.origin}/`, "audio"],
     ["notifications", `${server.origin}/`, undefined],
   ]);
+  const labels = `navigator.mediaDevices.enumerateDevices().then((all) => all.map(({ label }) => label).join(""))`;
+  assert.equal(await page.executeJavaScript(labels), "");
   allow = true;
+  assert.equal(await page.executeJavaScript(listen), 1);
   const write = `navigator.clipboard.writeText("x").then(() => "written", ${refusal})`;
   assert.equal(await page.executeJavaScript(write, true), "written");
   page.close();

@@ -40,7 +40,8 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
 
   const fail = (errorReason: ErrorReason) =>
     devtools.sendAndForget("Fetch.failRequest", { requestId, errorReason });
-  if (resourceType === "Document" && page) {
+  // The request of an `<a download>` link has the type "Document" too, but no `networkId`.
+  if (resourceType === "Document" && page && paused.networkId !== undefined) {
     await page.isReady;
     if (!page.navigation.allows(frameId, readUrl(paused), isRedirect(paused))) return fail("Aborted");
   }

@@ -7,6 +7,7 @@ import { type Browser, openBrowser } from "./browserProcess.ts";
 import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { Cookies } from "./cookies.ts";
+import { downloadUrl } from "./downloads.ts";
 import { Connections } from "./hostMapping.ts";
 import type {
   DisplayMediaRequestHandler,
@@ -51,7 +52,6 @@ const NOT_BUILT = [
   "clearSharedDictionaryCacheForIsolationKey",
   "createInterruptedDownload",
   "disableNetworkEmulation",
-  "downloadURL",
   "enableNetworkEmulation",
   "forceReloadProxyConfig",
   "getAllExtensions",
@@ -124,6 +124,10 @@ export class Session extends Base {
 
   fetch(input: string | Request, init?: FetchInit): Promise<Response> {
     return fetchInSession(this, input, init);
+  }
+
+  downloadURL(url: string): void {
+    downloadUrl(this, url);
   }
 
   setPermissionRequestHandler(handler: PermissionRequestHandler): void {

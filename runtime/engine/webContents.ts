@@ -5,6 +5,7 @@ import { awaitLoad } from "./awaitLoad.ts";
 import type { Target } from "./browserProcess.ts";
 import { Page } from "./chromiumPage.ts";
 import { Debugger } from "./debugger.ts";
+import { downloadUrl } from "./downloads.ts";
 import { IpcMain } from "./ipcMain.ts";
 import { keepProcess } from "./keepProcess.ts";
 import { missingPageMembers } from "./missingPageMembers.ts";
@@ -114,6 +115,10 @@ export class WebContents extends Base {
     loaded.catch(() => {});
     page.navigation.load(url, options);
     return loaded;
+  }
+
+  downloadURL(url: string): void {
+    downloadUrl(this.session, url, this);
   }
 
   reload(): void {

@@ -1,6 +1,8 @@
+import { join } from "node:path";
 import type { BaseWindow, Dialog, MessageBoxOptions } from "electron";
 import type { PageDialog, PageDialogAnswer } from "../engine/applicationHooks.ts";
 import { answerMessageBoxSync, openMessageBox } from "./messageBoxRegistry.ts";
+import { getPath } from "./paths.ts";
 import { isReady } from "./readiness.ts";
 import { unbuilt } from "./unbuilt.ts";
 
@@ -47,4 +49,24 @@ export async function showPageDialog(
     window ?? undefined,
   );
   return { accept: response === 0 };
+}
+
+/** A download's save dialog, reduced to a message box that offers the Downloads folder. */
+export async function showDownloadDialog(
+  window: BaseWindow | null | undefined,
+  fileName: string,
+  signal: AbortSignal,
+): Promise<string | undefined> {
+  const folder = getPath("downloads");
+  const { response } = await openMessageBox(
+    {
+      title: "Save File",
+      message: fileName,
+      detail: `Save in ${folder}`,
+      buttons: ["Save", "Cancel"],
+      signal,
+    },
+    window ?? undefined,
+  );
+  return response === 0 ? join(folder, fileName) : undefined;
 }

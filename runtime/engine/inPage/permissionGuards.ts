@@ -37,6 +37,7 @@ export function guardPermissions(): void {
   for (const method of ["write", "writeText"])
     guard(globalThis.Clipboard, method, "clipboard-sanitized-write");
   guard(globalThis.Element, "requestFullscreen", "fullscreen");
+  guardDeviceLabels();
   guardGeolocation();
   guardQueries();
   guardNotifications();
@@ -67,6 +68,20 @@ function guard(
     const granted = await request(permission, describe(...parameters) as PermissionDetails);
     if (!granted) throw new DOMException("Permission denied", "NotAllowedError");
     return own.apply(this, parameters);
+  };
+}
+
+/** Electron hides the names of a kind of device while the check handler refuses it. */
+function guardDeviceLabels(): void {
+  const own = globalThis.MediaDevices?.prototype.enumerateDevices;
+  if (!own) return;
+  MediaDevices.prototype.enumerateDevices = async function () {
+    const devices = await own.call(this);
+    for (const device of devices) {
+      const mediaTypes = [device.kind === "videoinput" ? ("video" as const) : ("audio" as const)];
+      if (!check("media", { mediaTypes })) Object.defineProperty(device, "label", { value: "" });
+    }
+    return devices;
   };
 }
 
