@@ -1,10 +1,9 @@
 import type { BrowserWindow, WebContents } from "electron";
+import { createSessionPermissionInstaller } from "../calls/permissions/sessionPermissions.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { isModalOverlayBlockingInput, yieldInputToOverlay } from "../rootWindow/overlay/overlayView.ts";
+import { installWorkspaceSessionFlush } from "../palvix/partitions/storage/sessionFlush.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { findServerById } from "../servers/serverIdentity.shared.ts";
-import { installWorkspaceFocusRestoreOnActivation } from "../serverView/input/focusRestore.ts";
-import { handleTabShortcutInput } from "../serverView/input/shortcuts.ts";
 import { initializeWorkspaceZoom } from "../serverView/input/zoom.ts";
 import { getKnownServers } from "../serverView/serverReferences.ts";
 import {
@@ -12,54 +11,58 @@ import {
   setWebContentsViewReadyHandler,
 } from "../serverView/views/mount.ts";
 import { registerWorkspaceRendererActionScope } from "../store/actionBus.ts";
-import {
-  WORKSPACE_VIEW_ATTACHED,
-  WORKSPACE_VIEW_PAGE_TITLE_CHANGED,
-  WORKSPACE_VIEW_READY,
-} from "../store/actions.shared.ts";
+import { WORKSPACE_VIEW_ATTACHED, WORKSPACE_VIEW_READY } from "../store/actions.shared.ts";
 import { dispatch } from "../store/store.shared.ts";
+import { onDocumentGone } from "../workspaceContents/documentLifetimes.ts";
+import { forgetWorkspaceUserGesture } from "../workspaceContents/userGestures.ts";
+import { getTabIdByWebContentsId } from "../workspaceContents/workspaceContents.ts";
+import { installWorkspaceDownloadHandling } from "./downloads/workspaceDownloads.ts";
+import type { WorkspaceLoginFallback } from "./navigation/loginFallback.ts";
 import {
-  invalidateWorkspaceDocumentPermissions,
-  onMainFrameDocumentCommitted,
-} from "../workspaceContents/documentLifetimes.ts";
-import {
-  getActiveWorkspaceTabContents,
-  getServerReferenceByWebContentsId,
-  getTabIdByWebContentsId,
-  isActiveWorkspaceTabContents,
-} from "../workspaceContents/workspaceContents.ts";
-import { guardWorkspaceNavigation } from "./workspaceNavigation.ts";
+  handleWorkspaceNavigation,
+  installPreReadyNavigationGuard,
+  installWorkspaceNavigationGuard,
+} from "./navigation/navigationGuard.ts";
+import { createWorkspaceInputInstaller } from "./pageInput.ts";
+import { installWorkspaceChildWindowTracking } from "./popups/isolatedPopups.ts";
+import { installWorkspaceWindowOpenRouting } from "./popups/windowOpenRouting.ts";
+import { followPageTitle } from "./shownTitle.ts";
+import { askBeforeLosingWork } from "./unsavedWork.ts";
 
 /* Per-page wiring: the attach hook runs before the first load, the ready hook on each 'dom-ready'. */
 
 const logger = createLogger("serverView");
 
-const readyPages = new WeakSet<WebContents>();
+interface Wiring {
+  readonly rootWindow: BrowserWindow;
+  readonly loginFallback: WorkspaceLoginFallback;
+}
 
-export function installWorkspaceAttachHandling(window: BrowserWindow): void {
-  const noteFocusedPage = installWorkspaceFocusRestoreOnActivation(window);
+export function installWorkspaceAttachHandling(wiring: Wiring): void {
+  const { rootWindow } = wiring;
+  const installPermissions = createSessionPermissionInstaller(rootWindow);
+  const installInput = createWorkspaceInputInstaller(rootWindow);
   setWebContentsViewAttachHandler((page, serverId, serverUrl) => {
     const { id } = page;
+    const guard = { ...wiring, serverId, serverUrl };
     registerWorkspaceRendererActionScope(page, serverUrl, serverId);
-    guardWorkspaceNavigation(page, { window, serverId, serverUrl });
+    installPermissions(page.session);
+    installWorkspaceDownloadHandling(page.session, rootWindow);
+    // Registered before any listener that captures the new document's lifetime.
+    onDocumentGone(page, () => forgetWorkspaceUserGesture(page));
+    installPreReadyNavigationGuard(page, guard);
+    askBeforeLosingWork(page, (url) => handleWorkspaceNavigation(page, guard, url) !== "allowed");
+    installWorkspaceChildWindowTracking(page);
+    installWorkspaceWindowOpenRouting(page, rootWindow);
     page.on("preload-error", (_event, file, error) => {
       logger.error("[serverView] workspace bridge script failed to load", { webContentsId: id, file }, error);
     });
 
-    const invalidateDocument = () => invalidateWorkspaceDocumentPermissions(page);
-    onMainFrameDocumentCommitted(page, invalidateDocument);
-    page.on("render-process-gone", invalidateDocument);
-
-    // Done here because a view can be visible and receive input before its first 'dom-ready'.
+    // Done here because a view can be visible, titled and receiving input before its first 'dom-ready'.
     initializeWorkspaceZoom(page, serverId);
-    yieldInputToOverlay(page);
-    installShortcutHandler(page, id);
-    page.on("focus", () => {
-      if (isModalOverlayBlockingInput()) return;
-      if (isActiveWorkspaceTabContents(page)) noteFocusedPage(page);
-      // Move focus off a hidden page so that the user never types into it.
-      else if (!window.isDestroyed()) (getActiveWorkspaceTabContents() ?? window.webContents).focus();
-    });
+    installInput(page);
+    followPageTitle(page);
+    installWorkspaceSessionFlush(page);
 
     if (isHomePage(page)) {
       dispatch({ type: WORKSPACE_VIEW_ATTACHED, payload: { url: serverId, webContentsId: id } });
@@ -67,43 +70,16 @@ export function installWorkspaceAttachHandling(window: BrowserWindow): void {
   });
 }
 
-/** Omit `workspacePageId` for the root page. Its shortcuts act on the selected workspace. */
-export function installShortcutHandler(page: WebContents, workspacePageId?: number): void {
-  page.on("before-input-event", (event, input) => {
-    if (!isModalOverlayBlockingInput()) handleTabShortcutInput(event, input, workspacePageId);
-  });
-}
-
-export function installWorkspaceReadyHandling(): void {
-  setWebContentsViewReadyHandler((page, serverId) => {
+export function installWorkspaceReadyHandling(wiring: Wiring): void {
+  const readyPages = new WeakSet<WebContents>();
+  setWebContentsViewReadyHandler((page, serverId, serverUrl) => {
+    // First, because the pre-ready guard has just been removed.
+    if (!readyPages.has(page)) installWorkspaceNavigationGuard(page, { ...wiring, serverId, serverUrl });
+    readyPages.add(page);
     // A server record loses its `webContentsId` whenever the server list is reloaded.
     if (isHomePage(page) && findServerById(getKnownServers(), serverId)?.webContentsId !== page.id) {
       dispatch({ type: WORKSPACE_VIEW_READY, payload: { url: serverId, webContentsId: page.id } });
     }
-    if (readyPages.has(page)) return;
-    readyPages.add(page);
-    initializeServerWebContentsAfterReady(page);
-  });
-}
-
-function initializeServerWebContentsAfterReady(page: WebContents): void {
-  const reportIfShown = () => {
-    if (isActiveWorkspaceTabContents(page)) reportShownTitle();
-  };
-  page.on("page-title-updated", reportIfShown);
-  reportIfShown();
-}
-
-/** Dispatches the active page's title, which is used for the window title. */
-export function reportShownTitle(): void {
-  const page = getActiveWorkspaceTabContents();
-  const serverId = page && getServerReferenceByWebContentsId(page.id);
-  if (!serverId) return;
-  // `getTitle()` returns the URL until the document sets a title.
-  const pageTitle = readyPages.has(page) ? page.getTitle() : "";
-  dispatch({
-    type: WORKSPACE_VIEW_PAGE_TITLE_CHANGED,
-    payload: { url: serverId, pageTitle },
   });
 }
 

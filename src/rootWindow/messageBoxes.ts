@@ -240,6 +240,18 @@ export function warnAboutUpdateDownloadError(
   });
 }
 
+export function askToOpenOutsideLink(host: string, parent: BrowserWindow): Promise<boolean> {
+  return showConfirmation({
+    parent,
+    type: "question",
+    message: t("dialog.openExternalNavigation.message", { host }),
+    detail: t("dialog.openExternalNavigation.detail"),
+    buttons: [t("dialog.openExternalNavigation.open"), t("dialog.openExternalNavigation.cancel")],
+    defaultId: 0,
+    cancelId: 1,
+  });
+}
+
 export interface ProtocolDecision {
   readonly allowed: boolean;
   readonly dontAskAgain: boolean;

@@ -2,7 +2,7 @@ import type { WebContents } from "electron";
 import { isMainFrame } from "../ipc/pageSecurity.ts";
 import { LOAD_ABORTED } from "../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../lang/listenTo.ts";
-import type { Undo } from "../lang/undo.shared.ts";
+import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 
 /**
  * Returns true while the page still shows the same document. Async operations on a hosted page capture one up
@@ -23,6 +23,14 @@ export function onMainFrameDocumentCommitted(contents: WebContents, listener: ()
     if (isInMainFrame && errorCode !== LOAD_ABORTED) listener();
   });
   return page.stop;
+}
+
+/** Calls `listener` whenever the page's document is replaced, or lost in a crash or with the page. */
+export function onDocumentGone(contents: WebContents, listener: () => void): Undo {
+  const page = listenTo(contents);
+  page.on("render-process-gone", () => listener());
+  page.once("destroyed", () => listener());
+  return combineUndos(page.stop, onMainFrameDocumentCommitted(contents, listener));
 }
 
 /** Ends the page's captured lifetimes. Call when its document may have been replaced. */

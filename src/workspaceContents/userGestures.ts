@@ -66,9 +66,11 @@ export function hasRecentWorkspaceNativeMediaContinuation({ id }: WebContents): 
 /** Call when the page commits a new document, loses its process or is destroyed. */
 export function forgetWorkspaceUserGesture(contents: WebContents): void {
   invalidateWorkspaceDocumentPermissions(contents);
+  forgetIncomingCallIntent(contents);
+  // The id of destroyed contents is unreadable. It is never reused, so its marks can only age out.
+  if (contents.isDestroyed()) return;
   lastUserGestureAtByWebContentsId.delete(contents.id);
   nativeMediaContinuationAtByWebContentsId.delete(contents.id);
-  forgetIncomingCallIntent(contents);
 }
 
 /** Call when the user's attention leaves the page. By default also cancels pending permission requests. */

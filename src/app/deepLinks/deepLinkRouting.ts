@@ -1,3 +1,4 @@
+import { routeDesktopIntegrationOAuthDeepLink } from "../../hostedPages/integrations/integrationOAuth.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
@@ -18,6 +19,7 @@ const universalLinkBouncesAt = new Map<string, number>();
 export async function processDeepLink(link: string): Promise<void> {
   const parsed = parseDeepLink(link);
   if (parsed?.kind === "web") await routePalvixHttpLink(parsed.url);
+  if (parsed?.kind === "integration") routeDesktopIntegrationOAuthDeepLink(link);
 }
 
 /**

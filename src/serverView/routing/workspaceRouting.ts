@@ -21,6 +21,7 @@ import { dispatch } from "../../store/store.shared.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
 import { isServerWebContentsOccupied } from "../../workspaceContents/mediaOwnership.ts";
+import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
 import {
   getTabIdByWebContentsId,
   getWebContentsByServerReference,
@@ -170,10 +171,7 @@ function routeToHome(route: Route): boolean {
     return routeToTab(route, false);
   }
   switchToWorkspace(route, HOME_TAB_ID);
-  loadInHome(route, home).catch((error) => {
-    const fields = { ...logFields(route), error: sanitizeErrorForLog(error) };
-    logger.warn("[serverView] Failed to navigate workspace home", fields);
-  });
+  loadInHome(route, home).catch((error) => logHomeFailure(route, error));
   return true;
 }
 
@@ -182,12 +180,20 @@ function findHome({ serverReference }: Route): WebContents | undefined {
   return page && getTabIdByWebContentsId(page.id) === HOME_TAB_ID ? page : undefined;
 }
 
-async function loadInHome({ window, targetUrl }: Route, home: WebContents): Promise<void> {
+async function loadInHome(route: Route, home: WebContents): Promise<void> {
+  const { window, targetUrl } = route;
   const hasSameDocument = captureWorkspaceDocumentLifetime(home);
   const url = home.getURL();
   if (!(await confirmMeetingDisruption("navigate", { contents: home, parentWindow: window }))) return;
   if (isTerminalActionActive() || window.isDestroyed() || !hasSameDocument() || home.getURL() !== url) return;
-  await home.loadURL(targetUrl);
+  leaveDocument(home, "navigate", () => {
+    home.loadURL(targetUrl).catch((error) => logHomeFailure(route, error));
+  });
+}
+
+function logHomeFailure(route: Route, error: unknown): void {
+  const fields = { ...logFields(route), error: sanitizeErrorForLog(error) };
+  logger.warn("[serverView] Failed to navigate workspace home", fields);
 }
 
 function switchToWorkspace({ window, serverReference }: Route, tabId?: string): void {

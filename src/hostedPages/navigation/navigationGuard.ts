@@ -1,0 +1,129 @@
+import type { BrowserWindow, WebContents } from "electron";
+import { listenTo } from "../../lang/listenTo.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
+import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
+import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
+import {
+  isActiveTrustedWorkspaceOpener,
+  isKnownWorkspaceUrl,
+} from "../../serverView/routing/trustedOpener.ts";
+import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
+import { getKnownServerUrls, resolveServerReferenceToActualUrl } from "../../serverView/serverReferences.ts";
+import { endInitialLoadRecoveryForRefusedRedirect } from "../../serverView/views/initialLoad.ts";
+import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
+import { isSafeExternalPopupUrl } from "../popups/popupPolicy.ts";
+import type { WorkspaceLoginFallback } from "./loginFallback.ts";
+import { downloadWithWorkspaceSession } from "./newTabRouting.ts";
+import { handleExternalNavigation } from "./outsideLinks.ts";
+
+/*
+ * Keeps a view's main frame on its own workspace. These are a view's only navigation guards: the pre-ready
+ * guard until the first 'dom-ready', and the full guard from then on. Subframes may navigate freely.
+ */
+
+const logger = createLogger("serverView");
+
+export interface GuardContext {
+  readonly rootWindow: BrowserWindow;
+  readonly serverId: string;
+  /** The workspace's URL when the view was mounted. */
+  readonly serverUrl: string;
+  readonly loginFallback: WorkspaceLoginFallback;
+}
+
+/** Only an "allowed" navigation goes ahead. A "refused" one may have been opened somewhere else. */
+type Outcome = "allowed" | "sign-in" | "refused";
+
+/** The user cannot have asked for anything yet, so nothing is opened elsewhere. */
+export function installPreReadyNavigationGuard(page: WebContents, context: GuardContext): void {
+  const stop = guardMainFrame(page, (url) => {
+    if (divertToSignIn(page, context, url, context.serverUrl)) return "sign-in";
+    return isWorkspaceNavigationUrlAllowed(url, context.serverUrl) ? "allowed" : "refused";
+  });
+  page.once("dom-ready", stop);
+}
+
+export function installWorkspaceNavigationGuard(page: WebContents, context: GuardContext): void {
+  guardMainFrame(page, (url) => handleWorkspaceNavigation(page, context, url));
+
+  // The web application also reaches its sign-in page through `pushState`, which cannot be cancelled.
+  let lastCheckedPath: string | undefined;
+  const handleCommittedWorkspaceNavigation = (url: string) => {
+    lastCheckedPath = tryParseUrl(url)?.pathname;
+    divertToSignIn(page, context, url, getCurrentServerUrl(context));
+  };
+  page.on("did-navigate", (_event, url) => handleCommittedWorkspaceNavigation(url));
+  page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
+    const isChecked = lastCheckedPath !== undefined && tryParseUrl(url)?.pathname === lastCheckedPath;
+    if (isMainFrame && !isChecked) handleCommittedWorkspaceNavigation(url);
+  });
+}
+
+function guardMainFrame(page: WebContents, decide: (url: string) => Outcome): Undo {
+  const guard = (event: { readonly url: string; preventDefault(): void }): Outcome => {
+    // Stays "refused" if `decide` throws, so that a failure never lets a foreign document in.
+    let outcome: Outcome = "refused";
+    try {
+      outcome = decide(event.url);
+    } finally {
+      if (outcome !== "allowed") event.preventDefault();
+    }
+    return outcome;
+  };
+  const listeners = listenTo(page);
+  listeners.on("will-navigate", guard);
+  listeners.on("will-redirect", (event) => {
+    const outcome = event.isMainFrame ? guard(event) : "allowed";
+    if (outcome === "allowed") return;
+    endInitialLoadRecoveryForRefusedRedirect(page, { reportFailure: outcome === "refused" });
+  });
+  return listeners.stop;
+}
+
+/** Decides one main-frame navigation or redirect, and opens a target that belongs somewhere else there. */
+export function handleWorkspaceNavigation(page: WebContents, context: GuardContext, url: string): Outcome {
+  if (!isSafeExternalPopupUrl(url)) return "refused";
+  const serverUrl = getCurrentServerUrl(context);
+  if (divertToSignIn(page, context, url, serverUrl)) return "sign-in";
+
+  if (!isKnownWorkspaceUrl(url, serverUrl)) handleExternalNavigation(context.rootWindow, page, url);
+  else if (isFileDownloadUrl(url)) downloadIfClicked(page, url);
+  else if (isWorkspaceNavigationUrlAllowed(url, serverUrl)) return "allowed";
+  else handleCrossWorkspaceNavigation(page, context, url);
+  return "refused";
+}
+
+/** The workspace may have moved to another host since the view was mounted. */
+function getCurrentServerUrl({ serverId, serverUrl }: GuardContext): string {
+  return resolveServerReferenceToActualUrl(serverId) ?? serverUrl;
+}
+
+/** Shows the application's own sign-in view if the URL is one of the service's sign-in pages. */
+function divertToSignIn(page: WebContents, context: GuardContext, url: string, serverUrl: string): boolean {
+  const { loginFallback, serverId } = context;
+  if (!loginFallback.isTrustedDesktopLoginNavigation(url, serverUrl)) return false;
+  loginFallback.markWorkspaceLoggedOut(serverId);
+  loginFallback.showDesktopLoginForWorkspace(serverId, "auth-navigation", page);
+  return true;
+}
+
+function downloadIfClicked(page: WebContents, url: string): void {
+  if (isActiveTrustedWorkspaceOpener(page) && consumeWorkspaceUserGesture(page)) {
+    downloadWithWorkspaceSession(page, url, getKnownServerUrls());
+  }
+}
+
+function handleCrossWorkspaceNavigation(page: WebContents, context: GuardContext, url: string): void {
+  if (!isActiveTrustedWorkspaceOpener(page) && !consumeWorkspaceUserGesture(page)) {
+    logger.info("Ignored a background cross-workspace navigation", { url: sanitizeUrlForLog(url) });
+    return;
+  }
+  routeInternalWorkspaceUrl(context.rootWindow, url, {
+    preferredServerReference: context.serverId,
+    reason: "guestWebContents.navigation",
+    openInTab: true,
+  });
+}

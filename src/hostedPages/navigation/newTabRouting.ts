@@ -1,0 +1,96 @@
+import type { BrowserWindow, WebContents } from "electron";
+import { isProtocolAllowed } from "../../calls/permissions/protocolApproval.ts";
+import { isHttpUrl } from "../../lang/urls.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
+import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
+import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
+import { isKnownWorkspaceUrl } from "../../serverView/routing/trustedOpener.ts";
+import { openInSystemBrowser, routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
+import { getKnownServerUrls, resolveServerUrlForWindowOpen } from "../../serverView/serverReferences.ts";
+import { captureWorkspacePermissionLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import {
+  getServerReferenceByWebContentsId,
+  getServerUrlByWebContentsId,
+  getWebContentsByServerUrl,
+} from "../../workspaceContents/workspaceContents.ts";
+
+const logger = createLogger("serverView/openTab");
+
+export interface NewTabOptions {
+  readonly background?: boolean;
+  /** Set for an embedded frame of another origin, which may open the browser but never a workspace. */
+  readonly isExternalOnly?: boolean;
+}
+
+/**
+ * Opens a URL that a hosted page wants in a new window: as a workspace tab, as a download, or outside the
+ * application. The caller must already have checked the page's trust and spent its user gesture.
+ */
+export async function openUrlInNewWorkspaceTab(
+  window: BrowserWindow,
+  sender: WebContents,
+  rawUrl: string,
+  reason = "openUrlInNewWorkspaceTab",
+  { background = false, isExternalOnly = false }: NewTabOptions = {},
+): Promise<boolean> {
+  const isCurrent = captureRequest(window, sender);
+  if (!isCurrent() || !(await isProtocolAllowed(rawUrl).catch(() => false)) || !isCurrent()) return false;
+  if (!isHttpUrl(rawUrl)) return openInSystemBrowser(rawUrl, reason);
+
+  const url = new URL(rawUrl).href;
+  const openerServerUrl = resolveServerUrlForWindowOpen(sender, url);
+  if (!isKnownWorkspaceUrl(url, openerServerUrl)) return openInSystemBrowser(url, reason);
+  if (isExternalOnly) {
+    const fields = { reason, url: sanitizeUrlForLog(url) };
+    logger.info("[serverView] Refused a workspace URL opened by an embedded frame", fields);
+    return false;
+  }
+  const knownUrls = getKnownServerUrls();
+  if (isFileDownloadUrl(url)) return downloadWithWorkspaceSession(sender, url, knownUrls);
+  return routeInternalWorkspaceUrl(window, url, {
+    fallbackServerUrl: getMatchingServerUrl(url, knownUrls) ?? openerServerUrl,
+    preferredServerReference: getServerReferenceByWebContentsId(sender.id),
+    reason,
+    openInTab: true,
+    background,
+  });
+}
+
+/** Returns a check that the sender still shows the same document, for the same workspace, to the user. */
+function captureRequest(window: BrowserWindow, sender: WebContents): () => boolean {
+  if (sender.isDestroyed()) return () => false;
+  const isPermitted = captureWorkspacePermissionLifetime(sender);
+  const serverUrl = getServerUrlByWebContentsId(sender.id);
+  return () =>
+    serverUrl !== undefined &&
+    !window.isDestroyed() &&
+    isPermitted() &&
+    getServerUrlByWebContentsId(sender.id) === serverUrl;
+}
+
+/** Downloads a file through the partition of the workspace that owns it, which has the cookies for it. */
+export function downloadWithWorkspaceSession(
+  sender: WebContents,
+  url: string,
+  knownUrls: readonly string[],
+): boolean {
+  const owner = findOwner(sender, url, knownUrls) ?? sender;
+  if (owner.isDestroyed()) return false;
+  try {
+    owner.session.downloadURL(url);
+    return true;
+  } catch (error) {
+    const fields = { url: sanitizeUrlForLog(url), error: sanitizeErrorForLog(error) };
+    logger.warn("[serverView] Failed to start workspace download", fields);
+    return false;
+  }
+}
+
+/** Prefers the sender, because another account may be a member of the same workspace. */
+function findOwner(sender: WebContents, url: string, knownUrls: readonly string[]): WebContents | undefined {
+  const serverUrl = getMatchingServerUrl(url, knownUrls);
+  if (!serverUrl) return undefined;
+  const isOwn = !sender.isDestroyed() && getMatchingServerUrl(url, [getServerUrlByWebContentsId(sender.id)]);
+  return isOwn ? sender : getWebContentsByServerUrl(serverUrl);
+}

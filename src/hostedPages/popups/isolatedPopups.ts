@@ -1,0 +1,100 @@
+import type { BrowserWindow, DidCreateWindowDetails, WebContents } from "electron";
+import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
+import { isHttpUrl } from "../../lang/urls.shared.ts";
+import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserLikeUserAgent.ts";
+import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
+import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
+import { isOAuthPopup } from "./oauthPopups.ts";
+import { denyWindowOpen } from "./popupPolicy.ts";
+
+/* An isolated popup is a visible window in its opener's partition. Each hosted page has at most one. */
+
+const OPENER_UNRESPONSIVE_GRACE_MS = 5000;
+
+interface IsolatedPopup {
+  readonly window: BrowserWindow;
+  readonly requestUrl: string;
+  readonly isOAuth: boolean;
+}
+
+const popupsByOpener = new WeakMap<WebContents, IsolatedPopup>();
+
+export function getIsolatedPopup(opener: WebContents): IsolatedPopup | undefined {
+  const popup = popupsByOpener.get(opener);
+  return popup && !popup.window.isDestroyed() ? popup : undefined;
+}
+
+function retireIsolatedPopup(opener: WebContents): void {
+  getIsolatedPopup(opener)?.window.destroy();
+}
+
+/** Focuses the opener's popup if it was opened for this URL. A popup for another URL makes way instead. */
+export function focusExistingIsolatedPopup(opener: WebContents, requestUrl: string): boolean {
+  const popup = getIsolatedPopup(opener);
+  if (popup?.requestUrl !== requestUrl) {
+    retireIsolatedPopup(opener);
+    return false;
+  }
+  bringToFront(popup.window);
+  return true;
+}
+
+function bringToFront(window: BrowserWindow): void {
+  if (window.isMinimized()) window.restore();
+  if (!window.isVisible()) window.show();
+  window.focus();
+}
+
+export function setUpIsolatedPopupWindow(
+  opener: WebContents,
+  window: BrowserWindow,
+  { url, frameName }: Pick<DidCreateWindowDetails, "url" | "frameName">,
+): void {
+  if (!isHttpUrl(url)) {
+    window.destroy();
+    return;
+  }
+  const existing = getIsolatedPopup(opener);
+  if (existing) {
+    window.destroy();
+    bringToFront(existing.window);
+    return;
+  }
+  const isOAuth = isOAuthPopup(frameName, url, getServerUrlByWebContentsId(opener.id) ?? "");
+  popupsByOpener.set(opener, { window, requestUrl: url, isOAuth });
+  preventUnsafePopupNavigation(window.webContents);
+  // Identity providers refuse embedded browsers, which they recognise by the user agent.
+  if (isOAuth) window.webContents.setUserAgent(getBrowserLikeUserAgent());
+  window.once("ready-to-show", () => {
+    if (!window.isDestroyed()) window.show();
+  });
+}
+
+/** Allows every web page, because a sign-in passes through the identity provider's own. */
+function preventUnsafePopupNavigation(contents: WebContents): void {
+  markNavigationSelfGuarded(contents);
+  contents.setWindowOpenHandler(denyWindowOpen);
+  const refuse = (event: { readonly url: string; readonly isMainFrame: boolean; preventDefault(): void }) => {
+    if (event.isMainFrame && !isHttpUrl(event.url)) event.preventDefault();
+  };
+  contents.on("will-navigate", refuse);
+  contents.on("will-redirect", refuse);
+}
+
+/** Closes the page's popup once the document that opened it is gone or stays unresponsive. */
+export function installWorkspaceChildWindowTracking(opener: WebContents): void {
+  let unresponsiveTimer: ReturnType<typeof setTimeout> | undefined;
+  const stopTimer = () => {
+    clearTimeout(unresponsiveTimer);
+    unresponsiveTimer = undefined;
+  };
+  const retire = () => {
+    stopTimer();
+    retireIsolatedPopup(opener);
+  };
+  onDocumentGone(opener, retire);
+  opener.on("responsive", stopTimer);
+  opener.on("unresponsive", () => {
+    unresponsiveTimer ??= setTimeout(retire, OPENER_UNRESPONSIVE_GRACE_MS).unref();
+  });
+}

@@ -1,0 +1,137 @@
+import { randomBytes } from "node:crypto";
+import type { BrowserWindow, WebContents } from "electron";
+import { handle, mainFrameOnly } from "../../ipc/handle.ts";
+import { isMainFrame } from "../../ipc/pageSecurity.ts";
+import { listenTo } from "../../lang/listenTo.ts";
+import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import { isHttpUrl, tryParseUrl } from "../../lang/urls.shared.ts";
+import { findServerByReference } from "../../servers/serverIdentity.shared.ts";
+import { getKnownServers } from "../../serverView/serverReferences.ts";
+import {
+  captureWorkspaceDocumentLifetime,
+  onDocumentGone,
+  onMainFrameDocumentCommitted,
+} from "../../workspaceContents/documentLifetimes.ts";
+import {
+  getServerReferenceByWebContentsId,
+  getServerUrlByWebContentsId,
+} from "../../workspaceContents/workspaceContents.ts";
+import { captureDesktopIntegrationOAuthRetirement } from "../integrations/integrationOAuth.ts";
+import { forgetPendingBlankWindow, getBlankWindows, getPendingBlankWindow } from "./blankWindows.ts";
+import { getIsolatedPopup } from "./isolatedPopups.ts";
+
+/*
+ * Lets a hosted page close the blank windows and the sign-in popup that it has left behind, in two steps.
+ * "Begin" takes a snapshot and returns a nonce. "Complete" closes those windows of the snapshot that have not
+ * navigated since, so a window that the user has gone on with stays open. It also cancels the integration
+ * sign-in that was pending at the snapshot.
+ */
+
+const RETIREMENT_LEASE_MS = 2 * MS_PER_MINUTE;
+const NONCE_BYTES = 32;
+
+interface Lease {
+  readonly nonce: string;
+  isCurrent(): boolean;
+  retire(): void;
+  dispose(): void;
+}
+
+const leases = new WeakMap<WebContents, Lease>();
+
+export function registerWorkspacePopupRetirementHandlers(rootWindow: BrowserWindow): Undo {
+  return combineUndos(
+    handle(
+      "server-view/begin-popup-retirement",
+      (page) => !rootWindow.isDestroyed() && beginWorkspacePopupRetirement(page),
+      mainFrameOnly,
+    ),
+    handle(
+      "server-view/complete-popup-retirement",
+      (page, nonce) => !rootWindow.isDestroyed() && completeWorkspacePopupRetirement(page, nonce),
+      mainFrameOnly,
+    ),
+  );
+}
+
+export function beginWorkspacePopupRetirement(page: WebContents): string | false {
+  leases.get(page)?.dispose();
+  const isCurrent = captureOwnership(page);
+  if (!isCurrent) return false;
+  const popups = captureWorkspacePopupRetirement(page);
+  const retireIntegrationSignIn = captureDesktopIntegrationOAuthRetirement(page);
+  const expiry = setTimeout(dispose, RETIREMENT_LEASE_MS).unref();
+  const stopWatching = onDocumentGone(page, dispose);
+  const nonce = randomBytes(NONCE_BYTES).toString("base64url");
+  leases.set(page, { nonce, isCurrent, retire, dispose });
+  return nonce;
+
+  function retire(): void {
+    popups.retire();
+    retireIntegrationSignIn();
+  }
+
+  function dispose(): void {
+    leases.delete(page);
+    clearTimeout(expiry);
+    stopWatching();
+    popups.dispose();
+  }
+}
+
+export function completeWorkspacePopupRetirement(page: WebContents, nonce: string): boolean {
+  const lease = leases.get(page);
+  if (lease?.nonce !== nonce) return false;
+  lease.dispose();
+  if (!lease.isCurrent()) return false;
+  lease.retire();
+  return true;
+}
+
+/** Returns a check that the page still shows the same document for the same account's workspace. */
+function captureOwnership(page: WebContents): (() => boolean) | undefined {
+  const owner = resolveOwner(page);
+  if (!owner) return undefined;
+  const { processId, frameToken } = page.mainFrame;
+  const hasSameDocument = captureWorkspaceDocumentLifetime(page);
+  return () =>
+    hasSameDocument() &&
+    isMainFrame({ processId, frameToken }, page) &&
+    resolveOwner(page)?.every((part, index) => part === owner[index]) === true;
+}
+
+/** Returns what identifies the page's workspace and account, or undefined if it has left that workspace. */
+function resolveOwner(page: WebContents): readonly unknown[] | undefined {
+  if (page.isDestroyed()) return undefined;
+  const reference = getServerReferenceByWebContentsId(page.id);
+  const server = reference ? findServerByReference(getKnownServers(), reference) : undefined;
+  if (!server?.accountUserHash || !server.partition) return undefined;
+  if (server.url !== getServerUrlByWebContentsId(page.id) || !isHttpUrl(server.url)) return undefined;
+  const { origin } = new URL(server.url);
+  if ([page.getURL(), page.mainFrame.url].some((url) => tryParseUrl(url)?.origin !== origin))
+    return undefined;
+  return [reference, server.url, server.accountUserHash, server.partition, page.session];
+}
+
+function captureWorkspacePopupRetirement(opener: WebContents): Pick<Lease, "retire" | "dispose"> {
+  const pendingBlank = getPendingBlankWindow(opener);
+  const popup = getIsolatedPopup(opener);
+  const untouched = new Set([...getBlankWindows(opener), ...(popup?.isOAuth ? [popup.window] : [])]);
+  const watches = [...untouched].map((window) => onAnyNavigation(window, () => untouched.delete(window)));
+  return {
+    dispose: combineUndos(...watches),
+    retire() {
+      forgetPendingBlankWindow(opener, pendingBlank);
+      for (const window of untouched) if (!window.isDestroyed()) window.destroy();
+    },
+  };
+}
+
+function onAnyNavigation({ webContents }: BrowserWindow, listener: () => void): Undo {
+  const page = listenTo(webContents);
+  page.on("did-navigate-in-page", (_event, _url, isInMainFrame) => {
+    if (isInMainFrame) listener();
+  });
+  return combineUndos(page.stop, onMainFrameDocumentCommitted(webContents, listener));
+}

@@ -1,0 +1,147 @@
+import {
+  type BrowserWindow,
+  type DidCreateWindowDetails,
+  type HandlerDetails,
+  type Size,
+  screen,
+  type WebContents,
+  type WindowOpenHandlerResponse,
+} from "electron";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
+import { isTabLikeWindowDisposition } from "../../servers/tabRouting.shared.ts";
+import {
+  isActiveTrustedWorkspaceOpener,
+  isWorkspaceFrameReferrer,
+} from "../../serverView/routing/trustedOpener.ts";
+import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
+import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
+import { type NewTabOptions, openUrlInNewWorkspaceTab } from "../navigation/newTabRouting.ts";
+import { allowBlankWindow, getPendingBlankWindow, setUpBlankWindow } from "./blankWindows.ts";
+import { focusExistingIsolatedPopup, setUpIsolatedPopupWindow } from "./isolatedPopups.ts";
+import { isOAuthPopup, OAUTH_POPUP_SIZE } from "./oauthPopups.ts";
+import {
+  createIsolatedPopupWindowOptions,
+  DEFAULT_POPUP_SIZE,
+  denyWindowOpen,
+  isSafeExternalPopupUrl,
+  shouldAllowTrustedAppPopup,
+} from "./popupPolicy.ts";
+import { parseWindowFeatureMap } from "./windowFeatures.ts";
+
+/*
+ * Every window that a hosted page opens passes through here. A request needs the active page and a user
+ * gesture, and becomes a hidden blank window, an isolated popup, a sign-in in the system browser, or whatever
+ * `openUrlInNewWorkspaceTab` makes of its URL.
+ */
+
+const logger = createLogger("serverView");
+
+const BLANK_URL = "about:blank";
+
+/** The warning for a failed route, by the reason that identifies the route in the log. */
+const ROUTING_FAILURES = {
+  setWindowOpenHandler: "[serverView] Failed to route popup URL",
+  crossOriginEmbed: "[serverView] Failed to route an embed popup URL",
+  blankWindowNavigation: "[serverView] Failed to route a blank window navigation",
+} as const;
+
+interface OpenContext {
+  readonly rootWindow: BrowserWindow;
+  readonly opener: WebContents;
+}
+
+export function installWorkspaceWindowOpenRouting(opener: WebContents, rootWindow: BrowserWindow): void {
+  const context = { rootWindow, opener };
+  opener.setWindowOpenHandler((request) => handleWorkspaceWindowOpen(context, request));
+  opener.on("did-create-window", (window, details) => setUpCreatedWindow(context, window, details));
+}
+
+function handleWorkspaceWindowOpen(context: OpenContext, request: HandlerDetails): WindowOpenHandlerResponse {
+  const { opener } = context;
+  const { url, frameName, disposition, referrer } = request;
+  if (url === BLANK_URL && ["", "_blank"].includes(frameName)) return handleBlankWindowOpen(opener, request);
+  if (!isPopupOpenAuthorized(opener, url) || !isTabLikeWindowDisposition(disposition))
+    return denyWindowOpen();
+  if (isWorkspaceFrameReferrer(opener, referrer)) return handleTabLikeWindowOpen(context, request);
+  routeAsNewTab(context, url, "crossOriginEmbed", { isExternalOnly: true });
+  return denyWindowOpen();
+}
+
+/** Spends the user gesture, so that one click opens one window. */
+function isPopupOpenAuthorized(opener: WebContents, url: string): boolean {
+  return (
+    isSafeExternalPopupUrl(url) &&
+    isActiveTrustedWorkspaceOpener(opener) &&
+    consumeWorkspaceUserGesture(opener)
+  );
+}
+
+function handleBlankWindowOpen(opener: WebContents, request: HandlerDetails): WindowOpenHandlerResponse {
+  const isAuthorized =
+    isTabLikeWindowDisposition(request.disposition) &&
+    isActiveTrustedWorkspaceOpener(opener) &&
+    isWorkspaceFrameReferrer(opener, request.referrer) &&
+    consumeWorkspaceUserGesture(opener);
+  return isAuthorized ? allowBlankWindow(opener) : denyWindowOpen();
+}
+
+function handleTabLikeWindowOpen(context: OpenContext, request: HandlerDetails): WindowOpenHandlerResponse {
+  const { opener } = context;
+  const { url, frameName, disposition } = request;
+  const serverUrl = getServerUrlByWebContentsId(opener.id) ?? "";
+  if (isOAuthPopup(frameName, url, serverUrl)) return allowIsolatedPopup(context, request, OAUTH_POPUP_SIZE);
+  if (shouldAllowTrustedAppPopup(opener, request)) {
+    return allowIsolatedPopup(context, request, DEFAULT_POPUP_SIZE);
+  }
+  routeAsNewTab(context, url, "setWindowOpenHandler", { background: disposition === "background-tab" });
+  return denyWindowOpen();
+}
+
+function allowIsolatedPopup(
+  { rootWindow, opener }: OpenContext,
+  { url, features }: HandlerDetails,
+  defaultSize: Size,
+): WindowOpenHandlerResponse {
+  if (focusExistingIsolatedPopup(opener, url)) return denyWindowOpen();
+  const { workArea } = screen.getDisplayMatching(rootWindow.getBounds());
+  const map = parseWindowFeatureMap(features);
+  return {
+    action: "allow",
+    overrideBrowserWindowOptions: createIsolatedPopupWindowOptions(
+      map,
+      opener.session,
+      workArea,
+      defaultSize,
+    ),
+  };
+}
+
+function setUpCreatedWindow(
+  context: OpenContext,
+  window: BrowserWindow,
+  details: DidCreateWindowDetails,
+): void {
+  const { opener } = context;
+  const pendingBlank = details.url === BLANK_URL && getPendingBlankWindow(opener);
+  if (opener.isDestroyed()) {
+    window.destroy();
+  } else if (pendingBlank) {
+    setUpBlankWindow(opener, window, pendingBlank, (url) =>
+      routeAsNewTab(context, url, "blankWindowNavigation"),
+    );
+  } else {
+    setUpIsolatedPopupWindow(opener, window, details);
+  }
+}
+
+function routeAsNewTab(
+  { rootWindow, opener }: OpenContext,
+  url: string,
+  reason: keyof typeof ROUTING_FAILURES,
+  options?: NewTabOptions,
+): void {
+  openUrlInNewWorkspaceTab(rootWindow, opener, url, reason, options).catch((error) =>
+    logger.warn(ROUTING_FAILURES[reason], { url: sanitizeUrlForLog(url), error: sanitizeErrorForLog(error) }),
+  );
+}
