@@ -4,6 +4,7 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { startRun } from "../runtime/automation/run.ts";
 import { startService } from "../service/service.ts";
+import { MARA } from "../service/users.ts";
 import { BUILT_APPLICATION, build, rebuildOnChange } from "./build.ts";
 import { BuildFailure } from "./buildFailure.ts";
 import { findElectron, type Network, type StartedApplication, startOnElectron } from "./electronBinary.ts";
@@ -17,13 +18,14 @@ const watching = process.argv.includes("--watch");
 const applicationArguments = process.argv.slice(2).filter((argument) => argument !== "--watch");
 const environment = { ...process.env, ZORBEL_DEV_USER_DATA: profile };
 
-/** Adds sample workspaces to a new profile, so that no account is needed. Keeps an existing profile. */
-function seedNewProfile(): void {
+/** Signs a sample user in to a new profile. Keeps an existing profile. */
+async function seedNewProfile(): Promise<void> {
   if (existsSync(path.join(profile, "state.db"))) return;
   const register = import.meta.resolve("../runtime/register.ts");
   const seedProfile = fileURLToPath(new URL("../service/seedProfile.ts", import.meta.url));
   execFileSync(process.execPath, ["--import", register, seedProfile, profile], {
-    stdio: "inherit",
+    input: JSON.stringify(await service.signIn(MARA.userHash)),
+    stdio: ["pipe", "inherit", "inherit"],
   });
 }
 
@@ -65,9 +67,10 @@ try {
   process.exit(1);
 }
 mkdirSync(developmentFolder, { recursive: true });
-seedNewProfile();
 const startApplication = chooseRuntime();
-const service = await startService();
+// The profile's tokens are only good with the keys and sessions that issued them.
+const service = await startService({ recordsFile: `${path.resolve(profile)}.service.json` });
+await seedNewProfile();
 
 let application: StartedApplication;
 let isRestarting = false;

@@ -1,5 +1,5 @@
 import { ERROR_REPORT_ENDPOINT } from "../src/errorReporting/errorReportSettings.shared.ts";
-import type { ReceivedRequest } from "./service.ts";
+import type { ReceivedRequest } from "./httpMessages.ts";
 import type { Site } from "./sites.ts";
 
 const { hostname, pathname, username: publicKey } = new URL(ERROR_REPORT_ENDPOINT);

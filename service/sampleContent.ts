@@ -338,8 +338,39 @@ const emberoak: WorkspaceContents = {
   ],
 };
 
-export const workspaceContents: Readonly<Record<string, WorkspaceContents>> = {
-  larkspur,
-  tidewater,
-  emberoak,
-};
+const SAMPLES: ReadonlyMap<string, WorkspaceContents> = new Map(
+  Object.entries({ larkspur, tidewater, emberoak }),
+);
+
+const createFirstContents = (name: string): WorkspaceContents => ({
+  me: { name: ME, role: "Member", about: "" },
+  inbox: [
+    {
+      id: "welcome",
+      from: "Palvix",
+      subject: `Welcome to ${name}`,
+      time: "Today",
+      unread: true,
+      text: ["Your workspace is ready. Say hello in [General](/chats/general)."],
+    },
+  ],
+  rooms: [{ id: "general", name: "General", topic: `Everyone at ${name}`, unread: 0, messages: [] }],
+  documents: [
+    {
+      id: "first-steps",
+      title: "First steps",
+      by: "Palvix",
+      edited: "Created today",
+      text: ["- Fill in [your profile](/settings)", "- Start a [meeting](/meetings)"],
+    },
+  ],
+});
+
+/** Returns what a member sees in a workspace. One without sample content looks newly created. */
+export function getWorkspaceContents(
+  { label, name }: { readonly label: string; readonly name: string },
+  memberName: string,
+): WorkspaceContents {
+  const contents = SAMPLES.get(label) ?? createFirstContents(name);
+  return memberName === ME ? contents : { ...contents, me: { name: memberName, role: "Member", about: "" } };
+}

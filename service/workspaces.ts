@@ -1,19 +1,23 @@
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import type { Server } from "../src/servers/server.shared.ts";
+import { MARA } from "./users.ts";
 
-export interface Workspace {
+export interface WorkspaceProfile {
   readonly label: string;
   readonly name: string;
   readonly color: string;
   /** SVG markup drawn on the coloured logo tile, in a 64 × 64 viewBox. */
   readonly emblem: string;
   readonly workspaceId: number;
+  /** In production, such a workspace is served under the regional authority. */
+  readonly isRegional?: boolean;
+}
+
+/** A sample workspace together with Mara's membership of it. */
+export interface Workspace extends WorkspaceProfile {
   readonly workspaceUserId: number;
   readonly isOwner: boolean;
 }
-
-/** The user who is signed in to a development build. */
-export const ACCOUNT = { email: `mara.lindqvist@${DEVELOPMENT_ROOT}`, userHash: "mara-lindqvist" } as const;
 
 const PETAL = "M32 31c-7-6-7-15 0-20 7 5 7 14 0 20Z";
 
@@ -55,7 +59,17 @@ export const WORKSPACES: readonly Workspace[] = [
   },
 ];
 
-export const workspaceUrl = ({ label }: Workspace) => `https://${label}.${DEVELOPMENT_ROOT}/`;
+export const REGIONAL_WORKSPACE: WorkspaceProfile = {
+  label: "fjordline",
+  name: "Fjordline Ferries",
+  color: "#1f5fae",
+  emblem: '<path d="M13 38h38l-6 11H19z"/><path d="M30 13v21H17zm4 6 12 15H34z" opacity=".75"/>',
+  workspaceId: 4104,
+  isRegional: true,
+};
+
+export const workspaceUrl = ({ label }: Pick<Workspace, "label">, authority: string = DEVELOPMENT_ROOT) =>
+  `https://${label}.${authority}/`;
 
 /** The server records that the application stores after sign-in. Ids and partitions are derived from them. */
 export const WORKSPACE_SERVERS: readonly Server[] = WORKSPACES.map((workspace) => ({
@@ -63,14 +77,14 @@ export const WORKSPACE_SERVERS: readonly Server[] = WORKSPACES.map((workspace) =
   title: workspace.name,
   subdomain: workspace.label,
   displayUrl: workspaceUrl(workspace),
-  serverUrl: `https://${DEVELOPMENT_ROOT}/`,
+  serverUrl: DEVELOPMENT_ROOT,
   workspaceName: workspace.name,
   workspaceId: workspace.workspaceId,
   workspaceUserId: workspace.workspaceUserId,
   isOwner: workspace.isOwner,
   primaryColor: workspace.color,
   logoUrl: `${workspaceUrl(workspace)}assets/logo.svg`,
-  accountEmail: ACCOUNT.email,
-  accountUserHash: ACCOUNT.userHash,
+  accountEmail: MARA.email,
+  accountUserHash: MARA.userHash,
   userLoggedIn: true,
 }));

@@ -13,7 +13,7 @@ const NAMES = `[...document.querySelectorAll(".workspace-button")].map(({ title 
 test("the administrator's servers.json adds its workspaces, unless the file is world-writable", async (t) => {
   const machine = mkdtempSync(join(tmpdir(), "zorbel-machine-"));
   t.after(() => rmSync(machine, { recursive: true }));
-  const [studio, research] = WORKSPACES.map(workspaceUrl);
+  const [studio, research] = WORKSPACES.map((workspace) => workspaceUrl(workspace));
   mkdirSync(join(machine, "Zorbel"));
   writeFileSync(
     join(machine, "Zorbel", "servers.json"),

@@ -35,10 +35,10 @@ function readResidentMemory(): Map<number, number> {
 /**
  * Measures memory after hovering over every workspace, visiting the first one's tabs and letting them idle.
  */
-async function measure(count: number, { network }: Service) {
-  const profile = await createSignedInProfile(createWorkspaces(count));
+async function measure(count: number, service: Service) {
+  const profile = await createSignedInProfile(service, createWorkspaces(count));
   const before = readResidentMemory();
-  await using application = await startApplication({ network, ...profile });
+  await using application = await startApplication(profile);
   await application.waitForOutput(/initialization completed/);
   const window = await application.page("index.html");
   const advanceTimers = await takeOverClock(window);

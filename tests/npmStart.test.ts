@@ -26,7 +26,8 @@ const findProcessesOf = (profile: string) =>
 const skip = process.platform !== "linux";
 
 test("the first npm start shows workspaces, and Ctrl+C leaves no process", { skip }, async (context) => {
-  const profile = mkdtempSync(join(tmpdir(), "zorbel-newcomer-"));
+  const folder = mkdtempSync(join(tmpdir(), "zorbel-newcomer-"));
+  const profile = join(folder, "profile");
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...environment } = process.env;
   const start = spawn("node", [runScript, "startLocally"], {
     env: { ...environment, ZORBEL_DEV_USER_DATA: profile },
@@ -34,7 +35,7 @@ test("the first npm start shows workspaces, and Ctrl+C leaves no process", { ski
   });
   context.after(() => {
     start.kill("SIGKILL");
-    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   let output = "";
   start.stdout.setEncoding("utf8").on("data", (text) => {

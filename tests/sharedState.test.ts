@@ -101,8 +101,10 @@ test("removing the selected workspace selects the next one", async () => {
 });
 
 test("no page ever received a refresh token", async () => {
-  for (const { email, refreshToken } of ACCOUNTS) {
+  for (const { email } of ACCOUNTS) {
     assert.ok(application.output.includes(email), "the recorded messages include the account");
+  }
+  for (const refreshToken of application.service.authority.listRefreshTokens()) {
     assert.ok(!application.output.includes(refreshToken));
   }
 });

@@ -14,7 +14,7 @@ const firstWorkspace = { host: new URL(WORKSPACE_SERVERS[0]!.url).hostname };
 
 /** Extends the splash's timeout to ten minutes, so that the timeout is never the reason it closes. */
 async function startWith(servers: typeof WORKSPACE_SERVERS): Promise<Application> {
-  const { appData, ...profile } = await createSignedInProfile(servers);
+  const { appData, ...profile } = await createSignedInProfile(service, servers);
   const environment = {
     ...profile.environment,
     NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,

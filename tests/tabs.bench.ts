@@ -82,10 +82,11 @@ async function compare(name: string, rounds: number, ...measures: ((round: numbe
 }
 
 export default async function benchmarkTabs() {
-  const { network, stop } = await startService();
+  const service = await startService();
+  const { network, stop } = service;
   await using cleanUp = new AsyncDisposableStack();
   cleanUp.defer(stop);
-  const application = cleanUp.use(await startApplication({ network, ...(await createSignedInProfile()) }));
+  const application = cleanUp.use(await startApplication(await createSignedInProfile(service)));
   await application.waitForOutput(/initialization completed/);
   await application.page(({ title, window }) => title.includes("Inbox") && window !== undefined);
   const zorbel = await prepare(application, await application.page("index.html"), IN_ZORBEL);

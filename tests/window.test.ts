@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { test } from "node:test";
+import { after, test } from "node:test";
 import { isDeepStrictEqual } from "node:util";
+import { startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { type Application, startApplication } from "./support/application.ts";
 import type { Page } from "./support/page.ts";
@@ -59,11 +60,19 @@ test("the window reopens on its last display, or at the default bounds if that i
 });
 
 test("macOS: a login launch stays hidden until a dock click, and closing only hides", async () => {
-  const { appData, environment } = await createSignedInProfile([]);
+  const service = await startService();
+  after(() => service.stop());
+  const { appData, environment, network } = await createSignedInProfile(service, []);
   const settings = { isTransparentWindowEnabled: true };
   writeFileSync(join(environment.ZORBEL_DEV_USER_DATA, "overridden-settings.json"), JSON.stringify(settings));
   const prepare = [["system", "setLoginItems", { wasOpenedAtLogin: true }]] as const;
-  await using application = await startApplication({ platform: "darwin", appData, environment, prepare });
+  await using application = await startApplication({
+    platform: "darwin",
+    appData,
+    environment,
+    network,
+    prepare,
+  });
   const { automation } = application;
   const { id, visible, pages } = await findWindow(application);
   assert.deepEqual([visible, pages.length], [false, 1]);

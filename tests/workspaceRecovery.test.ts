@@ -8,7 +8,7 @@ import { LARKSPUR, startWithTabs, TIDEWATER } from "./support/tabbedWorkspaces.t
 const service = await startService();
 after(() => service.stop());
 const { application, window, readWindow, show, shownPage, clickTab } = await startWithTabs({
-  network: service.network,
+  service,
 });
 const { automation, waitFor } = application;
 

@@ -20,7 +20,7 @@ const service = await startService();
 after(() => service.stop());
 const recorder = fileURLToPath(new URL("fixtures/logPageMessages.ts", import.meta.url));
 const { application, window, readWindow, show, shownPage, invokeForTab } = await startWithTabs(
-  { network: service.network, environment: { NODE_OPTIONS: `--import=${recorder}` } },
+  { service, environment: { NODE_OPTIONS: `--import=${recorder}` } },
   [LARKSPUR_SECOND_ACCOUNT],
 );
 const { automation, waitFor } = application;

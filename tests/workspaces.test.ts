@@ -27,7 +27,7 @@ const select = (window: Page, name: string) => window.click(`.workspace-button[t
 // The tests share one application: each continues from the state that the previous one leaves.
 const service = await startService();
 after(() => service.stop());
-const application = await startSignedIn({ network: service.network, platform: "darwin" });
+const application = await startSignedIn({ service, platform: "darwin" });
 let window = await application.page("index.html");
 const { shownPage, waitForTabs, answer } = createUser(application);
 

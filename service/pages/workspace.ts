@@ -19,7 +19,11 @@ const MODULES = [
   { path: "meetings", label: "Meetings", show: showMeetings },
   { path: "documents", label: "Documents", show: showDocuments },
   { path: "settings", label: "Your profile", show: showSettings },
-  { path: "playground", label: "Playground", show: () => showPlayground(page.otherWorkspaces[0]!.url) },
+  {
+    path: "playground",
+    label: "Playground",
+    show: () => showPlayground(page.otherWorkspaces[0]?.url ?? `${location.origin}/`),
+  },
 ] as const;
 
 function sideBar(currentPath: string, unread: Readonly<Record<string, number>>): HTMLElement {
@@ -42,7 +46,7 @@ function sideBar(currentPath: string, unread: Readonly<Record<string, number>>):
         path === "meetings" && isLive() && element("i", { class: "live", title: "Going on in this tab" }),
       ),
     ),
-    element("h2", {}, "Your other workspaces"),
+    page.otherWorkspaces.length > 0 && element("h2", {}, "Your other workspaces"),
     ...page.otherWorkspaces.map(({ name, url }) =>
       element(
         "a",

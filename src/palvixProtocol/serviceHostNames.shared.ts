@@ -1,9 +1,9 @@
 /**
  * The service's host names. To build for another installation, change only this file: the rules in
- * servers/serviceHosts.shared.ts depend on how the names relate, not on their values.
+ * servers/serviceHosts.shared.ts depend on how the names relate, not on their values. In
+ * development and tests, `service/` answers for both auth roots and all their subdomains.
  */
 export const PRODUCTION_ROOT = "palvix.example";
-/** `service/` serves this root and all its subdomains. */
 export const DEVELOPMENT_ROOT = "palvix.test";
 export const SIBLING_ROOT = "quorvane.example";
 /** Alias domain: a link to a host under it refers to the same host under `PRODUCTION_ROOT`. */

@@ -2,9 +2,8 @@ import { randomUUID } from "node:crypto";
 import { WORKSPACE_SERVERS } from "../../service/workspaces.ts";
 import type { Server } from "../../src/servers/server.shared.ts";
 import { getServerId } from "../../src/servers/serverIdentity.shared.ts";
-import type { StartOptions } from "./application.ts";
 import type { Page } from "./page.ts";
-import { startSignedIn } from "./signedIn.ts";
+import { type SignedInOptions, startSignedIn } from "./signedIn.ts";
 
 function withTabs(server: Server, paths: readonly string[]): Server {
   const tabs = paths.map((path) => ({
@@ -30,7 +29,7 @@ export const TIDEWATER = withTabs(WORKSPACE_SERVERS[1]!, [
 /**
  * Starts the application with two workspaces of three unloaded tabs each, and returns drivers for the tabs.
  */
-export async function startWithTabs(options: StartOptions = {}, others: readonly Server[] = []) {
+export async function startWithTabs(options: SignedInOptions = {}, others: readonly Server[] = []) {
   const servers = [LARKSPUR, TIDEWATER, ...others];
   const application = await startSignedIn(options, servers);
   const { automation, waitFor } = application;
