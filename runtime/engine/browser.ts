@@ -1,5 +1,5 @@
 import { closeBrowsers } from "./browserProcess.ts";
-import { session } from "./session.ts";
+import { saveAllCookies, session } from "./session.ts";
 import { loadWorldScripts } from "./worldScripts.ts";
 
 /**
@@ -11,6 +11,7 @@ export async function startBrowser(): Promise<void> {
 }
 
 /** Shuts down every Chromium process gracefully, so that cookies and storage are written to disk. */
-export function stopBrowsers(): Promise<void> {
-  return closeBrowsers();
+export async function stopBrowsers(): Promise<void> {
+  await saveAllCookies();
+  await closeBrowsers();
 }

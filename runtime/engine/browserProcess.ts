@@ -185,7 +185,7 @@ export function openBrowser(profile: string, owner: Session): Promise<Browser> {
   return browser;
 }
 
-/** Shuts down every Chromium process gracefully, so that cookies and storage are written to disk. */
+/** Shuts down every Chromium process gracefully, so that its storage is written to disk. */
 export async function closeBrowsers(): Promise<void> {
   const running = await Promise.allSettled(browsers.values());
   browsers.clear();

@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
 import { createHash, X509Certificate } from "node:crypto";
-import { mkdir } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import type { Socket } from "node:net";
+import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { isApplicationRun, runSettings } from "../settings.ts";
 import { getApplication } from "./applicationHooks.ts";
@@ -18,6 +19,8 @@ const KEPT_ERROR_OUTPUT = 4000;
  * "/org.chromium.Chromium.123456/SingletonSocket" to the folder.
  */
 const LONGEST_SOCKET_FOLDER = 58;
+
+const CHROMIUM_COOKIE_FILES = ["Cookies", "Cookies-journal", "Network/Cookies", "Network/Cookies-journal"];
 
 const SWITCHES = [
   "--headless=new",
@@ -77,13 +80,15 @@ const DISABLED_FEATURES = [
 export interface Chromium {
   readonly connection: Connection;
   readonly processId: number;
-  /** Shuts Chromium down gracefully, so that cookies and storage are written to disk. */
+  /** Shuts Chromium down gracefully, so that its storage is written to disk. */
   close(): Promise<void>;
 }
 
 export async function launchChromium(profile: string): Promise<Chromium> {
   await mkdir(profile, { recursive: true });
   await awaitProfile(profile);
+  // `CookieJar` decides which cookies survive a run, so Chromium starts without any.
+  await Promise.all(CHROMIUM_COOKIE_FILES.map((file) => rm(join(profile, "Default", file), { force: true })));
 
   const program = findChromium(ENVIRONMENT);
   if (!program) {

@@ -18,6 +18,7 @@ export interface HttpRequest {
 export interface HttpAnswer {
   readonly status: number;
   readonly statusText: string;
+  /** The names keep the server's spelling. */
   readonly headers: Record<string, string[]>;
   readonly body: Readable;
 }
@@ -82,8 +83,12 @@ export function sendHttp(connections: Connections, request: HttpRequest): Promis
   });
 }
 
-function readHeaders({ headersDistinct }: IncomingMessage): Record<string, string[]> {
-  return Object.fromEntries(Object.entries(headersDistinct).map(([name, values]) => [name, values ?? []]));
+function readHeaders({ headersDistinct, rawHeaders }: IncomingMessage): Record<string, string[]> {
+  const names = rawHeaders.filter((_text, index) => index % 2 === 0);
+  const spell = (name: string) => names.find((given) => given.toLowerCase() === name) ?? name;
+  return Object.fromEntries(
+    Object.entries(headersDistinct).map(([name, values = []]) => [spell(name), values]),
+  );
 }
 
 function decode(incoming: IncomingMessage, method: string): Readable {

@@ -60,6 +60,7 @@ test("Chromium exits when the application is killed, and its cookies survive to 
   const first = run(`
     await kept.cookies.set({ url, name: "kept", value: "yes", expirationDate: 4_000_000_000 });
     await kept.cookies.flushStore();
+    await kept.openContext();
     console.log("ready");
   `);
   assert.equal(await first.stdout, "ready");

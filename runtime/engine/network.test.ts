@@ -11,7 +11,7 @@ import { stopBrowsers } from "./browser.ts";
 import { openPage, redirectTo, serve, type TestServer } from "./fixture.ts";
 import { net } from "./net.ts";
 import { setOnline } from "./netState.ts";
-import { type Session, session } from "./session.ts";
+import { Session, session } from "./session.ts";
 
 let server: TestServer;
 
@@ -48,7 +48,7 @@ function nameValues(cookies: readonly Cookie[]): string[] {
 test("session.fetch sends and stores cookies, decompresses bodies and reads file URLs", async () => {
   const own = session.fromPartition("fetching");
   const answer = await own.fetch(`${server.origin}/sign-in`);
-  assert.deepEqual([await answer.text(), answer.url, answer.headers.getSetCookie().length], ["in", "", 2]);
+  assert.deepEqual([await answer.text(), answer.url, answer.headers.getSetCookie().length], ["in", "", 1]);
   const headers = async (init?: RequestInit) => (await own.fetch(`${server.origin}/elsewhere`, init)).json();
   assert.equal(((await headers()) as Record<string, string>).cookie, "session=secret; theme=dark");
   assert.equal(((await headers({ credentials: "omit" })) as Record<string, string>).cookie, undefined);
@@ -60,6 +60,43 @@ test("session.fetch sends and stores cookies, decompresses bodies and reads file
   writeFileSync(file, "{}");
   const local = await net.fetch(pathToFileURL(file).href);
   assert.deepEqual([await local.text(), local.headers.get("content-type")], ["{}", "application/json"]);
+});
+
+test("a redirect, also one made by a hook, drops Authorization when it leaves the origin", async () => {
+  const own = session.fromPartition("redirected");
+  const otherOrigin = server.origin.replace("127.0.0.1", "localhost");
+  const sent: string[] = [];
+  own.webRequest.onBeforeRequest(({ url }: Electron.OnBeforeRequestListenerDetails, callback) =>
+    callback(url.endsWith("/away") ? { redirectURL: `${otherOrigin}/echo` } : {}),
+  );
+  own.webRequest.onBeforeSendHeaders((details: Electron.OnBeforeSendHeadersListenerDetails, callback) => {
+    sent.push(`${details.url} ${details.requestHeaders.authorization}`);
+    callback({});
+  });
+  for (const path of ["/elsewhere", "/away"]) {
+    await (await own.fetch(server.origin + path, { headers: { Authorization: "secret" } })).text();
+  }
+  assert.deepEqual(sent, [
+    `${server.origin}/elsewhere secret`,
+    `${server.origin}/echo secret`,
+    `${otherOrigin}/echo undefined`,
+  ]);
+});
+
+test("hands cookies to the session's first page, and saves only the lasting ones", async () => {
+  const own = session.fromPartition("persist:Jar");
+  const url = server.origin;
+  await own.cookies.set({ url, name: "lasting", value: "1", expirationDate: Date.now() / 1000 + 60 });
+  await own.cookies.set({ url, name: "passing", value: "2" });
+  assert.equal(own.startedContext, undefined);
+  const page = openPage({ session: own as never });
+  await page.loadURL(`${url}/`);
+  await page.executeJavaScript("document.cookie = 'written=3; Max-Age=60'");
+  const visible = String(await page.executeJavaScript("document.cookie")).split("; ");
+  assert.deepEqual(visible.toSorted(), ["lasting=1", "passing=2", "written=3"]);
+  await own.cookies.flushStore();
+  assert.deepEqual(nameValues(await new Session("persist:jar").cookies.get({})), ["lasting=1", "written=3"]);
+  page.close();
 });
 
 test("net.request sends the written body, and emits 'response' or 'error'", async () => {
@@ -140,9 +177,16 @@ test("webRequest hooks see a page's requests and can remove a Set-Cookie before 
   );
   assert.equal(await get("/sign-in", "headers.get('x-kind')"), "sign-in");
   assert.deepEqual(await own.cookies.get({}), []);
-  own.webRequest.onHeadersReceived(null);
+
+  own.webRequest.onHeadersReceived((_details: unknown, callback) => callback({}));
+  const anonymously = (path: string) =>
+    page.executeJavaScript(`fetch("${path}", { credentials: "omit" }).then((answer) => answer.text())`);
+  await anonymously("/sign-in");
+  assert.deepEqual(await own.cookies.get({}), []);
   await get("/sign-in", "text()");
   assert.deepEqual(nameValues(await own.cookies.get({})), ["session=secret", "theme=dark"]);
+  assert.match(JSON.stringify(await get("/echo", "json()")), /session=secret/);
+  assert.doesNotMatch(String(await anonymously("/echo")), /session=secret/);
 
   await own.fetch(`${server.origin}/echo`);
   assert.deepEqual(seen.slice(0, 2), [

@@ -106,15 +106,12 @@ async function fetchInMainProcess(browser: Browser, paused: Paused, details: Req
     method: details.method,
     headers: request.headers as Record<string, string>,
     body: readBody(paused),
-    usesCookies: true,
+    // Chromium has added the `Cookie` header, and stores those of the fulfilled response, in both cases
+    // as far as the request's `credentials` allow.
+    usesCookies: false,
     details,
   });
-  const {
-    "set-cookie": _stored,
-    "content-encoding": _decoded,
-    "content-length": _changed,
-    ...headers
-  } = answer.headers;
+  const { "content-encoding": _decoded, "content-length": _changed, ...headers } = answer.headers;
   const response = toResponse({ ...answer, headers });
   const fulfilment = await toFulfilment(response, browser.pageOf(frameId));
   browser.devtools.sendAndForget("Fetch.fulfillRequest", { requestId, ...fulfilment });

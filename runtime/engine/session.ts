@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { ClearStorageDataOptions } from "electron";
 import { runSettings } from "../settings.ts";
@@ -118,7 +119,9 @@ export class Session extends Base {
     const root = getApplication().sessionDataPath();
     if (this.#partition === "") return root;
     if (!this.#partition.startsWith(PERSISTENT)) return null;
-    const name = this.#partition.slice(PERSISTENT.length).toLowerCase();
+    const name = this.#partition
+      .slice(PERSISTENT.length)
+      .replaceAll(/[A-Z]/g, (letter) => letter.toLowerCase());
     return join(root, "Partitions", name.replaceAll(ESCAPED_IN_PATHS, encodeURIComponent));
   }
 
@@ -153,14 +156,16 @@ export class Session extends Base {
 
   async clearStorageData({ origin = "*", storages }: ClearStorageDataOptions = {}): Promise<void> {
     const storageTypes = storages?.map((name) => STORAGES[name]).join(",") ?? "all";
-    await this.#withHiddenPage((devtools) =>
+    await this.#clearInChromium((devtools) =>
       devtools.send("Storage.clearDataForOrigin", { origin: toBrowserUrl(origin), storageTypes }),
     );
-    await this.cookies.compare();
+    if (storages?.includes("cookies") ?? true) {
+      await this.cookies.removeMatching(origin === "*" ? {} : { domain: new URL(origin).hostname });
+    }
   }
 
   async clearCache(): Promise<void> {
-    await this.#withHiddenPage((devtools) => devtools.send("Network.clearBrowserCache"));
+    await this.#clearInChromium((devtools) => devtools.send("Network.clearBrowserCache"));
   }
 
   /** No-op: Chromium flushes its storage when it exits, even if this process has exited first. */
@@ -202,22 +207,28 @@ export class Session extends Base {
   }
 
   async #open(): Promise<BrowserContext> {
-    const { storagePath } = this;
-    if (storagePath === null) {
-      const { browser } = await session.defaultSession.openContext();
-      return { browser, id: await browser.createContext(this) };
-    }
-    // The default session's directory also holds the application's files, so Chromium gets a subfolder.
-    const profile = this.#partition === "" ? join(storagePath, "Browser") : storagePath;
-    return { browser: await openBrowser(profile, this), id: undefined };
+    const profile = this.#profile;
+    const browser = profile
+      ? await openBrowser(profile, this)
+      : (await session.defaultSession.openContext()).browser;
+    const context = { browser, id: profile ? undefined : await browser.createContext(this) };
+    await this.cookies.jar.handOver(context);
+    return context;
   }
 
-  /** Runs `action` in a temporary hidden page, for DevTools commands that need a page target. */
-  async #withHiddenPage<T>(action: (devtools: DevtoolsSession) => Promise<T>): Promise<T> {
+  /** The default session's directory also holds the application's files, so Chromium gets a subfolder. */
+  get #profile(): string | null {
+    const { storagePath } = this;
+    return storagePath && this.#partition === "" ? join(storagePath, "Browser") : storagePath;
+  }
+
+  /** Runs `action` in a temporary hidden page. Skipped if Chromium has never stored anything to clear. */
+  async #clearInChromium(action: (devtools: DevtoolsSession) => Promise<unknown>): Promise<void> {
+    if (!this.#context && !(this.#profile && existsSync(join(this.#profile, "Default")))) return;
     const { browser, id } = await this.openContext();
     const target = await browser.createTarget(id, { hidden: true });
     try {
-      return await action(target.devtools);
+      await action(target.devtools);
     } finally {
       browser.devtools.sendAndForget("Target.closeTarget", { targetId: target.id });
     }
@@ -225,6 +236,11 @@ export class Session extends Base {
 }
 
 const sessions = new Map<string, Session>();
+
+/** Writes every session's cookies to disk, as Electron does when it quits. */
+export async function saveAllCookies(): Promise<void> {
+  await Promise.allSettled(sessions.values().map(({ cookies }) => cookies.flushStore()));
+}
 
 export const session = {
   get defaultSession(): Session {

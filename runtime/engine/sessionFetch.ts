@@ -50,13 +50,64 @@ export async function fetchInSession(
   { bypassCustomProtocolHandlers = false, ...init }: FetchInit = {},
 ): Promise<Response> {
   const request = new Request(input, init);
-  const handler = bypassCustomProtocolHandlers ? undefined : session.protocol.handlerFor(request.url);
-  if (handler) return handler(request);
+  const { referrer, signal } = request;
+  // Like Electron, keep one id over all redirects.
+  const id = nextRequestId();
+  let hop: Hop = {
+    url: new URL(request.url),
+    method: request.method,
+    headers: Object.fromEntries(request.headers),
+    body: request.body ? Buffer.from(await request.arrayBuffer()) : undefined,
+  };
 
-  const url = new URL(request.url);
-  if (url.protocol === "file:") return readLocalFile(url);
-  if (url.protocol !== "http:" && url.protocol !== "https:") throw networkError("ERR_UNKNOWN_URL_SCHEME");
-  return follow(session, request, url);
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
+    const { url, method, headers, body } = hop;
+    const details: RequestDetails = {
+      id,
+      url: url.href,
+      method,
+      resourceType: "xhr",
+      referrer,
+      timestamp: Date.now(),
+    };
+    const { cancel, redirectURL } = await session.webRequest.ask("onBeforeRequest", details);
+    if (cancel) throw networkError("ERR_BLOCKED_BY_CLIENT");
+    if (redirectURL) {
+      hop = redirect(request, hop, 307, redirectURL);
+      continue;
+    }
+    const handler = bypassCustomProtocolHandlers ? undefined : session.protocol.handlerFor(url.href);
+    if (handler) return runHandler(handler, new Request(url, { method, headers, body, signal }));
+    if (url.protocol === "file:") return readLocalFile(url);
+    if (url.protocol !== "http:" && url.protocol !== "https:") throw networkError("ERR_UNKNOWN_URL_SCHEME");
+
+    const answer = await exchange(session, {
+      ...hop,
+      signal,
+      usesCookies: request.credentials !== "omit",
+      details,
+    });
+    const [location] = answer.headers.location ?? [];
+    if (!REDIRECTS.includes(answer.status) || location === undefined)
+      return toResponse(foldHeaders(answer), signal);
+    answer.body.destroy();
+    hop = redirect(request, hop, answer.status, location);
+  }
+  throw networkError("ERR_TOO_MANY_REDIRECTS");
+}
+
+async function runHandler(handler: (request: Request) => Response | Promise<Response>, request: Request) {
+  try {
+    return await handler(request);
+  } catch (cause) {
+    throw Object.assign(networkError("ERR_UNEXPECTED"), { cause });
+  }
+}
+
+/** Electron joins repeated headers with a comma, `Set-Cookie` too. */
+function foldHeaders(answer: HttpAnswer): HttpAnswer {
+  const folded = Object.entries(answer.headers).map(([name, values]) => [name, [values.join(", ")]]);
+  return { ...answer, headers: Object.fromEntries(folded) };
 }
 
 async function readLocalFile(url: URL): Promise<Response> {
@@ -70,64 +121,34 @@ async function readLocalFile(url: URL): Promise<Response> {
   }
 }
 
-async function follow(session: Session, request: Request, start: URL): Promise<Response> {
-  const usesCookies = request.credentials !== "omit";
-  let url = start;
-  let { method } = request;
-  let body = request.body ? Buffer.from(await request.arrayBuffer()) : undefined;
-
-  for (let hop = 0; hop <= MAX_REDIRECTS; hop += 1) {
-    const details: RequestDetails = {
-      id: nextRequestId(),
-      url: url.href,
-      method,
-      resourceType: "xhr",
-      referrer: request.referrer,
-      timestamp: Date.now(),
-    };
-    const before = await session.webRequest.ask("onBeforeRequest", details);
-    if (before.cancel) throw networkError("ERR_BLOCKED_BY_CLIENT");
-    if (before.redirectURL) url = new URL(before.redirectURL);
-    const headers = Object.fromEntries(request.headers);
-    const answer = await exchange(session, {
-      url,
-      method,
-      headers,
-      body,
-      signal: request.signal,
-      usesCookies,
-      details,
-    });
-    const [location] = answer.headers.location ?? [];
-    if (!REDIRECTS.includes(answer.status) || location === undefined)
-      return toResponse(answer, request.signal);
-
-    answer.body.destroy();
-    if (request.redirect === "error") {
-      throw new TypeError("Attempted to redirect, but redirect policy was 'error'");
-    }
-    if (request.redirect === "manual") throw new Error("Redirect was cancelled");
-    url = new URL(location, url);
-    // Only 307 and 308 preserve the method and body. Other redirects become a GET, unless it is a HEAD.
-    if (answer.status !== 307 && answer.status !== 308 && method !== "HEAD") {
-      method = "GET";
-      body = undefined;
-    }
+function redirect(request: Request, from: Hop, status: number, location: string): Hop {
+  if (request.redirect === "error") {
+    throw new TypeError("Attempted to redirect, but redirect policy was 'error'");
   }
-  throw networkError("ERR_TOO_MANY_REDIRECTS");
+  if (request.redirect === "manual") throw new Error("Redirect was cancelled");
+  const url = new URL(location, from.url);
+  const { authorization: _withheld, ...publicHeaders } = from.headers;
+  const next = { ...from, url, headers: url.origin === from.url.origin ? from.headers : publicHeaders };
+  // Only 307 and 308 preserve the method and body. Other redirects become a GET, unless it is a HEAD.
+  const keepsMethod = status === 307 || status === 308 || from.method === "HEAD";
+  return keepsMethod ? next : { ...next, method: "GET", body: undefined };
 }
 
-export interface Exchange {
+interface Hop {
   readonly url: URL;
   readonly method: string;
-  readonly headers: HeaderList;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body: Buffer<ArrayBuffer> | undefined;
+}
+
+export interface Exchange extends Omit<Hop, "body"> {
   readonly body: Buffer | undefined;
   readonly signal?: AbortSignal;
   readonly usesCookies: boolean;
   readonly details: RequestDetails;
 }
 
-/** Sends one request through `onBeforeSendHeaders` and `onHeadersReceived`, using the cookie store. */
+/** Sends one request through both header hooks. The returned header names are lower-cased. */
 export async function exchange(session: Session, request: Exchange): Promise<HttpAnswer> {
   const { url, method, body, signal, usesCookies, details } = request;
   const { webRequest, cookies } = session;
@@ -156,7 +177,7 @@ export async function exchange(session: Session, request: Exchange): Promise<Htt
     answer.body.destroy();
     throw networkError("ERR_BLOCKED_BY_CLIENT");
   }
-  const kept = received.responseHeaders ? normalize(received.responseHeaders) : answer.headers;
+  const kept = normalize(received.responseHeaders ?? answer.headers);
   if (usesCookies) await cookies.store(url, kept["set-cookie"] ?? []);
   return { ...answer, headers: kept };
 }

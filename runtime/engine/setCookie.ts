@@ -1,7 +1,13 @@
-import type { Protocol } from "devtools-protocol";
+import type { CookiesSetDetails } from "electron";
 
-/** Parses a `Set-Cookie` header for `Storage.setCookies`. Returns undefined if it has no name or value. */
-export function parseSetCookie(header: string, url: URL): Protocol.Network.CookieParam | undefined {
+const SAME_SITE = new Map<unknown, CookiesSetDetails["sameSite"]>([
+  ["none", "no_restriction"],
+  ["lax", "lax"],
+  ["strict", "strict"],
+]);
+
+/** Parses a `Set-Cookie` header for `cookies.set`. Returns undefined if it has no name or value. */
+export function parseSetCookie(header: string, url: URL): CookiesSetDetails | undefined {
   const [pair = "", ...rest] = header.split(";").map((part) => part.trim());
   const [name, value] = splitOnce(pair);
   if (!name && !value) return undefined;
@@ -11,7 +17,6 @@ export function parseSetCookie(header: string, url: URL): Protocol.Network.Cooki
   );
   const domain = attributes.get("domain")?.replace(/^\./, "").toLowerCase();
   const path = attributes.get("path");
-  const sameSite = /^(none|lax|strict)$/i.exec(attributes.get("samesite") ?? "")?.[0].toLowerCase();
   return {
     url: url.href,
     name,
@@ -20,9 +25,9 @@ export function parseSetCookie(header: string, url: URL): Protocol.Network.Cooki
     path: path?.startsWith("/") ? path : defaultPath(url),
     secure: attributes.has("secure"),
     httpOnly: attributes.has("httponly"),
-    sameSite: sameSite && ({ none: "None", lax: "Lax", strict: "Strict" } as const)[sameSite as "none"],
-    expires: readExpiry(attributes),
-  } as Protocol.Network.CookieParam;
+    sameSite: SAME_SITE.get(attributes.get("samesite")?.toLowerCase()) ?? "unspecified",
+    expirationDate: readExpiry(attributes),
+  };
 }
 
 function splitOnce(text: string): [string, string] {
@@ -36,8 +41,7 @@ function defaultPath({ pathname }: URL): string {
 
 function readExpiry(attributes: ReadonlyMap<string, string>): number | undefined {
   const age = Number.parseInt(attributes.get("max-age") ?? "", 10);
-  // Use 1 to delete the cookie: any past time does that, but 0 would make it a session cookie.
-  if (Number.isInteger(age)) return age <= 0 ? 1 : Date.now() / 1000 + age;
+  if (Number.isInteger(age)) return Date.now() / 1000 + age;
   const date = Date.parse(attributes.get("expires") ?? "");
-  return Number.isNaN(date) ? undefined : Math.max(1, date / 1000);
+  return Number.isNaN(date) ? undefined : date / 1000;
 }
