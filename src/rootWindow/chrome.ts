@@ -16,8 +16,8 @@ const logger = createLogger("rootWindow");
 
 export type ChromeScheme = "dark" | "light";
 
-const CHROME_SURFACE_COLOR = "#0b0b0f";
-const CHROME_SURFACE_COLOR_LIGHT = "#ebebe8";
+export const CHROME_SURFACE_COLOR = "#0b0b0f";
+export const CHROME_SURFACE_COLOR_LIGHT = "#ebebe8";
 const NO_COLOR = "#00000000";
 
 const FIRST_WINDOWS_BUILD_WITH_BACKDROP = 22_621;

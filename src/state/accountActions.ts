@@ -7,17 +7,32 @@ import {
 } from "../store/actions.shared.ts";
 import { servers } from "../store/servers/serversReducer.shared.ts";
 import { getState, subscribeBeforeDispatch } from "../store/store.shared.ts";
+import { isCredentialStoreUsable } from "./credentials/protectedValues.ts";
 import { settleWal } from "./database/database.ts";
 import { getPersistableSnapshot } from "./persistableState.ts";
 import { invalidatePersistedPalvixCredentials, persistValuesDurably } from "./persistence.ts";
 
 const SIGN_OUT_TYPES: readonly string[] = [PALVIX_LOGOUT, PALVIX_LOGOUT_ALL, PALVIX_ACCOUNT_DISCONNECTED];
 
+export class CredentialStoreUnavailableError extends Error {
+  override readonly name = "CredentialStoreUnavailableError";
+}
+
+/** All accounts share one ciphertext, so removing one of them needs the credential store. */
+export function assertAccountCanBeRemoved(): void {
+  if (isCredentialStoreUsable()) return;
+  throw new CredentialStoreUnavailableError(
+    "Zorbel cannot remove an account without the OS credential store",
+  );
+}
+
 /**
  * Saves the state that an account action will produce, before the action is dispatched, so that a crash
  * cannot lose a sign-in or a sign-out. If this throws, the action must not be dispatched.
  */
 export function persistPalvixActionDurably(action: DesktopAction): void {
+  if (action.type === PALVIX_ACCOUNT_DISCONNECTED || action.type === PALVIX_LOGOUT)
+    assertAccountCanBeRemoved();
   const state = getState();
   const isFullLogout = action.type === PALVIX_LOGOUT_ALL;
   const nextPalvix = palvix(state.palvix, action);

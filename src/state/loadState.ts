@@ -2,6 +2,7 @@ import { coercePersistableServers } from "../servers/persistableServers.shared.t
 import { APP_SETTINGS_LOADED } from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
 import { installCredentialPersistenceGuard } from "./accountActions.ts";
+import { noteCredentialStoreAtLaunch } from "./credentials/protectedValues.ts";
 import { getPalvixPreferences, hasPlaintextCredentials } from "./credentials/signInSealing.ts";
 import { consumePersistedStateRepairRequired } from "./database/database.ts";
 import { hasUnreadableSignIns } from "./database/stateRow.ts";
@@ -42,6 +43,7 @@ import {
  */
 export async function mergePersistableValues(): Promise<{ didRepairCorruptState: boolean }> {
   installCredentialPersistenceGuard();
+  noteCredentialStoreAtLaunch();
   const saved = getPersistedValues();
   const didRepairCorruptState = consumePersistedStateRepairRequired();
   const administered = normalizeSettingsSource(await loadUserDataOverriddenSettings());

@@ -48,6 +48,21 @@ export function isCredentialProtectionAvailable(): boolean {
   return process.platform !== "linux" || safeStorage.getSelectedStorageBackend() !== "basic_text";
 }
 
+let wasUnavailableAtLaunch = false;
+
+/** Called when the saved state is loaded. */
+export function noteCredentialStoreAtLaunch(): void {
+  wasUnavailableAtLaunch = !isCredentialProtectionAvailable();
+}
+
+/**
+ * True if accounts can be added and removed. Unlocking the store after launch is not enough: the stored
+ * accounts were not loaded, so saving the ones in memory would drop them.
+ */
+export function isCredentialStoreUsable(): boolean {
+  return !wasUnavailableAtLaunch && isCredentialProtectionAvailable();
+}
+
 export function protectSecret(plaintext: string): string {
   noteProtectedData();
   return PROTECTED_VALUE_PREFIX + safeStorage.encryptString(plaintext).toString("base64");

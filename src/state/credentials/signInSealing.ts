@@ -17,10 +17,8 @@ const MAX_HIDDEN_WORKSPACE_IDS = 1000;
 /** The encrypted account slice, as stored in the state row. */
 export interface SealedSignIns {
   readonly text: string;
-  /**
-   * User hashes of the accounts whose tokens it holds. Undefined if it could not be decrypted on this launch.
-   */
-  readonly owners?: readonly string[];
+  /** True if it could not be decrypted on this launch. */
+  readonly isUnreadable?: boolean;
 }
 
 export interface SealedState {
@@ -33,7 +31,7 @@ let didWarnAboutUnprotectableSignIn = false;
 /**
  * Encrypts the whole account slice and leaves only its preferences in the plaintext values. If encryption is
  * unavailable, the credentials are omitted rather than written as plaintext, and `kept` (the currently stored
- * ciphertext) is reused unless one of its accounts has signed out.
+ * ciphertext) is reused.
  */
 export function sealSignIns(values: StateValues, kept: SealedSignIns | undefined): SealedState {
   const { palvix } = values;
@@ -41,18 +39,16 @@ export function sealSignIns(values: StateValues, kept: SealedSignIns | undefined
     throw new Error("Palvix state exceeded its bounded size");
   }
   const hasCredentials = hasPlaintextCredentials(palvix);
-  const isKeptUnreadable = kept !== undefined && kept.owners === undefined;
+  const isKeptUnreadable = kept?.isUnreadable === true;
 
   if (palvix !== undefined && isCredentialProtectionAvailable() && (hasCredentials || !isKeptUnreadable)) {
-    const signIns = { text: protectSecret(toJsonText(palvix)), owners: getCredentialOwners(palvix) };
+    const signIns = { text: protectSecret(toJsonText(palvix)) };
     return { values: withPalvixPreferencesOnly(values), signIns };
   }
   if (!hasCredentials && !isKeptUnreadable) return { values };
 
   if (hasCredentials) warnAboutUnprotectableSignIn();
-  const owners = getCredentialOwners(palvix);
-  const isStillValid = kept?.owners === undefined || kept.owners.every((owner) => owners.includes(owner));
-  return { values: withPalvixPreferencesOnly(values), signIns: isStillValid ? kept : undefined };
+  return { values: withPalvixPreferencesOnly(values), signIns: kept };
 }
 
 function warnAboutUnprotectableSignIn(): void {
@@ -75,17 +71,14 @@ export function unsealSignIns(values: StateValues, protectedPalvix: unknown): Se
         ? "Stored sign-ins could not be decrypted on this profile; they are kept until a new sign-in replaces them"
         : "Sign-in protection is unavailable; stored sign-ins are kept for the next launch",
     );
-    return { values, signIns: { text: protectedPalvix } };
+    return { values, signIns: { text: protectedPalvix, isUnreadable: true } };
   }
   const palvix = Buffer.byteLength(plaintext) > MAX_PALVIX_STATE_BYTES ? undefined : tryParseJson(plaintext);
   if (!isRecord(palvix)) {
     logger.warn("Stored sign-ins are malformed; Zorbel will ask to sign in again");
     return { values };
   }
-  return {
-    values: { ...values, palvix },
-    signIns: { text: protectedPalvix, owners: getCredentialOwners(palvix) },
-  };
+  return { values: { ...values, palvix }, signIns: { text: protectedPalvix } };
 }
 
 /** True if the account slice is an object within the size limit. */
@@ -102,15 +95,6 @@ export function hasPlaintextCredentials(palvix: unknown): boolean {
     (Array.isArray(accounts) && accounts.length > 0) ||
     (pendingLogin !== undefined && pendingLogin !== null)
   );
-}
-
-function getCredentialOwners(palvix: unknown): string[] {
-  if (!isRecord(palvix)) return [];
-  const { accounts, pendingLogin } = palvix;
-  const stagedAccounts = isRecord(pendingLogin) ? pendingLogin.accounts : undefined;
-  return [palvix, accounts, pendingLogin, stagedAccounts]
-    .flat()
-    .flatMap((holder) => (isRecord(holder) && typeof holder.userHash === "string" ? [holder.userHash] : []));
 }
 
 function withPalvixPreferencesOnly({ palvix, ...values }: StateValues): StateValues {

@@ -41,7 +41,7 @@ test("encrypts the account slice and stores only its preferences as plaintext", 
   second.end();
 });
 
-test("keeps stored sign-ins while the credential store is locked, unless one of them signs out", async (t) => {
+test("keeps stored sign-ins while the credential store is locked", async (t) => {
   useNewProfile(t);
   t.after(() => credentialStoreControls.setLocked(false));
   const save = (zorbel: Zorbel, palvix: unknown) => zorbel.writeStateRow(zorbel.openDatabase(), { palvix });
@@ -66,12 +66,11 @@ test("keeps stored sign-ins while the credential store is locked, unless one of 
   assert.deepEqual(readPalvix(unlocked), signedIn("a", "b"));
   credentialStoreControls.setLocked(true);
   save(unlocked, signedIn("b"));
-  save(unlocked, signedIn("b", "a"));
   unlocked.end();
 
   credentialStoreControls.setLocked(false);
   const last = await launch();
-  assert.deepEqual(readPalvix(last), preferences, "the ciphertext with the signed-out account is gone");
+  assert.deepEqual(readPalvix(last), signedIn("a", "b"));
   last.end();
 });
 

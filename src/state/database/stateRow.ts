@@ -59,9 +59,9 @@ export function setPolicyLockedStoredValues(storedValues: ReadonlyMap<string, un
   policyLockedStoredValues = storedValues;
 }
 
-/** True if the state row holds sign-ins that could not be decrypted on this launch. */
+/** True if the state row holds accounts that could not be decrypted on this launch. */
 export function hasUnreadableSignIns(): boolean {
-  return storedSignIns !== undefined && storedSignIns.owners === undefined;
+  return storedSignIns?.isUnreadable === true;
 }
 
 interface SerializedState {
