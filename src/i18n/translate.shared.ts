@@ -62,6 +62,11 @@ export function getUiLanguage(): string {
   return translator.language;
 }
 
+/** Returns the language that the texts are written in, for the `lang` attribute of a generated page. */
+export function getCatalogueLanguage(): string {
+  return translator.resolvedLanguage ?? translator.language ?? "en";
+}
+
 export function getWritingDirection(): "ltr" | "rtl" {
   return translator.dir();
 }

@@ -1,6 +1,7 @@
 import { routeDesktopIntegrationOAuthDeepLink } from "../../hostedPages/integrations/integrationOAuth.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { consumePalvixOAuthCallback } from "../../palvix/signIn/browserSignIn.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
 import { getZorbelWorkspaceOriginIdentity } from "../../servers/serviceHosts.shared.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
@@ -19,6 +20,10 @@ const universalLinkBouncesAt = new Map<string, number>();
 export async function processDeepLink(link: string): Promise<void> {
   const parsed = parseDeepLink(link);
   if (parsed?.kind === "web") await routePalvixHttpLink(parsed.url);
+  if (parsed?.kind === "auth-callback") {
+    const accepted = consumePalvixOAuthCallback(parsed.args);
+    logger.info("[Palvix OAuth] Routed desktop auth callback", { accepted });
+  }
   if (parsed?.kind === "integration") routeDesktopIntegrationOAuthDeepLink(link);
 }
 

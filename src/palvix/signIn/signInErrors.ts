@@ -2,6 +2,8 @@ import { t } from "../../i18n/translate.shared.ts";
 import { omitUndefined } from "../../lang/records.shared.ts";
 import { getErrorCode } from "../../lang/values.shared.ts";
 
+export const SIGN_IN_CANCELLED_MESSAGE = "Zorbel sign-in was cancelled.";
+
 const SAFE_DIAGNOSTIC_ERROR_NAMES: ReadonlySet<string> = new Set([
   "AbortError",
   "Error",
@@ -43,7 +45,6 @@ type ExchangeCategory =
   | "incomplete-response"
   | "oversized-response"
   | "protocol"
-  | "runtime"
   | "timeout"
   | "identity-mismatch";
 
@@ -84,6 +85,10 @@ export function isAuthCallbackError(error: unknown): error is OAuthError {
   return error instanceof AuthCallbackError;
 }
 
+export function isRetryableAuthCallbackError(error: unknown): boolean {
+  return isAuthCallbackError(error) && error.retryable;
+}
+
 /** Callers recognise a cancellation by the error's name alone. */
 export function createAbortError(message: string): Error {
   return Object.assign(new Error(message), { name: "AbortError" });
@@ -95,7 +100,7 @@ export function createTimeoutError(message: string): Error {
 
 /** Returns the error for the `error` parameter of a sign-in callback. */
 export function createProviderOutcomeError(outcome: string): Error {
-  if (outcome === "access_denied") return createAbortError("Zorbel sign-in was cancelled.");
+  if (outcome === "access_denied") return createAbortError(SIGN_IN_CANCELLED_MESSAGE);
   const isUnlinked = outcome === "oauth_link_requires_signin";
   return createAuthCallbackError(
     t(isUnlinked ? "login.error.microsoftNotLinked" : "login.error.providerFailed"),

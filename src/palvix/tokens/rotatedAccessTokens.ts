@@ -2,14 +2,20 @@ import { getAccessTokenExpiry, hasUsableAccessToken, readStoredAccount } from ".
 
 const ROTATED_ACCESS_TOKEN_TRANSFER_WINDOW_MS = 20_000;
 
-/** The last access token that each account got from a rotation. A sign-out removes the account's entry. */
-export const recentlyRotatedAccessTokens = new Map<
+/** The last access token that each account got from a rotation. */
+const recentlyRotatedAccessTokens = new Map<
   string,
   { readonly accessToken: string; readonly rotatedAt: number }
 >();
 
 export function noteRotatedAccessToken(userHash: string, accessToken: string): void {
   recentlyRotatedAccessTokens.set(userHash, { accessToken, rotatedAt: performance.now() });
+}
+
+/** Called on sign-out, without a user hash for all accounts. */
+export function forgetRotatedAccessToken(userHash?: string): void {
+  if (userHash === undefined) recentlyRotatedAccessTokens.clear();
+  else recentlyRotatedAccessTokens.delete(userHash);
 }
 
 /** True if the service issued this token moments ago, so that it is valid whatever the local clock says. */

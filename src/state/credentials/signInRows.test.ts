@@ -71,7 +71,6 @@ test("keeps the four newest OAuth checkpoints and restores them after a restart"
   const second = await launch();
   assert.deepEqual(readStates(second), ["a", "c", "d", "e"]);
   assert.deepEqual(storedKeys(second), [`${CHECKPOINTS}:dpapi`]);
-  assert.equal(second.readPersistedPalvixOAuthRequest()?.state, "c", "prefers the one with a callback code");
   assert.equal(second.readPersistedPalvixOAuthRequest("d")?.codeVerifier, "verifier of d");
   assert.equal(second.readPersistedPalvixOAuthRequest("b"), null);
 
@@ -127,7 +126,7 @@ test("writes no plaintext and loses no encrypted rows while the credential store
   t.after(() => credentialStoreControls.setLocked(false));
   for (let run = 1; run <= 3; run += 1) {
     const locked = await launch();
-    assert.equal(locked.readPersistedPalvixOAuthRequest(), null);
+    assert.deepEqual(locked.readPersistedPalvixOAuthRequests(), []);
     assert.deepEqual(locked.readPersistedPalvixRevocationJobs(), []);
     assert.throws(() => locked.persistPalvixOAuthRequest(checkpoint("b")), /on this launch/);
     assert.throws(() => locked.persistPalvixRevocationJobs([job("b")]), /on this launch/);

@@ -71,17 +71,12 @@ export function clearPersistedPalvixOAuthRequest(expectedState?: string): boolea
   return true;
 }
 
-/**
- * Returns the checkpoint for `expectedState`. If that is omitted, returns the first checkpoint with a
- * callback code, or else the newest.
- */
-export function readPersistedPalvixOAuthRequest(expectedState?: string): PersistedPalvixOAuthRequest | null {
-  const checkpoints = readCheckpoints(openDatabase());
-  const found =
-    expectedState === undefined
-      ? (checkpoints.find(({ callbackCode }) => callbackCode !== undefined) ?? checkpoints.at(-1))
-      : checkpoints.find(({ state }) => state === expectedState);
-  return found ?? null;
+export function readPersistedPalvixOAuthRequests(): OAuthCheckpoints {
+  return readCheckpoints(openDatabase());
+}
+
+export function readPersistedPalvixOAuthRequest(expectedState: string): PersistedPalvixOAuthRequest | null {
+  return readPersistedPalvixOAuthRequests().find(({ state }) => state === expectedState) ?? null;
 }
 
 /** Must be called inside the durable transaction that signs out all accounts. */

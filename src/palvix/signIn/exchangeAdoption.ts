@@ -1,0 +1,117 @@
+import { createLogger } from "../../logging/logger.shared.ts";
+import { persistPalvixActionDurably } from "../../state/accountActions.ts";
+import { type DesktopAction, PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
+import { dispatch } from "../../store/store.shared.ts";
+import { type ExchangeCode, takeUnadoptedAppAuthExchangeSession } from "./exchange/codeExchange.ts";
+import type { ExchangedSession, MintedSession } from "./exchange/exchangeResponse.ts";
+import type { PalvixOAuthRequest, PendingSignIns } from "./pendingSignIns.ts";
+import {
+  clearOAuthCheckpointBestEffort,
+  createSignInSaveError,
+  writeOAuthCheckpoint,
+} from "./signInCheckpoints.ts";
+import { isAuthCallbackError, isRetryableAuthCallbackError } from "./signInErrors.ts";
+
+const logger = createLogger("palvix/oauth");
+
+const CHECKPOINT_COMMIT_ATTEMPTS = 3;
+const CHECKPOINT_COMMIT_RETRY_MS = 400;
+
+export interface AdoptionDependencies {
+  readonly pending: PendingSignIns;
+  readonly exchangeCode: ExchangeCode;
+  /** Rejects if the sessions could not be saved for revocation. */
+  queueRevocations(sessions: readonly MintedSession[], rootDomain: string): Promise<unknown>;
+}
+
+/**
+ * Redeems sign-in codes. A session that the service creates is either saved as the pending login or queued
+ * for revocation, and the checkpoint stays until one of the two is on disk.
+ */
+export function createExchangeAdoption({ pending, exchangeCode, queueRevocations }: AdoptionDependencies) {
+  const revokingExchangeStates = new Set<string>();
+
+  function beginPalvixOAuthExchange(request: PalvixOAuthRequest, code: string): void {
+    if (request.exchangeStarted) return;
+    request.callbackCode = code;
+    clearTimeout(request.checkpointRetryTimeout);
+    try {
+      writeOAuthCheckpoint(request);
+    } catch (error) {
+      logger.error("Failed to checkpoint callback securely", error);
+      if (!scheduleOAuthCheckpointRetry(request, code)) pending.fail(request, createSignInSaveError());
+      return;
+    }
+    clearTimeout(request.timeout);
+    request.exchangeStarted = true;
+    request.exchangeAbortController = new AbortController();
+    exchangeCode(request, code, request.exchangeAbortController.signal).then(
+      (session) => adoptSession(request, session),
+      (error) => handleExchangeFailure(request, error),
+    );
+  }
+
+  /** `pending.remove` stops the timer, so it fires only for a request that is still wanted. */
+  function scheduleOAuthCheckpointRetry(request: PalvixOAuthRequest, code: string): boolean {
+    const attempt = (request.checkpointAttempts ?? 0) + 1;
+    request.checkpointAttempts = attempt;
+    if (attempt >= CHECKPOINT_COMMIT_ATTEMPTS || request.cancelledAt !== undefined) return false;
+    logger.warn("Retrying the callback checkpoint commit", { attempt });
+    request.checkpointRetryTimeout = setTimeout(
+      () => beginPalvixOAuthExchange(request, code),
+      CHECKPOINT_COMMIT_RETRY_MS,
+    );
+    return true;
+  }
+
+  function adoptSession(request: PalvixOAuthRequest, session: ExchangedSession): void {
+    if (!pending.holds(request) || request.cancelledAt !== undefined) {
+      void revokeUnadoptedExchange(request, session);
+      pending.remove(request);
+      return;
+    }
+    const pendingLogin = { ...session, pendingLoginId: request.state };
+    const action: DesktopAction = { type: PALVIX_PENDING_LOGIN_STARTED, payload: pendingLogin };
+    try {
+      persistPalvixActionDurably(action);
+      dispatch(action);
+    } catch (error) {
+      logger.error("Failed to save the completed sign-in", error);
+      void revokeUnadoptedExchange(request, session);
+      pending.remove(request);
+      request.reject(createSignInSaveError());
+      return;
+    }
+    clearOAuthCheckpointBestEffort(request.state);
+    pending.remove(request);
+    request.resolve(pendingLogin);
+  }
+
+  function handleExchangeFailure(request: PalvixOAuthRequest, error: unknown): void {
+    const minted = takeUnadoptedAppAuthExchangeSession(error);
+    const wasPending = pending.holds(request);
+    pending.remove(request);
+    // An exchange that was aborted may have created a session, which only a resumed exchange can collect.
+    const isFinal = !isRetryableAuthCallbackError(error) && (wasPending || isAuthCallbackError(error));
+    if (minted) void revokeUnadoptedExchange(request, minted);
+    else if (isFinal) clearOAuthCheckpointBestEffort(request.state);
+
+    if (wasPending && request.cancelledAt === undefined) {
+      request.reject(error instanceof Error ? error : new Error("Zorbel sign-in exchange failed."));
+    }
+  }
+
+  async function revokeUnadoptedExchange({ state, rootDomain }: PalvixOAuthRequest, session: MintedSession) {
+    revokingExchangeStates.add(state);
+    try {
+      await queueRevocations([session], rootDomain);
+      clearOAuthCheckpointBestEffort(state);
+    } catch (error) {
+      logger.error("Could not revoke an unadopted exchange", error);
+    } finally {
+      revokingExchangeStates.delete(state);
+    }
+  }
+
+  return { beginPalvixOAuthExchange, isRevoking: (state: string) => revokingExchangeStates.has(state) };
+}

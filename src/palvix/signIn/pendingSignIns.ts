@@ -1,0 +1,150 @@
+import { t } from "../../i18n/translate.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import {
+  clearPersistedPalvixOAuthRequest,
+  readPersistedPalvixOAuthRequest,
+} from "../../state/credentials/signInRows.ts";
+import type { ExchangedSession } from "./exchange/exchangeResponse.ts";
+import {
+  clearOAuthCheckpointBestEffort,
+  type SignInCheckpoint,
+  writeOAuthCheckpoint,
+} from "./signInCheckpoints.ts";
+import { createTimeoutError } from "./signInErrors.ts";
+import { getPalvixAuthFlowLabel } from "./signInUrls.shared.ts";
+
+const logger = createLogger("palvix/oauth");
+
+export interface DesktopAppAuthSession extends ExchangedSession {
+  /** The `state` of the sign-in. */
+  readonly pendingLoginId: string;
+}
+
+export interface PalvixOAuthRequest extends SignInCheckpoint {
+  resolve(session: DesktopAppAuthSession): void;
+  reject(error: Error): void;
+  /** Absent from a request that was restored from its checkpoint. */
+  readonly signInUrl?: string;
+  timeout?: NodeJS.Timeout;
+  exchangeStarted?: boolean;
+  exchangeAbortController?: AbortController;
+  stopRetryingAfterCancellation?: boolean;
+  checkpointAttempts?: number;
+  checkpointRetryTimeout?: NodeJS.Timeout;
+}
+
+export interface CancelOptions {
+  /** Cancels only this sign-in. */
+  readonly state?: string;
+  /** Throw if the checkpoints cannot be cleared, since a restart would then resume the sign-in. */
+  readonly requireDurableClear?: boolean;
+}
+
+/**
+ * The sign-ins that this process is waiting for, by state. Code that continues after a wait must check
+ * `holds`: a request may have been cancelled and another one restored under the same state.
+ */
+export class PendingSignIns {
+  readonly #requests = new Map<string, PalvixOAuthRequest>();
+  readonly #onRemoved: () => void;
+
+  constructor(onRemoved: () => void) {
+    this.#onRemoved = onRemoved;
+  }
+
+  /** Returns the requests, oldest first. */
+  list(): PalvixOAuthRequest[] {
+    return [...this.#requests.values()];
+  }
+
+  get(state: string): PalvixOAuthRequest | undefined {
+    return this.#requests.get(state);
+  }
+
+  holds(request: PalvixOAuthRequest): boolean {
+    return this.#requests.get(request.state) === request;
+  }
+
+  add(request: PalvixOAuthRequest): void {
+    this.#requests.set(request.state, request);
+    this.#armTimeout(request);
+  }
+
+  /** Stops the request's timers and forgets it, without settling it. */
+  remove(request: PalvixOAuthRequest): void {
+    clearTimeout(request.timeout);
+    clearTimeout(request.checkpointRetryTimeout);
+    if (!this.holds(request)) return;
+    this.#requests.delete(request.state);
+    this.#onRemoved();
+  }
+
+  /** Ends a request whose exchange has not started, and removes its checkpoint. */
+  fail(request: PalvixOAuthRequest, error: Error, clearFailure?: string): void {
+    this.remove(request);
+    clearOAuthCheckpointBestEffort(request.state, clearFailure);
+    request.reject(error);
+  }
+
+  hasExchangeStarted(state: string): boolean {
+    const request = this.get(state);
+    if (request) return request.exchangeStarted === true;
+    try {
+      return readPersistedPalvixOAuthRequest(state)?.callbackCode !== undefined;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Sets the timers from the clock again, because timers do not advance while the computer sleeps. */
+  rearmTimeouts(): void {
+    for (const request of this.list()) this.#armTimeout(request);
+  }
+
+  /** Rejects the matching requests with `error`. Returns true if a request or a checkpoint was affected. */
+  cancel(error: Error, { state, requireDurableClear = false }: CancelOptions): boolean {
+    const requests = this.list().filter((request) => state === undefined || request.state === state);
+    let isExchangeRetained = false;
+    for (const request of requests) {
+      this.remove(request);
+      if (retainCancelledExchange(request)) isExchangeRetained = true;
+      else request.exchangeAbortController?.abort();
+      request.reject(error);
+    }
+    if (state !== undefined && isExchangeRetained) return true;
+    try {
+      return clearPersistedPalvixOAuthRequest(state) || requests.length > 0;
+    } catch (clearError) {
+      logger.error("Failed to clear cancelled checkpoint", clearError);
+      if (requireDurableClear) throw clearError;
+      return requests.length > 0;
+    }
+  }
+
+  #armTimeout(request: PalvixOAuthRequest): void {
+    clearTimeout(request.timeout);
+    if (request.exchangeStarted) return;
+    const expire = () => {
+      const message = t("login.error.timedOut", { provider: getPalvixAuthFlowLabel(request.provider) });
+      this.fail(request, createTimeoutError(message), "Failed to clear expired checkpoint");
+    };
+    request.timeout = setTimeout(expire, Math.max(0, request.expiresAt - Date.now()));
+  }
+}
+
+/**
+ * The service may already have created the session of a running exchange. That exchange is left to finish,
+ * with its checkpoint marked as cancelled, so that the session can be revoked even after a crash.
+ */
+function retainCancelledExchange(request: PalvixOAuthRequest): boolean {
+  if (!request.exchangeStarted) return false;
+  request.cancelledAt = Math.max(request.createdAt, Date.now());
+  request.stopRetryingAfterCancellation = true;
+  try {
+    writeOAuthCheckpoint(request);
+    return true;
+  } catch (error) {
+    logger.error("Failed to retain cancelled exchange", error);
+    return false;
+  }
+}
