@@ -1,0 +1,85 @@
+import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
+import type { PendingLogin } from "../../store/accounts/accounts.shared.ts";
+import { PALVIX_LOGIN_SUCCEEDED, PALVIX_PENDING_LOGIN_UPDATED } from "../../store/actions.shared.ts";
+import { getState } from "../../store/store.shared.ts";
+import {
+  commitAccountAction,
+  persistAndBroadcastMainAuthAction,
+  type RequestingPage,
+} from "./accountCommit.ts";
+
+const logger = createLogger("palvix/ipc");
+
+type PendingLoginRequest = Omit<PendingLogin, "refreshToken" | "accounts">;
+
+/** The channel contracts bound the five fields, but let other keys through. */
+function isValidPendingLoginPayload(request: PendingLoginRequest): boolean {
+  return !("refreshToken" in request);
+}
+
+function withRefreshToken(request: PendingLoginRequest, { refreshToken }: PendingLogin): PendingLogin {
+  const { pendingLoginId, accessToken, userHash, email, expiresAt } = request;
+  return { pendingLoginId, accessToken, refreshToken, userHash, email, expiresAt };
+}
+
+/** Saves what the page has learnt about the sign-in so far. The tokens cannot be changed this way. */
+export function updatePendingLoginFromPage(page: RequestingPage, request: PendingLoginRequest): boolean {
+  if (!isValidPendingLoginPayload(request)) return false;
+  const before = getState().palvix.pendingLogin;
+  if (before?.pendingLoginId !== request.pendingLoginId) return false;
+  if (before.userHash !== request.userHash || before.accessToken !== request.accessToken) return false;
+
+  const payload = withRefreshToken(request, before);
+  if (!persistAndBroadcastMainAuthAction(page, { type: PALVIX_PENDING_LOGIN_UPDATED, payload })) return false;
+  const after = getState().palvix.pendingLogin;
+  return (
+    after?.pendingLoginId === request.pendingLoginId &&
+    after.accessToken === request.accessToken &&
+    after.refreshToken === before.refreshToken
+  );
+}
+
+/** Turns the pending login into the active account. */
+export function commitPendingLogin(page: RequestingPage, request: PendingLoginRequest): boolean {
+  const validity = {
+    emailResolved: request.email !== null,
+    payloadIsValid: isValidPendingLoginPayload(request),
+  };
+  if (!passes(validity, "Rejected invalid pending-login commit")) return false;
+  const { pendingLogin } = getState().palvix;
+  if (pendingLogin?.pendingLoginId !== request.pendingLoginId) {
+    logger.warn("Rejected stale pending-login commit");
+    return false;
+  }
+  const identity = {
+    accessTokenMatched: pendingLogin.accessToken === request.accessToken,
+    userHashMatched: pendingLogin.userHash === request.userHash,
+  };
+  if (!passes(identity, "Rejected mismatched pending-login commit")) return false;
+
+  try {
+    commitAccountAction(
+      { type: PALVIX_LOGIN_SUCCEEDED, payload: withRefreshToken(request, pendingLogin) },
+      page,
+    );
+  } catch (error) {
+    logger.error("Pending-login commit failed", errorLogFields(error));
+    return false;
+  }
+  const after = getState().palvix;
+  const outcome = {
+    pendingCleared: after.pendingLogin === null,
+    refreshTokenMatched: after.refreshToken === pendingLogin.refreshToken,
+    userHashMatched: after.userHash === request.userHash,
+  };
+  if (!passes(outcome, "Pending-login commit did not apply")) return false;
+  logger.info("Pending login committed");
+  return true;
+}
+
+/** True if every check holds. Otherwise logs the warning with the checks. */
+function passes(checks: Record<string, boolean>, warning: string): boolean {
+  const didPass = Object.values(checks).every(Boolean);
+  if (!didPass) logger.warn(warning, checks);
+  return didPass;
+}

@@ -1,0 +1,108 @@
+import type { DesktopIpcResult } from "../../ipc/contracts.shared.ts";
+import { withPromiseTimeout } from "../../lang/time.shared.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
+import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
+import { getZorbelAuthRootDomainForProductRoot } from "../../servers/serviceHosts.shared.ts";
+import { assertAccountCanBeRemoved } from "../../state/accountActions.ts";
+import { hasUnreadableSignIns } from "../../state/database/stateRow.ts";
+import type { PalvixState } from "../../store/accounts/accounts.shared.ts";
+import { PALVIX_LOGOUT_ALL } from "../../store/actions.shared.ts";
+import { getState } from "../../store/store.shared.ts";
+import { clearWorkspaceOnboardingSession } from "../onboarding/onboardingView.ts";
+import { clearAllWorkspaceSessions } from "../partitions/storage/clearPartitions.ts";
+import { cancelPendingPalvixOAuth } from "../signIn/browserSignIn.ts";
+import { queueAndDrainPalvixRevocations, type RevocationResult } from "../tokens/revocationQueue.ts";
+import { forgetRotatedAccessToken } from "../tokens/rotatedAccessTokens.ts";
+import { commitAccountAction, type RequestingPage } from "./accountCommit.ts";
+import { type Disconnection, removeAccountLocally, withAccountWorkStopped } from "./accountRemoval.ts";
+import { getCredentialsForRevocation } from "./revocationCredentials.ts";
+
+const logger = createLogger("palvix/ipc");
+
+const HELD_MEETING_CLOSE_BEFORE_SIGN_OUT_TIMEOUT_MS = 5000;
+
+type SignOutResult = DesktopIpcResult<"palvix/logout-all">;
+
+/** Closes the meeting held for one of these accounts, or for any account if `userHashes` is undefined. */
+export type HeldMeetingCloser = (userHashes: readonly string[] | undefined) => Promise<void>;
+
+const heldMeetingClosers = new Set<HeldMeetingCloser>();
+
+/** `close` is awaited for a few seconds at the start of each sign-out, while the tokens are still valid. */
+export function closeHeldMeetingsBeforeSignOut(close: HeldMeetingCloser): Undo {
+  heldMeetingClosers.add(close);
+  return () => void heldMeetingClosers.delete(close);
+}
+
+/**
+ * Signs one account out at the service and on this computer. The account leaves the state last, so that a
+ * failure never leaves a session on disk that no listed account owns.
+ */
+export async function disconnectAccount(
+  page: RequestingPage,
+  request: Disconnection,
+): Promise<SignOutResult> {
+  const { userHash, partitions } = request;
+  assertAccountCanBeRemoved();
+  return withAccountWorkStopped(userHash, async () => {
+    cancelPendingPalvixOAuth("Zorbel account disconnect started.", { requireDurableClear: true });
+    await closeHeldMeetingBeforeRevocation([userHash]);
+    const remoteRevocation = await revokeSessions(userHash);
+    await removeAccountLocally(page, request, partitions);
+    return { success: true, remoteRevocation };
+  });
+}
+
+/** Works without the credential store and the revocation queue, so that the user can always sign out. */
+export function logoutAllAccounts(page: RequestingPage): Promise<SignOutResult> {
+  return withAccountWorkStopped(undefined, async () => {
+    cancelPendingPalvixOAuth("Signed out of all Zorbel accounts.", { requireDurableClear: true });
+    await closeHeldMeetingBeforeRevocation(undefined);
+    const remoteRevocation = await revokeAllSessions();
+    await Promise.all([
+      clearAllWorkspaceSessions(),
+      clearWorkspaceOnboardingSession(getKnownOnboardingUserHashes(getState().palvix)),
+    ]);
+    commitAccountAction({ type: PALVIX_LOGOUT_ALL }, page);
+    forgetRotatedAccessToken();
+    return { success: true, remoteRevocation };
+  });
+}
+
+async function closeHeldMeetingBeforeRevocation(userHashes: readonly string[] | undefined): Promise<void> {
+  try {
+    await withPromiseTimeout(
+      Promise.all([...heldMeetingClosers].map((close) => close(userHashes))),
+      HELD_MEETING_CLOSE_BEFORE_SIGN_OUT_TIMEOUT_MS,
+      "Closing the held meeting timed out",
+    );
+  } catch (error) {
+    logger.warn("Could not close the held meeting before sign-out", errorLogFields(error));
+  }
+}
+
+async function revokeSessions(userHash?: string): Promise<RevocationResult["state"]> {
+  const { palvix } = getState();
+  const authRoot = getZorbelAuthRootDomainForProductRoot(palvix.rootDomain);
+  const { state } = await queueAndDrainPalvixRevocations(
+    getCredentialsForRevocation(palvix, userHash),
+    authRoot,
+  );
+  return state;
+}
+
+/** "credential-rejected" makes the page tell the user that the server session is still active. */
+async function revokeAllSessions(): Promise<RevocationResult["state"]> {
+  try {
+    const state = await revokeSessions();
+    return hasUnreadableSignIns() ? "credential-rejected" : state;
+  } catch (error) {
+    logger.warn("Could not queue the session revocations; signing out here only", errorLogFields(error));
+    return "credential-rejected";
+  }
+}
+
+function getKnownOnboardingUserHashes({ userHash, pendingLogin, accounts }: PalvixState): string[] {
+  const userHashes = [userHash, pendingLogin?.userHash, ...accounts.map((account) => account.userHash)];
+  return [...new Set(userHashes.flatMap((known) => known || []))];
+}
