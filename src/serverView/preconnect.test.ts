@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { session } from "electron";
+import { networkSuspendedWorkspacePartitions } from "../state/live/suspendedPartitions.ts";
 import { preconnectWorkspace } from "./preconnect.ts";
 
 test("preconnects one socket to the workspace's origin, at most every 30 seconds per partition", (t) => {
@@ -20,6 +21,13 @@ test("preconnects one socket to the workspace's origin, at most every 30 seconds
     preconnectWorkspace(url, partition);
     assert.deepEqual(opened.splice(0), origin ? [{ url: origin, numSockets: 1 }] : [], `${url} ${partition}`);
   }
+
+  networkSuspendedWorkspacePartitions.add("persist:paused");
+  preconnectWorkspace("https://here.example/", "persist:paused");
+  assert.equal(opened.length, 0);
+  networkSuspendedWorkspacePartitions.clear();
+  preconnectWorkspace("https://here.example/", "persist:paused");
+  assert.equal(opened.length, 1, "a skipped preconnect must not use up the 30 seconds");
 
   t.mock.method(session, "fromPartition", () => assert.fail());
   assert.doesNotThrow(() => preconnectWorkspace("https://here.example/", "persist:c"));

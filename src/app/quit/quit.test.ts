@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { app } from "electron";
+import { app, session } from "electron";
+import { startPersistPartitionCookieFlush } from "../../palvix/partitions/storage/partitionCookieFlush.ts";
 import { mockProcess, startTestProcess } from "../../testing/testProcess.ts";
 
 const [CONFIRM, CANCEL] = [0, 1];
@@ -60,12 +61,13 @@ test("exits with code 1 if the quit fails", async (t) => {
 test("query-session-end runs one flush at a time, for at most 8 s, without starting a shutdown", async (t) => {
   const zorbel = await startTestProcess(t);
   mockProcess(t, { platform: "win32" });
-  const { trackSessions } = await zorbel.load<typeof import("./sessionCookies.ts")>(
-    import.meta.resolve("./sessionCookies.ts"),
+  const flushed = Promise.withResolvers<void>();
+  const flushStore = t.mock.method(
+    session.fromPartition("persist:a").cookies,
+    "flushStore",
+    () => flushed.promise,
   );
-  trackSessions();
-  const flushStore = t.mock.fn(() => new Promise(() => {}));
-  app.emit("session-created", { storagePath: "/partition", cookies: { flushStore } });
+  startPersistPartitionCookieFlush(["persist:a"]);
   zorbel.ownShutdown();
 
   zorbel.window.emit("query-session-end");
@@ -75,6 +77,8 @@ test("query-session-end runs one flush at a time, for at most 8 s, without start
   await zorbel.advanceTime(100);
   assert.deepEqual(zorbel.log, ["[Main query-session-end] Reversible persistence flush exceeded 8000ms"]);
   zorbel.window.emit("query-session-end");
+  flushed.resolve();
+  await zorbel.advanceTime();
   assert.equal(flushStore.mock.callCount(), 2);
   assert.ok(!zorbel.isTerminalActionActive());
 });

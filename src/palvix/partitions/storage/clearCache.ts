@@ -10,6 +10,7 @@ import {
 import { listen } from "../../../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../../../workspaceContents/disruptionGuard.ts";
 import { captureShownDocument } from "../../../workspaceContents/documentLifetimes.ts";
+import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
 import { getAllWebContents, isServerTabContents } from "../../../workspaceContents/workspaceContents.ts";
 
 const logger = createLogger("servers/cache");
@@ -54,7 +55,7 @@ export async function clearWorkspaceStorage(page: WebContents, deleteLoginData: 
     await session.clearCache().catch(noteFailure);
     if (ownsDocuments())
       await session.clearStorageData(deleteLoginData ? {} : CACHES_ONLY).catch(noteFailure);
-    if (ownsDocuments()) page.reloadIgnoringCache();
+    if (ownsDocuments()) leaveDocument(page, "reload", () => page.reloadIgnoringCache());
     if (failures.length > 0) throw new AggregateError(failures, "Failed to clear workspace storage");
   } finally {
     pendingCacheClears.delete(session);
