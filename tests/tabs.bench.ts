@@ -2,6 +2,7 @@ import { fileURLToPath } from "node:url";
 import { startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { type Application, startApplication } from "./support/application.ts";
+import { type Measure, measureMedians } from "./support/medians.ts";
 import type { Page } from "./support/page.ts";
 import { createSignedInProfile } from "./support/signedIn.ts";
 
@@ -67,13 +68,8 @@ async function prepare(application: Application, window: Page, actions: Actions)
   };
 }
 
-/** Alternates between the measurements, so that machine load affects both equally, and compares medians. */
-async function compare(name: string, rounds: number, ...measures: ((round: number) => Promise<number>)[]) {
-  const times = measures.map((): number[] => []);
-  for (let round = 0; round < rounds; round += 1) {
-    for (const [index, measure] of measures.entries()) times[index]!.push(await measure(round));
-  }
-  const [zorbel = 0, bare = 0] = times.map((all) => all.sort((left, right) => left - right)[rounds >> 1]);
+async function compare(name: string, rounds: number, ...measures: [Measure, Measure]) {
+  const [zorbel, bare] = await measureMedians(rounds, measures);
   return {
     name,
     ratio: zorbel / bare,

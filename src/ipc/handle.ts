@@ -1,8 +1,8 @@
-import type { IpcMainEvent } from "electron";
+import type { IpcMainEvent, IpcMainInvokeEvent } from "electron";
 import type { Undo } from "../lang/undo.shared.ts";
 import { getMainRuntime } from "../platform/mainRuntime.ts";
 import type { ACTION_BUS_FORWARD_CHANNEL } from "../store/actionBusProtocol.shared.ts";
-import type { DesktopIpcChannel } from "./contracts.shared.ts";
+import type { DesktopIpcChannel, DesktopIpcResult } from "./contracts.shared.ts";
 import {
   createValidatedIpcHandler,
   createValidatedIpcListener,
@@ -21,6 +21,19 @@ export function handle<Channel extends DesktopIpcChannel>(
 ): Undo {
   const { channels } = getMainRuntime();
   channels.handle(channel, createValidatedIpcHandler(channel, handler, options));
+  return () => channels.removeHandler(channel);
+}
+
+/**
+ * Registers an invoke handler that checks the sender and the arguments itself, because it answers a refusal
+ * with a value instead of an error.
+ */
+export function handleOwnerValidated<Channel extends DesktopIpcChannel>(
+  channel: Channel,
+  handler: (event: IpcMainInvokeEvent, ...args: unknown[]) => Promise<DesktopIpcResult<Channel>>,
+): Undo {
+  const { channels } = getMainRuntime();
+  channels.handle(channel, handler);
   return () => channels.removeHandler(channel);
 }
 

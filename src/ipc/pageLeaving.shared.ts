@@ -1,5 +1,3 @@
-// Kept apart from the schemas so that the workspace bridge script can import it without loading Zod.
-
 /**
  * Sent by a hosted page's bridge script when the page starts a navigation of its own. Carries the
  * destination, or null if `loadURL` could not repeat the navigation.

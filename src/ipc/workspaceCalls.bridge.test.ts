@@ -7,7 +7,7 @@ import { build } from "esbuild";
 
 type Bridge = typeof import("./workspaceCalls.bridge.ts");
 
-/** Loads the bridge as a page would: bundled into one file, with only `URL` and `ipcRenderer` available. */
+/** Loads the bridge as a page would: bundled into one file, without Node's globals. */
 async function loadBridge() {
   const bundle = await build({
     entryPoints: [fileURLToPath(new URL("workspaceCalls.bridge.ts", import.meta.url))],
@@ -28,7 +28,7 @@ async function loadBridge() {
     assert.equal(name, "electron");
     return { ipcRenderer };
   };
-  const globals = vm.createContext({ URL }, { codeGeneration: { strings: false } });
+  const globals = vm.createContext({ URL, DOMException }, { codeGeneration: { strings: false } });
   vm.compileFunction(bundle.outputFiles[0]!.text, ["module", "require"], { parsingContext: globals })(
     module,
     requireElectron,

@@ -1,5 +1,7 @@
 import { ipcRenderer } from "electron";
 import { config } from "zod/mini";
+import type { Undo } from "../lang/undo.shared.ts";
+import { reportUnhandledError } from "../logging/logger.shared.ts";
 import {
   type DesktopIpcArgs,
   type DesktopIpcChannel,
@@ -18,6 +20,39 @@ export async function invokeValidated<Channel extends DesktopIpcChannel>(
   const lookup = parseDesktopIpcArgs(channel, args);
   if (!lookup.success) throw new TypeError(`Invalid IPC arguments for ${channel}`);
   return ipcRenderer.invoke(channel, ...lookup.data);
+}
+
+export type FirstArgument<Channel extends DesktopIpcChannel> = DesktopIpcArgs<Channel>[0];
+
+/** Resolves to the answer's `accepted` field, or to false if the call was refused or failed. */
+export function wasAccepted(answer: Promise<{ accepted: boolean }>): Promise<boolean> {
+  return answer.then(({ accepted }) => Boolean(accepted)).catch(() => false);
+}
+
+/** Sends a one-way message. It is only type-checked here; the main process validates it. */
+export function sendReport<Channel extends DesktopIpcChannel>(
+  channel: Channel,
+  ...args: DesktopIpcArgs<Channel>
+): void {
+  ipcRenderer.send(channel, ...args);
+}
+
+/**
+ * Listens to messages from the main process. Withholds Electron's event, which leads to `ipcRenderer`, and
+ * keeps a listener that throws from starving the others.
+ */
+export function subscribeToMain(channel: string, listener: (...args: unknown[]) => void): Undo {
+  const receive = (_event: unknown, ...args: unknown[]) => {
+    try {
+      listener(...args);
+    } catch (error) {
+      reportUnhandledError(error);
+    }
+  };
+  ipcRenderer.on(channel, receive);
+  return () => {
+    ipcRenderer.removeListener(channel, receive);
+  };
 }
 
 export interface SerializedIpcError {
@@ -39,15 +74,13 @@ export function serializeIpcError(error: unknown): SerializedIpcError {
 export function answerMainProcessRequests(
   channel: DesktopIpcChannel,
   handler: (...args: unknown[]) => unknown,
-): () => void {
-  const answer = async (_event: unknown, requestId: unknown, ...args: unknown[]) => {
+): Undo {
+  return subscribeToMain(channel, async (requestId, ...args) => {
     const replyChannel = `${channel}@${requestId}`;
     try {
       ipcRenderer.send(replyChannel, { resolved: await handler(...args) });
     } catch (error) {
       ipcRenderer.send(replyChannel, { rejected: serializeIpcError(error) });
     }
-  };
-  ipcRenderer.on(channel, answer);
-  return () => ipcRenderer.removeListener(channel, answer);
+  });
 }

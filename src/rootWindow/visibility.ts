@@ -74,3 +74,7 @@ export function hideRootWindowForTerminalDrain(): void {
   storeLastRootWindowState(window);
   if (window.isVisible()) window.hide();
 }
+
+export function isWindowInForeground(window: BrowserWindow): boolean {
+  return !window.isDestroyed() && window.isVisible() && !window.isMinimized() && window.isFocused();
+}

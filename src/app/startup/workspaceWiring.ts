@@ -1,9 +1,9 @@
 import type { BrowserWindow } from "electron";
+import { registerWorkspaceIpcHandlers } from "../../hostedPages/channels/workspaceChannels.ts";
 import { createWorkspaceLoginFallback } from "../../hostedPages/navigation/loginFallback.ts";
 import { hideViewsForSignIn, installShortcutHandler } from "../../hostedPages/pageInput.ts";
 import { reportShownTitle } from "../../hostedPages/shownTitle.ts";
 import { registerWorkspaceActionListeners } from "../../hostedPages/sideBarActions.ts";
-import { registerWorkspaceIpcHandlers } from "../../hostedPages/workspaceChannels.ts";
 import {
   installWorkspaceAttachHandling,
   installWorkspaceReadyHandling,
@@ -12,6 +12,7 @@ import { combineUndos } from "../../lang/undo.shared.ts";
 import { setRootChromeScheme } from "../../rootWindow/chrome.ts";
 import { setWebContentsViewHostWindow } from "../../rootWindow/hostWindow.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
+import { isWindowInForeground } from "../../rootWindow/visibility.ts";
 import { followHistoryCommands } from "../../serverView/input/historyCommands.ts";
 import {
   resolveBridgeScriptPath,
@@ -50,7 +51,7 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
     subscribeActiveWorkspaceChange(reportShownTitle),
     subscribeChromeScheme(setRootChromeScheme),
     followChromeScheme(),
-    registerWorkspaceIpcHandlers(),
+    registerWorkspaceIpcHandlers(window, () => isWindowInForeground(window)),
     registerWorkspaceActionListeners(window),
     unmountViewsOfClosedTabs(),
     desktopStore.sub(currentViewAtom, hideViewsForSignIn),

@@ -22,7 +22,7 @@ export const computerControl = {
     inProgress: "Zorbel is already asking for access. Answer that question first.",
     permissions:
       "Allow Zorbel in System Settings → Privacy & Security → {{inputList}} and Screen & System Audio Recording, then try again.",
-    unavailableMas: "Computer control isn’t available in the App Store version of Zorbel.",
-    unavailablePlatform: "Computer control isn’t available on this computer.",
+    unavailableMas: "Computer control is unavailable in the Mac App Store version of Zorbel.",
+    unavailablePlatform: "Computer control isn’t available on this system.",
   },
 } as const;

@@ -3,7 +3,7 @@ export const loadingError = {
   announcement: "Can’t reach the workspace",
   reload: "Reload",
   reloading: "Reloading…",
-  retrying: "Trying again…",
+  retrying: "Retrying…",
   reloadCountdown: "Reload (<countdown>{{seconds}}</countdown>)",
   exhausted: "Still no luck after several attempts. Check your connection, then try again.",
   crashAnnouncement: "This workspace stopped working",

@@ -17,7 +17,8 @@ import {
 } from "../schemas.shared.ts";
 
 /** A meeting hash, a call epoch, or the intent id of an outgoing call. */
-const callReference = once(() => textLike(/^[A-Za-z0-9_-]{1,64}$/));
+export const CALL_REFERENCE_PATTERN = /^[A-Za-z0-9_-]{1,64}$/;
+const callReference = once(() => textLike(CALL_REFERENCE_PATTERN));
 const callId = once(() => textLike(/^[0-9a-f]{8}-(?:[0-9a-f]{4}-){3}[0-9a-f]{12}$/i));
 const callKind = once(() => z.enum(["voice", "video"]));
 

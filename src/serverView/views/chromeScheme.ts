@@ -1,4 +1,5 @@
 import { nativeTheme, type WebContents } from "electron";
+import { WORKSPACE_CHROME_SCHEME_CHANNEL } from "../../ipc/boundaryMessages.shared.ts";
 import { createListeners } from "../../lang/listeners.shared.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
@@ -9,8 +10,6 @@ import { logger, warnOnFailure } from "./log.ts";
 import { getLiveEntries, isActiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 
 /* The window's light or dark scheme follows the active workspace, and is sent to every hosted page. */
-
-const WORKSPACE_CHROME_SCHEME_CHANNEL = "workspace:chrome-scheme";
 
 const reportedSchemes = new WeakMap<WebContents, ChromeScheme>();
 let lastReportedScheme: ChromeScheme | null = null;

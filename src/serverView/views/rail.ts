@@ -1,8 +1,7 @@
 import type { WebContents } from "electron";
+import { WORKSPACE_RAIL_CHANNEL } from "../../ipc/boundaryMessages.shared.ts";
 
 /* A hosted page draws its left border only when the side bar's rail is next to it. */
-
-const WORKSPACE_RAIL_CHANNEL = "workspace:rail-beside";
 
 const lastSent = new WeakMap<WebContents, boolean>();
 
