@@ -8,7 +8,7 @@ import {
 import { listenTo } from "../lang/listenTo.ts";
 import type { Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { CHROME_BAR_HEIGHT } from "./chromeBar.shared.ts";
+import { CHROME_BAR_HEIGHT, supportsWindowsBackdropMaterial } from "./chromeBar.shared.ts";
 import { isLaunchSplashVisible, ZORBEL_NATIVE_SPLASH_COLOR } from "./launchSplash/launchSplashView.ts";
 import { getLiveRootWindow, hasTransparentRootWindow } from "./rootWindow.ts";
 
@@ -20,15 +20,7 @@ export const CHROME_SURFACE_COLOR = "#0b0b0f";
 export const CHROME_SURFACE_COLOR_LIGHT = "#ebebe8";
 const NO_COLOR = "#00000000";
 
-const FIRST_WINDOWS_BUILD_WITH_BACKDROP = 22_621;
-
-const supportsWindowsBackdropMaterial =
-  process.platform === "win32" && hasBackdrop(process.getSystemVersion());
-
-function hasBackdrop(windowsVersion: string): boolean {
-  const [major, , build] = windowsVersion.split(".").map(Number);
-  return major === 10 && Number.isInteger(build) && build! >= FIRST_WINDOWS_BUILD_WITH_BACKDROP;
-}
+const hasBackdropMaterial = supportsWindowsBackdropMaterial(process.platform, process.getSystemVersion());
 
 /** The colour scheme reported by the active workspace. When null, the chrome follows the OS. */
 let chromeScheme: ChromeScheme | null = null;
@@ -53,7 +45,7 @@ export function setRootChromeScheme(scheme: ChromeScheme | null): void {
  */
 function isWindowsBackdropActive(): boolean {
   return (
-    supportsWindowsBackdropMaterial &&
+    hasBackdropMaterial &&
     !nativeTheme.shouldUseHighContrastColors &&
     !nativeTheme.prefersReducedTransparency &&
     getEffectiveScheme() === getOsChromeScheme()
@@ -67,7 +59,7 @@ function getSystemColor(name: "window" | "window-text"): string {
 
 function getRootWindowBackgroundColor(): string {
   if (isWindowsBackdropActive()) return NO_COLOR;
-  if (supportsWindowsBackdropMaterial && nativeTheme.shouldUseHighContrastColors) {
+  if (hasBackdropMaterial && nativeTheme.shouldUseHighContrastColors) {
     return getSystemColor("window");
   }
   return getEffectiveScheme() === "dark" ? CHROME_SURFACE_COLOR : CHROME_SURFACE_COLOR_LIGHT;
@@ -176,7 +168,6 @@ function getEmulatedMediaFeatures(): { name: string; value: string }[] {
   const scheme = getEffectiveScheme();
   if (scheme === getOsChromeScheme()) return [];
   const features: { name: string; value: string }[] = [{ name: "prefers-color-scheme", value: scheme }];
-  if (supportsWindowsBackdropMaterial)
-    features.push({ name: "prefers-reduced-transparency", value: "reduce" });
+  if (hasBackdropMaterial) features.push({ name: "prefers-reduced-transparency", value: "reduce" });
   return features;
 }

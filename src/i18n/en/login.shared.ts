@@ -15,7 +15,7 @@ export const login = {
     signInFailed: "Zorbel couldn’t sign you in. Try again.",
     networkUnavailable: "Zorbel couldn’t reach the sign-in server. Check your connection and try again.",
     signInInterrupted: "Sign-in was interrupted because Zorbel was closing. Please try again.",
-    invalidEnvironmentDomain: `Enter a Zorbel environment domain, such as ${PRODUCTION_ROOT} or ${DEVELOPMENT_ROOT}.`,
+    invalidEnvironmentDomain: `Enter a Zorbel environment domain, like ${PRODUCTION_ROOT} or ${DEVELOPMENT_ROOT}.`,
     environmentSwitchFailed: "Zorbel couldn’t switch environments. Try again.",
     timedOut: "{{- provider}} sign-in timed out. Try again.",
     providerFailed: "Zorbel couldn’t complete sign-in with this provider. Try again.",

@@ -80,6 +80,39 @@ export const ServerIcon = () => (
   </Icon>
 );
 
+export const ArrowLeftIcon = () => (
+  <Icon>
+    <path d="M15.5 10h-11M9 5.5 4.5 10 9 14.5" />
+  </Icon>
+);
+
+export const EnvelopeIcon = () => (
+  <Icon>
+    <rect x="2.75" y="4.5" width="14.5" height="11" rx="2.25" />
+    <path d="m3.5 6.5 5.6 4a1.5 1.5 0 0 0 1.8 0l5.6-4" />
+  </Icon>
+);
+
+export const PeopleIcon = () => (
+  <Icon>
+    <circle cx="7.75" cy="7" r="2.75" />
+    <path d="M2.5 16a5.25 4.25 0 0 1 10.5 0M12.75 4.4a2.75 2.75 0 0 1 0 5.2M14.75 12.3A4.3 4.3 0 0 1 17.5 16" />
+  </Icon>
+);
+
+export const UserEditIcon = () => (
+  <Icon>
+    <circle cx="8.5" cy="6.25" r="3" />
+    <path d="M3 16.5c0-2.8 2.4-4.5 5.5-4.5M11 17l.5-2.4 3.7-3.7a1.34 1.34 0 0 1 1.9 1.9l-3.7 3.7Z" />
+  </Icon>
+);
+
+export const SignOutIcon = () => (
+  <Icon>
+    <path d="M8 3.75H5.5a2 2 0 0 0-2 2v8.5a2 2 0 0 0 2 2H8M8.5 10h8M13.5 6.75 16.75 10l-3.25 3.25" />
+  </Icon>
+);
+
 /** The Zorbel logo, a bowl above a bar, as on the app icon. */
 export const ZorbelMark = () => (
   <svg aria-hidden="true" className="brand-mark" viewBox="0 0 64 64">

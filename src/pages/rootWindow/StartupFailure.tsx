@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { startupFailure } from "../../i18n/en/startupFailure.shared.ts";
+import { Button } from "../kit/Button.tsx";
 import { hideWorkspaceViews } from "./panes/viewRequests.ts";
 
 /** Reads its strings directly from the catalogue, because the translator may be what failed to start. */
@@ -10,9 +11,7 @@ export function StartupFailure({ onMounted }: { readonly onMounted: () => void }
     <main className="notice" role="alert">
       <h1>{startupFailure.title}</h1>
       <p>{startupFailure.detail}</p>
-      <button type="button" className="button" data-primary onClick={() => location.reload()}>
-        {startupFailure.reload}
-      </button>
+      <Button onClick={() => location.reload()}>{startupFailure.reload}</Button>
     </main>
   );
 }

@@ -2,6 +2,7 @@ import { createRoot } from "react-dom/client";
 import { setUpTranslator, toUiLanguage } from "../../i18n/translate.shared.ts";
 import { connectRendererStore } from "../../store/pageStore.shared.ts";
 import { setUpRendererErrorReporting } from "../kit/rendererErrorReporting.ts";
+import { applyActionToCurrentView } from "./pageDispatch.ts";
 import { installPaneDispatcher } from "./panes/paneDispatcher.ts";
 import { Shell } from "./Shell.tsx";
 import { StartupFailure } from "./StartupFailure.tsx";
@@ -18,7 +19,10 @@ function announceReady(): void {
 async function start(): Promise<void> {
   try {
     installPaneDispatcher();
-    await Promise.all([setUpTranslator(toUiLanguage(navigator.language)), connectRendererStore(desktopIpc)]);
+    await Promise.all([
+      setUpTranslator(toUiLanguage(navigator.language)),
+      connectRendererStore(desktopIpc, applyActionToCurrentView),
+    ]);
     setUpRendererErrorReporting("rootWindow");
     root.render(<Shell onMounted={announceReady} />);
   } catch (error) {

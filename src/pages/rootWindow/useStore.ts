@@ -1,4 +1,4 @@
-import { useCallback, useSyncExternalStore } from "react";
+import { useRef, useSyncExternalStore } from "react";
 import type { Server } from "../../servers/server.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { currentServerAtom } from "../../state/settings/currentView.shared.ts";
@@ -6,16 +6,25 @@ import type { RootState } from "../../store/rootState.shared.ts";
 import { desktopStore, rootStateAtom } from "../../store/store.shared.ts";
 import { useAtomValue } from "../kit/useAtomValue.ts";
 
-/** The selector must return the same reference while the state that it reads is unchanged. */
-export function useSelector<Selected>(selector: (state: RootState) => Selected): Selected {
-  const subscribe = useCallback((onChange: () => void) => desktopStore.sub(rootStateAtom, onChange), []);
-  return useSyncExternalStore(subscribe, () => selector(desktopStore.get(rootStateAtom)));
+const subscribeToRootState = (onChange: () => void) => desktopStore.sub(rootStateAtom, onChange);
+
+/** Keeps returning the previous value, and so does not re-render, while `isEqual` holds for the next one. */
+export function useRootStateSelector<Selected>(
+  selector: (state: RootState) => Selected,
+  isEqual: (previous: Selected, next: Selected) => boolean = Object.is,
+): Selected {
+  const last = useRef<{ readonly value: Selected }>(undefined);
+  return useSyncExternalStore(subscribeToRootState, () => {
+    const value = selector(desktopStore.get(rootStateAtom));
+    if (!last.current || !isEqual(last.current.value, value)) last.current = { value };
+    return last.current.value;
+  });
 }
 
 const selectServers = ({ servers }: RootState) => servers;
 
 export function useServers(): readonly Server[] {
-  return useSelector(selectServers);
+  return useRootStateSelector(selectServers);
 }
 
 /** Returns the selected workspace's id, or undefined while the add-workspace screen is shown. */

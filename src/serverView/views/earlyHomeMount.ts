@@ -1,5 +1,5 @@
 import type { Rectangle } from "electron";
-import { CHROME_BAR_HEIGHT } from "../../rootWindow/chromeBar.shared.ts";
+import { CHROME_BAR_HEIGHT, SIDEBAR_RAIL_WIDTH } from "../../rootWindow/chromeBar.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { HOME_TAB_ID, type Server } from "../../servers/server.shared.ts";
 import { getServerId, getServerPartition } from "../../servers/serverIdentity.shared.ts";
@@ -9,7 +9,6 @@ import { currentServerAtom } from "../../state/settings/currentView.shared.ts";
 import { isSideBarEnabledAtom } from "../../state/settings/settings.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import { dropHeldEvents, hasHeldEvents, holdEventsUntilShellMount } from "./events.ts";
-import { SIDEBAR_RAIL_WIDTH } from "./geometry.ts";
 import { warnOnFailure } from "./log.ts";
 import { mountServerWebContentsView } from "./mount.ts";
 import { getServerTabContents } from "./registry.ts";

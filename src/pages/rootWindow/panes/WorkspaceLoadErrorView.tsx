@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { t } from "../../../i18n/translate.shared.ts";
 import { MS_PER_SECOND } from "../../../lang/time.shared.ts";
+import { Button } from "../../kit/Button.tsx";
 import { ServerIcon } from "../../kit/icons.tsx";
 import type { FailureKind } from "./paneLoadState.ts";
 
@@ -93,9 +94,9 @@ export function WorkspaceLoadErrorView({ failure, isVisible, onReload }: Workspa
           {t("loadingError.reloading")}
         </p>
       ) : (
-        <button ref={button} type="button" className="button" data-primary onClick={reload}>
+        <Button ref={button} onClick={reload}>
           {isExhausted ? t("loadingError.reload") : <ReloadCountdown seconds={seconds} />}
-        </button>
+        </Button>
       )}
     </section>
   );

@@ -10,7 +10,7 @@ import {
 import { SERVER_TAB_ACTIVATED } from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { getState, subscribeState } from "../../../store/store.shared.ts";
-import { selectWorkspace } from "../selectWorkspace.ts";
+import { selectWorkspace } from "../pageDispatch.ts";
 import { addTab, closeTab, navigateTab, reloadTab, showTab } from "../tabCommands.ts";
 import { registerPane } from "./paneDispatcher.ts";
 

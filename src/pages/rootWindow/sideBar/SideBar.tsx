@@ -2,17 +2,19 @@ import { type DragEvent, type KeyboardEvent, type MouseEvent, useEffect, useStat
 import { t } from "../../../i18n/translate.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
+import { isDeveloperModeEnabledAtom } from "../../../state/settings/settings.shared.ts";
 import {
-  SIDE_BAR_ADD_NEW_SERVER_CLICKED,
   SIDE_BAR_SERVER_COPY_URL,
+  SIDE_BAR_SERVER_FORCE_RELOAD,
+  SIDE_BAR_SERVER_OPEN_DEV_TOOLS,
   SIDE_BAR_SERVER_RELOAD,
   SIDE_BAR_SERVER_REMOVE,
   SIDE_BAR_SERVERS_SORTED,
 } from "../../../store/actions.shared.ts";
-import { dispatch } from "../../../store/store.shared.ts";
+import { desktopStore, dispatch } from "../../../store/store.shared.ts";
 import { PlusIcon } from "../../kit/icons.tsx";
 import { invokeMain } from "../invokeMain.ts";
-import { selectWorkspace } from "../selectWorkspace.ts";
+import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
 import {
   computeServerInitials,
   formatServerBadge,
@@ -89,7 +91,7 @@ export function SideBar({ servers, selectedId }: SideBarProps) {
         className="add-workspace"
         aria-label={t("sidebar.addAccount")}
         title={t("sidebar.addAccount")}
-        onClick={() => dispatch({ type: SIDE_BAR_ADD_NEW_SERVER_CLICKED })}
+        onClick={showAccountScreen}
       >
         <PlusIcon />
       </button>
@@ -200,6 +202,8 @@ function ServerLogo({ server, name }: { readonly server: Server; readonly name: 
 const MENU_ACTIONS = {
   reload: SIDE_BAR_SERVER_RELOAD,
   "copy-url": SIDE_BAR_SERVER_COPY_URL,
+  "open-dev-tools": SIDE_BAR_SERVER_OPEN_DEV_TOOLS,
+  "force-reload": SIDE_BAR_SERVER_FORCE_RELOAD,
   remove: SIDE_BAR_SERVER_REMOVE,
 } as const;
 
@@ -210,6 +214,10 @@ async function showMenu(event: MouseEvent, serverId: string, name: string): Prom
       { type: "header", label: name.slice(0, 200) },
       { type: "item", id: "reload", label: t("sidebar.item.reload") },
       { type: "item", id: "copy-url", label: t("sidebar.item.copyCurrentUrl") },
+      ...(desktopStore.get(isDeveloperModeEnabledAtom)
+        ? [{ type: "item" as const, id: "open-dev-tools", label: t("sidebar.item.openDevTools") }]
+        : []),
+      { type: "item", id: "force-reload", label: t("sidebar.item.reloadClearingCache") },
       { type: "separator" },
       { type: "item", id: "remove", label: t("sidebar.item.remove"), danger: true },
     ],

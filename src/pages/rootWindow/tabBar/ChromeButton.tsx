@@ -1,4 +1,5 @@
 import type { MouseEvent, ReactNode } from "react";
+import { ToolbarActionButton } from "../ToolbarActionButton.tsx";
 
 interface ChromeButtonProps {
   readonly label: string;
@@ -13,10 +14,9 @@ interface ChromeButtonProps {
 export function ChromeButton(props: ChromeButtonProps) {
   const { label, hint, isCurrent, opensMenu, tone, onClick, children } = props;
   return (
-    <button
-      type="button"
-      className="chrome-button"
-      data-tone={tone}
+    <ToolbarActionButton
+      active={isCurrent}
+      tone={tone}
       aria-label={label}
       aria-current={isCurrent ? "page" : undefined}
       aria-haspopup={opensMenu ? "menu" : undefined}
@@ -24,6 +24,6 @@ export function ChromeButton(props: ChromeButtonProps) {
       onClick={onClick}
     >
       {children}
-    </button>
+    </ToolbarActionButton>
   );
 }

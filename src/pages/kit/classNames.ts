@@ -1,0 +1,3 @@
+export function joinClassNames(own: string, added: string | undefined): string {
+  return added ? `${own} ${added}` : own;
+}

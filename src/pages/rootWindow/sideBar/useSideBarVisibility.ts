@@ -1,0 +1,22 @@
+import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
+import { isSideBarEnabledAtom } from "../../../state/settings/settings.shared.ts";
+import { useAtomValue } from "../../kit/useAtomValue.ts";
+import { useRootStateSelector } from "../useStore.ts";
+
+interface SideBarVisibility {
+  readonly shouldRender: boolean;
+  /** The user's setting. */
+  readonly isExpanded: boolean;
+  readonly isOccupyingLeftEdge: boolean;
+  /** True while the sign-in or the set-up screen is shown in place of a workspace. */
+  readonly isAuthChromeActive: boolean;
+}
+
+export function useSideBarVisibility(): SideBarVisibility {
+  const isAuthChromeActive = useAtomValue(currentViewAtom) === "add-new-server";
+  const isExpanded = useAtomValue(isSideBarEnabledAtom);
+  const shouldRender = useRootStateSelector(
+    ({ servers, palvix }) => servers.length > 0 || (!isAuthChromeActive && palvix.isAuthenticated),
+  );
+  return { shouldRender, isExpanded, isOccupyingLeftEdge: shouldRender && isExpanded, isAuthChromeActive };
+}

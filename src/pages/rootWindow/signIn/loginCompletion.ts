@@ -1,0 +1,165 @@
+import { atom } from "jotai/vanilla";
+import { createRandomId } from "../../../lang/randomId.shared.ts";
+import { omitUndefined } from "../../../lang/records.shared.ts";
+import type { PalvixAccountList } from "../../../palvixProtocol/bootstrapAccounts.shared.ts";
+import type { Server } from "../../../servers/server.shared.ts";
+import { getServerId } from "../../../servers/serverIdentity.shared.ts";
+import type { PendingLogin } from "../../../store/accounts/accounts.shared.ts";
+import { PALVIX_LOGIN_SUCCEEDED, PALVIX_PENDING_LOGIN_UPDATED } from "../../../store/actions.shared.ts";
+import { dispatchLocal } from "../../../store/pageStore.shared.ts";
+import { getState, watch } from "../../../store/store.shared.ts";
+import { invokeMain } from "../invokeMain.ts";
+import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
+import { getAccounts, listAccounts, resolveAuthSession } from "../workspaceSync/accountCalls.ts";
+import type { FreshLogin } from "../workspaceSync/accountSync.ts";
+import { collectPartitions, findServerOfAccount } from "../workspaceSync/accountWorkspaces.ts";
+import { commitAuthActionDurably } from "../workspaceSync/durableAuthCommit.ts";
+import type { HomeNavigation } from "../workspaceSync/syncRun.ts";
+import type { SyncWorkspaces } from "../workspaceSync/workspaceSync.ts";
+import { pauseWorkspaceNetwork, resumeWorkspaceNetwork } from "./networkPause.ts";
+
+const LOGIN_SERVER_WAIT_MS = 4000;
+
+/** True while the sign-in screen drives a sign-in, and so completes the pending one itself. */
+export const loginFlowActiveAtom = atom(false);
+
+interface Login {
+  readonly accessToken: string;
+  readonly userHash: string;
+  readonly email?: string | null;
+  readonly pendingLoginId?: string;
+}
+
+interface CompletionOptions {
+  /** Checked after every step. Steps that are already done stay done. */
+  readonly isStale?: () => boolean;
+  /** The owner under which the caller paused the workspaces' network. It must resume it after a failure. */
+  readonly networkSuspensionOwner?: string;
+  /** Defaults to true. */
+  readonly selectWorkspace?: boolean;
+}
+
+/**
+ * Takes over the session of a finished browser sign-in. Resolves to false if the caller went stale or the
+ * main process refused a step, and rejects if a service call failed.
+ */
+export type CompleteLogin = (login: Login, options?: CompletionOptions) => Promise<boolean>;
+
+type ConfirmedLogin = FreshLogin & { readonly email: string };
+
+/** Calls for the same pending sign-in share one run. */
+export function createLoginCompletion(syncWorkspaces: SyncWorkspaces): CompleteLogin {
+  const inFlight = new Map<string, Promise<boolean>>();
+  return (login, options = {}) => {
+    const id = login.pendingLoginId;
+    if (!id) return runLoginCompletion(login, options, syncWorkspaces);
+    const completion =
+      inFlight.get(id) ??
+      runLoginCompletion(login, options, syncWorkspaces).finally(() => inFlight.delete(id));
+    inFlight.set(id, completion);
+    return completion;
+  };
+}
+
+async function runLoginCompletion(
+  login: Login,
+  options: CompletionOptions,
+  syncWorkspaces: SyncWorkspaces,
+): Promise<boolean> {
+  const { isStale = () => false, networkSuspensionOwner: owner } = options;
+  const confirmed = await confirmLogin(login, isStale);
+  if (!confirmed) return false;
+
+  // A Home view cannot load while its partition is paused, so its navigation waits for the commit.
+  const heldBack: HomeNavigation[] = [];
+  if (owner) {
+    await pauseWorkspaceNetwork(owner, collectSuspensionPartitions(getState().servers, confirmed));
+    if (isStale()) return false;
+  }
+  // The sign-in is committed even if the sync fails. The account upkeep then syncs again.
+  await syncWorkspaces(true, confirmed, owner ? { deferViewNavigation: (home) => heldBack.push(home) } : {});
+  if (isStale() || !(await commitLogin(confirmed)) || isStale()) return false;
+
+  if (!(await resumeWorkspaceNetwork(owner ?? createRandomId())) || isStale()) return false;
+  for (const navigation of heldBack) {
+    if (isStale()) return false;
+    await invokeMain("wcv/navigate", navigation);
+  }
+  return options.selectWorkspace === false || showDestination(confirmed, isStale);
+}
+
+async function confirmLogin(login: Login, isStale: () => boolean): Promise<ConfirmedLogin | undefined> {
+  const { pendingLoginId } = login;
+  const session = await resolveAuthSession(login.accessToken, login.userHash, pendingLoginId);
+  if (isStale()) return undefined;
+  const { accessToken, expiresAt } = session;
+  const userHash = login.userHash || session.userHash;
+
+  if (pendingLoginId) {
+    const update = { accessToken, email: login.email || null, expiresAt, pendingLoginId, userHash };
+    if (!(await invokeMain("palvix/pending-login-update", update)).success) return undefined;
+    // The page's copy of a pending sign-in has no refresh token.
+    dispatchLocal({ type: PALVIX_PENDING_LOGIN_UPDATED, payload: update as PendingLogin });
+    if (isStale()) return undefined;
+  }
+
+  const accountsResponse = await getAccounts(session.userHash, pendingLoginId);
+  if (isStale()) return undefined;
+  const account = findListedAccount(accountsResponse, userHash);
+  if (!account) throw new Error("Zorbel could not find the signed-in account. Please try again.");
+  const email = account.email || login.email || "";
+  return { accessToken, userHash, expiresAt, email, accountsResponse, pendingLoginId };
+}
+
+function findListedAccount(response: PalvixAccountList, userHash: string) {
+  return listAccounts(response).find((account) => account.user_hash === userHash);
+}
+
+/** Linked accounts share the new session, so their workspaces are paused too. */
+function collectSuspensionPartitions(servers: readonly Server[], login: FreshLogin): string[] {
+  const linked = listAccounts(login.accountsResponse).map((account) => account.user_hash);
+  return collectPartitions(servers, [login.userHash, ...linked]);
+}
+
+async function commitLogin(login: ConfirmedLogin): Promise<boolean> {
+  const { accessToken, userHash, expiresAt, email, pendingLoginId } = login;
+  const payload = omitUndefined({ accessToken, userHash, expiresAt, email, pendingLoginId });
+  const action = { type: PALVIX_LOGIN_SUCCEEDED, payload } as const;
+  if (!pendingLoginId) return commitAuthActionDurably(action);
+  const { success } = await invokeMain("palvix/pending-login-commit", { ...payload, pendingLoginId });
+  if (success) dispatchLocal(action);
+  return success;
+}
+
+async function showDestination(login: FreshLogin, isStale: () => boolean): Promise<boolean> {
+  const destination = classifyLoginDestination(login.accountsResponse, getState().servers, login.userHash);
+  if (destination.kind === "workspace-setup") {
+    showAccountScreen();
+    return true;
+  }
+  const server = destination.kind === "server" ? destination.server : await waitForServerOf(login.userHash);
+  if (isStale()) return false;
+  if (server) selectWorkspace(getServerId(server));
+  return true;
+}
+
+function classifyLoginDestination(response: PalvixAccountList, servers: readonly Server[], userHash: string) {
+  const server = findServerOfAccount(servers, userHash);
+  if (server) return { kind: "server", server } as const;
+  const isMember = Boolean(findListedAccount(response, userHash)?.workspace_user.length);
+  return isMember ? ({ kind: "await-server" } as const) : ({ kind: "workspace-setup" } as const);
+}
+
+/** Falls back to the first server of any account if none of this one's appears in time. */
+function waitForServerOf(userHash: string): Promise<Server | undefined> {
+  const { promise, resolve } = Promise.withResolvers<Server | undefined>();
+  const timer = setTimeout(() => resolve(getState().servers[0]), LOGIN_SERVER_WAIT_MS);
+  const stopWatching = watch(
+    ({ servers }) => findServerOfAccount(servers, userHash),
+    (server) => server && resolve(server),
+  );
+  return promise.finally(() => {
+    clearTimeout(timer);
+    stopWatching();
+  });
+}

@@ -1,0 +1,180 @@
+import type { DesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
+import { omitUndefined } from "../../../lang/records.shared.ts";
+import { createLogger } from "../../../logging/logger.shared.ts";
+import { buildWorkspaceBootstrapAuthUrl } from "../../../palvixProtocol/workspaceSession.shared.ts";
+import { buildWorkspaceNavigationState } from "../../../servers/authSurfaces.shared.ts";
+import { HOME_TAB_ID, type Server } from "../../../servers/server.shared.ts";
+import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
+import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
+import { PALVIX_ADD_WORKSPACE, PALVIX_WORKSPACES_LOADED } from "../../../store/actions.shared.ts";
+import { desktopStore } from "../../../store/store.shared.ts";
+import { invokeMain } from "../invokeMain.ts";
+import { pageDispatch, selectWorkspace } from "../pageDispatch.ts";
+import { type AccountSyncResult, type FreshLogin, planAccountsToSync, syncAccount } from "./accountSync.ts";
+import {
+  chooseRestoredSelection,
+  chooseSelectionAfterLogin,
+  chooseSelectionAfterSync,
+} from "./selectionAfterSync.ts";
+import { SyncSnapshot } from "./syncSnapshot.ts";
+import {
+  hasLostSession,
+  type SeedingOutcome,
+  type SessionRepairBudget,
+  seedWorkspaces,
+} from "./workspaceSeeding.ts";
+
+const logger = createLogger("palvix/useWorkspaceSync");
+
+export type HomeNavigation = DesktopIpcArgs<"wcv/navigate">[0];
+
+export interface SyncRequest {
+  /** True after a sign-in: selects one of its workspaces, whatever is shown. */
+  readonly force: boolean;
+  readonly freshLogin: FreshLogin | undefined;
+  /** Receives the Home navigations in place of the main process. The caller then also selects a workspace. */
+  readonly deferViewNavigation?: (navigation: HomeNavigation) => void;
+}
+
+/** One pass over all accounts, from their sessions to the workspaces in the store. */
+export class SyncRun {
+  readonly #request: SyncRequest;
+  readonly #repairBudget: SessionRepairBudget;
+  readonly #snapshot = new SyncSnapshot();
+  /** Servers that were signed out and that this run signed in again. */
+  readonly #restoredIds = new Set<string>();
+
+  constructor(request: SyncRequest, repairBudget: SessionRepairBudget) {
+    this.#request = request;
+    this.#repairBudget = repairBudget;
+  }
+
+  /** Resolves to true if nothing failed. Stops with false once the accounts change under it. */
+  async run(): Promise<boolean> {
+    const snapshot = this.#snapshot;
+    const { freshLogin } = this.#request;
+    const accounts = planAccountsToSync(snapshot.accountState, freshLogin);
+    const results = await Promise.all(accounts.map((account) => syncAccount(account, snapshot, freshLogin)));
+
+    // A fresh sign-in's tokens are stored by its commit, which comes after the sync.
+    const refreshed = results.flatMap(({ refreshedAccount }) => refreshedAccount ?? []);
+    const wasCurrent = snapshot.isCurrent();
+    if (wasCurrent && !freshLogin && refreshed.length > 0) snapshot.adopt(refreshed);
+    if (!wasCurrent || !snapshot.isCurrent()) {
+      logger.info("Discarding stale workspace sync result (kept refreshed account tokens)");
+      return false;
+    }
+
+    const entries = results.flatMap(({ workspaces }) => workspaces ?? []);
+    const visible = entries.filter(({ serverId }) => !snapshot.isHidden(serverId));
+    const seeding = await seedWorkspaces(visible, { snapshot, freshLogin, repairBudget: this.#repairBudget });
+    if (!snapshot.isCurrent()) {
+      logger.info("Discarding stale workspace sync after auth seeding");
+      return false;
+    }
+    let hasFailed = seeding.hasFailed || results.some((result) => result.hasFailed);
+
+    this.#publishLists(results, entries);
+    for (const entry of visible) {
+      if (!snapshot.isCurrent()) return false;
+      try {
+        await this.#addWorkspaceFromEntry(entry, seeding);
+      } catch (error) {
+        logger.error(`Failed to process ${entry.subdomain}`, error);
+        hasFailed = true;
+      }
+    }
+    if (!snapshot.isCurrent()) return false;
+
+    const selection = !this.#request.deferViewNavigation && this.#chooseSelection(results, visible);
+    if (selection) selectWorkspace(selection);
+    return !hasFailed;
+  }
+
+  /** An account that could not be synced keeps its previous workspaces. */
+  #publishLists(results: readonly AccountSyncResult[], entries: readonly WorkspaceEntry[]): void {
+    const { workspaces, hiddenWorkspaces } = this.#snapshot.accountState;
+    const replacedOwners = new Set(
+      results.flatMap((result) => [
+        result.workspaces && result.refreshedAccount?.userHash,
+        result.renamedFrom,
+      ]),
+    );
+    const isKept = ({ accountUserHash }: WorkspaceEntry) => !replacedOwners.has(accountUserHash);
+    const isHidden = ({ serverId }: WorkspaceEntry) => this.#snapshot.isHidden(serverId);
+    const kept = workspaces.filter((entry) => entry.accountUserHash && isKept(entry));
+    pageDispatch({
+      type: PALVIX_WORKSPACES_LOADED,
+      payload: {
+        workspaces: [...kept, ...entries].filter((entry) => !isHidden(entry)),
+        hiddenWorkspaces: [...hiddenWorkspaces.filter(isKept), ...entries.filter(isHidden)],
+      },
+    });
+  }
+
+  async #addWorkspaceFromEntry(entry: WorkspaceEntry, seeding: SeedingOutcome): Promise<void> {
+    const { serverId, chatUrl, partition } = entry;
+    const existing = this.#snapshot.getLatestServer(serverId);
+    const isHydrated = seeding.hydrated.has(partition);
+    if (isHydrated && existing?.userLoggedIn === false) this.#restoredIds.add(serverId);
+
+    const navigation = buildWorkspaceNavigationState({
+      bootstrapAuthUrl: buildWorkspaceBootstrapAuthUrl(chatUrl, entry.accountUserHash),
+      canonicalUrl: chatUrl,
+      existingServer: existing,
+      workspaceChatUrl: chatUrl,
+      workspacePartition: partition,
+    });
+    // The old values are what marks the workspace as needing a repair once the budget allows one.
+    const unrepaired = seeding.budgetExhausted.has(partition) && {
+      lastPath: existing?.lastPath || navigation.lastPath,
+      serverUrl: this.#snapshot.getServer(serverId)?.serverUrl || entry.serverUrl,
+    };
+    const userLoggedIn = isHydrated || existing?.userLoggedIn;
+    const server = omitUndefined({ ...toServer(entry), ...navigation, ...unrepaired, userLoggedIn });
+    pageDispatch({ type: PALVIX_ADD_WORKSPACE, payload: { server } });
+
+    if (!isHydrated || !existing || !needsHomeRenavigation(existing, navigation.lastPath)) return;
+    const home = { serverId, tabId: HOME_TAB_ID, url: navigation.lastPath };
+    if (this.#request.deferViewNavigation) this.#request.deferViewNavigation(home);
+    else await invokeMain("wcv/navigate", home);
+  }
+
+  #chooseSelection(results: readonly AccountSyncResult[], visible: readonly WorkspaceEntry[]) {
+    const { force, freshLogin } = this.#request;
+    if (force) {
+      const signedIn =
+        freshLogin && results.find((it) => it.refreshedAccount?.userHash === freshLogin.userHash);
+      return chooseSelectionAfterLogin(signedIn?.workspaces, visible);
+    }
+    return desktopStore.get(currentViewAtom) === "add-new-server"
+      ? chooseRestoredSelection(this.#snapshot, this.#restoredIds)
+      : chooseSelectionAfterSync(this.#snapshot, visible);
+  }
+}
+
+function needsHomeRenavigation(existing: Server, lastPath: string): boolean {
+  return existing.lastPath !== lastPath || hasLostSession(existing);
+}
+
+function toServer(entry: WorkspaceEntry): Server {
+  return {
+    url: entry.chatUrl,
+    id: entry.serverId,
+    title: entry.workspaceName,
+    subdomain: entry.subdomain,
+    displayUrl: entry.displayUrl,
+    isOwner: entry.isOwner,
+    chatUsername: entry.chatUsername,
+    workspaceId: entry.workspaceId,
+    workspaceUserId: entry.workspaceUserId,
+    primaryColor: entry.primaryColor,
+    workspaceName: entry.workspaceName,
+    logoUrl: entry.logoUrl,
+    favicon: entry.logoUrl,
+    accountEmail: entry.accountEmail,
+    accountUserHash: entry.accountUserHash,
+    partition: entry.partition,
+    serverUrl: entry.serverUrl,
+  };
+}

@@ -1,0 +1,100 @@
+import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
+import { isRecord } from "../../../lang/values.shared.ts";
+import { createLogger } from "../../../logging/logger.shared.ts";
+import { getServerId } from "../../../servers/serverIdentity.shared.ts";
+import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
+import type { PendingLogin } from "../../../store/accounts/accounts.shared.ts";
+import { getSignedInWorkspaceOwners } from "../../../store/accounts/hiddenWorkspaces.shared.ts";
+import {
+  PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT,
+  PALVIX_WORKSPACE_SYNC_REQUESTED,
+  SIDE_BAR_RESTORE_SERVER_CLICKED,
+} from "../../../store/actions.shared.ts";
+import { desktopStore, getState, listen } from "../../../store/store.shared.ts";
+import { listenToWindow } from "../../kit/windowEvents.ts";
+import { invokeMain } from "../invokeMain.ts";
+import { selectWorkspace } from "../pageDispatch.ts";
+import type { CompleteLogin } from "../signIn/loginCompletion.ts";
+import { findServerOfAccount } from "./accountWorkspaces.ts";
+import { startWorkspaceSyncLoop } from "./syncLoop.ts";
+import type { SyncWorkspaces } from "./workspaceSync.ts";
+
+const logger = createLogger("ui/Shell");
+
+export function retryRevocationsWhenOnline(): Undo {
+  return listenToWindow("online", () => {
+    invokeMain("palvix/retry-session-revocations").catch((error) =>
+      logger.warn("[Shell] Pending remote sign-out will retry later:", error),
+    );
+  });
+}
+
+/** Finishes a sign-in that has its tokens but was not committed, for example because Zorbel quit. */
+export function completePendingLogin(pendingLogin: PendingLogin, completeLogin: CompleteLogin): Undo {
+  const attempt = () =>
+    completeLogin(pendingLogin).catch((error) => {
+      logger.warn("[Shell] Pending Zorbel login completion will retry:", error);
+      return false;
+    });
+  const stop: Undo = startWorkspaceSyncLoop(attempt, () => stop(), { retryAttempt: 0 });
+  return stop;
+}
+
+/** Completes sign-ins that began on a workspace's own login page. */
+export function completeWorkspaceLogins(completeLogin: CompleteLogin): Undo {
+  return desktopIpc.on(PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT, (message) => {
+    if (!isRecord(message)) return;
+    const [accessToken, userHash, email, pendingLoginId] = [
+      message.accessToken,
+      message.userHash,
+      message.email,
+      message.pendingLoginId,
+    ].map((value) => (typeof value === "string" ? value : undefined));
+    if (!accessToken || !userHash) return;
+    completeLogin({ accessToken, userHash, email, pendingLoginId }).catch((error) =>
+      logger.error("[Shell] Failed to complete workspace OAuth login:", error),
+    );
+  });
+}
+
+export function answerSyncRequests(syncWorkspaces: SyncWorkspaces): Undo {
+  return combineUndos(
+    listen(PALVIX_WORKSPACE_SYNC_REQUESTED, ({ payload }) => {
+      logger.info("[Shell] Workspace refresh requested by main:", payload.reason);
+      void syncWorkspaces();
+    }),
+    listen(SIDE_BAR_RESTORE_SERVER_CLICKED, ({ payload }) => {
+      showRestoredWorkspace(payload, syncWorkspaces).catch((error) =>
+        logger.warn("[Shell] Showing hidden workspace failed:", error),
+      );
+    }),
+  );
+}
+
+async function showRestoredWorkspace(serverId: string, syncWorkspaces: SyncWorkspaces): Promise<void> {
+  const owner = getState().palvix.workspaces.find((entry) => entry.serverId === serverId)?.accountUserHash;
+  const isWanted = () => {
+    const { palvix } = getState();
+    return (
+      owner && getSignedInWorkspaceOwners(palvix).has(owner) && !palvix.hiddenWorkspaceIds.includes(serverId)
+    );
+  };
+  if (!isWanted()) return;
+  // The first call may join a sync that started before the restore, which is stale now.
+  if (!(await syncWorkspaces())) await syncWorkspaces();
+  const isAdded = getState().servers.some(
+    (server) => getServerId(server) === serverId && server.accountUserHash === owner,
+  );
+  if (isAdded && isWanted()) selectWorkspace(serverId);
+}
+
+/** Leaves the set-up screen once the account that was waiting there has its first workspace. */
+export function selectFirstWorkspaceOf(userHash: string): void {
+  const { palvix, servers } = getState();
+  const isWaiting =
+    palvix.isAuthenticated &&
+    palvix.userHash === userHash &&
+    desktopStore.get(currentViewAtom) === "add-new-server";
+  const server = isWaiting && findServerOfAccount(servers, userHash);
+  if (server) selectWorkspace(getServerId(server));
+}
