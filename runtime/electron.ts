@@ -4,7 +4,7 @@ import { ipcMain } from "./engine/ipcMain.ts";
 import { net } from "./engine/net.ts";
 import { protocol } from "./engine/protocol.ts";
 import { session } from "./engine/session.ts";
-import { webContents } from "./engine/webContents.ts";
+import { isForeignPage, webContents } from "./engine/webContents.ts";
 import { WebFrameMain as webFrameMain } from "./engine/webFrameMain.ts";
 import { WebSocket } from "./engine/webSocket.ts";
 import { isApplicationRun } from "./settings.ts";
@@ -42,7 +42,8 @@ connectApplication({
   userAgent: () => app.userAgentFallback,
   getDisplay: getDisplayMatching,
   getTheme: () => nativeTheme,
-  pressAccelerator: (contents, input) => pressAccelerator(findWindow(contents), input),
+  pressAccelerator: (contents, input) =>
+    !isForeignPage(contents) && pressAccelerator(findWindow(contents), input),
   showPageDialog: (contents, shown) => showPageDialog(findWindow(contents), shown),
   chooseSavePath: (contents, name, signal) =>
     showDownloadDialog(contents && findWindow(contents), name, signal),

@@ -14,6 +14,8 @@ export interface BuildOptions {
   readonly production?: boolean;
   /** Adds `reloadPages.ts` to the main process. */
   readonly watching?: boolean;
+  /** Adds `openPlainPages.ts` to the main process. */
+  readonly opensPlainPages?: boolean;
 }
 
 type BundleOptions = ReturnType<typeof optionsFor>;
@@ -80,9 +82,16 @@ async function bundleSeparateModule(options: BundleOptions): Promise<BuiltFile[]
 }
 
 /** Builds one CommonJS file. Dynamically imported modules are included, but not evaluated until imported. */
-async function bundleMainProcess(options: BundleOptions, watching: boolean): Promise<BuiltFile[]> {
+async function bundleMainProcess(
+  options: BundleOptions,
+  { watching, opensPlainPages }: BuildOptions,
+): Promise<BuiltFile[]> {
   if (!existsSync(path.join(REPOSITORY, "src/main.ts"))) return [];
-  const imports = ["./src/main.ts", ...(watching ? ["./scripts/reloadPages.ts"] : [])];
+  const imports = [
+    "./src/main.ts",
+    ...(watching ? ["./scripts/reloadPages.ts"] : []),
+    ...(opensPlainPages ? ["./scripts/openPlainPages.ts"] : []),
+  ];
   const { outputFiles } = await bundle({
     ...options,
     plugins: [...options.plugins, loadsSeparately],
@@ -176,7 +185,7 @@ async function createPackageJson(): Promise<BuiltFile> {
   };
 }
 
-async function makeFiles({ production = false, watching = false }: BuildOptions): Promise<BuiltFile[]> {
+async function makeFiles({ production = false, ...additions }: BuildOptions): Promise<BuiltFile[]> {
   const violations = await findImportViolations();
   if (violations.length > 0) throw new BuildFailure(violations);
   const options = optionsFor(production);
@@ -187,7 +196,7 @@ async function makeFiles({ production = false, watching = false }: BuildOptions)
         .map(({ name }) => name)
     : [];
   const made = await Promise.all([
-    bundleMainProcess(options, watching),
+    bundleMainProcess(options, additions),
     bundleSeparateModule(options),
     bundlePages(options, pages),
     bundleBridgeScripts(options),

@@ -16,7 +16,9 @@ const profile = process.env.ZORBEL_DEV_USER_DATA ?? path.join(developmentFolder,
 
 const watching = process.argv.includes("--watch");
 const applicationArguments = process.argv.slice(2).filter((argument) => argument !== "--watch");
-const environment = { ...process.env, ZORBEL_DEV_USER_DATA: profile };
+const environment = { ...process.env, ZORBEL_DEV_USER_DATA: profile, ZORBEL_DEV_PLAIN_PAGES: "{}" };
+const electron = findElectron();
+const opensPlainPages = "program" in electron;
 
 /** Signs a sample user in to a new profile. Keeps an existing profile. */
 async function seedNewProfile(): Promise<void> {
@@ -31,7 +33,13 @@ async function seedNewProfile(): Promise<void> {
 
 function startOnStandIn(network: Network): StartedApplication {
   const run = startRun(
-    { appPath: BUILT_APPLICATION, appData: developmentFolder, arguments: applicationArguments, network },
+    {
+      appPath: BUILT_APPLICATION,
+      appData: developmentFolder,
+      arguments: applicationArguments,
+      network,
+      prepare: [["systemBrowser", "makeDefault"]],
+    },
     environment,
   );
   run.process.stdout?.pipe(process.stdout);
@@ -40,7 +48,6 @@ function startOnStandIn(network: Network): StartedApplication {
 }
 
 function chooseRuntime(): (network: Network) => StartedApplication {
-  const electron = findElectron();
   if ("program" in electron) {
     console.log(`Zorbel runs on Electron ${electron.version}.`);
     return (network) =>
@@ -60,7 +67,7 @@ function chooseRuntime(): (network: Network) => StartedApplication {
 }
 
 try {
-  await build({ watching });
+  await build({ watching, opensPlainPages });
 } catch (failure) {
   if (!(failure instanceof BuildFailure)) throw failure;
   await failure.print();
@@ -71,6 +78,7 @@ const startApplication = chooseRuntime();
 // The profile's tokens are only good with the keys and sessions that issued them.
 const service = await startService({ recordsFile: `${path.resolve(profile)}.service.json` });
 await seedNewProfile();
+if (opensPlainPages) environment.ZORBEL_DEV_PLAIN_PAGES = JSON.stringify(await service.servePlainPages());
 
 let application: StartedApplication;
 let isRestarting = false;
@@ -98,7 +106,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, quit);
 run();
 if (watching) {
   // reloadPages.ts reloads changed pages. A change to the main process needs a restart.
-  rebuildOnChange({}, (changed) => {
+  rebuildOnChange({ opensPlainPages }, (changed) => {
     if (!changed.includes("app/main.js")) return;
     isRestarting = true;
     application.interrupt();

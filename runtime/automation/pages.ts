@@ -1,7 +1,7 @@
 import type { Page } from "../engine/chromiumPage.ts";
 import { heartbeat } from "../engine/heartbeat.ts";
 import type { PageInput } from "../engine/pageHost.ts";
-import { pageControl, type WebContents, webContents } from "../engine/webContents.ts";
+import { listPages, pageControl, type WebContents, webContents } from "../engine/webContents.ts";
 import { controls } from "../shell/controls.ts";
 import { recordInput } from "./pagePictures.ts";
 
@@ -83,7 +83,7 @@ async function evaluate(id: number, code: string, world: "page" | "bridge" = "pa
 }
 
 export const pages = {
-  list: () => webContents.getAllWebContents().map(describePage),
+  list: () => listPages().map(describePage),
   findPageAt,
   input: sendInput,
   evaluate,

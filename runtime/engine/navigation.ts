@@ -82,6 +82,11 @@ export class Navigation {
         attempt.status = { code: response.status, text: response.statusText };
       }
     });
+    // A redirect to a scheme that Chromium cannot load is never paused, and shows only in this event.
+    devtools.on("Network.requestWillBeSent", ({ frameId, type, redirectResponse, request }) => {
+      if (type !== "Document" || !frameId || !redirectResponse || isBrowserScheme(request.url)) return;
+      void this.#openExternal(frameId, request.url + (request.urlFragment ?? ""), true);
+    });
     devtools.on("Network.loadingFailed", ({ requestId, errorText }) => this.#fail(requestId, errorText));
     devtools.on("Page.frameNavigated", ({ frame }) => {
       const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
@@ -179,9 +184,9 @@ export class Navigation {
   }
 
   /** Passes a URL whose scheme Chromium cannot load to the OS, if the application allows it. */
-  async #openExternal(frameId: string, url: string): Promise<void> {
+  async #openExternal(frameId: string, url: string, isRedirect = false): Promise<void> {
     const frame = this.#page.frames.find(frameId);
-    if (!frame || !this.allows(frameId, url, false)) return;
+    if (!frame || !this.allows(frameId, url, isRedirect)) return;
     const granted = await this.#page.permissions.request(frame, "openExternal", { externalURL: url });
     if (granted) getApplication().openExternal(url);
   }

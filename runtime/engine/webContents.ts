@@ -21,6 +21,7 @@ const Base = emitterWith(missingPageMembers);
 
 const pages = new WeakMap<WebContents, Page>();
 const alive = new Map<number, WebContents>();
+const foreignPages = new WeakSet<WebContents>();
 let lastId = 0;
 
 export class WebContents extends Base {
@@ -46,6 +47,7 @@ export class WebContents extends Base {
     this.#history = new NavigationHistory(this.#page);
     pages.set(this, this.#page);
     alive.set(this.#id, this);
+    if (options.isForeign) foreignPages.add(this);
     this.once("destroyed", () => alive.delete(this.#id));
   }
 
@@ -318,6 +320,8 @@ export interface PageOptions {
   readonly host: PageHost;
   /** For a popup, the window's `options.webContents`: the existing target to adopt. */
   readonly opened?: unknown;
+  /** True for another program's page, which `getAllWebContents` leaves out. */
+  readonly isForeign?: boolean;
 }
 
 /** Emits 'web-contents-created' synchronously. The Chromium target is created asynchronously. */
@@ -332,6 +336,11 @@ export function pageControl(contents: WebContents): PageControl {
   return pages.get(contents)!;
 }
 
+/** Lists every live page, foreign ones included. */
+export const listPages = () => [...alive.values()];
+
+export const isForeignPage = (contents: WebContents) => foreignPages.has(contents);
+
 export const webContents = {
   fromId(id: number): WebContents | undefined {
     return alive.get(id);
@@ -340,7 +349,7 @@ export const webContents = {
     return WebFrameMain.documentOf(frame)?.page.contents;
   },
   getAllWebContents(): WebContents[] {
-    return [...alive.values()];
+    return listPages().filter((contents) => !isForeignPage(contents));
   },
   getFocusedWebContents(): WebContents | null {
     return webContents.getAllWebContents().find((contents) => contents.isFocused()) ?? null;

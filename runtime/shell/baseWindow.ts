@@ -13,7 +13,8 @@ export class BaseWindow extends WindowAppearance {
   }
 
   static getFocusedWindow(): BaseWindow | null {
-    return (focusedWindow()?.handle as BaseWindow | undefined) ?? null;
+    const window = focusedWindow();
+    return window && !window.isForeign ? (window.handle as BaseWindow) : null;
   }
 
   static fromId(id: number): BaseWindow | null {

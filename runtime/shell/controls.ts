@@ -9,6 +9,7 @@ import { themeControls } from "./nativeTheme.ts";
 import { notificationControls } from "./notification.ts";
 import { powerControls } from "./power.ts";
 import { credentialStoreControls } from "./safeStorage.ts";
+import { systemBrowserControls } from "./systemBrowser.ts";
 import { systemIntegrationControls } from "./systemIntegration.ts";
 import { preferenceControls } from "./systemPreferences.ts";
 import { systemShellControls } from "./systemShell.ts";
@@ -28,6 +29,7 @@ export const controls = {
   preferences: preferenceControls,
   shortcuts: shortcutControls,
   system: systemIntegrationControls,
+  systemBrowser: systemBrowserControls,
   systemShell: systemShellControls,
   theme: themeControls,
   tray: trayControls,

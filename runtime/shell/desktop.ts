@@ -7,11 +7,12 @@ const stack: NativeWindow[] = [];
 /** The single source of truth for which window has focus. */
 let focused: NativeWindow | undefined;
 
+/** Returns the application's own windows. */
 export function openWindows(): readonly NativeWindow[] {
-  return [...windows];
+  return windows.filter((window) => !window.isForeign);
 }
 
-/** Returns the windows in z-order, bottom first. */
+/** Returns all windows, foreign ones included, in z-order, bottom first. */
 export function stackedWindows(): readonly NativeWindow[] {
   return [...stack].sort((a, b) => Number(a.looks.alwaysOnTop) - Number(b.looks.alwaysOnTop));
 }

@@ -47,6 +47,8 @@ export class NativeWindow {
   isVisible = false;
   isMinimized = false;
   isClosed = false;
+  /** True for another program's window, such as the system browser's. */
+  isForeign = false;
   #root: ViewNode | undefined;
   #reportedBounds: Rectangle;
   #fullScreenChange: NodeJS.Timeout | undefined;
@@ -212,7 +214,7 @@ export class NativeWindow {
 
     this.#root?.destroyPage();
     if (wasFocused && !focusedWindow()) focusTopmostWindow();
-    if (openWindows().length === 0) lastWindowClosed();
+    if (!this.isForeign && openWindows().length === 0) lastWindowClosed();
   }
 }
 

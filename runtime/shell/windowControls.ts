@@ -1,5 +1,5 @@
 import type { Rectangle } from "electron";
-import { openWindows, stackedWindows } from "./desktop.ts";
+import { stackedWindows } from "./desktop.ts";
 import type { NativeWindow } from "./nativeWindow.ts";
 import { setFullScreenDelay } from "./nativeWindow.ts";
 import { createEvent, emitSafely, emitVetoable } from "./shellEvents.ts";
@@ -79,7 +79,7 @@ function describe(window: NativeWindow): WindowDescription {
 }
 
 function find(id: number): NativeWindow {
-  const window = openWindows().find((window) => window.id === id);
+  const window = stackedWindows().find((window) => window.id === id);
   if (!window) throw new Error(`There is no window ${id}`);
   return window;
 }

@@ -16,8 +16,8 @@ export const showCreateWorkspace: Endpoint = () =>
     content: html`<div id="account" hidden>
       <p>It will belong to <b data-shows="email"></b>.</p>
       <form class="row">
-        <input name="name" aria-label="Workspace name" placeholder="Your team or company" maxlength="60" required>
-        <button class="primary">Create workspace</button>
+        <input name="name" aria-label="Workspace name" placeholder="Your team" maxlength="60" required>
+        <button class="primary">Create</button>
       </form>
     </div>
     <p role="status"></p>`,

@@ -55,7 +55,7 @@ export function createCardPage({ title, content, script, logo = "palvix.svg", st
       <h1>${title}</h1>
       ${content}
     </main>
-    <footer>Palvix on this machine. Its users are samples and need no password.</footer>
+    <footer>A local Palvix with sample users and no passwords.</footer>
   </body>
 </html>`;
   return createDocument(markup, { status });
