@@ -6,6 +6,9 @@ import { installLocalAppProtocol } from "../ipc/localPages.ts";
 import { relaunchApp } from "../lifecycle/relaunch.ts";
 import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { startPalvixAuthHandler } from "../palvix/accounts/authHandler.ts";
+import { seedWorkspaceCookiesFromPersistedState } from "../palvix/accounts/restore/sessionRestore.ts";
+import { installPalvixOAuthPresenter } from "../palvix/signIn/presenters/oauthPresenter.ts";
 import { isTrayIconAvailable } from "../rootWindow/activeTrayIcon.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
 import { watchOverlayVisibility, wireOpenDialogMirror } from "../rootWindow/overlay/openDialogMirror.ts";
@@ -79,12 +82,15 @@ const hydrateStateAndStartServers: readonly StartupStep[] = [
     run: () => watchAndPersistChanges({ allowWrites: bootstrapState.didHydratePersistedState }),
   },
   { name: "error reporting consent", run: setupMainErrorHandling },
+  { name: "workspace sessions", isIntegrityTask: true, run: seedWorkspaceCookiesFromPersistedState },
   { name: "workspace list", run: setupServers },
   { name: "saved links queued", run: restorePendingUpdateLaunchIntent },
 ];
 
 const showShellAndHandOff: readonly StartupStep[] = [
   { name: "texts ready", run: mainI18n.wait },
+  { name: "sign-in presenter", run: installPalvixOAuthPresenter },
+  { name: "account channels", run: startPalvixAuthHandler },
   { name: "workspaces", run: wireWorkspacePages },
   { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },

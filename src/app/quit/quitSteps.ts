@@ -1,5 +1,7 @@
 import { allowRootWindowTeardownAfterQuitFlush } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { waitForBackgroundWorkspaceSeeding } from "../../palvix/accounts/restore/sessionRestore.ts";
+import { waitForInFlightAccountRefreshes } from "../../palvix/tokens/refreshLocks.ts";
 import { prepareOverlayForShutdown } from "../../rootWindow/overlay/overlayView.ts";
 import { hideRootWindowForTerminalDrain } from "../../rootWindow/visibility.ts";
 import { flushPendingWindowStateChanges } from "../../rootWindow/windowState.ts";
@@ -15,6 +17,8 @@ import { flushSessionCookies } from "./sessionCookies.ts";
 const logger = createLogger("main");
 
 const WORKSPACE_PAGES_END_WAIT_MS = 1500;
+const IN_FLIGHT_ROTATION_QUIT_WAIT_MS = 6000;
+const BACKGROUND_SEEDING_QUIT_WAIT_MS = 2500;
 const FINAL_FLUSH_TIMEOUT_MS = 1000;
 
 /** Blocks new work and hides the window, so that the app appears to quit immediately. */
@@ -35,6 +39,16 @@ const drainWorkInFlight: readonly DrainStep[] = [
     name: "workspace-media admission close",
     drainsWithinMs: WORKSPACE_PAGES_END_WAIT_MS,
     run: prepareWorkspaceMediaForShutdown,
+  },
+  {
+    // The service has already spent the old refresh token, so its successor must reach the disk.
+    name: "In-flight account refresh",
+    drainsWithinMs: IN_FLIGHT_ROTATION_QUIT_WAIT_MS,
+    run: () =>
+      Promise.all([
+        waitForInFlightAccountRefreshes(IN_FLIGHT_ROTATION_QUIT_WAIT_MS),
+        waitForBackgroundWorkspaceSeeding(BACKGROUND_SEEDING_QUIT_WAIT_MS),
+      ]),
   },
 ];
 
