@@ -25,7 +25,7 @@ import {
 
 const logger = createLogger("palvix/oauth");
 
-const DESKTOP_APP_AUTH_TIMEOUT_MS = 25 * MS_PER_MINUTE;
+export const DESKTOP_APP_AUTH_TIMEOUT_MS = 25 * MS_PER_MINUTE;
 
 /** Shows a sign-in URL to the user. */
 export interface PalvixOAuthPresenter {

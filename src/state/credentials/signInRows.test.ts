@@ -127,10 +127,10 @@ test("writes no plaintext and loses no encrypted rows while the credential store
   for (let run = 1; run <= 3; run += 1) {
     const locked = await launch();
     assert.deepEqual(locked.readPersistedPalvixOAuthRequests(), []);
-    assert.deepEqual(locked.readPersistedPalvixRevocationJobs(), []);
+    assert.throws(() => locked.readPersistedPalvixRevocationJobs(), /cannot read its revocation queue/);
     assert.throws(() => locked.persistPalvixOAuthRequest(checkpoint("b")), /on this launch/);
     assert.throws(() => locked.persistPalvixRevocationJobs([job("b")]), /on this launch/);
-    locked.persistPalvixRevocationJobs([]);
+    assert.throws(() => locked.persistPalvixRevocationJobs([]), /on this launch/);
     locked.end();
   }
 
@@ -152,7 +152,7 @@ test("sets aside rows that fail to decrypt on two launches", async (t) => {
 
   const first = await launch();
   assert.throws(() => first.persistPalvixOAuthRequest(checkpoint("b")), /cannot reconcile/);
-  assert.throws(() => first.persistPalvixRevocationJobs([job("b")]), /cannot reconcile/);
+  assert.throws(() => first.persistPalvixRevocationJobs([job("b")]), /cannot read its revocation queue/);
   first.end();
 
   const second = await launch();
