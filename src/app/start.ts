@@ -8,6 +8,7 @@ import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { startPalvixAuthHandler } from "../palvix/accounts/authHandler.ts";
 import { seedWorkspaceCookiesFromPersistedState } from "../palvix/accounts/restore/sessionRestore.ts";
+import { handleClearCacheDialog } from "../palvix/partitions/storage/clearCache.ts";
 import { installPalvixOAuthPresenter } from "../palvix/signIn/presenters/oauthPresenter.ts";
 import { isTrayIconAvailable } from "../rootWindow/activeTrayIcon.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
@@ -34,13 +35,18 @@ import { offerMacInstallation } from "./launch/macInstallation.ts";
 import { performPlatformStartup } from "./launch/platformStartup.ts";
 import { applyReadyAppBranding } from "./os/developmentDockIcon.ts";
 import { installShutdownOwnership } from "./quit/quit.ts";
-import { trackSessions } from "./quit/sessionCookies.ts";
 import { setupEarlyMainErrorHandling } from "./recovery/errorHandling.ts";
 import { setupGpuCrashHandler } from "./recovery/gpuRecovery.ts";
 import { type StartupTask, scheduleBackgroundStartupTasks } from "./startup/backgroundStartupTasks.ts";
 import { bootstrapState, runStartupSteps, STOP_STARTUP, type StartupStep } from "./startup/bootstrap.ts";
 import { completeLaunchGate } from "./startup/launchGate.ts";
 import { setupServers } from "./startup/managedServers.ts";
+import {
+  keepCookiesFlushed,
+  planStalePartitionSweep,
+  preparePartitionStorage,
+  reencryptCookies,
+} from "./startup/partitionUpkeep.ts";
 import { handlePersistedStateLoadFailure } from "./startup/savedStateFailure.ts";
 import { setupApp } from "./startup/setupApp.ts";
 import { handleStartupFailure } from "./startup/startupFailure.ts";
@@ -58,7 +64,7 @@ const bootPlatformAndOwnShutdown: readonly StartupStep[] = [
   { name: "error handling", run: setupEarlyMainErrorHandling },
   { name: "application", run: setupApp },
   { name: "platform and link intake", run: startPlatformAndTakeLinks },
-  { name: "sessions", run: trackSessions },
+  { name: "partition storage", run: preparePartitionStorage },
   { name: "GPU crash handler", run: setupGpuCrashHandler },
   { name: "platform ready", run: () => app.whenReady() },
   { name: "move to Applications", run: offerMoveToApplications },
@@ -77,6 +83,7 @@ const prepareReadyServices: readonly StartupStep[] = [
 const hydrateStateAndStartServers: readonly StartupStep[] = [
   { name: "saved state", isIntegrityTask: true, run: loadSavedState },
   { name: "launch splash", run: presentRootWindowUnderLaunchSplash },
+  { name: "cookie re-encryption", isIntegrityTask: true, run: reencryptCookies },
   {
     name: "saving",
     run: () => watchAndPersistChanges({ allowWrites: bootstrapState.didHydratePersistedState }),
@@ -85,6 +92,7 @@ const hydrateStateAndStartServers: readonly StartupStep[] = [
   { name: "workspace sessions", isIntegrityTask: true, run: seedWorkspaceCookiesFromPersistedState },
   { name: "workspace list", run: setupServers },
   { name: "saved links queued", run: restorePendingUpdateLaunchIntent },
+  { name: "cookie flush", run: keepCookiesFlushed },
 ];
 
 const showShellAndHandOff: readonly StartupStep[] = [
@@ -92,6 +100,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "sign-in presenter", run: installPalvixOAuthPresenter },
   { name: "account channels", run: startPalvixAuthHandler },
   { name: "workspaces", run: wireWorkspacePages },
+  { name: "clear-cache dialog", run: handleClearCacheDialog },
   { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },
   { name: "overlay", run: showDialogsInOverlay },
@@ -149,7 +158,8 @@ function installActionBus(): void {
 
 async function loadSavedState(): Promise<void> {
   try {
-    await mergePersistableValues();
+    const { didRepairCorruptState } = await mergePersistableValues();
+    bootstrapState.didRepairPersistedState = didRepairCorruptState;
     bootstrapState.didHydratePersistedState = true;
   } catch (error) {
     handlePersistedStateLoadFailure(error);
@@ -169,6 +179,7 @@ function showDialogsInOverlay(): void {
 function scheduleBackgroundTasks(): void {
   bootstrapState.cancelBackgroundStartupTasks = scheduleBackgroundStartupTasks(
     BACKGROUND_STARTUP_DELAY_MS,
+    ...planStalePartitionSweep(),
     ...backgroundTasks,
   );
 }

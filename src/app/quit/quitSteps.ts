@@ -1,6 +1,10 @@
 import { allowRootWindowTeardownAfterQuitFlush } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { waitForBackgroundWorkspaceSeeding } from "../../palvix/accounts/restore/sessionRestore.ts";
+import {
+  flushActivePersistPartitionCookies,
+  stopPersistPartitionCookieFlush,
+} from "../../palvix/partitions/storage/partitionCookieFlush.ts";
 import { waitForInFlightAccountRefreshes } from "../../palvix/tokens/refreshLocks.ts";
 import { prepareOverlayForShutdown } from "../../rootWindow/overlay/overlayView.ts";
 import { hideRootWindowForTerminalDrain } from "../../rootWindow/visibility.ts";
@@ -12,7 +16,6 @@ import { dispatch } from "../../store/store.shared.ts";
 import { forgetAllWorkspaceUserGestures } from "../../workspaceContents/userGestures.ts";
 import { bootstrapState } from "../startup/bootstrap.ts";
 import { type DrainStep, type QuitStep, runDrainSteps, runIsolatedStep } from "./quitBudget.ts";
-import { flushSessionCookies } from "./sessionCookies.ts";
 
 const logger = createLogger("main");
 
@@ -56,7 +59,7 @@ const finalFlushes: readonly DrainStep[] = [
   {
     name: "Final cookie flush",
     flushesWithinMs: ({ reserveMs }) => Math.max(1000, reserveMs - 1000),
-    run: flushSessionCookies,
+    run: () => flushActivePersistPartitionCookies({ force: true }),
   },
   {
     name: "Final window-state flush",
@@ -67,7 +70,9 @@ const finalFlushes: readonly DrainStep[] = [
 ];
 
 const teardownSteps: readonly QuitStep[] = [
+  { name: "cookie timer cleanup", run: stopPersistPartitionCookieFlush },
   { name: "background startup timer cleanup", run: () => bootstrapState.cancelBackgroundStartupTasks?.() },
+  { name: "server partition watcher", run: () => bootstrapState.unwatchPersistPartitionChanges?.() },
   { name: "overlay watcher cleanup", run: () => bootstrapState.unwatchOverlay?.() },
   { name: "overlay view cleanup", run: prepareOverlayForShutdown },
   { name: "root-window close guard release", run: allowRootWindowTeardownAfterQuitFlush },
