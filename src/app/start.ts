@@ -49,6 +49,7 @@ import {
 } from "./startup/partitionUpkeep.ts";
 import { handlePersistedStateLoadFailure } from "./startup/savedStateFailure.ts";
 import { setupApp } from "./startup/setupApp.ts";
+import { setupAppAuthLoopback, startRevocationRetry } from "./startup/signInServices.ts";
 import { handleStartupFailure } from "./startup/startupFailure.ts";
 import { attachGuestWebContentsEvents } from "./startup/workspaceWiring.ts";
 
@@ -69,6 +70,7 @@ const bootPlatformAndOwnShutdown: readonly StartupStep[] = [
   { name: "platform ready", run: () => app.whenReady() },
   { name: "move to Applications", run: offerMoveToApplications },
   { name: "root window", run: createRootWindowAndOwnShutdown },
+  { name: "sign-in loopback", run: setupAppAuthLoopback },
 ];
 
 const prepareReadyServices: readonly StartupStep[] = [
@@ -88,6 +90,7 @@ const hydrateStateAndStartServers: readonly StartupStep[] = [
     name: "saving",
     run: () => watchAndPersistChanges({ allowWrites: bootstrapState.didHydratePersistedState }),
   },
+  { name: "revocation retry", run: startRevocationRetry },
   { name: "error reporting consent", run: setupMainErrorHandling },
   { name: "workspace sessions", isIntegrityTask: true, run: seedWorkspaceCookiesFromPersistedState },
   { name: "workspace list", run: setupServers },

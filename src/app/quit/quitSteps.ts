@@ -5,6 +5,7 @@ import {
   flushActivePersistPartitionCookies,
   stopPersistPartitionCookieFlush,
 } from "../../palvix/partitions/storage/partitionCookieFlush.ts";
+import { appAuthLoopback } from "../../palvix/signIn/browserSignIn.ts";
 import { waitForInFlightAccountRefreshes } from "../../palvix/tokens/refreshLocks.ts";
 import { prepareOverlayForShutdown } from "../../rootWindow/overlay/overlayView.ts";
 import { hideRootWindowForTerminalDrain } from "../../rootWindow/visibility.ts";
@@ -75,6 +76,7 @@ const teardownSteps: readonly QuitStep[] = [
   { name: "server partition watcher", run: () => bootstrapState.unwatchPersistPartitionChanges?.() },
   { name: "overlay watcher cleanup", run: () => bootstrapState.unwatchOverlay?.() },
   { name: "overlay view cleanup", run: prepareOverlayForShutdown },
+  { name: "app-auth loopback cleanup", run: () => appAuthLoopback.close() },
   { name: "root-window close guard release", run: allowRootWindowTeardownAfterQuitFlush },
 ];
 
