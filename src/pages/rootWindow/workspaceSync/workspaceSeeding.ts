@@ -3,6 +3,7 @@ import { accountContracts } from "../../../ipc/contracts/accountContracts.shared
 import type { DesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
+import type { WorkspaceSeedResult } from "../../../palvix/partitions/sessionSeed.ts";
 import { isWorkspaceAuthSurfaceNavigation } from "../../../servers/authSurfaces.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
 import { parseWorkspaceServerAuthority } from "../../../servers/serviceHosts.shared.ts";
@@ -18,11 +19,6 @@ const SESSION_REPAIR_LIMIT = 3;
 const SESSION_REPAIR_WINDOW_MS = 10 * MS_PER_MINUTE;
 
 type Seed = DesktopIpcArgs<typeof SEED_CHANNEL>[0]["workspaces"][number];
-
-interface SeedResult {
-  readonly success: boolean;
-  readonly failures: readonly { readonly partition: string; readonly permanent?: boolean }[];
-}
 
 /** Limits forced repairs, so that a workspace that keeps rejecting its session cannot cause a reload loop. */
 export class SessionRepairBudget {
@@ -75,7 +71,7 @@ export async function seedWorkspaces(
   });
   try {
     const request = { ...(pendingLoginId && { pendingLoginId }), workspaces: seeds };
-    const { success, failures } = (await invokeMain(SEED_CHANNEL, request)) as SeedResult;
+    const { success, failures } = (await invokeMain(SEED_CHANNEL, request)) as WorkspaceSeedResult;
     logger.info("Workspace auth seed completed", { success, failureCount: failures.length });
     if (!success) logger.warn("Some workspace auth cookies failed to seed:", failures);
     for (const { partition } of seeds) hydrated.add(partition);

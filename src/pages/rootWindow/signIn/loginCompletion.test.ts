@@ -1,0 +1,104 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { currentServerAtom, setCurrentViewState } from "../../../state/settings/currentView.shared.ts";
+import { PALVIX_ADD_WORKSPACE } from "../../../store/actions.shared.ts";
+import { desktopStore, dispatch, getState } from "../../../store/store.shared.ts";
+import { apiSuccess, createAccountList, createMembership } from "../../../testing/accountListFixtures.ts";
+import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
+import { createLoginCompletion } from "./loginCompletion.ts";
+
+const PAUSE = "palvix/set-workspace-auth-network-suspended";
+const ACCOUNTS = "palvix/api-get-accounts";
+const STEPS = [
+  "palvix/api-resolve-auth-session",
+  "palvix/pending-login-update",
+  ACCOUNTS,
+  PAUSE,
+  "palvix/pending-login-commit",
+  PAUSE,
+  "wcv/navigate",
+] as const;
+
+const LOGIN = { accessToken: "token", userHash: "mara", email: null, pendingLoginId: "login" };
+const serverOf = (userHash: string) => ({
+  url: `https://${userHash}.example/`,
+  accountUserHash: userHash,
+  partition: `persist:${userHash}`,
+});
+const readShownOwner = () => desktopStore.get(currentServerAtom)?.accountUserHash;
+
+function setUp(t: TestContext, owners = ["noor", "jonah", "mara"]) {
+  const main = fakeMainProcess(t, {
+    "palvix/api-resolve-auth-session": () =>
+      apiSuccess({ accessToken: "token", userHash: "mara", expiresAt: 9 }),
+    [ACCOUNTS]: () => apiSuccess(createAccountList({ mara: [createMembership(1, {})], jonah: [] })),
+  });
+  main.setState({ pendingLogin: LOGIN }, owners.map(serverOf));
+  const completeLogin = createLoginCompletion(async (_force, _login, options) => {
+    options?.deferViewNavigation?.({ serverId: "mara", tabId: "__home__", url: "https://mara.example/" });
+    return false;
+  });
+  return { main, completeLogin };
+}
+
+test("commits under the network pause, navigates after it, and shares the run with a second caller", async (t) => {
+  const { main, completeLogin } = setUp(t);
+  const completion = completeLogin(LOGIN, { networkSuspensionOwner: "screen" });
+  assert.equal(completeLogin(LOGIN), completion);
+  assert.equal(await completion, true);
+  assert.deepEqual(main.listChannels(), STEPS);
+  assert.deepEqual(main.listRequests(PAUSE)[0].partitions, ["persist:jonah", "persist:mara"]);
+  assert.partialDeepStrictEqual(getState().palvix, { email: "mara@mail.example", pendingLogin: null });
+  assert.equal(readShownOwner(), "mara");
+});
+
+for (let count = 1; count < STEPS.length; count += 1) {
+  test(`a caller that goes stale during step ${count} stops there`, async (t) => {
+    const { main, completeLogin } = setUp(t);
+    const isStale = () => main.listChannels().length >= count;
+    assert.equal(await completeLogin(LOGIN, { networkSuspensionOwner: "screen", isStale }), false);
+    assert.deepEqual([main.listChannels(), readShownOwner()], [STEPS.slice(0, count), undefined]);
+  });
+}
+
+test("nothing is committed after a refused step, and the sign-in can be tried again", async (t) => {
+  const { main, completeLogin } = setUp(t);
+  const working = { ...main.handlers };
+  const refuse = () => ({ success: false });
+  for (const [channel, handler, expected] of [
+    ["palvix/pending-login-update", refuse, /false/],
+    ["palvix/pending-login-commit", refuse, /false/],
+    [PAUSE, refuse, /could not safely pause/],
+    [ACCOUNTS, () => apiSuccess(createAccountList({ jonah: [] })), /could not find the signed-in account/],
+  ] as const) {
+    main.handlers[channel] = handler;
+    assert.match(
+      await completeLogin(LOGIN, { networkSuspensionOwner: "screen" }).then(String, String),
+      expected,
+    );
+    assert.equal(getState().palvix.isAuthenticated, false);
+    main.handlers[channel] = working[channel];
+  }
+  assert.equal(await completeLogin(LOGIN, { selectWorkspace: false }), true);
+  assert.deepEqual([getState().palvix.isAuthenticated, readShownOwner()], [true, undefined]);
+});
+
+for (const [delay, shown] of [
+  [3999, "mara"],
+  [4000, "noor"],
+] as const) {
+  test(`selects ${shown}'s workspace if the account's own appears after ${delay} ms`, async (t) => {
+    const { main, completeLogin } = setUp(t, ["noor"]);
+    const completion = completeLogin(LOGIN);
+    await main.wait(delay);
+    dispatch({ type: PALVIX_ADD_WORKSPACE, payload: { server: serverOf("mara") } });
+    assert.deepEqual([await completion, readShownOwner()], [true, shown]);
+  });
+}
+
+test("an account without memberships is led to the set-up screen", async (t) => {
+  const { main, completeLogin } = setUp(t, ["noor"]);
+  setCurrentViewState({ url: serverOf("noor").url });
+  main.handlers[ACCOUNTS] = () => apiSuccess(createAccountList({ mara: [] }));
+  assert.deepEqual([await completeLogin(LOGIN), readShownOwner()], [true, undefined]);
+});
