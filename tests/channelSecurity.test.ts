@@ -83,13 +83,13 @@ test("a call from a subframe of the root page is rejected", async () => {
   await assert.rejects(window.evaluate(mount()), /IPC request not permitted from subframe: wcv\/mount/);
 });
 
-test("a hosted page may write to the clipboard, but not read it or use the microphone", async () => {
-  const workspace = await application.page(new URL(url).host);
-  const queryPermission = (name: string) =>
-    workspace.evaluate(`navigator.permissions.query({ name: "${name}" }).then(({ state }) => state)`);
-  assert.equal(await queryPermission("clipboard-write"), "granted");
-  for (const name of ["clipboard-read", "microphone"])
-    assert.equal(await queryPermission(name), "denied", name);
+test("neither the root page nor a hidden hosted page has any permission", async () => {
+  for (const page of [window, await application.page(new URL(url).host)]) {
+    for (const name of ["clipboard-write", "clipboard-read", "microphone"]) {
+      const query = `navigator.permissions.query({ name: "${name}" }).then(({ state }) => state)`;
+      assert.equal(await page.evaluate(query), "denied", name);
+    }
+  }
 });
 
 test("each rejection is logged once without its payload, and a full log file is rotated", async () => {

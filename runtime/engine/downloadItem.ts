@@ -8,7 +8,7 @@ import type { WebContents } from "./webContents.ts";
 
 type State = "progressing" | "completed" | "cancelled" | "interrupted";
 
-/** The network side of a download. It runs from the start, into a staging file, without waiting for a path. */
+/** The network side of a download. It writes to a staging file, without waiting for a path. */
 export interface Transfer {
   readonly url: string;
   readonly fileName: string;

@@ -81,7 +81,7 @@ for (const [name, start] of Object.entries(STARTERS)) {
   });
 }
 
-test("an `<a download>` link emits no 'will-navigate', even after a navigation became a download", async () => {
+test("an `<a download>` link emits no 'will-navigate', even after an earlier download", async () => {
   page.on("will-navigate", (event) => event.preventDefault());
   const started = once(own, "will-download");
   await page.executeJavaScript(

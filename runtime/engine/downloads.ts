@@ -53,7 +53,7 @@ function readFileName(url: URL, response: Response | undefined): string {
   return basename(given ?? (url.protocol === "data:" ? "" : url.pathname)) || "download";
 }
 
-/** Implements `downloadURL`. The request is made by the main process, with the session's cookies and hooks. */
+/** Implements `downloadURL`. The main process makes the request, with the session's cookies and hooks. */
 export function downloadUrl(session: Session, address: string, contents?: WebContents): void {
   const url = URL.parse(address);
   if (url) void transfer(session, url, contents);

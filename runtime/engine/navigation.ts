@@ -2,12 +2,13 @@ import type { Protocol } from "devtools-protocol";
 import type { LoadURLOptions } from "electron";
 import { createEvent, emitSafely } from "../shell/shellEvents.ts";
 import { getApplication } from "./applicationHooks.ts";
+import { isBrowserScheme } from "./browserSchemes.shared.ts";
 import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { History } from "./history.ts";
 import { LoadingState } from "./loadingState.ts";
 import { ABORTED, type NetError, parseNetError } from "./netErrors.ts";
-import { fromBrowserUrl, isBrowserScheme, toBrowserUrl } from "./schemes.ts";
+import { fromBrowserUrl, toBrowserUrl } from "./schemes.ts";
 
 /** A cross-document navigation, from its start until it commits or is aborted. */
 interface Attempt {
@@ -124,6 +125,14 @@ export class Navigation {
     }
     if (!this.#pageInitiated.has(frameId)) return true;
     return !veto("will-frame-navigate") && !(isMainFrame && veto("will-navigate"));
+  }
+
+  /** Emits the events of a navigation that inPage/externalNavigation.ts has kept from Chromium. */
+  leaveFor(frameId: string, url: string): void {
+    this.#pageInitiated.add(frameId);
+    this.#emitStart(frameId, url, false);
+    void this.#openExternal(frameId, url);
+    this.#emitFailure("did-fail-provisional-load", frameId, url, ABORTED);
   }
 
   /** Drops the navigation state of a detached frame. */

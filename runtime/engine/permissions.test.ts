@@ -4,6 +4,7 @@ import { connectApplication } from "./applicationHooks.ts";
 import { stopBrowsers } from "./browser.ts";
 import { openPage, serve, type TestServer } from "./fixture.ts";
 import { session } from "./session.ts";
+import { pageControl } from "./webContents.ts";
 
 let server: TestServer;
 
@@ -52,7 +53,8 @@ test("permission requests go to the async request handler, and queries to the ch
     ["media", `${server.origin}/`, "audio"],
     ["notifications", `${server.origin}/`, undefined],
   ]);
-  const labels = `navigator.mediaDevices.enumerateDevices().then((all) => all.map(({ label }) => label).join(""))`;
+  const labels = `navigator.mediaDevices.enumerateDevices()
+    .then((all) => all.map(({ label }) => label).join(""))`;
   assert.equal(await page.executeJavaScript(labels), "");
   allow = true;
   assert.equal(await page.executeJavaScript(listen), 1);
@@ -79,5 +81,21 @@ test("an external URL emits 'will-navigate', then requests the openExternal perm
     "openExternal mailto:someone@palvix.test",
   ]);
   assert.equal(page.getURL(), `${server.origin}/`);
+  page.close();
+});
+
+test("a page still receives input after following a link to another application", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/`);
+  await page.executeJavaScript(
+    `document.body.innerHTML = '<a style="position: fixed; inset: 0" href="sketchpad://board">'`,
+  );
+  for (const _click of [1, 2, 3]) {
+    const opened = new Promise((resolve) => connectApplication({ openExternal: resolve }));
+    for (const type of ["mouseDown", "mouseUp"] as const) {
+      await pageControl(page).input({ type, x: 50, y: 50, button: "left", clickCount: 1 });
+    }
+    assert.equal(await opened, "sketchpad://board");
+  }
   page.close();
 });

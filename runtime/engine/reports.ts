@@ -29,6 +29,9 @@ export class Reports {
       case "close":
         host.closeRequestedByPage();
         break;
+      case "externalNavigation":
+        this.#page.navigation.leaveFor(WebFrameMain.documentOf(frame)!.frameId, report.url);
+        break;
       case "fullScreen":
         emitSafely(contents, report.entered ? "enter-html-full-screen" : "leave-html-full-screen");
         break;

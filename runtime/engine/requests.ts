@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { Browser } from "./browserProcess.ts";
+import { isBrowserScheme } from "./browserSchemes.shared.ts";
 import type { Page } from "./chromiumPage.ts";
 import {
   answerPreflight,
@@ -15,7 +16,6 @@ import {
   toFulfilment,
   toRequest,
 } from "./pausedRequest.ts";
-import { isBrowserScheme } from "./schemes.ts";
 import { exchange, toResponse } from "./sessionFetch.ts";
 import type { RequestDetails } from "./webRequest.ts";
 

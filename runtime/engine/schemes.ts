@@ -7,8 +7,6 @@ import type { CustomScheme, Privileges } from "electron";
  */
 const ALIAS_ROOT = "scheme";
 const ALIAS = new RegExp(`https://([a-z0-9.-]+)\\.([a-z][a-z0-9-]*)\\.${ALIAS_ROOT}(?=[/?#:\\s"'&]|$)`, "g");
-const BROWSER_SCHEMES =
-  /^(https?|wss?|about|data|blob|file|javascript|chrome|chrome-error|devtools|filesystem):/i;
 
 let privileged: ReadonlyMap<string, Privileges> = new Map();
 
@@ -33,10 +31,6 @@ export function fetchableAliases(): Record<string, string> {
 export function cspBypassSources(): string[] {
   const schemes = [...privileged].filter(([, { bypassCSP }]) => bypassCSP).map(([scheme]) => scheme);
   return schemes.map((scheme) => `https://*.${scheme}.${ALIAS_ROOT}`);
-}
-
-export function isBrowserScheme(url: string): boolean {
-  return BROWSER_SCHEMES.test(url);
 }
 
 export function toBrowserUrl(url: string): string {

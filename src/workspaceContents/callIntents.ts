@@ -8,8 +8,8 @@ import type { UserMediaType } from "./mediaOwnership.ts";
 import { getServerReferenceByWebContentsId } from "./workspaceContents.ts";
 
 /*
- * A call intent records that the user started or accepted a call. The call continues in a new tab, where there
- * has been no click, so the intent lets one tab open at the call's URL and lets that page use the call's media.
+ * A call intent records that the user started or accepted a call. The call continues in a new tab, where
+ * there has been no click, so the intent lets one tab open at the call's URL and use the call's media.
  */
 
 const INTENT_LIFETIME_MS = MS_PER_MINUTE;

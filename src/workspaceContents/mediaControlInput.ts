@@ -25,8 +25,8 @@ const inputByOpener = new Map<WebContents, MediaInputMark>();
 const shellControlByOpener = new Map<WebContents, MediaInputMark>();
 
 function captureOpener(opener: WebContents): () => boolean {
-  const serverReference = getServerReferenceByWebContentsId(opener.id);
-  if (!serverReference || opener.isDestroyed()) return () => false;
+  const serverReference = !opener.isDestroyed() && getServerReferenceByWebContentsId(opener.id);
+  if (!serverReference) return () => false;
   const showsSameDocument = captureShownDocument(opener);
   return () => showsSameDocument() && getServerReferenceByWebContentsId(opener.id) === serverReference;
 }

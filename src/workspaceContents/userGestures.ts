@@ -41,7 +41,7 @@ export function markWorkspaceUserGesture({ id }: WebContents): void {
   mark(lastUserGestureAtByWebContentsId, id);
 }
 
-/** An explicit `userGesture` flag in Electron's `details` decides. Without one, the page's last input does. */
+/** A `userGesture` flag in Electron's `details` decides. Without one, the page's last input does. */
 export function hasRecentWorkspaceUserGesture({ id }: WebContents, details?: unknown): boolean {
   if (isRecord(details) && typeof details.userGesture === "boolean") return details.userGesture;
   return hasRecentMark(lastUserGestureAtByWebContentsId, id);

@@ -1,6 +1,7 @@
 import { createCrossing, type Packed } from "./crossing.ts";
 import { followVisibility } from "./documentVisibility.ts";
 import { evaluate } from "./evaluate.ts";
+import { guardExternalNavigation } from "./externalNavigation.ts";
 import { joinWorlds } from "./joinWorlds.ts";
 import { guardNewWindows } from "./newWindows.ts";
 import { fetchFromOwnSchemes } from "./ownSchemes.ts";
@@ -19,6 +20,7 @@ guardNewWindows();
 guardPermissions();
 fetchFromOwnSchemes();
 guardSockets();
+guardExternalNavigation();
 reportOnPage();
 
 const crossing = createCrossing(() => bridge);

@@ -31,7 +31,7 @@ import {
 } from "./permissionDetails.ts";
 import { isTrustedMediaFrame, type PermissionFrame, type PermissionRequestState } from "./permissionTrust.ts";
 
-/* A hosted page gets the camera or microphone only for a reason that comes from the user, never on its own. */
+/* A hosted page gets the camera or microphone only for a reason that comes from the user. */
 
 type MediaTypes = readonly UserMediaType[];
 
@@ -89,7 +89,7 @@ function hasAnyMediaGrantAuthority(authority: MediaAuthority): boolean {
   );
 }
 
-/** On macOS a page needs no click to raise the OS's prompt, since the user's answer there is reason enough. */
+/** On macOS a page needs no click to raise the OS's prompt: the user's answer there is reason enough. */
 function canRaiseFirstMacMediaPrompt(contents: WebContents, types: MediaTypes): boolean {
   return isActiveWorkspaceTabContents(contents) && hasRequiredDarwinMediaAccessWithoutDenial(types);
 }

@@ -18,8 +18,8 @@ export type ScreenCaptureAccessResult =
 export function createScreenCaptureAccess(askMacOs: () => unknown = requestMacScreenCaptureAccess) {
   let inFlight: Promise<ScreenCaptureAccessResult> | undefined;
   /**
-   * The user says that the app is enabled in System Settings, yet macOS denies access. That entry then belongs
-   * to a copy of the app with another signature, and must be removed and added again.
+   * The user says that the app is enabled in System Settings, yet macOS denies access. That entry then
+   * belongs to a copy of the app with another signature, and must be removed and added again.
    */
   let isStaleRowConfirmed = false;
 

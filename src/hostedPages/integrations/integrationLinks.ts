@@ -2,7 +2,7 @@ import { hasExactSearchParamKeys, tryParseUrl } from "../../lang/urls.shared.ts"
 import { DESKTOP_APP_AUTH_HANDLER, DESKTOP_APP_AUTH_PROTOCOL } from "../../palvixProtocol/appLinks.shared.ts";
 import { ZORBEL_INTEGRATION_OAUTH_HOSTNAMES } from "../../servers/serviceHosts.shared.ts";
 
-/* The URLs of an integration sign-in. They come from a page or the browser, so only exact forms are accepted. */
+/* The URLs of an integration sign-in. They are untrusted input, so only exact forms are accepted. */
 
 const CALLBACK_PATH = "/api/v1/oauth/callback-binding";
 const SECRET_PATTERN = /^[A-Za-z0-9_-]{48}$/;

@@ -31,13 +31,14 @@ function parseRequest({ method, headers, url = "" }: IncomingMessage): Bootstrap
 }
 
 function buildFailurePage(): string {
+  const message = t("login.browserResult.connectionFailedBody");
   return `<!doctype html>
 <html lang="${escapeHtml(getUiLanguage() || "en")}">
 <meta charset="utf-8">
 <meta name="color-scheme" content="light dark">
 <title>Zorbel</title>
 <body style="display:grid;place-items:center;min-height:100vh;margin:0;font:16px/1.5 system-ui,sans-serif">
-<p style="max-width:28em;padding:24px;text-align:center">${escapeHtml(t("login.browserResult.connectionFailedBody"))}</p>
+<p style="max-width:28em;padding:24px;text-align:center">${escapeHtml(message)}</p>
 </body>
 </html>`;
 }
@@ -55,8 +56,8 @@ function respond(response: ServerResponse, status: number, headers: OutgoingHttp
 }
 
 /**
- * The loopback server of one attempt. It holds the browser's request while the hosted page redeems the handoff,
- * so that the same browser tab can then be redirected to the provider.
+ * The loopback server of one attempt. It holds the browser's request while the hosted page redeems the
+ * handoff, so that the same browser tab can then be redirected to the provider.
  */
 export class IntegrationLoopback {
   readonly #server = createServer((request, response) => this.#handle(request, response)).unref();
@@ -97,7 +98,7 @@ export class IntegrationLoopback {
     this.#isClosed = true;
     const response = this.#release();
     if (!this.#server.listening) return;
-    // `close` drops idle connections, which would include this one once it has been answered.
+    // Before responding: `server.close` drops every connection whose response has ended, even if unsent.
     this.#server.close();
     const dropConnections = () => this.#server.closeAllConnections();
     if (

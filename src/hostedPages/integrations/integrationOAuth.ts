@@ -1,12 +1,11 @@
 import { randomBytes } from "node:crypto";
 import type { WebContents } from "electron";
-import { listenTo } from "../../lang/listenTo.ts";
 import { sha256Base64Url } from "../../lang/sha256.shared.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
-import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { openExternal } from "../../state/settings/externalProtocols.ts";
-import { onMainFrameDocumentCommitted } from "../../workspaceContents/documentLifetimes.ts";
+import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
 import {
   type BootstrapHandoff,
   buildBootstrapLink,
@@ -17,8 +16,8 @@ import { IntegrationLoopback } from "./integrationLoopback.ts";
 
 /*
  * A hosted page connects an integration through a consent in the system browser. This module catches the
- * browser's way back and passes it, with the PKCE verifier, to the page that started the attempt. The page and
- * the service do the exchange, so the integration's tokens never come here. Codes and URLs are never logged.
+ * browser's way back and passes it, with the PKCE verifier, to the page that started the attempt. The page
+ * and the service do the exchange, so the integration's tokens never come here. Never log a code or a URL.
  */
 
 const logger = createLogger("integrationOAuth");
@@ -103,10 +102,7 @@ export async function prepareDesktopIntegrationOAuth(
       return true;
     },
   });
-  const page = listenTo(contents);
-  page.on("render-process-gone", cancel);
-  page.on("destroyed", cancel);
-  const stopWatchingPage = combineUndos(page.stop, onMainFrameDocumentCommitted(contents, cancel));
+  const stopWatchingPage = onDocumentGone(contents, cancel);
   setPendingOwner({ contents, isOwnerCurrent, codeVerifier, loopback, stopWatchingPage }, "prepared");
 
   await loopback.listen();
@@ -119,7 +115,7 @@ export function getDesktopIntegrationOAuthLoopbackPort(contents: WebContents): n
   return owner?.stage === "prepared" && (owner.loopback.port ?? false);
 }
 
-/** Sends the browser to the service: first to fetch the handoff, then, with the same code, to the provider. */
+/** Sends the browser to the service: first for the handoff, then, with the same code, for the consent. */
 export async function startDesktopIntegrationOAuth(contents: WebContents, rawUrl: string): Promise<boolean> {
   const url = parseIntegrationBrowserUrl(rawUrl);
   const owner = getPendingOwner(contents);

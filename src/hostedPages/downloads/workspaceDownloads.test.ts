@@ -1,0 +1,165 @@
+import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { app, type BrowserWindow, Notification, type Session } from "electron";
+import { controls } from "../../../runtime/shell/controls.ts";
+import { emitVetoable } from "../../../runtime/shell/shellEvents.ts";
+import { setUpTranslator } from "../../i18n/translate.shared.ts";
+import { createWorkspaceDownloads } from "./workspaceDownloads.ts";
+
+await setUpTranslator();
+
+class Item extends EventEmitter {
+  url = "";
+  state = "progressing";
+  path = "";
+  received = 0;
+  total = 0;
+  isPrevented = false;
+  getURL = () => this.url;
+  getFilename = () => basename(this.url);
+  getState = () => this.state;
+  getSavePath = () => this.path;
+  getReceivedBytes = () => this.received;
+  getTotalBytes = () => this.total;
+  setSavePath = (path: string) => Object.assign(this, { path });
+  cancel = () => this.finish("cancelled");
+
+  update(changes: Partial<Item>): this {
+    Object.assign(this, changes).emit("updated", {}, this.state);
+    return this;
+  }
+
+  finish(state: string): void {
+    Object.assign(this, { state }).emit("done", {}, state);
+  }
+}
+
+function setUp(t: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), "zorbel-downloads-"));
+  t.after(() => rmSync(folder, { recursive: true }));
+  app.setPath("downloads", folder);
+  t.mock.method(console, "warn", () => {});
+  const show = t.mock.method(Notification.prototype, "show", () => {}).mock;
+  const readNotifications = () => show.calls.map((call) => call.this as Notification);
+  const progress: number[] = [];
+  const window = { isDestroyed: () => false, setProgressBar: (value: number) => progress.push(value) };
+  const session = Object.assign(new EventEmitter(), { downloadURL: t.mock.fn((_url: string) => {}) });
+  const { installWorkspaceDownloadHandling, getDownloadMenuItems } = createWorkspaceDownloads();
+  for (const _view of ["first", "second"]) {
+    installWorkspaceDownloadHandling(session as unknown as Session, window as unknown as BrowserWindow);
+  }
+
+  function start(name: string, scheme = "https"): Item {
+    const item = Object.assign(new Item(), { url: `${scheme}://here.example/${name}` });
+    return Object.assign(item, { isPrevented: emitVetoable(session, "will-download", item) });
+  }
+
+  return {
+    folder,
+    progress,
+    start,
+    show,
+    readNotifications,
+    getDownloadMenuItems,
+    downloadURL: session.downloadURL.mock,
+    complete: (name: string) =>
+      start(name)
+        .update({ path: join(folder, name) })
+        .finish("completed"),
+    readRestarted: () => session.downloadURL.mock.calls.map(({ arguments: [url] }) => basename(url)),
+    readNotices: () => readNotifications().map(({ title, body }) => `${title}: ${body}`),
+    readMenu: () => getDownloadMenuItems().map(({ label, type }) => label ?? type),
+  };
+}
+
+test("web downloads wait for an open save dialog, in order, and one that cannot restart is skipped", (t) => {
+  const { start, downloadURL, readRestarted, readNotices } = setUp(t);
+  const items = ["a", "b", "c", "d"].map((name) => start(name));
+  assert.deepEqual(
+    items.map(({ isPrevented }) => isPrevented),
+    [false, true, true, true],
+  );
+  items[0]!.update({ received: 5 });
+  assert.deepEqual(readRestarted(), []);
+  downloadURL.mockImplementationOnce(() => assert.fail("The session is gone"));
+  items[0]!.update({ path: "/a" });
+  assert.deepEqual(readRestarted(), ["b", "c"]);
+  start("c").cancel();
+  assert.deepEqual([readRestarted(), readNotices()], [["b", "c", "d"], []]);
+});
+
+test("the 101st waiting download fails with a notice", (t) => {
+  const { start, readNotices } = setUp(t);
+  for (let index = 0; index <= 101; index += 1) start(`${index}.pdf`);
+  assert.deepEqual(readNotices(), ["Download failed: 101.pdf"]);
+});
+
+test("during a save dialog, a blob is saved under a free name unless it is executable", (t) => {
+  const { folder, start, readNotices } = setUp(t);
+  writeFileSync(join(folder, "report.pdf"), "");
+  start("first");
+  for (const [name, savedAs] of [
+    ["report.pdf", "report (1).pdf"],
+    ["report.pdf", "report (2).pdf"],
+    ["setup.exe.gz", "setup.exe.gz"],
+    ["Report.EXE", undefined],
+  ]) {
+    const { path, isPrevented } = start(name!, "blob:https");
+    assert.deepEqual([path, isPrevented], savedAs ? [join(folder, savedAs), false] : ["", true]);
+  }
+  app.setPath("downloads", join(folder, "report.pdf"));
+  assert.equal(start("notes.txt", "blob:https").isPrevented, true);
+  assert.deepEqual(readNotices(), ["Download failed: Report.EXE", "Download failed: notes.txt"]);
+});
+
+test("the indicator combines the running downloads, and the menu can cancel each", (t) => {
+  const { start, complete, progress, readMenu, getDownloadMenuItems, readNotices } = setUp(t);
+  const first = start("Q&A.zip").update({ path: "/a", received: 29, total: 100 }).update({});
+  const second = start("b.zip").update({ path: "/b" });
+  complete("c.zip");
+  assert.deepEqual(readMenu(), [
+    "Cancel “Q&&A.zip” (29%)",
+    "Cancel “b.zip”",
+    "separator",
+    "Show “c.zip” in Folder",
+  ]);
+  second.update({ received: 71, total: 300 });
+  (getDownloadMenuItems()[1]!.click as () => void)();
+  first.update({ state: "interrupted" });
+  assert.deepEqual(progress, [2, 0.29, 2, 0.25, 0.29, -1]);
+  assert.deepEqual(readNotices().slice(1), ["Download cancelled: b.zip", "Download failed: Q&A.zip"]);
+});
+
+test("lists the last five downloads, reveals one on a click and drops one that is gone", async (t) => {
+  const { folder, complete, readMenu, getDownloadMenuItems, show } = setUp(t);
+  show.mockImplementation(() => assert.fail("Notifications are broken"));
+  const readNames = () =>
+    readMenu()
+      .map((label) => label?.match(/“(.)”/)?.[1])
+      .join("");
+  for (const name of "abcdefc") complete(name);
+  assert.equal(readNames(), "cfedb");
+  writeFileSync(join(folder, "c"), "");
+  for (const { click } of getDownloadMenuItems().slice(0, 2)) (click as () => void)();
+  while (readNames() !== "cedb" || controls.systemShell.readRevealedPaths().length === 0) await nextTurn();
+  assert.deepEqual(controls.systemShell.readRevealedPaths(), [join(folder, "c")]);
+});
+
+test("on macOS and Windows the notification carries the path, unless that is too long", (t) => {
+  const { folder, complete, readNotifications } = setUp(t);
+  const launch = `zorbel-download:v1:${Buffer.from(join(folder, "ü.pdf")).toString("base64url")}`;
+  const platform = t.mock.property(process, "platform", "darwin");
+  complete("ü.pdf");
+  platform.mock.mockImplementation("win32");
+  complete("ü.pdf");
+  complete("x".repeat(1200));
+  const [mac, toast, plain] = readNotifications() as [Notification, Notification, Notification];
+  assert.deepEqual([mac.id.slice(36), mac.listenerCount("click")], [`.${launch}`, 1]);
+  assert.deepEqual([toast.toastXml.split('"')[1], toast.listenerCount("click")], [launch, 0]);
+  assert.deepEqual([plain.toastXml, plain.listenerCount("click")], ["", 1]);
+});

@@ -1,0 +1,85 @@
+import assert from "node:assert/strict";
+import { existsSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { REPORT_CSV } from "../service/playground/sampleFiles.ts";
+import { openPlayground } from "./support/playground.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
+
+const application = await startSignedIn();
+const { automation, waitFor } = application;
+const user = createUser(application);
+const playground = await openPlayground(application);
+
+/** Waits for the save dialog, which must be the only one. Returns the path that it offers. */
+async function waitForSaveDialog(name: string): Promise<string> {
+  const { detail } = await user.waitForMessageBox();
+  assert.deepEqual(
+    (await automation.messageBoxes.list()).map(({ title, message }) => [title, message]),
+    [["Save File", name]],
+  );
+  return join(detail.replace("Save in ", ""), name);
+}
+
+async function save(name: string): Promise<string> {
+  const path = await waitForSaveDialog(name);
+  await user.answer("Save");
+  return path;
+}
+
+const waitForNotice = (title: string, name: string) =>
+  waitFor(`"${title}" for ${name}`, async () =>
+    (await automation.notifications.list()).find((shown) => shown.title === title && shown.body === name),
+  );
+
+const waitForProgress = (matches: (progress: number) => boolean) =>
+  waitFor(`the progress ${matches}`, async () =>
+    matches((await automation.windows.list())[0]!.looks.progress),
+  );
+
+test("a dismissed save dialog leaves no file, notice or progress", async () => {
+  await playground.click("download-tab");
+  const path = await waitForSaveDialog("report.csv");
+  await user.answer("Cancel");
+  await waitForProgress((progress) => progress === -1);
+  assert.deepEqual([existsSync(path), await automation.notifications.list()], [false, []]);
+});
+
+test("saves a file where the user says, and a click on the notice reveals it", async () => {
+  await playground.click("download-file");
+  const path = await save("report.csv");
+  const { id, silent } = await waitForNotice("Download complete", "report.csv");
+  assert.deepEqual([readFileSync(path, "utf8"), silent], [REPORT_CSV, true]);
+  await automation.notifications.click(id);
+  assert.deepEqual(await automation.systemShell.readRevealedPaths(), [path]);
+});
+
+test("during a save dialog, a web download waits its turn and a blob is saved at once", async () => {
+  await playground.click("download-file");
+  await waitForSaveDialog("report.csv");
+  await playground.click("download-export");
+  await playground.click("download-blob");
+  await waitForNotice("Download complete", "notes.txt");
+  await save("report.csv");
+  await save("export.csv");
+  await waitForNotice("Download complete", "export.csv");
+});
+
+test("shows the progress of a slow download on the window's icon", async () => {
+  await playground.click("download-slow");
+  const path = await save("slow.zip");
+  await waitForProgress((progress) => progress > 0 && progress < 1);
+  await waitForNotice("Download complete", "slow.zip");
+  await waitForProgress((progress) => progress === -1);
+  assert.equal(statSync(path).size, 40 * 64 * 1024);
+});
+
+test("a download that breaks off is reported with a sound, and ends the progress", async () => {
+  await playground.click("download-broken");
+  const path = await save("broken.zip");
+  const { silent } = await waitForNotice("Download failed", "broken.zip");
+  await waitForProgress((progress) => progress === -1);
+  assert.deepEqual([silent, existsSync(path)], [false, false]);
+  assert.match(await playground.page.evaluate("location.href"), /\/playground$/);
+});
