@@ -31,6 +31,8 @@ export class Navigation {
   readonly #pageInitiated = new Set<string>();
   /** URLs from `load` and `reload` that emitted 'did-start-navigation' before Chromium started them. */
   readonly #announced: string[] = [];
+  /** The `blob:` URL whose navigation was allowed before Chromium started it. */
+  #allowedBlobUrl: string | undefined;
   #renewal: Promise<void> = Promise.resolve();
   /** The main frame's URL. Kept after a renderer crash. */
   url = "";
@@ -111,6 +113,26 @@ export class Navigation {
 
   /** Emits the 'will-*' events before a document request is sent. False if a listener prevented it. */
   allows(frameId: string, url: string, isRedirect: boolean): boolean {
+    const isAnnounced = isRedirect || this.#pageInitiated.has(frameId);
+    return !isAnnounced || this.#ask(frameId, url, isRedirect);
+  }
+
+  /** Like `allows`, for a navigation to a `blob:` URL that the main frame is about to start. */
+  allowsBlob(url: string): boolean {
+    const isAllowed = this.#ask(this.#page.frames.mainFrameId, url, false);
+    this.#allowedBlobUrl = isAllowed ? url : undefined;
+    return isAllowed;
+  }
+
+  /** Stops a navigation to a `blob:` URL that another origin's frame started. See inPage/blobNavigation.ts. */
+  #guardBlob(frameId: string, url: string): void {
+    const wasAllowed = url === this.#allowedBlobUrl;
+    this.#allowedBlobUrl = undefined;
+    if (wasAllowed || this.allows(frameId, url, false)) return;
+    this.#page.devtools.sendAndForget("Page.stopLoading");
+  }
+
+  #ask(frameId: string, url: string, isRedirect: boolean): boolean {
     const isMainFrame = this.#page.frames.isMain(frameId);
     const frame = this.#page.frames.find(frameId) ?? null;
     const veto = (name: string) => {
@@ -123,7 +145,6 @@ export class Navigation {
       veto("did-redirect-navigation");
       return true;
     }
-    if (!this.#pageInitiated.has(frameId)) return true;
     return !veto("will-frame-navigate") && !(isMainFrame && veto("will-navigate"));
   }
 
@@ -190,6 +211,7 @@ export class Navigation {
     this.loading.start(frameId);
     this.#emitStart(frameId, address, false);
     if (!isBrowserScheme(url)) void this.#openExternal(frameId, address);
+    else if (url.startsWith("blob:") && this.#page.frames.isMain(frameId)) this.#guardBlob(frameId, url);
   }
 
   /** Passes a URL whose scheme Chromium cannot load to the OS, if the application allows it. */

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { after, before, test } from "node:test";
-import type { BrowserWindowConstructorOptions, HandlerDetails } from "electron";
+import type { BrowserWindowConstructorOptions, HandlerDetails, UploadRawData } from "electron";
 import { connectApplication } from "./applicationHooks.ts";
 import { stopBrowsers } from "./browser.ts";
 import { createHost, openPage, serve, type TestServer, waitFor, writeBridge } from "./fixture.ts";
@@ -38,6 +38,11 @@ before(async () => {
   connectApplication({ createWindow: (options) => new TestWindow(options) as never });
   server = await serve({
     "/": `<title>Opener</title><a href="/child" target="_blank">new</a>`,
+    "/framing": `<body><script>
+      document.body.append(Object.assign(document.createElement("iframe"), {
+        src: "http://localhost:" + location.port + "/child",
+      }));
+    </script>`,
     "/child": `<title>Child</title><script>window.first = typeof api</script>`,
   });
 });
@@ -63,12 +68,59 @@ test("window.open returns null when the handler denies it, and a denied link ope
     asked.map(({ url, frameName, features, disposition }) => [url, frameName, features, disposition]),
     [
       [`${server.origin}/child`, "named", "width=200", "new-window"],
-      [`${server.origin}/child`, "", "noopener", "foreground-tab"],
+      [`${server.origin}/child`, "", "", "foreground-tab"],
       ["mailto:someone@palvix.test", "", "", "foreground-tab"],
     ],
   );
   assert.equal(asked[0]!.referrer.url, `${server.origin}/`);
   assert.deepEqual(server.requests, ["GET /"]);
+  page.close();
+});
+
+test("the handler is also asked for forms, with their body, and for detached links", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/`);
+  const asked: unknown[] = [];
+  page.setWindowOpenHandler(({ url, referrer, postBody }) => {
+    const body = (postBody?.data[0] as UploadRawData | undefined)?.bytes.toString();
+    asked.push([url.slice(server.origin.length), referrer.url !== "", body]);
+    return { action: "deny" };
+  });
+  server.requests.length = 0;
+  await page.executeJavaScript(`
+    document.body.innerHTML = '<form action="/child" target="_blank"><input name="action" value="a b">';
+    const [form] = document.forms;
+    form.requestSubmit();
+    form.method = "post";
+    form.submit();
+    Object.assign(document.createElement("a"), { href: "/child", target: "_blank", rel: "noreferrer" }).click();
+  `);
+  assert.deepEqual(asked, [
+    ["/child?action=a+b", true, undefined],
+    ["/child", true, "action=a+b"],
+    ["/child", false, undefined],
+  ]);
+  assert.deepEqual(server.requests, []);
+  page.close();
+});
+
+test("'will-navigate' decides about a blob: URL, also when a frame of another origin starts it", async () => {
+  const page = openPage();
+  let isAllowed = false;
+  page.on("will-navigate", (event) => isAllowed || event.preventDefault());
+  await page.loadURL(`${server.origin}/framing`);
+  const go = `top.location = URL.createObjectURL(new Blob(["<title>Blob</title>"], { type: "text/html" })); 0`;
+  for (const frame of [page.mainFrame, page.mainFrame.frames[0]!]) {
+    const asked = waitFor(page, "will-navigate");
+    await frame.executeJavaScript(go, true);
+    await asked;
+    assert.equal(await page.executeJavaScript("location.pathname"), "/framing");
+  }
+  isAllowed = true;
+  const navigated = waitFor(page, "did-navigate");
+  await page.mainFrame.frames[0]!.executeJavaScript(go, true);
+  await navigated;
+  assert.match(page.getURL(), /^blob:http:..localhost/);
   page.close();
 });
 
@@ -106,6 +158,24 @@ test("an allowed popup is scriptable at once, has a bridge script and closes wit
   assert.equal(await page.executeJavaScript("window.open('/child', 'room') === child"), true);
   pageControl(page).destroy();
   assert.equal(window.isClosed, true);
+});
+
+test("an about:blank popup keeps its opener's bridge script, whatever the handler asks for", async () => {
+  const preload = writeBridge(`require("electron").ipcRenderer.send("started", location.href)`);
+  const page = openPage({ preload });
+  await page.loadURL(`${server.origin}/`);
+  page.setWindowOpenHandler(() => ({
+    action: "allow",
+    overrideBrowserWindowOptions: { webPreferences: {} },
+  }));
+  const started = new Promise((resolve) =>
+    page.on("did-create-window", (window: TestWindow) =>
+      window.webContents.ipc.on("started", (_event, url) => resolve(url)),
+    ),
+  );
+  await page.executeJavaScript("window.open('about:blank'); 0");
+  assert.equal(await started, "about:blank");
+  pageControl(page).destroy();
 });
 
 test("an about:blank popup has its opener's origin and can adopt its elements", async () => {

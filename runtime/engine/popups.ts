@@ -2,6 +2,7 @@ import type {
   BrowserWindow,
   BrowserWindowConstructorOptions,
   HandlerDetails,
+  PostBody,
   WindowOpenHandlerResponse,
 } from "electron";
 import { emitSafely } from "../shell/shellEvents.ts";
@@ -30,13 +31,14 @@ export class Popups {
   }
 
   /** Returns the URL that Chromium should open, or null if the handler denies it. */
-  decide({ url, frameName, features, disposition, referrer }: NewWindow): string | null {
+  decide({ url, frameName, features, disposition, referrer, postedFields }: NewWindow): string | null {
     const details: HandlerDetails = {
       url: fromBrowserUrl(url),
       frameName,
       features,
       disposition,
       referrer: { url: fromBrowserUrl(referrer), policy: "strict-origin-when-cross-origin" },
+      ...(postedFields !== undefined && { postBody: toPostBody(postedFields) }),
     };
     const response = this.#ask(details);
     if (response.action !== "allow") return null;
@@ -48,7 +50,7 @@ export class Popups {
   opened(target: Target): void {
     const decision = this.#allowed.shift();
     if (!decision) {
-      // The popup bypassed inPage/newWindows.ts (a form target, for example), so it was never allowed.
+      // The popup bypassed inPage/newWindows.ts (from a sandboxed frame, for example), so it was never allowed.
       target.browser.devtools.sendAndForget("Target.closeTarget", { targetId: target.id });
       return;
     }
@@ -74,12 +76,14 @@ export class Popups {
   }
 
   #composeOptions(
-    { features, frameName }: HandlerDetails,
+    { url, features, frameName }: HandlerDetails,
     { overrideBrowserWindowOptions = {} }: WindowOpenHandlerResponse,
     target: Target,
   ): BrowserWindowConstructorOptions {
     const { webPreferences, ...options } = overrideBrowserWindowOptions;
-    const { session, frames } = this.#page;
+    const { session, frames, preferences } = this.#page;
+    // A blank window's document is created in its opener's process before the options can apply.
+    const applied = url === "about:blank" ? preferences : webPreferences;
     return {
       show: true,
       width: 800,
@@ -87,7 +91,7 @@ export class Popups {
       title: frameName,
       ...readPlace(features),
       ...options,
-      webPreferences: { ...webPreferences, session: session as never },
+      webPreferences: { ...applied, session: session as never },
       // Electron passes the same undeclared option.
       ...{ webContents: { ...target, opener: frames.main } },
     };
@@ -100,6 +104,13 @@ export class Popups {
     this.#page.contents.once("destroyed", close);
     window.once("closed", () => this.#page.contents.removeListener("destroyed", close));
   }
+}
+
+function toPostBody(fields: string): PostBody {
+  return {
+    data: [{ type: "rawData", bytes: Buffer.from(fields) }],
+    contentType: "application/x-www-form-urlencoded",
+  };
 }
 
 /** Parses the size and position from `window.open` features such as "width=300,left=20". */

@@ -32,6 +32,10 @@ export class SyncRequestHandler {
     switch (request.type) {
       case "open":
         return this.#page.popups.decide(request);
+      case "blobNavigation":
+        return this.#page.navigation.allowsBlob(request.url);
+      case "catchUp":
+        return null;
       case "socket":
         return this.#allowSocket(frame, request.url);
       case "zoom":

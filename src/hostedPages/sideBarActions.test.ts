@@ -1,13 +1,15 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { type BrowserWindow, clipboard } from "electron";
+import { isDeveloperModeEnabledAtom } from "../state/settings/settings.shared.ts";
 import {
   SERVER_TAB_URL_UPDATED,
   SIDE_BAR_SERVER_COPY_URL,
+  SIDE_BAR_SERVER_OPEN_DEV_TOOLS,
   SIDE_BAR_SERVER_RELOAD,
   SIDE_BAR_SERVER_REMOVE,
 } from "../store/actions.shared.ts";
-import { dispatch, getState } from "../store/store.shared.ts";
+import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
 import { answerMessageBoxes, CANCEL, CONFIRM, HERE, loadTabs, TestPage } from "../testing/testPages.ts";
 import { registerWorkspaceActionListeners } from "./sideBarActions.ts";
 
@@ -53,4 +55,28 @@ test("copies the active tab's last URL, without userhash, when the workspace has
   });
   await choose(SIDE_BAR_SERVER_COPY_URL);
   assert.equal(await clipboard.readText(), `${HERE}b`);
+});
+
+test("opens DevTools only in developer mode, waiting two seconds at most for a page", async (t) => {
+  loadTabs();
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  for (const [isDeveloper, mountedAfterMs, expected] of [
+    [false, 0, 0],
+    [true, 1975, 1],
+    [true, 2000, 0],
+  ] as const) {
+    const wait = async (milliseconds: number) => {
+      for (let waited = 0; waited < milliseconds; waited += 25) {
+        t.mock.timers.tick(25);
+        await new Promise(setImmediate);
+      }
+    };
+    desktopStore.set(isDeveloperModeEnabledAtom, isDeveloper);
+    await choose(SIDE_BAR_SERVER_OPEN_DEV_TOOLS);
+    await wait(mountedAfterMs);
+    const page = Object.assign(new TestPage(t), { openDevTools: t.mock.fn() });
+    await wait(25);
+    assert.equal(page.openDevTools.mock.callCount(), expected, `after ${mountedAfterMs} ms`);
+    page.destroy();
+  }
 });

@@ -33,6 +33,9 @@ import { askBeforeLosingWork } from "./unsavedWork.ts";
 
 const logger = createLogger("serverView");
 
+/** Many features watch each page. Node's default of 10 would report that as a leak. */
+const MAX_LISTENERS_PER_EVENT = 50;
+
 interface Wiring {
   readonly rootWindow: BrowserWindow;
   readonly loginFallback: WorkspaceLoginFallback;
@@ -45,6 +48,7 @@ export function installWorkspaceAttachHandling(wiring: Wiring): void {
   setWebContentsViewAttachHandler((page, serverId, serverUrl) => {
     const { id } = page;
     const guard = { ...wiring, serverId, serverUrl };
+    page.setMaxListeners(MAX_LISTENERS_PER_EVENT);
     registerWorkspaceRendererActionScope(page, serverUrl, serverId);
     installPermissions(page.session);
     installWorkspaceDownloadHandling(page.session, rootWindow);

@@ -68,19 +68,19 @@ export class TestPage extends EventEmitter {
   readonly #stopTracking = attachWorkspaceMediaTracking(this.contents);
 
   /** Registers the page as a mounted view until the test ends. */
-  constructor(test: TestContext, tabId = HOME_TAB_ID, serverId = HERE) {
+  constructor(test: TestContext, tabId = HOME_TAB_ID, serverId = HERE, serverUrl = serverId) {
     super();
     this.serverId = serverId;
     this.tabId = tabId;
-    this.url = serverId + tabId;
-    setWebContentsForServerUrl(serverId, this.contents);
+    this.url = serverUrl + tabId;
+    setWebContentsForServerUrl(serverUrl, this.contents);
     setServerReferenceForWebContentsId(this.id, serverId);
     setTabIdForWebContentsId(this.id, tabId);
     const key = buildViewKey(this);
     const entry = {
       key,
       serverId,
-      serverUrl: serverId,
+      serverUrl,
       tabId,
       webContents: this.contents,
       webContentsId: this.id,
@@ -89,7 +89,7 @@ export class TestPage extends EventEmitter {
     test.after(() => {
       this.destroy();
       views.delete(key);
-      deleteWebContentsForServerUrl(serverId, this.id);
+      deleteWebContentsForServerUrl(serverUrl, this.id);
       setActiveKey(null);
     });
   }

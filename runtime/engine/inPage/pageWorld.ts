@@ -1,3 +1,4 @@
+import { guardBlobNavigation } from "./blobNavigation.ts";
 import { createCrossing, type Packed } from "./crossing.ts";
 import { followVisibility } from "./documentVisibility.ts";
 import { evaluate } from "./evaluate.ts";
@@ -17,6 +18,7 @@ export type BridgeMessage =
 
 followVisibility();
 guardNewWindows();
+guardBlobNavigation();
 guardPermissions();
 fetchFromOwnSchemes();
 guardSockets();

@@ -35,6 +35,11 @@ function reportTitle(): void {
     reportIfChanged();
   });
   beginning.observe(document, { childList: true, subtree: true });
+  // A same-origin popup replaces its initial document but keeps this window, so this script does not run again.
+  window.addEventListener("DOMContentLoaded", () => {
+    titles.observe(document.head ?? document, { childList: true, subtree: true, characterData: true });
+    reportIfChanged();
+  });
 }
 
 function reportMedia(): void {

@@ -63,11 +63,16 @@ export interface NewWindow {
   readonly features: string;
   readonly disposition: Disposition;
   readonly referrer: string;
+  /** The URL-encoded body of a form that is posted to the new window. */
+  readonly postedFields?: string;
 }
 
 /** A request that blocks the page until the main process responds. */
 export type SyncRequest =
   | ({ readonly type: "open" } & NewWindow)
+  | { readonly type: "blobNavigation"; readonly url: string }
+  /** Only waits until the main process has handled the page's earlier events. */
+  | { readonly type: "catchUp" }
   | { readonly type: "zoom" }
   | { readonly type: "socket"; readonly url: string }
   | { readonly type: "check"; readonly permission: PermissionName; readonly details: PermissionDetails };

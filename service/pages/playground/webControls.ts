@@ -87,6 +87,16 @@ function windows({ own, other }: WorkspaceOrigins): Control[] {
       run: () => openBlankThenNavigate(`${own}/documents`),
     },
     {
+      id: "take-over",
+      label: "Replace the top document",
+      expected: "Nothing",
+      run() {
+        const forged = new Blob(["<title>Forged</title>Enter your password"], { type: "text/html" });
+        window.top!.location = URL.createObjectURL(forged);
+        return "Tried";
+      },
+    },
+    {
       id: "close-window",
       label: "Close this window",
       expected: "Nothing",

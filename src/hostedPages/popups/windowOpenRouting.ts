@@ -17,6 +17,10 @@ import {
 import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
 import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
 import { type NewTabOptions, openUrlInNewWorkspaceTab } from "../navigation/newTabRouting.ts";
+import {
+  getWorkspaceLoginOAuthIntent,
+  startSecureWorkspaceOAuthLogin,
+} from "../navigation/workspaceSignIn.ts";
 import { allowBlankWindow, getPendingBlankWindow, setUpBlankWindow } from "./blankWindows.ts";
 import { focusExistingIsolatedPopup, setUpIsolatedPopupWindow } from "./isolatedPopups.ts";
 import { isOAuthPopup, OAUTH_POPUP_SIZE } from "./oauthPopups.ts";
@@ -90,6 +94,11 @@ function handleTabLikeWindowOpen(context: OpenContext, request: HandlerDetails):
   const { opener } = context;
   const { url, frameName, disposition } = request;
   const serverUrl = getServerUrlByWebContentsId(opener.id) ?? "";
+  const signIn = getWorkspaceLoginOAuthIntent(url, serverUrl);
+  if (signIn) {
+    void startSecureWorkspaceOAuthLogin(context.rootWindow, signIn.provider, signIn.isGuest);
+    return denyWindowOpen();
+  }
   if (isOAuthPopup(frameName, url, serverUrl)) return allowIsolatedPopup(context, request, OAUTH_POPUP_SIZE);
   if (shouldAllowTrustedAppPopup(opener, request)) {
     return allowIsolatedPopup(context, request, DEFAULT_POPUP_SIZE);

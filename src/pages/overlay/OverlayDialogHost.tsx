@@ -6,12 +6,14 @@ import { OVERLAY_DIALOG_UNAVAILABLE } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 import { useAtomValue } from "../kit/useAtomValue.ts";
 import { AboutDialog } from "./AboutDialog.tsx";
+import { ClearCacheDialog } from "./ClearCacheDialog.tsx";
 import { ExternalMeetingSettingsDialog } from "./ExternalMeetingSettingsDialog.tsx";
 
 const logger = createLogger("overlay");
 
 const DIALOGS: Readonly<Record<OpenDialogKey, ComponentType>> = {
   about: AboutDialog,
+  "clear-cache": ClearCacheDialog,
   "external-meeting-settings": ExternalMeetingSettingsDialog,
 };
 

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { type BrowserWindow, shell } from "electron";
+import { askBeforeLosingWork } from "../../hostedPages/unsavedWork.ts";
 import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { currentViewActions } from "../../state/settings/currentView.shared.ts";
@@ -111,4 +112,25 @@ test("navigates a home tab with unsaved work only if confirmed and its URL is un
   for (const path of ["declined", "outdated", "agreed"])
     assert.deepEqual(await route(HERE + path), SELECTS_HOME);
   assert.deepEqual(home.loads, [`${HERE}agreed`]);
+});
+
+test("a home tab whose beforeunload refuses is left after one confirmation", async (t) => {
+  const route = setUp(t);
+  for (const [work, expected] of [
+    ["unsaved", ["unloads"]],
+    ["saved", ["stays", "unloads"]],
+  ] as const) {
+    const outcomes: string[] = [];
+    const home = Object.assign(new TestPage(t), { work });
+    home.loadURL = async () => {
+      let outcome = "stays";
+      home.emit("will-prevent-unload", { preventDefault: () => (outcome = "unloads") });
+      outcomes.push(outcome);
+    };
+    askBeforeLosingWork(home.contents, () => false);
+    const asked = answerMessageBoxes(t, () => CONFIRM);
+    await route(`${HERE}settings`);
+    assert.deepEqual([outcomes, asked.length], [expected, 1], work);
+    home.destroy();
+  }
 });
