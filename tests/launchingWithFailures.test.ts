@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
+import { mkdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { sleep } from "../src/lang/time.shared.ts";
-import { startApplication } from "./support/application.ts";
+import { Application, startApplication } from "./support/application.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
 
 test("repeated quit requests during start-up exit cleanly, and the next launch succeeds", async () => {
@@ -31,4 +33,15 @@ test("--start-hidden shows the window anyway if there is no tray icon", async ()
   await using application = await startApplication({ platform: "win32", arguments: ["--start-hidden"] });
   await application.waitForOutput(/initialization completed/);
   assert.ok((await application.automation.windows.list())[0]?.visible);
+});
+
+test("a cookie migration that cannot be recorded names the sign-in storage and exits with code 1", async () => {
+  await using application = new Application({});
+  const profile = join(application.appData, "Zorbel (development)");
+  mkdirSync(profile);
+  // A dangling link does not count as the marker, but keeps it from being created.
+  symlinkSync("missing", join(profile, "zorbel-local-cookies-v2"));
+  await application.start();
+  assert.deepEqual(await application.waitForExit(), { code: 1, signal: null });
+  assert.match(application.output, /Couldn’t Start\nZorbel could not finish preparing its sign-in storage\./);
 });

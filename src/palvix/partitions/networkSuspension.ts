@@ -8,11 +8,12 @@ import {
   isWorkspacePartitionNetworkSuspended,
   networkSuspendedWorkspacePartitions,
 } from "../../state/live/suspendedPartitions.ts";
+import { DESKTOP_APP_AUTH_TIMEOUT_MS } from "../signIn/signInAttempts.ts";
 import { WORKSPACE_HANDOFF_EXCHANGE_PATH, WORKSPACE_HANDOFF_MINT_PATH } from "./handoff/handoffPaths.ts";
 
 const logger = createLogger("palvix/workspaceSessions");
 
-const WORKSPACE_NETWORK_SUSPENSION_MAX_MS = 26 * MS_PER_MINUTE;
+const WORKSPACE_NETWORK_SUSPENSION_MAX_MS = DESKTOP_APP_AUTH_TIMEOUT_MS + MS_PER_MINUTE;
 const GUARDED_URL_PATTERNS = ["http://*/*", "https://*/*", "ws://*/*", "wss://*/*"];
 
 function isWorkspaceHandoffRequest(request: { method: string; url: string }): boolean {
