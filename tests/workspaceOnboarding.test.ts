@@ -45,7 +45,7 @@ test("the view is signed in, follows the window, and sends other links to the br
   await waitForViewToClose(page);
 });
 
-test("a new session replaces the one dropped at sign-in, and a created workspace opens signed in", async () => {
+test("a dropped session is replaced, and a created workspace opens signed in", async () => {
   const sessionsBefore = countSessions();
   const page = await openView("Create workspace", "/workspace/create");
   assert.equal(countSessions(), sessionsBefore + 1);

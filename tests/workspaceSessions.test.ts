@@ -108,7 +108,7 @@ test("no partition is swept while the saved workspaces may be in a quarantined f
   assert.ok(existsSync(partitionPath(STALE)));
 });
 
-test("on Windows, the cookies of an earlier build are re-encrypted and keep the user signed in", async (t) => {
+test("on Windows, old cookies are re-encrypted and keep the user signed in", async (t) => {
   const { application, service, folder, waitForSessions } = await prepareApplication(t, {
     platform: "win32",
   });

@@ -6,7 +6,7 @@ import { becomeReady } from "../../runtime/shell/readiness.ts";
 import { registerLoggerSink } from "../logging/logger.shared.ts";
 import { createRefreshToken } from "./tokenFixtures.ts";
 
-/* Support for tests of partitions. They use the stand-in's sessions, which need no Chromium without a page. */
+/* Support for tests of partitions. The stand-in's sessions need no Chromium without a page. */
 
 becomeReady();
 
@@ -37,7 +37,7 @@ export function recordLog(test: TestContext): string[] {
   return log;
 }
 
-/** Mocks the clock. Returns a function that advances it in small steps, letting promises settle in between. */
+/** Mocks the clock. Returns a function that advances it in steps, letting promises settle in between. */
 export function mockClock(test: TestContext): (milliseconds: number) => Promise<void> {
   test.mock.timers.enable({ apis: ["setTimeout", "Date"], now: 1_800_000_000_000 });
   return async (milliseconds) => {

@@ -64,7 +64,7 @@ export async function mintAndExchangeHandoff(
   await installWorkspaceRefreshTokenFromResponse(session, targetOrigin, [...captured, ...exposed], userHash);
 }
 
-/** Runs `handoff` until `isComplete`, starting again from the mint after a timeout or a dropped connection. */
+/** Runs `handoff` until `isComplete`, starting over after a timeout or a dropped connection. */
 export async function runHandoffWithTransportRetry(
   handoff: () => Promise<void>,
   isComplete: () => Promise<boolean>,

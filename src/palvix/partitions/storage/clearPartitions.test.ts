@@ -65,7 +65,7 @@ test("a disconnect also clears the account's unlisted partitions, and skips unsa
   ]);
 });
 
-test("a session that cannot be cleared fails the call, and loses its directory if that is managed", async (t) => {
+test("a failed clear is reported, and removes the directory if that is managed", async (t) => {
   recordLog(t);
   const partitions = ["persist:zorbel-origin-v2-Broken", "persist:unmanaged"];
   for (const partition of partitions) {
