@@ -104,8 +104,11 @@ export const BRIDGE_SECTIONS: readonly Section[] = [
       sender("badge-count", "Badge of 42", "In the side bar", (desktop) => desktop.setBadge(42)),
       sender("badge-dot", "Badge without a number", "In the side bar", (desktop) => desktop.setBadge("•")),
       sender("badge-none", "No badge", "In the side bar", (desktop) => desktop.setBadge()),
-      sender("signed-out", "Report signed out", "A mark in the side bar after two seconds", (desktop) =>
-        desktop.setUserLoggedIn(false),
+      sender(
+        "signed-out",
+        "Report signed out",
+        "The sign-in screen, or a mark in the side bar if you have left",
+        (desktop) => desktop.setUserLoggedIn(false),
       ),
       sender("signed-in", "Report signed in", "The mark goes", (desktop) => desktop.setUserLoggedIn(true)),
       sender("scheme-dark", "Dark", "The window and its boundary line follow", (desktop) =>
