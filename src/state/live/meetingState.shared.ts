@@ -35,3 +35,12 @@ export const externalMeetingStatusAtom = atom((get) => get(externalMeetingAtom).
 export function isExternalTranscriptionLive(status: ExternalMeetingStatus): boolean {
   return status === "accepted" || status === "creating" || status === "capturing" || status === "streaming";
 }
+
+/** Whether meetings can be detected on this machine. "unknown" until the detector has reported. */
+export const externalMeetingDetectionAvailabilityAtom = atom<"unknown" | "available" | "unavailable">(
+  "unknown",
+);
+export const setExternalMeetingDetectionAvailability = syncAtomFromMain(
+  externalMeetingDetectionAvailabilityAtom,
+  "externalMeetingDetectionAvailability",
+);
