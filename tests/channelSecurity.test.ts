@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { POPUP_PATH } from "../service/pages/playground/addresses.ts";
 import { type Service, startService } from "../service/service.ts";
 import { WORKSPACES, workspaceUrl } from "../service/workspaces.ts";
 import { MAX_LOG_BYTES } from "../src/logging/rotatingFile.ts";
@@ -15,8 +16,10 @@ const appPath = join(folder, "application");
 const logPath = join(folder, "data", "Zorbel", "logs", "zorbel-main.log");
 const previousLog = "x".repeat(MAX_LOG_BYTES);
 
-const url = workspaceUrl(WORKSPACES[0]!);
-const mountRequest = { serverId: "s", serverUrl: url, tabId: "t", url, partition: "persist:gate" };
+const serverUrl = workspaceUrl(WORKSPACES[0]!);
+// Nobody is signed in, so the page is one that needs no cookie.
+const url = new URL(POPUP_PATH, serverUrl).href;
+const mountRequest = { serverId: "s", serverUrl, tabId: "t", url, partition: "persist:gate" };
 
 // The tests share one application and run in order. The last one checks the log that the others produced.
 let service: Service;
@@ -93,6 +96,8 @@ test("neither the root page nor a hidden hosted page has any permission", async 
 });
 
 test("each rejection is logged once without its payload, and a full log file is rotated", async () => {
+  // The plain page never confirms that it has no unsaved work, so quitting would ask the user.
+  await application.automation.pages.close((await application.page(url)).id);
   await application.quit();
   const log = readFileSync(logPath, "utf8");
   const lines = log.split("\n").filter((line) => line.includes("wcv/mount"));

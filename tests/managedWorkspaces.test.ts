@@ -37,5 +37,7 @@ test("the administrator's servers.json adds its workspaces, unless the file is w
   await application.quit();
   await application.restart();
   await (await application.page("index.html")).waitFor(`/^Studio.*,Research/s.test(${NAMES})`);
-  await application.page(({ url, window }) => url.startsWith(studio!) && window !== undefined);
+  // Nobody is signed in, so the first workspace is loaded only as far as its redirect to sign-in.
+  await application.waitForOutput(/Showing desktop login for logged-out workspace/);
+  assert.ok(service.requests.some(({ url }) => url === studio));
 });

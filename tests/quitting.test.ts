@@ -28,8 +28,10 @@ test("a workspace's cookies and the data that it saves on pagehide survive a qui
   assert.doesNotMatch(application.output, /failed:/);
 
   await application.restart();
-  const kept = await (await application.page("Larkspur")).evaluate("[document.cookie, localStorage.draft]");
-  assert.deepEqual(kept, ["visited=yes", "Dear all"]);
+  const kept = await (await application.page("Larkspur")).evaluate(
+    `[document.cookie.includes("visited=yes"), localStorage.draft]`,
+  );
+  assert.deepEqual(kept, [true, "Dear all"]);
 });
 
 test("quit completes at its deadline when the root page blocks unloading", async () => {

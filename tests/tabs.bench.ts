@@ -1,4 +1,5 @@
 import { fileURLToPath } from "node:url";
+import { REFRESH_COOKIE } from "../service/authority/browserSessions.ts";
 import { startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { type Application, startApplication } from "./support/application.ts";
@@ -86,7 +87,11 @@ export default async function benchmarkTabs() {
   await application.waitForOutput(/initialization completed/);
   await application.page(({ title, window }) => title.includes("Inbox") && window !== undefined);
   const zorbel = await prepare(application, await application.page("index.html"), IN_ZORBEL);
-  const other = cleanUp.use(await startApplication({ network, appPath: bareViews }));
+  const { origin, token } = service.authority
+    .listLiveBrowserSessions()
+    .findLast(({ origin }) => workspace.url.startsWith(origin))!;
+  const environment = { SESSION_COOKIE: JSON.stringify({ url: origin, name: REFRESH_COOKIE, value: token }) };
+  const other = cleanUp.use(await startApplication({ network, appPath: bareViews, environment }));
   const bare = await prepare(other, await other.page(({ title }) => title === "Bare views"), IN_BARE_VIEWS);
 
   return [

@@ -153,13 +153,16 @@ test("two accounts of one workspace never see each other's cookies or data", asy
   for (const server of accounts) {
     const name = server.accountUserHash;
     const page = await show(server, 0);
-    assert.deepEqual(await page.evaluate(`[document.cookie, localStorage.getItem("who")]`), ["", null]);
+    const found = await page.evaluate(`[document.cookie.includes("=in"), localStorage.getItem("who")]`);
+    assert.deepEqual(found, [false, null]);
     await page.evaluate(`document.cookie = "${name}=in; path=/"; localStorage.setItem("who", "${name}")`);
   }
   for (const server of accounts) {
     await (await show(server, 0)).evaluate(`fetch("/inbox?whose").then(() => {})`);
     const { headers } = service.requests.findLast(({ url }) => url.endsWith("?whose"))!;
-    assert.equal(headers.cookie, `${server.accountUserHash}=in`);
+    const named = ACCOUNTS.map(({ userHash }) => userHash).filter((hash) => headers.cookie!.includes(hash));
+    assert.deepEqual(named, [server.accountUserHash]);
+    assert.ok(headers.cookie!.includes(`${server.accountUserHash}=in`));
   }
 });
 

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { after, test } from "node:test";
 import { app } from "electron";
 import { startService } from "../service/service.ts";
+import { MARA } from "../service/users.ts";
 import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import type { Server } from "../src/servers/server.shared.ts";
@@ -159,7 +160,9 @@ test("workspaces saved under a legacy URL move to the current one and keep their
   const profile = join(appData, "profile");
   const legacyUrl = `https://larkspur-studio.${DEVELOPMENT_ROOT}/`;
   mkdirSync(profile);
+  app.setPath("appData", appData);
   app.setPath("userData", profile);
+  const account = await service.signIn(MARA.userHash);
   const zorbel = await launch();
   zorbel.writeStateRow(zorbel.openDatabase(), {
     servers: [
@@ -177,7 +180,7 @@ test("workspaces saved under a legacy URL move to the current one and keep their
         ],
       },
     ],
-    palvix: { rootDomain: DEVELOPMENT_ROOT },
+    palvix: { rootDomain: DEVELOPMENT_ROOT, accounts: [account], ...account },
     currentView: { url: "palvix:workspace-user:51001" },
   });
   zorbel.end();
@@ -208,6 +211,6 @@ test("workspaces saved under a legacy URL move to the current one and keep their
     await moved.restart();
     const { page, ...now } = await describe();
     assert.deepEqual(now, initial);
-    assert.equal(await page.evaluate("document.cookie"), "visited=yes");
+    assert.match(await page.evaluate("document.cookie"), /visited=yes/);
   }
 });

@@ -9,7 +9,7 @@ import { JONAH, MARA } from "../users.ts";
 import { REGIONAL_WORKSPACE, WORKSPACES, type WorkspaceProfile } from "../workspaces.ts";
 import { DECOY_COOKIE, REFRESH_COOKIE } from "./browserSessions.ts";
 
-const { service, call } = await startTestClient();
+const { service, call, logOut } = await startTestClient();
 const [larkspur, tidewater] = [WORKSPACES[0]!, WORKSPACES[1]!];
 const originOf = ({ label }: WorkspaceProfile, authority: string = ROOT) => `https://${label}.${authority}`;
 const HOME = originOf(larkspur);
@@ -102,4 +102,37 @@ test("a regional workspace is handed off on its regional origin, and its chat or
   assert.equal((await mint(jonah, REGIONAL_WORKSPACE, {}, chat)).outcome, "403 HANDOFF_ORIGIN_MISMATCH");
   assert.equal(await visit(`${chat}/dashboard?userhash=x`), `${regional}/dashboard?userhash=x`);
   assert.equal(await visit(`${regional}/dashboard`, await handOff(jonah, REGIONAL_WORKSPACE, regional)), 200);
+});
+
+test("a workspace's pages need a live browser token of that origin, and its static files none", async () => {
+  const cookie = await handOff(mara, larkspur);
+  const cases: [string | undefined, string | number][] = [
+    [cookie, 200],
+    [undefined, "/login"],
+    [`${REFRESH_COOKIE}=${mara.refreshToken}`, "/login"],
+    [await handOff(mara, tidewater), "/login"],
+    [`${cookie}; ${await handOff(mara, larkspur)}`, "/login"],
+    [`${cookie}; ${DECOY_COOKIE}=1`, 400],
+  ];
+  for (const [sent, outcome] of cases) assert.equal(await visit(`${HOME}/inbox`, sent), outcome);
+  for (const path of ["/login", "/start", "/favicon.ico", "/assets/logo.svg", "/assets/workspace.js"]) {
+    assert.equal(await visit(HOME + path), 200, path);
+  }
+});
+
+test("a browser session ends with its account's session, and with the membership", async () => {
+  const endings: ((account: SignedInAccount) => unknown)[] = [
+    logOut,
+    ({ userHash }) => service.authority.revoke(userHash),
+    ({ userHash }) => service.authority.endBrowserSessions({ userHash }),
+    ({ userHash }) => service.directory.removeMemberships({ userHash }),
+  ];
+  const colleague = await handOff(mara, larkspur);
+  for (const end of endings) {
+    const jonah = await service.signIn(JONAH.userHash);
+    const cookie = await handOff(jonah, larkspur);
+    assert.equal(await visit(HOME, cookie), 200);
+    await end(jonah);
+    assert.deepEqual([await visit(HOME, cookie), await visit(HOME, colleague)], ["/login", 200]);
+  }
 });

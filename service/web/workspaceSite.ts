@@ -3,7 +3,7 @@ import type { Authority, Endpoint } from "../authority/authority.ts";
 import { Refusal } from "../authority/refusal.ts";
 import { getWorkspaceAuthority } from "../environments.ts";
 import { getWorkspaceContents, type WorkspacePage } from "../sampleContent.ts";
-import { MARA, type User } from "../users.ts";
+import type { User } from "../users.ts";
 import { type WorkspaceProfile, workspaceUrl } from "../workspaces.ts";
 import { createCardPage, createDocument, createRedirect, Html, html } from "./html.ts";
 import { PROVIDERS } from "./signInPages.ts";
@@ -57,7 +57,7 @@ function createLoginPage({ name, label }: WorkspaceProfile, origin: string): Res
   });
 }
 
-/** Serves a workspace's web application. */
+/** Serves a workspace's web application to its members, and its static files and sign-in page to anyone. */
 export const serveWorkspace: Endpoint = async (authority, request, host) => {
   const { origin, pathname, search } = new URL(request.url);
   const workspace = authority.directory.findWorkspace(host.label);
@@ -73,7 +73,8 @@ export const serveWorkspace: Endpoint = async (authority, request, host) => {
     return createRedirect(workspaceUrl(workspace, home) + pathname.slice(1) + search);
   if (pathname === "/login") return createLoginPage(workspace, origin);
 
-  const user = (await authority.browserSessions.identify(host.root, request))?.user ?? MARA;
+  const user = (await authority.browserSessions.identify(host.root, request))?.user;
+  if (!user || !authority.directory.isMember(user.userHash, workspace.label)) return createRedirect("/login");
   const status = MODULES.includes(pathname.split("/")[1] ?? "") ? 200 : 404;
   const application = renderApplication(authority, host.root, workspace, user);
   return createDocument(application, { status, caching: "private, no-cache" });
