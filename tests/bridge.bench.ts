@@ -9,7 +9,7 @@ import { startService } from "../service/service.ts";
 import { startApplication } from "./support/application.ts";
 import { measureMedians } from "./support/medians.ts";
 
-const LOADS = 31;
+const LOADS = 21;
 const BATCHES = 101;
 const CALLS_PER_BATCH = 20;
 

@@ -44,5 +44,6 @@ if (frameKind === "workspace-page") {
   runStep("expose the workspace API", () =>
     contextBridge.exposeInMainWorld("Zorbel", createWorkspaceBridge(transcriptionCache)),
   );
-  void discoverWorkspaceServerUrl();
+  // The first invoke builds schemas, which the page's first script should not have to wait for.
+  setTimeout(discoverWorkspaceServerUrl);
 }
