@@ -57,7 +57,8 @@ export function buildAppAuthCallbackParams(binding: AppAuthBinding, isGuest: boo
 }
 
 export function buildAppAuthRedirectUrl(authRoot: string, binding: AppAuthBinding, isGuest: boolean): string {
-  return `https://${authRoot}${DESKTOP_APP_AUTH_CALLBACK_PATH}?${buildAppAuthCallbackParams(binding, isGuest)}`;
+  const query = buildAppAuthCallbackParams(binding, isGuest);
+  return `https://${authRoot}${DESKTOP_APP_AUTH_CALLBACK_PATH}?${query}`;
 }
 
 /** Returns the URL of the authority's page for e-mail and passkey sign-in. */

@@ -18,7 +18,7 @@ function isSameLineage(left: string, right: string): boolean {
   return buildAccountRefreshLineageKey(left) === buildAccountRefreshLineageKey(right);
 }
 
-/** A replayed refresh is answered with its original successor, which a linked account may have spent since. */
+/** A replayed refresh returns its original successor, which a linked account may have spent since. */
 function adoptProvablyNewerLineageToken(liveAccounts: Accounts, rotated: StoredAccount): StoredAccount {
   const newerTokens = [...new Set(liveAccounts.map((account) => account.refreshToken))].filter(
     (token) =>

@@ -1,5 +1,5 @@
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
-import type { PersistedPalvixRevocationJob as RevocationJob } from "../../state/credentials/revocationJobs.ts";
+import type { PersistedPalvixRevocationJob } from "../../state/credentials/revocationJobs.ts";
 import {
   getPalvixApiErrorCode,
   getPalvixApiErrorStatus,
@@ -25,7 +25,7 @@ type LogoutAnswer =
  * only if the stored queue cannot be read or written.
  */
 export async function attemptJob(
-  job: RevocationJob,
+  job: PersistedPalvixRevocationJob,
   dependencies: RevocationDependencies,
 ): Promise<AttemptOutcome> {
   // Saved first, so that an attempt that ends in a crash still counts for the backoff.
@@ -48,7 +48,10 @@ export async function attemptJob(
 }
 
 /** Sends the refresh token, and the access token only if the service rejects the refresh token for good. */
-async function sendProofs(job: RevocationJob, dependencies: RevocationDependencies): Promise<AttemptOutcome> {
+async function sendProofs(
+  job: PersistedPalvixRevocationJob,
+  dependencies: RevocationDependencies,
+): Promise<AttemptOutcome> {
   const { accessToken, refreshToken, userHash } = job;
   const proofs = [
     ...(refreshToken ? [{ refreshToken, userHash }] : []),
@@ -77,7 +80,7 @@ async function sendProofs(job: RevocationJob, dependencies: RevocationDependenci
 }
 
 async function attemptNativeLogoutProof(
-  job: RevocationJob,
+  job: PersistedPalvixRevocationJob,
   proof: NativeLogoutProof | undefined,
   dependencies: RevocationDependencies,
 ): Promise<LogoutAnswer> {
@@ -97,7 +100,10 @@ function isDefinitiveCredentialRejection(error: unknown): boolean {
   return hasAuthRejectionStatus(error) && (code === "UNAUTHORIZED" || code === "ACCESS_TOKEN_EXPIRED");
 }
 
-function rotateConflictedRequestId(job: RevocationJob, dependencies: RevocationDependencies): "pending" {
+function rotateConflictedRequestId(
+  job: PersistedPalvixRevocationJob,
+  dependencies: RevocationDependencies,
+): "pending" {
   const jobs = dependencies.readJobs();
   const stored = jobs.find(({ id }) => id === job.id);
   if (!stored) return "pending";
@@ -108,7 +114,7 @@ function rotateConflictedRequestId(job: RevocationJob, dependencies: RevocationD
 }
 
 function markCredentialRejected(
-  job: RevocationJob,
+  job: PersistedPalvixRevocationJob,
   rejection: unknown,
   dependencies: RevocationDependencies,
 ): AttemptOutcome {
