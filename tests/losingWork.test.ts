@@ -1,10 +1,8 @@
 import assert from "node:assert/strict";
-import { readFileSync } from "node:fs";
-import { after, test } from "node:test";
+import { test } from "node:test";
 import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
 import { HOME_TAB_ID, type Server } from "../src/servers/server.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
-import { installBrokenApplication } from "./support/brokenApplication.ts";
 import type { Page } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
@@ -16,14 +14,8 @@ const serverId = getServerId(server);
 /** Reports get no reply. Awaiting this later IPC call ensures that the main process has received them. */
 const FLUSH_REPORTS = "Zorbel.setClipUnsavedState(false)";
 
-/** Pages cannot get microphone access yet, so the bridge script gets a function that fakes the report. */
-const bridgeScript = `${readFileSync(new URL("../dist/app/workspace.bridge.js", import.meta.url))}
-  require("electron").contextBridge.exposeInMainWorld("reportMicrophone", (state) =>
-    require("electron").ipcRenderer.send("workspace-media/state-changed", { mediaType: "audio", state }));`;
-const appPath = installBrokenApplication({ after }, { "workspace.bridge.js": bridgeScript });
-
 // The tests share one application and run in order. Each expects to start with no tab open.
-const application = await startSignedIn({ appPath });
+const application = await startSignedIn();
 const { rootPage, shownPage, waitForTabs, waitForMessageBox, answer, pickFromMenuOf } =
   createUser(application);
 const window = await rootPage();
@@ -80,10 +72,13 @@ test("asks before closing, navigating or reloading a tab in a meeting; a reload 
 
 test("asks before closing a tab only while its microphone is active", async () => {
   const page = await openTab("Meetings");
-  await page.evaluate(`reportMicrophone("active"), ${FLUSH_REPORTS}`);
+  await page.evaluate(`navigator.mediaDevices.getUserMedia({ audio: true })
+    .then((stream) => { [window.microphone] = stream.getTracks(); return ${FLUSH_REPORTS}; })`);
   await window.click(".tab-close");
   assert.equal(await answer("Keep recording"), "Stop recording and leave?");
-  await page.evaluate(`reportMicrophone("inactive"), ${FLUSH_REPORTS}`);
+  await page.evaluate(
+    `microphone.stop(), new Promise((resolve) => setTimeout(resolve)).then(() => ${FLUSH_REPORTS})`,
+  );
   await window.click(".tab-close");
   await waitForTabs("");
 });
