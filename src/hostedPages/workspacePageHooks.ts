@@ -16,6 +16,7 @@ import { dispatch } from "../store/store.shared.ts";
 import { onDocumentGone } from "../workspaceContents/documentLifetimes.ts";
 import { forgetWorkspaceUserGesture } from "../workspaceContents/userGestures.ts";
 import { getTabIdByWebContentsId } from "../workspaceContents/workspaceContents.ts";
+import { installWorkspaceContextMenu } from "./contextMenu/pageContextMenu.ts";
 import { installWorkspaceDownloadHandling } from "./downloads/workspaceDownloads.ts";
 import type { WorkspaceLoginFallback } from "./navigation/loginFallback.ts";
 import {
@@ -77,9 +78,12 @@ export function installWorkspaceAttachHandling(wiring: Wiring): void {
 export function installWorkspaceReadyHandling(wiring: Wiring): void {
   const readyPages = new WeakSet<WebContents>();
   setWebContentsViewReadyHandler((page, serverId, serverUrl) => {
-    // First, because the pre-ready guard has just been removed.
-    if (!readyPages.has(page)) installWorkspaceNavigationGuard(page, { ...wiring, serverId, serverUrl });
-    readyPages.add(page);
+    if (!readyPages.has(page)) {
+      readyPages.add(page);
+      // First, because the pre-ready guard has just been removed.
+      installWorkspaceNavigationGuard(page, { ...wiring, serverId, serverUrl });
+      installWorkspaceContextMenu(page, wiring.rootWindow);
+    }
     // A server record loses its `webContentsId` whenever the server list is reloaded.
     if (isHomePage(page) && findServerById(getKnownServers(), serverId)?.webContentsId !== page.id) {
       dispatch({ type: WORKSPACE_VIEW_READY, payload: { url: serverId, webContentsId: page.id } });

@@ -157,7 +157,7 @@ test("Windows remembers a grant for the active page, until the OS denies the dev
 
 const DURING_PROMPT: [string, (setting: Setting) => unknown, isGranted: boolean][] = [
   ["the window loses the focus", () => forgetAllWorkspaceUserGestures({ invalidatePending: false }), true],
-  ["the source picker opens", () => setOpenDialog("screen-sharing" as never), true],
+  ["the source picker opens", () => setOpenDialog("screen-sharing"), true],
   ["another dialog comes and goes", () => [setOpenDialog("about"), setOpenDialog(null)], false],
   ["the page navigates", ({ page }) => page.navigate(), false],
   ["the page is closed", ({ page }) => page.destroy(), false],

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { Button, Dialog, type DialogProps, Modal, ModalOverlay } from "react-aria-components";
 import { t } from "../../i18n/translate.shared.ts";
-import { type OpenDialogKey, OVERLAY_DIALOGS } from "../../rootWindow/overlay/openDialog.shared.ts";
+import { DIALOG_DISMISSALS, type OpenDialogKey } from "../../rootWindow/overlay/openDialog.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 import { CloseIcon } from "../kit/icons.tsx";
 
@@ -20,7 +20,7 @@ export function OverlayDialog({ dialog, children, ...props }: OverlayDialogProps
       className="backdrop"
       isOpen
       isDismissable
-      onOpenChange={() => dispatch({ type: OVERLAY_DIALOGS[dialog].dismissedBy })}
+      onOpenChange={() => dispatch({ type: DIALOG_DISMISSALS[dialog] })}
     >
       <Modal className="popup">
         <Dialog {...props}>

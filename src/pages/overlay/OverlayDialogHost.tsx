@@ -11,7 +11,7 @@ import { ExternalMeetingSettingsDialog } from "./ExternalMeetingSettingsDialog.t
 
 const logger = createLogger("overlay");
 
-const DIALOGS: Readonly<Record<OpenDialogKey, ComponentType>> = {
+const DIALOGS: Partial<Record<OpenDialogKey, ComponentType>> = {
   about: AboutDialog,
   "clear-cache": ClearCacheDialog,
   "external-meeting-settings": ExternalMeetingSettingsDialog,

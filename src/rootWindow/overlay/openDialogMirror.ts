@@ -1,47 +1,136 @@
-import type { Undo } from "../../lang/undo.shared.ts";
+import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import {
-  APP_TERMINAL_DRAIN_STARTED,
-  CLEAR_CACHE_DIALOG_DELETE_LOGIN_DATA_CLICKED,
-  CLEAR_CACHE_DIALOG_KEEP_LOGIN_DATA_CLICKED,
-  OVERLAY_DIALOG_UNAVAILABLE,
-} from "../../store/actions.shared.ts";
+  setScreenSharingIncludeSystemAudio,
+  setScreenSharingSourceKind,
+} from "../../state/live/screenSourcePresets.shared.ts";
+import { newUpdateVersionAtom } from "../../state/live/updateStatus.shared.ts";
+import { isResponse } from "../../store/actionRecords.shared.ts";
+import type { DesktopAction } from "../../store/actions.shared.ts";
+import * as actions from "../../store/actions.shared.ts";
 import { desktopStore, listen } from "../../store/store.shared.ts";
 import { forgetAllWorkspaceUserGestures } from "../../workspaceContents/userGestures.ts";
 import {
   type OpenDialogKey,
-  OVERLAY_DIALOGS,
   openDialogAtom,
   setClearCacheTargetWebContentsId,
   setOpenDialog,
 } from "./openDialog.shared.ts";
-import { isScreenSharingPickerOpen, setOverlayVisible } from "./overlayView.ts";
+import { setOverlayVisible } from "./overlayView.ts";
 
-/** Updates `openDialogAtom` from the open and dismiss actions. Opening a dialog replaces the current one. */
-export function wireOpenDialogMirror(): void {
-  for (const dialog of Object.keys(OVERLAY_DIALOGS) as OpenDialogKey[]) {
-    const { openedBy, dismissedBy } = OVERLAY_DIALOGS[dialog];
-    listen(openedBy, ({ payload }) => open(dialog, payload));
-    listen(dismissedBy, () => close(dialog));
-  }
-  listen(CLEAR_CACHE_DIALOG_KEEP_LOGIN_DATA_CLICKED, () => close("clear-cache"));
-  listen(CLEAR_CACHE_DIALOG_DELETE_LOGIN_DATA_CLICKED, () => close("clear-cache"));
-  listen(OVERLAY_DIALOG_UNAVAILABLE, () => setOpenDialog(null));
-  listen(APP_TERMINAL_DRAIN_STARTED, () => setOpenDialog(null));
-}
+const MAX_REQUEST_ID_LENGTH = 128;
 
-function open(dialog: OpenDialogKey, payload: unknown): void {
-  if (isRootWindowInTerminalDrain()) return;
-  if (dialog === "clear-cache") {
-    if (typeof payload !== "number" || !Number.isSafeInteger(payload) || payload <= 0) return;
-    setClearCacheTargetWebContentsId(payload);
-  }
-  setOpenDialog(dialog);
-}
+const getOpenDialog = () => desktopStore.get(openDialogAtom);
+const hasUpdateOffer = () => Boolean(desktopStore.get(newUpdateVersionAtom));
 
 function close(dialog: OpenDialogKey): void {
-  if (desktopStore.get(openDialogAtom) === dialog) setOpenDialog(null);
-  if (dialog === "clear-cache") setClearCacheTargetWebContentsId(null);
+  if (getOpenDialog() === dialog) setOpenDialog(null);
+}
+
+/**
+ * Updates `openDialogAtom` from actions. A newer dialog replaces the open one, except that an update offer,
+ * which the user did not ask for, waits until no other dialog is open.
+ */
+export function wireOpenDialogMirror(): Undo {
+  let pickerRequestId: string | undefined;
+  let isUpdatePending = false;
+  let hasDrainStarted = false;
+
+  const mayPresent = () => !hasDrainStarted && !isRootWindowInTerminalDrain();
+
+  function open(dialog: Exclude<OpenDialogKey, "update">): void {
+    if (!mayPresent()) return;
+    if (getOpenDialog() === "update" && hasUpdateOffer()) isUpdatePending = true;
+    setOpenDialog(dialog);
+  }
+
+  function openForceReload({ payload: pageId }: DesktopAction): void {
+    if (typeof pageId !== "number" || !Number.isSafeInteger(pageId) || pageId <= 0) return;
+    setClearCacheTargetWebContentsId(pageId);
+    open("clear-cache");
+  }
+
+  function closeForceReload(): void {
+    close("clear-cache");
+    setClearCacheTargetWebContentsId(null);
+  }
+
+  function openPicker({ payload, meta }: DesktopAction): void {
+    const id = meta?.id;
+    if (!isBoundedString(id, MAX_REQUEST_ID_LENGTH, false) || pickerRequestId !== undefined) return;
+    if (!mayPresent()) return;
+    pickerRequestId = id;
+    const presets = isRecord(payload) ? payload : {};
+    setScreenSharingSourceKind(presets.kind === "window" ? "window" : "screen");
+    setScreenSharingIncludeSystemAudio(presets.includeSystemAudio === true);
+    open("screen-sharing");
+  }
+
+  function closePicker(action: DesktopAction): void {
+    if (isResponse(action) && action.meta?.id !== pickerRequestId) return;
+    pickerRequestId = undefined;
+    close("screen-sharing");
+  }
+
+  function presentUpdate(): void {
+    const isWanted = mayPresent() && hasUpdateOffer();
+    const current = getOpenDialog();
+    isUpdatePending = isWanted && current !== null && current !== "update";
+    if (isWanted && !isUpdatePending) setOpenDialog("update");
+  }
+
+  function presentPendingUpdate(): void {
+    if (!isUpdatePending || getOpenDialog() !== null) return;
+    // Deferred, so that the dispatch that closed the last dialog finishes first.
+    queueMicrotask(() => isUpdatePending && presentUpdate());
+  }
+
+  function closeUpdate(): void {
+    isUpdatePending = false;
+    close("update");
+  }
+
+  function closeAny(): void {
+    pickerRequestId = undefined;
+    setOpenDialog(null);
+  }
+
+  const handlers: Readonly<Record<string, (action: DesktopAction) => void>> = {
+    [actions.MENU_BAR_ABOUT_CLICKED]: () => open("about"),
+    [actions.ABOUT_DIALOG_DISMISSED]: () => close("about"),
+
+    [actions.CLEAR_CACHE_TRIGGERED]: openForceReload,
+    [actions.CLEAR_CACHE_DIALOG_DISMISSED]: closeForceReload,
+    [actions.CLEAR_CACHE_DIALOG_KEEP_LOGIN_DATA_CLICKED]: closeForceReload,
+    [actions.CLEAR_CACHE_DIALOG_DELETE_LOGIN_DATA_CLICKED]: closeForceReload,
+
+    [actions.EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED]: () => open("external-meeting-settings"),
+    [actions.EXTERNAL_MEETING_SETTINGS_DIALOG_DISMISSED]: () => close("external-meeting-settings"),
+
+    [actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED]: openPicker,
+    [actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED]: closePicker,
+    [actions.SCREEN_SHARING_DIALOG_DISMISSED]: closePicker,
+
+    [actions.UPDATES_NEW_VERSION_AVAILABLE]: presentUpdate,
+    [actions.UPDATE_DIALOG_DISMISSED]: closeUpdate,
+    [actions.UPDATES_INSTALL_REQUEST_SETTLED]: closeUpdate,
+
+    [actions.OVERLAY_DIALOG_UNAVAILABLE]: closeAny,
+    [actions.APP_TERMINAL_DRAIN_STARTED]: () => {
+      hasDrainStarted = true;
+      closeAny();
+    },
+  };
+
+  return combineUndos(
+    listen(
+      ({ type }) => Object.hasOwn(handlers, type),
+      (action) => handlers[action.type]?.(action),
+    ),
+    desktopStore.sub(openDialogAtom, presentPendingUpdate),
+    desktopStore.sub(newUpdateVersionAtom, () => hasUpdateOffer() || closeUpdate()),
+  );
 }
 
 /** Shows the overlay while a dialog is open, including one that was opened before this call. */
@@ -51,8 +140,8 @@ export function watchOverlayVisibility(): Undo {
 }
 
 function syncOverlayVisibility(): void {
-  const isOpen = desktopStore.get(openDialogAtom) !== null;
+  const dialog = getOpenDialog();
   // The dialog now covers the page. The source picker is exempt, because it answers the page's own request.
-  if (isOpen && !isScreenSharingPickerOpen()) forgetAllWorkspaceUserGestures();
-  setOverlayVisible(isOpen);
+  if (dialog !== null && dialog !== "screen-sharing") forgetAllWorkspaceUserGestures();
+  setOverlayVisible(dialog !== null);
 }

@@ -10,18 +10,22 @@ import {
 import { withPromiseTimeout } from "../../lang/time.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { isReportEnabledAtom } from "../../state/settings/settings.shared.ts";
 import { markRendererAsTrustedDispatcher } from "../../store/actionBus.ts";
 import { OVERLAY_WRITABLE_ATOM_KEYS } from "../../store/atomKeys.shared.ts";
+import { atomChannel } from "../../store/atomSync.shared.ts";
 import { restrictRendererAtomWrites } from "../../store/atomSync.ts";
 import {
   createRestrictedOverlayState,
   OVERLAY_ORIGINATED_ACTIONS,
   projectOverlayAction,
 } from "../../store/overlayProjection.shared.ts";
+import { desktopStore } from "../../store/store.shared.ts";
+import { clearCacheTargetWebContentsIdAtom, openDialogAtom } from "./openDialog.shared.ts";
 import { isKeyForDialog } from "./overlayKeys.ts";
 import { OVERLAY_READY_CHANNEL } from "./overlayReadiness.shared.ts";
 
-const logger = createLogger("serverView/overlay");
+export const logger = createLogger("serverView/overlay");
 
 const OVERLAY_HTML_URL = getLocalAppUrl("overlay.html");
 const OVERLAY_READY_TIMEOUT_MS = 10_000;
@@ -79,4 +83,12 @@ export async function loadOverlayPage(contents: WebContents): Promise<void> {
     OVERLAY_READY_TIMEOUT_MS,
     "Overlay renderer did not signal readiness",
   );
+}
+
+/** Sends the values that the page needs for its first dialog, in case it missed a broadcast while loading. */
+export function replayOverlayBootstrapState(contents: WebContents): void {
+  const targetId = desktopStore.get(clearCacheTargetWebContentsIdAtom);
+  contents.send(atomChannel("openDialog"), desktopStore.get(openDialogAtom));
+  contents.send(atomChannel("clearCacheTargetWebContentsId"), targetId);
+  contents.send(`${atomChannel("isReportEnabled")}/value`, desktopStore.get(isReportEnabledAtom));
 }

@@ -2,6 +2,7 @@ import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { noteActiveWorkspaceContents } from "../../rootWindow/launchSplash/launchSplashView.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { setActiveKey } from "../../workspaceContents/workspaceContents.ts";
+import { closeWorkspaceFindBarUnlessFor, raiseWorkspaceFindBarFor } from "../findBar/findBar.ts";
 import { focusHostPage } from "./focus.ts";
 import { warnOnFailure } from "./log.ts";
 import { applyViewPaintPolicy } from "./paintPolicy.ts";
@@ -21,6 +22,7 @@ export function setActiveServerWebContentsView(identity: ViewIdentity): void {
   if (!isTopmostWorkspaceView(host, entry.view)) {
     // `addChildView` moves an existing child to the top.
     warnOnFailure("Failed to bring webContents view to top", () => host.contentView.addChildView(entry.view));
+    raiseWorkspaceFindBarFor(entry.webContents);
   }
   raiseCoversAboveWorkspaces();
   showOnly(entry);
@@ -35,6 +37,7 @@ export function hideAllServerWebContentsViews(): void {
 function showOnly(shown: WorkspaceViewEntry | undefined): void {
   setActiveKey(shown?.key ?? null);
   noteActiveWorkspaceContents(shown?.webContents ?? null);
+  closeWorkspaceFindBarUnlessFor(shown?.webContents);
   for (const entry of getLiveEntries()) {
     entry.view.setVisible(entry === shown);
     applyViewPaintPolicy(entry, entry === shown);

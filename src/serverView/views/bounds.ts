@@ -1,5 +1,6 @@
 import type { Rectangle } from "electron";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { repositionWorkspaceFindBarFor } from "../findBar/findBar.ts";
 import { isRailBesideBounds, isRailToggle, toCoveringBounds } from "./geometry.ts";
 import { deferBoundsUntilHtmlFullScreenEnds } from "./htmlFullScreen.ts";
 import { setWorkspaceRailBeside } from "./rail.ts";
@@ -29,4 +30,5 @@ export function setServerWebContentsViewBounds(request: ViewIdentity & { readonl
     view.setBounds(bounds);
   }
   if (bounds.width > 0) setWorkspaceRailBeside(webContents, isRailBesideBounds(bounds));
+  repositionWorkspaceFindBarFor(webContents);
 }

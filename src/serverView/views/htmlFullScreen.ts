@@ -2,6 +2,7 @@ import type { BrowserWindow, Rectangle } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { closeWorkspaceFindBar, repositionWorkspaceFindBarFor } from "../findBar/findBar.ts";
 import { isRailBesideBounds } from "./geometry.ts";
 import { warnOnFailure } from "./log.ts";
 import { setWorkspaceRailBeside } from "./rail.ts";
@@ -43,6 +44,7 @@ function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
     window.on("resize", () => coverHost(host, entry));
     fullScreens.set(entry, { restoreBounds: entry.view.getBounds(), stopFollowingHost: window.stop });
   }
+  closeWorkspaceFindBar();
   coverHost(host, entry);
   warnOnFailure("[wcv] failed to raise a fullscreen workspace view", () =>
     host.contentView.addChildView(entry.view),
@@ -69,4 +71,5 @@ function forgetHtmlFullScreen(entry: WorkspaceViewEntry): void {
 function place({ view, webContents }: WorkspaceViewEntry, bounds: Rectangle): void {
   view.setBounds(bounds);
   setWorkspaceRailBeside(webContents, isRailBesideBounds(bounds));
+  repositionWorkspaceFindBarFor(webContents);
 }

@@ -1,0 +1,60 @@
+import type { WebContents } from "electron";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
+import { FindSession, logger } from "./findSession.ts";
+
+/** The application has at most one find bar. */
+function createWorkspaceFindBar() {
+  let session: FindSession | undefined;
+
+  const getSessionFor = (contents: WebContents | undefined) =>
+    session?.isOpen && session.target === contents ? session : undefined;
+
+  function closeWorkspaceFindBar(): void {
+    const closing = session;
+    session = undefined;
+    closing?.close();
+  }
+
+  function startFindSession(target: WebContents): void {
+    closeWorkspaceFindBar();
+    const host = getHostWindow();
+    if (!host) return;
+    session = new FindSession(host, target);
+    session.start();
+  }
+
+  return {
+    closeWorkspaceFindBar,
+
+    /** Opens the bar over a hosted page. If it is already open there, selects its text. */
+    openWorkspaceFindBar(target: WebContents): void {
+      if (target.isDestroyed() || isModalOverlayBlockingInput()) return;
+      try {
+        const open = getSessionFor(target);
+        if (open) open.focus();
+        else startFindSession(target);
+      } catch (error) {
+        logger.warn("Could not open the find bar", error);
+        closeWorkspaceFindBar();
+      }
+    },
+
+    closeWorkspaceFindBarUnlessFor(contents: WebContents | undefined): void {
+      if (!getSessionFor(contents)) closeWorkspaceFindBar();
+    },
+
+    repositionWorkspaceFindBarFor: (contents: WebContents) => getSessionFor(contents)?.position(),
+
+    /** Call after raising the page's view, which would otherwise cover its bar. */
+    raiseWorkspaceFindBarFor: (contents: WebContents) => getSessionFor(contents)?.raise(),
+  };
+}
+
+export const {
+  closeWorkspaceFindBar,
+  closeWorkspaceFindBarUnlessFor,
+  openWorkspaceFindBar,
+  raiseWorkspaceFindBarFor,
+  repositionWorkspaceFindBarFor,
+} = createWorkspaceFindBar();
