@@ -1,0 +1,162 @@
+import assert from "node:assert/strict";
+import { after, test } from "node:test";
+import { startService } from "../service/service.ts";
+import { API_PATHS } from "../service/sites.ts";
+import { JONAH, MARA } from "../service/users.ts";
+import { DEVELOPMENT_ROOT, PRODUCTION_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import { readFocus, tabThrough } from "./support/accessibility.ts";
+import { openAccountScreens } from "./support/accountScreens.ts";
+import { pickFromTopBarMenu, readState, waitForAccounts } from "./support/accounts.ts";
+import { startApplication } from "./support/application.ts";
+import { waitForLaunchSplashToLeave } from "./support/page.ts";
+import { takeOverClock } from "./support/pageClock.ts";
+import { createSystemBrowser } from "./support/systemBrowser.ts";
+import { createUser } from "./support/user.ts";
+
+// These tests follow one newcomer, and each continues where the previous one ended.
+
+const service = await startService();
+after(() => service.stop());
+const application = await startApplication({ network: service.network });
+after(() => application[Symbol.asyncDispose]());
+await application.waitForOutput(/initialization completed/);
+const { automation } = application;
+await waitForLaunchSplashToLeave(automation, application.waitFor);
+const user = createUser(application);
+const browser = createSystemBrowser(application);
+const screen = await openAccountScreens(application);
+const { page, waitForText, clickButton, chooseProvider, readNoticesWhenIdle } = screen;
+
+const describeServer = (domain: string) => `Sign-in server: ${domain}. Change the server`;
+
+test("offline, the screen says so and offers no provider", async () => {
+  await automation.network.setOnline(false);
+  await waitForText("You’re offline");
+  assert.equal(await page.evaluate(`document.querySelector("button[data-provider]:enabled")`), null);
+  await automation.network.setOnline(true);
+  assert.deepEqual(await readNoticesWhenIdle(), []);
+});
+
+test("the keyboard alone reaches every control and switches the environment", async () => {
+  await screen.assertAccessibleInBothSchemes();
+  assert.deepEqual(await tabThrough(page, 5), [
+    ...["email", "Apple", "Google", "Microsoft"].map((name) => `Continue with ${name}`),
+    describeServer(PRODUCTION_ROOT),
+  ]);
+  await page.press("Enter");
+  assert.deepEqual(await tabThrough(page, 1), ["Environment domain"]);
+  await page.type("elsewhere.example\n");
+  await waitForText(`Enter a Zorbel environment domain, like ${PRODUCTION_ROOT} or ${DEVELOPMENT_ROOT}.`);
+  await screen.assertAccessibleInBothSchemes();
+  assert.deepEqual(await tabThrough(page, 2), ["Apply", "Reset"]);
+
+  await page.click("input", { clickCount: 3 });
+  await page.type(`${DEVELOPMENT_ROOT.toUpperCase()}\n`);
+  await application.waitFor("the focus on the switcher", async () => (await readFocus(page)) === describeServer(DEVELOPMENT_ROOT));
+});
+
+test("while the browser has the sign-in, its link can be copied and opened again, and Escape cancels", async () => {
+  const advance = await takeOverClock(page);
+  await chooseProvider("google");
+  const first = await browser.nextUrl();
+  assert.ok(first.startsWith(`https://${DEVELOPMENT_ROOT}/api/v1/oauth/google?`), first);
+  await clickButton("Copy sign-in link");
+  await waitForText("Sign-in link copied.");
+  assert.equal(await automation.clipboard.readText(), first);
+  await screen.assertAccessibleInBothSchemes();
+
+  await clickButton("Open browser again");
+  assert.notEqual(await browser.nextUrl(), first);
+  await advance(45_000);
+  await waitForText("Zorbel hasn’t heard back from your browser.");
+  await clickButton("Try again");
+  await browser.nextUrl();
+  await waitForText("Finish signing in in your browser.");
+
+  await page.press("Escape");
+  assert.deepEqual(await readNoticesWhenIdle(), []);
+  assert.equal(await page.evaluate("document.activeElement.ariaLabel"), "Continue with Google");
+});
+
+test("a failure in the browser shows its reason, and a cancellation there shows nothing", async () => {
+  for (const [error, expected] of [
+    ["oauth_provider_error", /^Zorbel couldn’t complete sign-in with this provider\. Try again\.$/],
+    ["access_denied", /^$/],
+    ["oauth_link_requires_signin", /^This Microsoft account isn’t linked to a Zorbel account yet\./],
+  ] as const) {
+    await chooseProvider("microsoft");
+    await browser.fail(error);
+    assert.match((await readNoticesWhenIdle()).join(), expected);
+  }
+  await screen.assertAccessibleInBothSchemes();
+});
+
+test("a browser that does not open and a wrong signature each show their text", async () => {
+  await automation.systemShell.setFailure("No application is registered");
+  await chooseProvider("apple");
+  await waitForText("Zorbel could not open sign-in. Please try again.");
+  await automation.systemShell.setFailure(undefined);
+
+  const signRightly = service.authority.signWrongly();
+  await chooseProvider("apple");
+  await browser.signIn(MARA);
+  assert.deepEqual(await readNoticesWhenIdle(), ["?"]);
+  signRightly();
+  await waitForAccounts(application);
+});
+
+test("a page that is reloaded during a sign-in can start another", async () => {
+  await chooseProvider("google");
+  await browser.nextUrl();
+  await page.evaluate("globalThis.isOldPage = true; void setTimeout(() => location.reload())");
+  await page.waitFor("!globalThis.isOldPage");
+  assert.deepEqual(await readNoticesWhenIdle(), []);
+});
+
+test("signing in with email opens the account's workspaces, signed in", async () => {
+  await chooseProvider("zorbel");
+  await browser.signIn(MARA);
+  const workspace = await user.shownPage("Larkspur");
+  await workspace.waitFor(`document.body.innerText.includes("${MARA.name}")`);
+  await screen.waitForWorkspaceCount(3);
+  await waitForAccounts(application, MARA);
+});
+
+test("going back from Add Another Account cancels its sign-in", async () => {
+  await pickFromTopBarMenu(application, "Add Another Account");
+  await chooseProvider("google");
+  const url = await browser.nextUrl();
+  await screen.assertAccessibleInBothSchemes();
+  await clickButton("Back to workspace");
+  await user.shownPage("Larkspur");
+  assert.equal(await browser.signIn(JONAH, { url }), "unreachable");
+});
+
+test("a second account whose workspaces cannot be listed at first is added once they can", async () => {
+  const stopRefusing = service.injectFault({ path: API_PATHS.bootstrap }, { kind: "respond", status: 503 });
+  await pickFromTopBarMenu(application, "Add Another Account");
+  await chooseProvider("google");
+  await browser.signIn(JONAH);
+  assert.match((await readNoticesWhenIdle()).join(), /^Failed to/);
+  stopRefusing();
+  await page.evaluate(`dispatchEvent(new Event("online"))`);
+
+  await waitForAccounts(application, MARA, JONAH);
+  await page.waitFor(`document.querySelector(".side-bar li:nth-child(4)")?.dataset.selected === "true"`);
+  const workspace = await user.shownPage("Larkspur");
+  await workspace.waitFor(`document.body.innerText.includes("${JONAH.name}")`);
+});
+
+test("with accounts, switching the environment asks first and then signs all of them out", async () => {
+  await page.click(".add-workspace");
+  await page.click(".auth-environment-trigger");
+  await clickButton("Reset");
+  assert.equal(await user.answer("Cancel"), "Sign out of every Zorbel account on this computer?");
+  await waitForAccounts(application, MARA, JONAH);
+
+  await clickButton("Reset");
+  await user.answer("Sign out");
+  await application.waitFor("the production root", async () => (await readState(application)).palvix.rootDomain === PRODUCTION_ROOT);
+  await screen.waitForWorkspaceCount(0);
+  assert.deepEqual([service.authority.listLiveSessions(JONAH.userHash), service.authority.listReplays()], [[], []]);
+});

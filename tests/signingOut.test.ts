@@ -1,0 +1,85 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { API_PATHS } from "../service/sites.ts";
+import { JONAH, MARA } from "../service/users.ts";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { openAccountScreens } from "./support/accountScreens.ts";
+import { pickFromTopBarMenu, waitForAccounts } from "./support/accounts.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createSystemBrowser } from "./support/systemBrowser.ts";
+import { createUser } from "./support/user.ts";
+
+const [LARKSPUR, TIDEWATER] = WORKSPACE_SERVERS;
+const application = await startSignedIn({}, [
+  LARKSPUR!,
+  { ...TIDEWATER!, accountUserHash: JONAH.userHash, accountEmail: JONAH.email },
+]);
+const { automation, service } = application;
+const { authority } = service;
+const user = createUser(application);
+const browser = createSystemBrowser(application);
+const screen = await openAccountScreens(application);
+
+test("a workspace that was signed out warns about the wrong account, and reopens for the right one", async () => {
+  const workspace = await user.shownPage("Larkspur");
+  await waitForAccounts(application, MARA, JONAH);
+  const host = new URL(LARKSPUR!.url).hostname;
+  const stopRefusing = service.injectFault({ host, path: API_PATHS.workspaceMint }, { kind: "refuse", status: 403 });
+  authority.endBrowserSessions({ userHash: MARA.userHash });
+  await workspace.evaluate(`void setTimeout(() => location.assign("/login"))`);
+  await screen.waitForText("Sign in to reconnect Larkspur Studio.");
+
+  await screen.chooseProvider("google");
+  await browser.signIn(JONAH);
+  assert.deepEqual(await screen.readNoticesWhenIdle(), [
+    "Sign in to reconnect Larkspur Studio.",
+    `You signed in as ${JONAH.email}, but Larkspur Studio belongs to ${MARA.email}. Sign in as ${MARA.email} to reconnect it.`,
+  ]);
+
+  await screen.chooseProvider("google");
+  const url = await browser.nextUrl();
+  await waitForAccounts(application, MARA, JONAH);
+  stopRefusing();
+  await browser.signIn(MARA, { url });
+  await user.shownPage("Larkspur");
+  await workspace.waitFor(`document.body.innerText.includes("${MARA.name}")`);
+});
+
+test("the menu lists each account, and cancelling a question changes nothing", async () => {
+  await screen.clickButton("Settings and more");
+  const { items } = await application.waitFor("the menu", () => automation.menus.readOpen());
+  assert.deepEqual(items.map(({ label }) => label).slice(-5), [
+    "Accounts",
+    `Disconnect ${MARA.email}`,
+    `Disconnect ${JONAH.email}`,
+    "",
+    "Sign Out of All Accounts",
+  ]);
+  const revocations = authority.revocations.length;
+  await automation.menus.pick("open", "Sign Out of All Accounts");
+  assert.equal(await user.answer("Cancel"), "Sign out of every Zorbel account on this computer?");
+  await pickFromTopBarMenu(application, `Disconnect ${MARA.email}`);
+  assert.equal(await user.answer(), `Disconnect ${MARA.email}?`);
+  await waitForAccounts(application, MARA, JONAH);
+  assert.equal(authority.revocations.length, revocations);
+});
+
+test("disconnecting the shown workspace's account ends its session and shows the other account", async () => {
+  await pickFromTopBarMenu(application, `Disconnect ${MARA.email}`);
+  await user.answer("Disconnect");
+  await user.shownPage("Tidewater");
+  await screen.waitForWorkspaceCount(1);
+  await waitForAccounts(application, JONAH);
+  assert.deepEqual(authority.listLiveBrowserSessions(MARA.userHash), []);
+  assert.deepEqual(await automation.messageBoxes.list(), []);
+});
+
+test("signing out of all leads to the sign-in screen, with a notice if the service has not finished", async () => {
+  authority.deferLogouts();
+  await pickFromTopBarMenu(application, "Sign Out of All Accounts");
+  await user.answer("Sign out");
+  assert.match(await user.answer("OK"), /Zorbel will keep trying to end the server session/);
+  assert.deepEqual(await screen.readNoticesWhenIdle(), []);
+  await screen.waitForWorkspaceCount(0);
+  await waitForAccounts(application);
+});
