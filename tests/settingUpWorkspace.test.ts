@@ -44,7 +44,10 @@ test("offline, only leaving and signing out remain", async () => {
   await automation.network.setOnline(false);
   await waitForText("You’re offline");
   const enabled = `[...document.querySelectorAll("main button:enabled")].map(({ ariaLabel }) => ariaLabel)`;
-  assert.deepEqual(await page.evaluate(`${enabled}.filter(Boolean)`), ["Back to workspace", "Sign out of this account"]);
+  assert.deepEqual(await page.evaluate(`${enabled}.filter(Boolean)`), [
+    "Back to workspace",
+    "Sign out of this account",
+  ]);
   assert.equal(await page.evaluate(`${enabled}.length`), 2);
   await automation.network.setOnline(true);
 });
@@ -66,7 +69,9 @@ test("the account settings open in the window, and Back closes them", async () =
   await settings.waitFor(`document.body.innerText.includes("${NOOR.email}")`);
   await clickButton("Back");
   await waitForText("No workspaces yet");
-  await application.waitFor("the settings to close", async () => (await automation.pages.list()).every(({ id }) => id !== settings.id));
+  await application.waitFor("the settings to close", async () =>
+    (await automation.pages.list()).every(({ id }) => id !== settings.id),
+  );
 });
 
 test("Sign out disconnects only this account", async () => {

@@ -52,7 +52,10 @@ test("the keyboard alone reaches every control and switches the environment", as
 
   await page.click("input", { clickCount: 3 });
   await page.type(`${DEVELOPMENT_ROOT.toUpperCase()}\n`);
-  await application.waitFor("the focus on the switcher", async () => (await readFocus(page)) === describeServer(DEVELOPMENT_ROOT));
+  await application.waitFor(
+    "the focus on the switcher",
+    async () => (await readFocus(page)) === describeServer(DEVELOPMENT_ROOT),
+  );
 });
 
 test("while the browser has the sign-in, its link can be copied and opened again, and Escape cancels", async () => {
@@ -91,17 +94,19 @@ test("a failure in the browser shows its reason, and a cancellation there shows 
   await screen.assertAccessibleInBothSchemes();
 });
 
-test("a browser that does not open and a wrong signature each show their text", async () => {
+test("a browser that does not open and a wrong signature each show their text", async (t) => {
   await automation.systemShell.setFailure("No application is registered");
   await chooseProvider("apple");
-  await waitForText("Zorbel could not open sign-in. Please try again.");
+  await waitForText("No application is registered");
   await automation.systemShell.setFailure(undefined);
+  await browser.nextUrl();
 
-  const signRightly = service.authority.signWrongly();
+  t.after(service.authority.signWrongly());
   await chooseProvider("apple");
   await browser.signIn(MARA);
-  assert.deepEqual(await readNoticesWhenIdle(), ["?"]);
-  signRightly();
+  assert.deepEqual(await readNoticesWhenIdle(), [
+    "Zorbel sign-in returned a session with an invalid signature.",
+  ]);
   await waitForAccounts(application);
 });
 
@@ -137,7 +142,7 @@ test("a second account whose workspaces cannot be listed at first is added once 
   await pickFromTopBarMenu(application, "Add Another Account");
   await chooseProvider("google");
   await browser.signIn(JONAH);
-  assert.match((await readNoticesWhenIdle()).join(), /^Failed to/);
+  assert.match((await readNoticesWhenIdle()).join(), /^Zorbel couldn’t reach your account\./);
   stopRefusing();
   await page.evaluate(`dispatchEvent(new Event("online"))`);
 
@@ -156,7 +161,13 @@ test("with accounts, switching the environment asks first and then signs all of 
 
   await clickButton("Reset");
   await user.answer("Sign out");
-  await application.waitFor("the production root", async () => (await readState(application)).palvix.rootDomain === PRODUCTION_ROOT);
+  await application.waitFor(
+    "the production root",
+    async () => (await readState(application)).palvix.rootDomain === PRODUCTION_ROOT,
+  );
   await screen.waitForWorkspaceCount(0);
-  assert.deepEqual([service.authority.listLiveSessions(JONAH.userHash), service.authority.listReplays()], [[], []]);
+  assert.deepEqual(
+    [service.authority.listLiveSessions(JONAH.userHash), service.authority.listReplays()],
+    [[], []],
+  );
 });

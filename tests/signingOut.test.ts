@@ -21,10 +21,14 @@ const browser = createSystemBrowser(application);
 const screen = await openAccountScreens(application);
 
 test("a workspace that was signed out warns about the wrong account, and reopens for the right one", async () => {
+  await screen.page.click(`.workspace-button[aria-label^="Larkspur"]`);
   const workspace = await user.shownPage("Larkspur");
   await waitForAccounts(application, MARA, JONAH);
   const host = new URL(LARKSPUR!.url).hostname;
-  const stopRefusing = service.injectFault({ host, path: API_PATHS.workspaceMint }, { kind: "refuse", status: 403 });
+  const stopRefusing = service.injectFault(
+    { host, path: API_PATHS.workspaceMint },
+    { kind: "refuse", status: 403 },
+  );
   authority.endBrowserSessions({ userHash: MARA.userHash });
   await workspace.evaluate(`void setTimeout(() => location.assign("/login"))`);
   await screen.waitForText("Sign in to reconnect Larkspur Studio.");

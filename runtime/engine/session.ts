@@ -226,7 +226,8 @@ export class Session extends Base {
   async #clearInChromium(action: (devtools: DevtoolsSession) => Promise<unknown>): Promise<void> {
     if (!this.#context && !(this.#profile && existsSync(join(this.#profile, "Default")))) return;
     const { browser, id } = await this.openContext();
-    const target = await browser.createTarget(id, { hidden: true });
+    // Chromium refuses to create a hidden target while it has no other page.
+    const target = await browser.createTarget(id, { hidden: true }).catch(() => browser.createTarget(id));
     try {
       await action(target.devtools);
     } finally {

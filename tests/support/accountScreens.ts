@@ -4,7 +4,8 @@ import type { Application } from "./application.ts";
 /** Drives the sign-in and the set-up screen. */
 export async function openAccountScreens(application: Application) {
   const page = await application.page("index.html");
-  const waitForText = (text: string) => page.waitFor(`document.body.innerText.includes(${JSON.stringify(text)})`);
+  const waitForText = (text: string) =>
+    page.waitFor(`document.body.innerText.includes(${JSON.stringify(text)})`);
 
   return {
     page,
@@ -15,7 +16,9 @@ export async function openAccountScreens(application: Application) {
     /** Waits until another sign-in can be started, and returns the notices that the screen shows then. */
     async readNoticesWhenIdle(): Promise<string[]> {
       await page.waitFor(`document.querySelector("button[data-provider]:enabled") !== null`);
-      return page.evaluate(`[...document.querySelectorAll(".auth-notice")].map(({ innerText }) => innerText)`);
+      return page.evaluate(
+        `[...document.querySelectorAll(".auth-notice")].map(({ innerText }) => innerText)`,
+      );
     },
 
     async waitForWorkspaceCount(count: number): Promise<void> {

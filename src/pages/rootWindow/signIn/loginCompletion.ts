@@ -14,6 +14,7 @@ import { getAccounts, listAccounts, resolveAuthSession } from "../workspaceSync/
 import type { FreshLogin } from "../workspaceSync/accountSync.ts";
 import { collectPartitions, findServerOfAccount } from "../workspaceSync/accountWorkspaces.ts";
 import { commitAuthActionDurably } from "../workspaceSync/durableAuthCommit.ts";
+import { isShowingWorkspaceOf } from "../workspaceSync/selectionAfterSync.ts";
 import type { HomeNavigation } from "../workspaceSync/syncRun.ts";
 import type { SyncWorkspaces } from "../workspaceSync/workspaceSync.ts";
 import { pauseWorkspaceNetwork, resumeWorkspaceNetwork } from "./networkPause.ts";
@@ -132,6 +133,7 @@ async function commitLogin(login: ConfirmedLogin): Promise<boolean> {
 }
 
 async function showDestination(login: FreshLogin, isStale: () => boolean): Promise<boolean> {
+  if (isShowingWorkspaceOf(login)) return true;
   const destination = classifyLoginDestination(login.accountsResponse, getState().servers, login.userHash);
   if (destination.kind === "workspace-setup") {
     showAccountScreen();
@@ -139,7 +141,7 @@ async function showDestination(login: FreshLogin, isStale: () => boolean): Promi
   }
   const server = destination.kind === "server" ? destination.server : await waitForServerOf(login.userHash);
   if (isStale()) return false;
-  if (server) selectWorkspace(getServerId(server));
+  if (server && !isShowingWorkspaceOf(login)) selectWorkspace(getServerId(server));
   return true;
 }
 

@@ -5,6 +5,7 @@ import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { PRODUCTION_ROOT } from "../../../palvixProtocol/serviceHostNames.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
+import { findAccount } from "../../../store/accounts/accountList.shared.ts";
 import {
   PALVIX_LOGIN_FAILED,
   PALVIX_LOGIN_REQUESTED,
@@ -131,7 +132,9 @@ export class SignInFlow {
       selectWorkspace: !isOtherAccount,
     });
     if (isTakenOver && isOtherAccount) {
-      this.state.update({ mismatchText: describeMismatch(target, session.email) });
+      // The code exchange returns no email address. The commit has stored the one from the account list.
+      const email = session.email ?? findAccount(getState().palvix.accounts, session.userHash)?.email;
+      this.state.update({ mismatchText: describeMismatch(target, email) });
     }
     return isTakenOver;
   }
@@ -217,7 +220,7 @@ function getPartitionsToPause(target: Server | undefined): string[] {
   return target?.partition ? [target.partition] : [];
 }
 
-function describeMismatch(target: Server, signedInAs: string | null): string {
+function describeMismatch(target: Server, signedInAs: string | undefined): string {
   const workspace = getReconnectName(target);
   const expected = target.accountEmail?.trim();
   return signedInAs && expected

@@ -15,6 +15,7 @@ import {
   chooseRestoredSelection,
   chooseSelectionAfterLogin,
   chooseSelectionAfterSync,
+  isShowingWorkspaceOf,
 } from "./selectionAfterSync.ts";
 import { SyncSnapshot } from "./syncSnapshot.ts";
 import {
@@ -29,7 +30,7 @@ const logger = createLogger("palvix/useWorkspaceSync");
 export type HomeNavigation = DesktopIpcArgs<"wcv/navigate">[0];
 
 export interface SyncRequest {
-  /** True after a sign-in: selects one of its workspaces, whatever is shown. */
+  /** True after a sign-in: selects one of its workspaces. */
   readonly force: boolean;
   readonly freshLogin: FreshLogin | undefined;
   /** Receives the Home navigations in place of the main process. The caller then also selects a workspace. */
@@ -143,6 +144,7 @@ export class SyncRun {
   #chooseSelection(results: readonly AccountSyncResult[], visible: readonly WorkspaceEntry[]) {
     const { force, freshLogin } = this.#request;
     if (force) {
+      if (freshLogin && isShowingWorkspaceOf(freshLogin)) return undefined;
       const signedIn =
         freshLogin && results.find((it) => it.refreshedAccount?.userHash === freshLogin.userHash);
       return chooseSelectionAfterLogin(signedIn?.workspaces, visible);
