@@ -19,7 +19,7 @@ import { dialog, showDownloadDialog, showPageDialog } from "./shell/dialog.ts";
 import { getDisplayMatching, screen } from "./shell/displays.ts";
 import { globalShortcut } from "./shell/globalShortcut.ts";
 import { Menu, MenuItem } from "./shell/menu.ts";
-import { pressAccelerator } from "./shell/menuControls.ts";
+import { hasAccelerator, pressAccelerator } from "./shell/menuControls.ts";
 import { nativeImage } from "./shell/nativeImage.ts";
 import { nativeTheme } from "./shell/nativeTheme.ts";
 import { Notification } from "./shell/notification.ts";
@@ -42,6 +42,8 @@ connectApplication({
   userAgent: () => app.userAgentFallback,
   getDisplay: getDisplayMatching,
   getTheme: () => nativeTheme,
+  hasAccelerator: (contents, input) =>
+    !isForeignPage(contents) && hasAccelerator(findWindow(contents), input),
   pressAccelerator: (contents, input) =>
     !isForeignPage(contents) && pressAccelerator(findWindow(contents), input),
   showPageDialog: (contents, shown) => showPageDialog(findWindow(contents), shown),

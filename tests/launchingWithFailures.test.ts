@@ -30,7 +30,11 @@ test("a root page that fails to load shows an error dialog and exits with code 1
 });
 
 test("--start-hidden shows the window anyway if there is no tray icon", async () => {
-  await using application = await startApplication({ platform: "win32", arguments: ["--start-hidden"] });
+  await using application = await startApplication({
+    platform: "win32",
+    arguments: ["--start-hidden"],
+    prepare: [["tray", "setCreationFails", true]],
+  });
   await application.waitForOutput(/initialization completed/);
   assert.ok((await application.automation.windows.list())[0]?.visible);
 });

@@ -40,8 +40,7 @@ test("the window reopens on its last display, or at the default bounds if that i
     { bounds: { x: 1920, y: 0, width: 1600, height: 900 } },
   ] as const;
   await using application = await startApplication({ prepare: [addSecondDisplay] });
-  const { id, bounds: defaultBounds, looks } = await findWindow(application);
-  assert.equal(looks.hasMenu, false);
+  const { id, bounds: defaultBounds } = await findWindow(application);
   await application.automation.windows.place(id, { x: 2100, y: 150, width: 900, height: 600 });
   const { bounds } = await findWindow(application);
   await application.automation.windows.maximize(id);
@@ -122,6 +121,8 @@ test("Windows: the window follows the colour scheme, the unread count and the cl
   await changeSetting(shell, "isMinimizeOnCloseEnabled", false);
   await changeSetting(shell, "isTrayIconEnabled", true);
   await expectWindow(application, ({ looks }) => looks.title, "Inbox");
+  await changeSetting(shell, "isTrayIconEnabled", false);
+  await expectWindow(application, ({ looks }) => looks.title, "(12) Inbox");
   await automation.windows.close(id);
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });

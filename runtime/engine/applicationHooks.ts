@@ -26,7 +26,9 @@ export interface Application {
   getDisplay(bounds: Rectangle): { readonly size: Size; readonly scaleFactor: number };
   /** Returns the theme for pages' media queries. The shell must refresh the pages when it changes. */
   getTheme(): Theme;
-  /** Called for a key press that 'before-input-event' did not prevent. True if the menu handled it. */
+  /** True if an enabled menu item has this key as its accelerator. */
+  hasAccelerator(contents: WebContents, input: Input): boolean;
+  /** Called for a key press that neither the application nor the page prevented. True if the menu took it. */
   pressAccelerator(contents: WebContents, input: Input): boolean;
   /** Shows a page's `alert`, `confirm` or `prompt`. The page is blocked until the promise resolves. */
   showPageDialog(contents: WebContents, dialog: PageDialog): Promise<PageDialogAnswer>;
@@ -76,6 +78,7 @@ let application: Application = {
     inForcedColorsMode: false,
     prefersReducedTransparency: false,
   }),
+  hasAccelerator: () => false,
   pressAccelerator: () => false,
   showPageDialog: async (_contents, { type }) => ({ accept: type === "alert" }),
   chooseSavePath: async () => undefined,

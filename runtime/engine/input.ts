@@ -17,7 +17,9 @@ const MOUSE_TYPES = {
   wheel: "mouseWheel",
 } as const;
 
-/** Dispatches user input. The application can prevent it, and the menu can take a key, before the page. */
+const LAST_KEY = 'globalThis[Symbol.for("stand-in.lastKey")]';
+
+/** Dispatches user input. The application can prevent it, and the menu gets the keys that the page leaves. */
 export class Input {
   readonly #page: Page;
   #pressedButtons = 0;
@@ -33,7 +35,7 @@ export class Input {
   }
 
   async #pressKey({ type, key, code, modifiers = [], isAutoRepeat = false }: KeyInput): Promise<void> {
-    const { contents, devtools } = this.#page;
+    const { contents } = this.#page;
     const known = findKey(key);
     const input: KeyboardInput = {
       type,
@@ -49,19 +51,43 @@ export class Input {
       modifiers,
     };
     if (emitVetoable(contents, "before-input-event", input)) return;
-    if (type === "keyDown" && getApplication().pressAccelerator(contents, input)) return;
     emitSafely(contents, "input-event", {}, { type, modifiers });
 
     const isTyped = type === "keyDown" && !input.control && !input.alt && !input.meta;
-    await devtools.send("Input.dispatchKeyEvent", {
-      type: type === "keyUp" ? "keyUp" : isTyped && known.text ? "keyDown" : "rawKeyDown",
-      key,
-      code: input.code,
-      text: isTyped ? known.text : undefined,
-      windowsVirtualKeyCode: known.number,
-      autoRepeat: isAutoRepeat,
-      modifiers: combine(modifiers),
-    });
+    const dispatch = () =>
+      this.#page.devtools.send("Input.dispatchKeyEvent", {
+        type: type === "keyUp" ? "keyUp" : isTyped && known.text ? "keyDown" : "rawKeyDown",
+        key,
+        code: input.code,
+        text: isTyped ? known.text : undefined,
+        windowsVirtualKeyCode: known.number,
+        autoRepeat: isAutoRepeat,
+        modifiers: combine(modifiers),
+      });
+    const application = getApplication();
+    if (type !== "keyDown" || !application.hasAccelerator(contents, input)) await dispatch();
+    else if (!(await this.#isPreventedByPage(dispatch)) && !contents.isDestroyed()) {
+      application.pressAccelerator(contents, input);
+    }
+  }
+
+  /** The DevTools Protocol does not report whether a key was handled, so the main frame is asked. */
+  async #isPreventedByPage(dispatch: () => Promise<unknown>): Promise<boolean> {
+    const { contents, devtools } = this.#page;
+    if (contents.isCrashed()) return false;
+    const evaluate = (expression: string) =>
+      devtools.send("Runtime.evaluate", { expression, returnByValue: true });
+    try {
+      await evaluate(
+        `addEventListener("keydown", (e) => { ${LAST_KEY} = e; }, { capture: true, once: true })`,
+      );
+      await dispatch();
+      const { result } = await evaluate(`[${LAST_KEY}?.defaultPrevented, delete ${LAST_KEY}][0]`);
+      return result.value === true;
+    } catch {
+      // The document has gone, so nothing handled the key.
+      return false;
+    }
   }
 
   async #moveMouse(event: MouseInput): Promise<void> {

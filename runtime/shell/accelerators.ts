@@ -30,6 +30,9 @@ const KEYS: Readonly<Record<string, string>> = {
   down: "arrowdown",
   left: "arrowleft",
   right: "arrowright",
+  numadd: "numpadadd",
+  numsub: "numpadsubtract",
+  num0: "numpad0",
 };
 
 function parse(accelerator: string): Keys {

@@ -75,10 +75,22 @@ function findAccelerated(menu: Menu | null, input: Input): MenuItem | undefined 
   return undefined;
 }
 
+function findItemForKey(window: BaseWindow | null, input: Input): MenuItem | undefined {
+  const owner = process.platform === "darwin" || !window ? "application" : { window: window.id };
+  return findAccelerated(findMenu(owner) ?? null, input);
+}
+
+/** Outside macOS, Chromium itself carries out the editing keys and they never reach the menu. */
+const EDITING_ROLES = ["undo", "redo", "cut", "copy", "paste", "selectAll"];
+
+export function hasAccelerator(window: BaseWindow | null, input: Input): boolean {
+  const item = findItemForKey(window, input);
+  return item !== undefined && (process.platform === "darwin" || !EDITING_ROLES.includes(item.role ?? ""));
+}
+
 /** Returns true if a menu item handled the key press. */
 export function pressAccelerator(window: BaseWindow | null, input: Input): boolean {
-  const owner = process.platform === "darwin" || !window ? "application" : { window: window.id };
-  const item = findAccelerated(findMenu(owner) ?? null, input);
+  const item = findItemForKey(window, input);
   if (!item) return false;
   const { alt: altKey, control: ctrlKey, meta: metaKey, shift: shiftKey } = input;
   item.click({ altKey, ctrlKey, metaKey, shiftKey, triggeredByAccelerator: true }, window ?? undefined);
@@ -87,6 +99,8 @@ export function pressAccelerator(window: BaseWindow | null, input: Input): boole
 
 export const menuControls = {
   read: (owner: MenuOwner): MenuEntry[] => describe(findMenu(owner)),
+  /** Returns a number that changes whenever the owner is given a newly built menu. */
+  readIdentity: (owner: MenuOwner) => findMenu(owner)?.items[0]?.commandId,
   /** Returns the open popup menu's items and screen position. */
   readOpen() {
     const open = openMenu();

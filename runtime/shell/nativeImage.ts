@@ -108,9 +108,25 @@ function createFromBuffer(
   return create(Buffer.from(buffer), scaleFactor);
 }
 
+const ICO_HEADER_SIZE = 6;
+const ICO_ENTRY_SIZE = 16;
+
+/** Supports only icons whose images are stored as PNG. Throws if the directory is cut off or empty. */
+function readLargestIcoImage(file: Buffer): Buffer {
+  const images = Array.from({ length: file.readUInt16LE(4) }, (_, index) => {
+    const entry = file.subarray(ICO_HEADER_SIZE + index * ICO_ENTRY_SIZE);
+    const offset = entry.readUInt32LE(12);
+    return { width: entry.readUInt8(0) || 256, data: file.subarray(offset, offset + entry.readUInt32LE(8)) };
+  });
+  return images.reduce((largest, image) => (image.width > largest.width ? image : largest)).data;
+}
+
 function createFromPath(path: string): ElectronNativeImage {
   try {
-    return createFromBuffer(readFileSync(path));
+    const file = readFileSync(path);
+    // Electron reads .ico files only on Windows.
+    const isIco = process.platform === "win32" && path.toLowerCase().endsWith(".ico");
+    return createFromBuffer(isIco ? readLargestIcoImage(file) : file);
   } catch {
     return createEmpty();
   }

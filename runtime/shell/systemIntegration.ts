@@ -15,7 +15,10 @@ const requested = {
   desktopName: undefined as string | undefined,
   hardwareAcceleration: true,
   jumpList: undefined as Parameters<App["setJumpList"]>[0] | undefined,
+  loginItemArguments: [] as string[],
 };
+
+let statusOfNewLoginItem: LoginItemSettings["status"] = "enabled";
 
 const loginItems: LoginItemSettings = {
   openAtLogin: false,
@@ -103,12 +106,18 @@ export const systemIntegration = {
   isDefaultProtocolClient: (protocol: string) => protocolClients.has(protocol),
   removeAsDefaultProtocolClient: (protocol: string) => protocolClients.delete(protocol),
 
-  getLoginItemSettings: (): LoginItemSettings => ({ ...loginItems }),
-  setLoginItemSettings({ openAtLogin = false, enabled = true }: Parameters<App["setLoginItemSettings"]>[0]) {
+  /** On Windows, `openAtLogin` is true only if `args` are the ones that were registered. */
+  getLoginItemSettings({ args = [] }: { args?: string[] } = {}): LoginItemSettings {
+    const isSameCommand = process.platform !== "win32" || args.join() === requested.loginItemArguments.join();
+    return { ...loginItems, openAtLogin: loginItems.openAtLogin && isSameCommand };
+  },
+  setLoginItemSettings(settings: Parameters<App["setLoginItemSettings"]>[0]) {
+    const { openAtLogin = false, enabled = true, args = [] } = settings;
     if (process.platform === "linux") return;
     loginItems.openAtLogin = openAtLogin;
     loginItems.executableWillLaunchAtLogin = openAtLogin && enabled && process.platform === "win32";
-    loginItems.status = openAtLogin ? "enabled" : "not-registered";
+    loginItems.status = openAtLogin ? statusOfNewLoginItem : "not-registered";
+    requested.loginItemArguments = args;
   },
 
   isInApplicationsFolder: () => applicationsFolder.inside,
@@ -150,6 +159,10 @@ export const systemIntegrationControls = {
   },
   setLoginItems(settings: Partial<LoginItemSettings>) {
     Object.assign(loginItems, settings);
+  },
+  /** Sets the status that macOS gives a login item when it is registered. */
+  setStatusOfNewLoginItem(status: LoginItemSettings["status"]) {
+    statusOfNewLoginItem = status;
   },
   setApplicationsFolder(state: ApplicationsFolder) {
     applicationsFolder = state;

@@ -4,7 +4,7 @@ import { screen } from "./displays.ts";
 import type { Menu } from "./menu.ts";
 import { toNativeImage } from "./nativeImage.ts";
 import { retire } from "./retire.ts";
-import { emitSafely } from "./shellEvents.ts";
+import { emitSafely, emitVetoable } from "./shellEvents.ts";
 import { emitterWith, unbuilt } from "./unbuilt.ts";
 
 interface TrayIcon {
@@ -12,6 +12,8 @@ interface TrayIcon {
   readonly tray: Tray;
   readonly guid: string | null;
   image: NativeImage;
+  /** The number of `setImage` calls. */
+  imageChanges: number;
   title: string;
   tooltip: string;
   menu: Menu | null;
@@ -35,6 +37,15 @@ function readBounds({ id }: TrayIcon): Rectangle {
   };
 }
 
+/** An empty `NativeImage` is accepted, but a path that does not load is an error. */
+function loadImage(source: NativeImage | string): NativeImage {
+  const image = toNativeImage(source);
+  if (typeof source === "string" && image.isEmpty()) {
+    throw new Error(`Failed to load image from path '${source}'`);
+  }
+  return image;
+}
+
 const NOT_BUILT = [
   "closeContextMenu",
   "focus",
@@ -54,7 +65,8 @@ export class Tray extends emitterWith(unbuilt("Tray", NOT_BUILT)) {
       id: ++lastId,
       tray: this,
       guid: guid ?? (process.platform === "linux" ? null : randomUUID()),
-      image: toNativeImage(image),
+      image: loadImage(image),
+      imageChanges: 0,
       title: "",
       tooltip: "",
       menu: null,
@@ -81,7 +93,8 @@ export class Tray extends emitterWith(unbuilt("Tray", NOT_BUILT)) {
   }
 
   setImage(image: NativeImage | string): void {
-    this.#icon.image = toNativeImage(image);
+    this.#icon.image = loadImage(image);
+    this.#icon.imageChanges += 1;
   }
 
   getTitle(): string {
@@ -127,6 +140,7 @@ export const trayControls = {
       title: icon.title,
       tooltip: icon.tooltip,
       image: icon.image.isEmpty() ? "" : icon.image.toDataURL(),
+      imageChanges: icon.imageChanges,
       hasMenu: icon.menu !== null,
       balloon: icon.balloon && { title: icon.balloon.title, content: icon.balloon.content },
     })),
@@ -135,6 +149,12 @@ export const trayControls = {
     const bounds = readBounds(icon);
     const noKeys = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
     emitSafely(icon.tray, "click", noKeys, bounds, { x: bounds.x, y: bounds.y });
+  },
+  /** Emits 'menu-will-show' or 'menu-will-close'. Some desktops never send the latter. */
+  setMenuOpen(id: number, isOpen: boolean) {
+    const { menu } = findIcon(id);
+    if (!menu) throw new Error("The icon has no menu");
+    emitVetoable(menu, isOpen ? "menu-will-show" : "menu-will-close");
   },
   clickBalloon(id: number) {
     const icon = findIcon(id);

@@ -1,7 +1,7 @@
 import { t } from "../i18n/translate.shared.ts";
 import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
 
-const SUPPORT_ADDRESS = `support@${PRODUCTION_ROOT}`;
+export const SUPPORT_EMAIL_URL = `mailto:support@${PRODUCTION_ROOT}`;
 
 /**
  * Returns a mailto: URL for support. The body has three headings with blank lines for the user to fill in.
@@ -12,5 +12,5 @@ export function buildReportAiContentUrl(): string {
     t(`reportAiContentEmail.${key}`),
   );
   const body = headings.map((heading) => `${heading}\n`).join("\n\n");
-  return `mailto:${SUPPORT_ADDRESS}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`;
+  return `${SUPPORT_EMAIL_URL}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(body)}`;
 }

@@ -14,6 +14,7 @@ export { controls, settle };
 async function loadApplication() {
   const load = freshModules(import.meta.url, { electron: import.meta.resolve("./testElectron.ts") });
   return {
+    load,
     ...(await load<typeof import("../lifecycle/closeGate.ts")>("../lifecycle/closeGate.ts")),
     ...(await load<typeof import("../lifecycle/terminalAction.ts")>("../lifecycle/terminalAction.ts")),
     ...(await load<typeof import("../i18n/translate.shared.ts")>("../i18n/translate.shared.ts")),
@@ -74,7 +75,7 @@ export async function createTestRootWindow(
   zorbel.markStoreReady();
   const log: string[] = [];
   zorbel.registerLoggerSink({ onLog: (_level, _scope, values) => log.push(JSON.stringify(values)) });
-  test.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  test.mock.timers.enable({ apis: ["setTimeout", "setInterval", "Date"] });
   test.mock.method(performance, "now", Date.now);
   const quit = test.mock.method(app, "quit", () => {}).mock;
   const relaunchApp = test.mock.fn(async () => true);

@@ -23,6 +23,7 @@ import { discardServerWebContentsViewIfSafe } from "../serverView/views/safeDisc
 import { unmountServerWebContentsView } from "../serverView/views/unmount.ts";
 import { openExternal } from "../state/settings/externalProtocols.ts";
 import { popupChromeBarMenu } from "./menus/chromeBarMenu.ts";
+import { menuBar } from "./menus/menuBar.ts";
 import { popupTabContextMenu } from "./menus/tabContextMenu.ts";
 
 function handleRootOnly<Channel extends DesktopIpcChannel>(
@@ -54,6 +55,9 @@ export function registerRootWindowIpcHandlers(window: BrowserWindow): Undo {
     handleRootOnly("wcv/copy-url", copyViewUrl),
 
     handleRootOnly("chrome-bar/show-popup-menu", (menu) => popupChromeBarMenu(window, menu)),
+    handleRootOnly("chrome-bar/show-application-menu", (point) =>
+      menuBar.popupApplicationMenu(window, point),
+    ),
     handleRootOnly("chrome-bar/report-ai-content", () => openExternal(buildReportAiContentUrl())),
     handleRootOnly("chrome-bar/show-error", ({ title, message }) =>
       warnAboutChromeBarFailure(window, title, message),

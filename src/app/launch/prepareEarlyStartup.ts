@@ -12,9 +12,9 @@ const logger = createLogger("app/dev");
 /** Returns true if start-up may continue. Otherwise shows an error, exits with code 1 and returns false. */
 export function prepareEarlyStartup(): boolean {
   applyAppBranding();
-  // Electron's default menu handles its accelerators even while the menu bar is hidden. Setting null this
-  // early keeps it from being created.
-  if (process.platform !== "darwin") Menu.setApplicationMenu(null);
+  // Electron's default menu offers Reload and DevTools, and handles their accelerators even while the menu
+  // bar is hidden. Setting null this early keeps it from being created.
+  Menu.setApplicationMenu(null);
   registerLocalAppScheme();
   applyLocalAppSchemeTrust();
   try {

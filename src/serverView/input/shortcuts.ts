@@ -98,9 +98,13 @@ function closeActiveTab(server: Server | undefined): boolean {
   return true;
 }
 
-function openTab(server: Server): boolean {
+export function buildNewWorkspaceTabAction(server: Server) {
   const payload = { serverUrl: getServerId(server), tabUrl: server.url, tabId: createRandomId() };
-  dispatch({ type: SERVER_TAB_ADDED, payload });
+  return { type: SERVER_TAB_ADDED, payload } as const;
+}
+
+function openTab(server: Server): boolean {
+  dispatch(buildNewWorkspaceTabAction(server));
   return true;
 }
 

@@ -8,3 +8,8 @@ export function selectGlobalBadge({ servers }: RootState): Server["badge"] {
   const count = servers.reduce((sum, { badge }) => sum + (typeof badge === "number" ? badge : 0), 0);
   return count || (servers.some(({ badge }) => badge === "•") ? "•" : undefined);
 }
+
+/** The global badge as text. Empty if nothing is unread. */
+export function selectGlobalBadgeText(state: RootState): string {
+  return String(selectGlobalBadge(state) ?? "");
+}

@@ -1,0 +1,68 @@
+import type { ClipRecordingState } from "../../ipc/contracts/captureContracts.shared.ts";
+import { createListeners } from "../../lang/listeners.shared.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+
+const logger = createLogger("screen-sharing");
+
+/** The running screen share or clip, as the tray and the other native surfaces show it. */
+export interface NativeScreenSharingState {
+  readonly isSharing: boolean;
+  readonly isStopPending: boolean;
+  readonly stopFailed: boolean;
+  readonly areControlsHidden: boolean;
+  readonly purpose: "screen-share" | "clip";
+  readonly isClipSaving?: true;
+  readonly isClipStopPending?: true;
+  readonly clip?: Omit<ClipRecordingState, "cameraOnly">;
+  /** Set for a camera-only clip, which needs no share grant. */
+  readonly isClipRecordingWithoutGrant?: true;
+  readonly sourceName?: string;
+  readonly sharingSinceMs?: number;
+}
+
+export const NO_SCREEN_SHARING: NativeScreenSharingState = {
+  isSharing: false,
+  isStopPending: false,
+  stopFailed: false,
+  areControlsHidden: false,
+  purpose: "screen-share",
+};
+
+const subscribers = createListeners<[NativeScreenSharingState]>((error) =>
+  logger.warn("Native screen sharing state subscriber failed", error),
+);
+let state = NO_SCREEN_SHARING;
+let recordingTake: ClipRecordingState | null = null;
+
+/** `take` is the clip being recorded, which can run behind a share of another purpose. */
+export function publishNativeScreenSharingState(
+  next: NativeScreenSharingState,
+  take: ClipRecordingState | null = null,
+): void {
+  state = next;
+  recordingTake = take;
+  subscribers.notify(next);
+}
+
+export function getNativeScreenSharingState(): NativeScreenSharingState {
+  return state;
+}
+
+export function getRecordingClipTake(): ClipRecordingState | null {
+  return recordingTake;
+}
+
+/** Also calls the subscriber immediately. If that call throws, it is not subscribed. */
+export function subscribeNativeScreenSharingState(
+  subscriber: (state: NativeScreenSharingState) => void,
+): Undo {
+  const unsubscribe = subscribers.add(subscriber);
+  try {
+    subscriber(state);
+  } catch (error) {
+    unsubscribe();
+    throw error;
+  }
+  return unsubscribe;
+}
