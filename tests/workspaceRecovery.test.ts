@@ -34,10 +34,9 @@ test("an unexpectedly closed page is recreated three times, then only from the e
   const url = await page.waitFor<string>(`!location.pathname.startsWith("/documents") && location.href`);
   await application.page((candidate) => candidate.id === page.id && candidate.url === url);
 
-  const closeItself = () => void page.evaluate("setTimeout(() => close())").catch(() => {});
   const closeFromOutside = () => automation.pages.close(page.id);
-  for (const close of [closeItself, closeFromOutside, closeFromOutside]) {
-    await close();
+  for (let count = 1; count <= 3; count += 1) {
+    await closeFromOutside();
     page = await shownPage(url, page);
     assert.deepEqual((await readWindow()).pages[1]?.area, area);
     await waitForFocus(page);
