@@ -2,6 +2,7 @@ import { existsSync, globSync, watch as watchFolder } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { build as bundle, type BuildOptions as EsbuildOptions, type Plugin } from "esbuild";
+import manifest from "../package.json" with { type: "json" };
 import { BuildFailure, isEsbuildFailure } from "./buildFailure.ts";
 import { findApplicationCode, findImportViolations } from "./checkImports.ts";
 import { REPOSITORY } from "./repository.ts";
@@ -52,6 +53,7 @@ const optionsFor = (production: boolean) =>
     define: {
       "process.env.NODE_ENV": production ? '"production"' : '"development"',
       APP_RELEASE_DATE: JSON.stringify(new Date().toISOString().slice(0, 10)),
+      APP_COPYRIGHT_NOTICE: JSON.stringify((manifest as { copyright?: string }).copyright ?? ""),
     },
     plugins: [withoutZodLocales],
     // A packaged launch assigns `process.env.NODE_ENV` on purpose, for its child processes to inherit.
@@ -112,15 +114,26 @@ async function bundleMainProcess(
   return outputFiles;
 }
 
+/** This page loads its dynamic imports from separate files. Every other page is a single script. */
+const PAGE_WITH_CHUNKS = "overlay";
+
 async function bundlePages(options: BundleOptions, pages: string[]): Promise<BuiltFile[]> {
   const entryPoints = pages.flatMap((page) =>
     [`src/pages/${page}/${page}.tsx`, `src/pages/${page}/${page}.ts`]
       .filter((file) => existsSync(path.join(REPOSITORY, file)))
       .map((file) => ({ in: file, out: page })),
   );
-  if (entryPoints.length === 0) return [];
-  const { outputFiles } = await bundle({ ...options, entryPoints, platform: "browser", format: "esm" });
-  return outputFiles;
+  const builds = [false, true].map((splitting) =>
+    bundle({
+      ...options,
+      entryPoints: entryPoints.filter(({ out }) => (out === PAGE_WITH_CHUNKS) === splitting),
+      platform: "browser",
+      format: "esm",
+      splitting,
+      chunkNames: `${PAGE_WITH_CHUNKS}-[name]-[hash]`,
+    }),
+  );
+  return (await Promise.all(builds)).flatMap(({ outputFiles }) => outputFiles);
 }
 
 /** Builds each bridge script as a single file, because a sandboxed preload can only require "electron". */

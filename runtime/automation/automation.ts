@@ -1,5 +1,6 @@
 import { setOnline } from "../engine/netState.ts";
 import { readPreconnects } from "../engine/session.ts";
+import { spellingControls } from "../engine/spelling.ts";
 import type { RuntimeSettings } from "../settings.ts";
 import { controls } from "../shell/controls.ts";
 import { getName } from "../shell/paths.ts";
@@ -13,7 +14,13 @@ import { serveAutomation } from "./server.ts";
  * `disconnected` aborts when the client disconnects.
  */
 function createAutomation(disconnected: AbortSignal) {
-  return { ...controls, pages, network: { setOnline, readPreconnects }, screen: createScreen(disconnected) };
+  return {
+    ...controls,
+    pages,
+    spelling: spellingControls,
+    network: { setOnline, readPreconnects },
+    screen: createScreen(disconnected),
+  };
 }
 
 export type Automation = ReturnType<typeof createAutomation>;

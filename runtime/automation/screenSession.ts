@@ -6,7 +6,7 @@ import { nativeTheme } from "../shell/nativeTheme.ts";
 import { changeDisplay } from "./changeDisplay.ts";
 import { describeWindows } from "./describeWindows.ts";
 import type { Desktop, HitTestResult, Screen } from "./desktop.shared.ts";
-import { hitTest } from "./hitTest.ts";
+import { hitTestThroughViews } from "./hitTest.ts";
 import { pages, sendInput } from "./pages.ts";
 import { watchDesktop } from "./watchDesktop.ts";
 
@@ -50,8 +50,7 @@ function describeSingleWindow(wanted: string): Desktop {
 
 async function moveMouse(page: number, input: PageInput): Promise<HitTestResult | undefined> {
   await sendInput(page, input);
-  const contents = webContents.fromId(page);
-  return contents && input.type === "mouseMove" ? hitTest(contents, input.x, input.y) : undefined;
+  return input.type === "mouseMove" ? hitTestThroughViews(page, input.x, input.y) : undefined;
 }
 
 async function pressKey(input: PageInput): Promise<void> {

@@ -6,7 +6,9 @@ import type { Target } from "./browserProcess.ts";
 import { Channels } from "./channels.ts";
 import { type DevtoolsSession, ProtocolError } from "./connection.ts";
 import { followConsole } from "./console.ts";
+import { ContextMenu } from "./contextMenu.ts";
 import { Dialogs } from "./dialogs.ts";
+import { Finder } from "./finder.ts";
 import { FrameTree } from "./frames.ts";
 import { watchHeartbeat } from "./heartbeat.ts";
 import { Input } from "./input.ts";
@@ -47,6 +49,8 @@ export class Page implements PageControl {
   readonly syncRequests = new SyncRequestHandler(this);
   readonly reports = new Reports(this);
   readonly permissions = new Permissions(this);
+  readonly contextMenu = new ContextMenu(this);
+  readonly finder = new Finder(this);
   readonly #input = new Input(this);
   readonly #opened: Target | undefined;
   #isStarted = false;

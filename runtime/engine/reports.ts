@@ -29,6 +29,9 @@ export class Reports {
       case "close":
         host.closeRequestedByPage();
         break;
+      case "contextMenu":
+        void this.#page.contextMenu.request(frame, report);
+        break;
       case "externalNavigation":
         this.#page.navigation.leaveFor(WebFrameMain.documentOf(frame)!.frameId, report.url);
         break;

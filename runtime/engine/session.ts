@@ -43,7 +43,6 @@ export interface BrowserContext {
 }
 
 const NOT_BUILT = [
-  "addWordToSpellCheckerDictionary",
   "allowNTLMCredentialsForDomains",
   "clearAuthCache",
   "clearCodeCaches",
@@ -66,7 +65,6 @@ const NOT_BUILT = [
   "getStoragePath",
   "isPersistent",
   "isSpellCheckerEnabled",
-  "listWordsInSpellCheckerDictionary",
   "loadExtension",
   "registerLocalAIHandler",
   "registerPreloadScript",
@@ -108,6 +106,7 @@ export class Session extends Base {
   readonly #partition: string;
   #context: Promise<BrowserContext> | undefined;
   #userAgent: string | undefined;
+  readonly #dictionary = new Set<string>();
   #spellCheckerLanguages = [...runSettings().languages];
 
   constructor(partition: string) {
@@ -183,6 +182,17 @@ export class Session extends Base {
 
   get availableSpellCheckerLanguages(): string[] {
     return ["de", "en-GB", "en-US", "es", "fr", "it", "nl", "pl", "pt-BR", "pt-PT", "sv", "tr"];
+  }
+
+  addWordToSpellCheckerDictionary(word: string): boolean {
+    // As in Electron, an in-memory session has no custom dictionary.
+    const isPersistent = this.#partition === "" || this.#partition.startsWith("persist:");
+    if (isPersistent) this.#dictionary.add(word);
+    return isPersistent;
+  }
+
+  async listWordsInSpellCheckerDictionary(): Promise<string[]> {
+    return [...this.#dictionary];
   }
 
   getSpellCheckerLanguages(): string[] {

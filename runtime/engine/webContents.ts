@@ -1,4 +1,4 @@
-import type { LoadURLOptions, WebPreferences } from "electron";
+import type { FindInPageOptions, LoadURLOptions, WebPreferences } from "electron";
 import { emitterWith } from "../shell/unbuilt.ts";
 import { getApplication } from "./applicationHooks.ts";
 import { awaitLoad } from "./awaitLoad.ts";
@@ -11,6 +11,7 @@ import { keepProcess } from "./keepProcess.ts";
 import { missingPageMembers } from "./missingPageMembers.ts";
 import { NavigationHistory } from "./navigationHistory.ts";
 import type { PageControl, PageHost } from "./pageHost.ts";
+import { callPageTool } from "./pageTools.ts";
 import type { WindowOpenHandler } from "./popups.ts";
 import { type Session, session } from "./session.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
@@ -120,7 +121,9 @@ export class WebContents extends Base {
   }
 
   downloadURL(url: string): void {
-    downloadUrl(this.session, url, this);
+    // Only the page can read its blobs.
+    if (url.startsWith("blob:")) void callPageTool(this.#live, this.mainFrame, "downloadBlob", url);
+    else downloadUrl(this.session, url, this);
   }
 
   reload(): void {
@@ -240,6 +243,30 @@ export class WebContents extends Base {
 
   unselect(): void {
     this.#live.edit("unselect");
+  }
+
+  replaceMisspelling(text: string): void {
+    this.#live.contextMenu.replaceMisspelling(text);
+  }
+
+  copyImageAt(x: number, y: number): void {
+    void this.#live.contextMenu.copyImageAt(x, y);
+  }
+
+  showDefinitionForSelection(): void {
+    void this.#live.contextMenu.showDefinition();
+  }
+
+  findInPage(text: string, options: FindInPageOptions = {}): number {
+    return this.#live.finder.find(text, options);
+  }
+
+  stopFindInPage(action: "clearSelection" | "keepSelection"): void {
+    this.#live.finder.stop(action === "keepSelection");
+  }
+
+  inspectElement(_x: number, _y: number): void {
+    this.openDevTools();
   }
 
   openDevTools(_options?: { mode: string; activate?: boolean }): void {

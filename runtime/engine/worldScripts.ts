@@ -45,6 +45,14 @@ async function bundleWorldScripts(): Promise<WorldScripts> {
   return { page, bridge };
 }
 
+let tools: Promise<string> | undefined;
+
+/** Bundles inPage/toolWorld.ts on first use, because most runs never need it. */
+export function loadToolScript(): Promise<string> {
+  tools ??= onRealPlatform(() => bundle("toolWorld"));
+  return tools;
+}
+
 async function bundle(name: string): Promise<string> {
   const { outputFiles } = await build({
     entryPoints: [fileURLToPath(new URL(`./inPage/${name}.ts`, import.meta.url))],

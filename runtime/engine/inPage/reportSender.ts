@@ -12,12 +12,25 @@ export function report(what: Report): void {
 /** Reports the changes that the DevTools Protocol has no event for, or reports too late. */
 export function reportOnPage(): void {
   reportMedia();
+  reportContextMenus();
   if (window.top !== window) return;
   reportTitle();
   window.close = () => report({ type: "close" });
   document.addEventListener("fullscreenchange", () =>
     report({ type: "fullScreen", entered: document.fullscreenElement !== null }),
   );
+}
+
+function reportContextMenus(): void {
+  const { setTimeout } = window;
+  const onContextMenu = (event: MouseEvent) => {
+    // Deferred until the page's own listeners have had their chance to cancel the event.
+    setTimeout(() => {
+      if (!event.isTrusted || event.defaultPrevented) return;
+      report({ type: "contextMenu", x: event.clientX, y: event.clientY });
+    });
+  };
+  window.addEventListener("contextmenu", onContextMenu, { capture: true });
 }
 
 function reportTitle(): void {

@@ -34,6 +34,7 @@ export interface BridgeSettings {
 export type Report =
   | { type: "title"; title: string }
   | { type: "close" }
+  | { type: "contextMenu"; x: number; y: number }
   | { type: "externalNavigation"; url: string }
   | { type: "fullScreen"; entered: boolean }
   | { type: "playing"; playing: boolean; audible: boolean }

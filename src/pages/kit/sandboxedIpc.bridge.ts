@@ -35,6 +35,8 @@ export function exposeSandboxedIpcBridge({
           listener(...args);
         } catch (error) {
           logger.error(`IPC listener for ${channel} threw`, error);
+          // The page's "error" listeners only receive errors of their own world.
+          contextBridge.executeInMainWorld({ func: (thrown) => reportError(thrown), args: [error] });
         }
       };
       ipcRenderer.on(checked(channel), receive);

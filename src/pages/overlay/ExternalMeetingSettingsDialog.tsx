@@ -1,8 +1,8 @@
 import { useId } from "react";
-import { Button, Heading } from "react-aria-components";
 import { getMeetingAppsOfPlatform } from "../../external-meeting/meetingApps.shared.ts";
 import { t } from "../../i18n/translate.shared.ts";
 import { supportsExternalMeetingAppDetection } from "../../platform/meetingSupport.shared.ts";
+import { externalMeetingDetectionAvailabilityAtom } from "../../state/live/meetingState.shared.ts";
 import {
   addExternalMeetingMutedApp,
   externalMeetingMutedAppsAtom,
@@ -16,7 +16,7 @@ import {
   setIsExternalMeetingUnknownAppDetectionEnabled,
 } from "../../state/settings/externalMeetingSettings.shared.ts";
 import { useAtomValue } from "../kit/useAtomValue.ts";
-import { OverlayDialog } from "./OverlayDialog.tsx";
+import { DialogClose, DialogFooter, OverlayDialog } from "./OverlayDialog.tsx";
 import { SettingsToggleRow } from "./SettingsToggleRow.tsx";
 
 export function ExternalMeetingSettingsDialog() {
@@ -25,18 +25,19 @@ export function ExternalMeetingSettingsDialog() {
   const isDetectionEnabled = useAtomValue(isExternalMeetingDetectionEnabledAtom);
   const isLinkOnly = useAtomValue(isCalendarReminderLinkOnlyAtom);
   const isUnknownAppDetectionEnabled = useAtomValue(isExternalMeetingUnknownAppDetectionEnabledAtom);
-  const description = useId();
+  const availability = useAtomValue(externalMeetingDetectionAvailabilityAtom);
 
   return (
     <OverlayDialog
       dialog="external-meeting-settings"
-      className="meeting-settings"
-      aria-describedby={description}
+      title={t("dialog.externalMeetingSettings.title")}
+      description={t("dialog.externalMeetingSettings.description")}
     >
-      <Heading slot="title">{t("dialog.externalMeetingSettings.title")}</Heading>
-      <p id={description} className="quiet">
-        {t("dialog.externalMeetingSettings.description")}
-      </p>
+      {isDetectionEnabled && availability === "unavailable" && (
+        <p className="notice" role="status">
+          {t("dialog.externalMeetingSettings.detectionUnavailable")}
+        </p>
+      )}
       <div className="settings">
         <SettingsToggleRow
           label={t(`dialog.externalMeetingSettings.${detectsApps ? "toggleLabel" : "calendarToggleLabel"}`)}
@@ -62,11 +63,9 @@ export function ExternalMeetingSettingsDialog() {
         )}
       </div>
       {detectsApps && <MeetingApps platform={platform} isDisabled={!isDetectionEnabled} />}
-      <footer>
-        <Button slot="close" className="button">
-          {t("dialog.externalMeetingSettings.close")}
-        </Button>
-      </footer>
+      <DialogFooter>
+        <DialogClose variant="secondary">{t("dialog.externalMeetingSettings.close")}</DialogClose>
+      </DialogFooter>
     </OverlayDialog>
   );
 }

@@ -1,4 +1,12 @@
-import { Component, type ComponentType, type ErrorInfo, type ReactNode, useEffect } from "react";
+import {
+  Component,
+  type ComponentType,
+  type ErrorInfo,
+  lazy,
+  type ReactNode,
+  Suspense,
+  useEffect,
+} from "react";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { type OpenDialogKey, openDialogAtom } from "../../rootWindow/overlay/openDialog.shared.ts";
 import { OVERLAY_READY_ATTRIBUTE } from "../../rootWindow/overlay/overlayReadiness.shared.ts";
@@ -7,14 +15,16 @@ import { dispatch } from "../../store/store.shared.ts";
 import { useAtomValue } from "../kit/useAtomValue.ts";
 import { AboutDialog } from "./AboutDialog.tsx";
 import { ClearCacheDialog } from "./ClearCacheDialog.tsx";
-import { ExternalMeetingSettingsDialog } from "./ExternalMeetingSettingsDialog.tsx";
 
 const logger = createLogger("overlay");
 
 const DIALOGS: Partial<Record<OpenDialogKey, ComponentType>> = {
   about: AboutDialog,
   "clear-cache": ClearCacheDialog,
-  "external-meeting-settings": ExternalMeetingSettingsDialog,
+  "external-meeting-settings": lazy(async () => ({
+    default: (await import("./ExternalMeetingSettingsDialog.tsx")).ExternalMeetingSettingsDialog,
+  })),
+  update: lazy(async () => ({ default: (await import("./UpdateDialog.tsx")).UpdateDialog })),
 };
 
 /** Renders the dialog named by `openDialogAtom`, which only the main process can change. */
@@ -23,7 +33,9 @@ export function OverlayDialogHost() {
   const OpenDialog = openDialog && DIALOGS[openDialog];
   useEffect(() => document.documentElement.setAttribute(OVERLAY_READY_ATTRIBUTE, "true"), []);
   return (
-    <OverlayDialogErrorBoundary key={openDialog}>{OpenDialog && <OpenDialog />}</OverlayDialogErrorBoundary>
+    <OverlayDialogErrorBoundary key={openDialog}>
+      <Suspense fallback={<div className="backdrop" />}>{OpenDialog && <OpenDialog />}</Suspense>
+    </OverlayDialogErrorBoundary>
   );
 }
 

@@ -13,7 +13,7 @@ exposeSandboxedIpcBridge({
 });
 
 const observer = new MutationObserver(() => {
-  if (!document.documentElement?.hasAttribute(OVERLAY_READY_ATTRIBUTE)) return;
+  if (document.documentElement?.getAttribute(OVERLAY_READY_ATTRIBUTE) !== "true") return;
   observer.disconnect();
   ipcRenderer.send(OVERLAY_READY_CHANNEL);
 });
