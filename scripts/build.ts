@@ -52,6 +52,9 @@ const optionsFor = (production: boolean) =>
     assetNames: "[name]",
     define: {
       "process.env.NODE_ENV": production ? '"production"' : '"development"',
+      "process.env.ZORBEL_LINUX_UPDATE_PUBLIC_KEY": JSON.stringify(
+        process.env.ZORBEL_LINUX_UPDATE_PUBLIC_KEY ?? "",
+      ),
       APP_RELEASE_DATE: JSON.stringify(new Date().toISOString().slice(0, 10)),
       APP_COPYRIGHT_NOTICE: JSON.stringify((manifest as { copyright?: string }).copyright ?? ""),
     },
@@ -60,23 +63,25 @@ const optionsFor = (production: boolean) =>
     logOverride: { "assign-to-define": "silent" },
   }) satisfies EsbuildOptions;
 
-/** Large and rarely needed, so it gets its own bundle, which is only read when it is imported. */
-const SEPARATE_MODULE = "src/errorReporting/errorReportingClient.ts";
+/** Large and not always needed, so each gets its own bundle, which is only read when it is imported. */
+const SEPARATE_MODULES = ["src/errorReporting/errorReportingClient.ts", "src/updates/updateClient.ts"];
 
 const loadsSeparately: Plugin = {
   name: "loads separately",
   setup({ onResolve }) {
-    const name = path.basename(SEPARATE_MODULE, ".ts");
-    onResolve({ filter: new RegExp(`/${name}\\.ts$`) }, ({ kind }) =>
-      kind === "dynamic-import" ? { path: `./${name}.js`, external: true } : undefined,
-    );
+    for (const name of SEPARATE_MODULES.map((file) => path.basename(file, ".ts"))) {
+      onResolve({ filter: new RegExp(`/${name}\\.ts$`) }, ({ kind }) =>
+        kind === "dynamic-import" ? { path: `./${name}.js`, external: true } : undefined,
+      );
+    }
   },
 };
 
-async function bundleSeparateModule(options: BundleOptions): Promise<BuiltFile[]> {
+async function bundleSeparateModules(options: BundleOptions): Promise<BuiltFile[]> {
   const { outputFiles } = await bundle({
     ...options,
-    entryPoints: [SEPARATE_MODULE],
+    entryPoints: SEPARATE_MODULES,
+    entryNames: "[name]",
     platform: "node",
     format: "cjs",
   });
@@ -97,7 +102,7 @@ async function bundleMainProcess(
   const { outputFiles } = await bundle({
     ...options,
     plugins: [...options.plugins, loadsSeparately],
-    // Turns `import()` into `require()`, so that the separate module has loaded before Electron's 'ready'.
+    // Turns `import()` into `require()`, so that a separate module has loaded before Electron's 'ready'.
     supported: { "dynamic-import": false },
     stdin: {
       contents: imports.map((file) => `import "${file}";`).join("\n"),
@@ -210,7 +215,7 @@ async function makeFiles({ production = false, ...additions }: BuildOptions): Pr
     : [];
   const made = await Promise.all([
     bundleMainProcess(options, additions),
-    bundleSeparateModule(options),
+    bundleSeparateModules(options),
     bundlePages(options, pages),
     bundleBridgeScripts(options),
     readStaticFiles(pages),

@@ -17,6 +17,7 @@ import { createPlayground } from "./playground/playgroundRoutes.ts";
 import { openRecords } from "./savedRecords.ts";
 import { type SignedInAccount, signInByScript } from "./scriptedSignIn.ts";
 import { createRouter } from "./sites.ts";
+import { createUpdateFeed, UPDATE_FEED_HOST, type UpdateFeed } from "./updates/updateFeed.ts";
 
 const HOST_PATTERNS = [...SERVED_HOST_PATTERNS, FOREIGN_HOST];
 
@@ -35,6 +36,7 @@ export interface Service {
   readonly requests: readonly ReceivedRequest[];
   readonly authority: AuthorityControls;
   readonly directory: Directory;
+  readonly updates: UpdateFeed;
   /** Signs a sample user in without a browser, and returns the tokens. */
   signIn(userHash: string, options?: SignInOptions): Promise<SignedInAccount>;
   /** Answers a request within this process. It meets no fault and is not added to `requests`. */
@@ -59,6 +61,7 @@ export async function startService({
   const authority = await createAuthority(records);
   const route = createRouter(authority, save);
   const playground = createPlayground();
+  const updates = createUpdateFeed();
   const faults = createFaults();
   const requests: ReceivedRequest[] = [];
   const connections = new Map<number, Socket>();
@@ -67,6 +70,7 @@ export async function startService({
   async function handle(request: Request): Promise<Response> {
     const { hostname } = new URL(request.url);
     if (hostname === ERROR_REPORT_HOST) return errorReportSite(request);
+    if (hostname === UPDATE_FEED_HOST) return updates.serve(request);
     const host = parseServedHost(hostname);
     return (await playground(request)) ?? (host ? route(request, host) : new Response(null, { status: 421 }));
   }
@@ -103,6 +107,7 @@ export async function startService({
     requests,
     authority: createAuthorityControls(authority),
     directory: authority.directory,
+    updates,
     signIn: (userHash, { root = DEVELOPMENT_ROOT, linked = [] } = {}) =>
       signInByScript(handle, root, [userHash, ...linked]),
     handle,

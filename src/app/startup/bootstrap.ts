@@ -12,6 +12,7 @@ const SLOW_STEP_MS = 1000;
 export const bootstrapState: {
   bootstrapRootWindow?: BrowserWindow;
   activeBootstrapIntegrityTask?: Promise<unknown>;
+  pendingUpdatesSetup?: Promise<void>;
   cancelBackgroundStartupTasks?: Undo;
   unwatchOverlay?: Undo;
   unwatchPersistPartitionChanges?: Undo;
