@@ -23,6 +23,8 @@ import {
   ACTION_BUS_INITIAL_STATE_CHANNEL,
 } from "../store/actionBusProtocol.shared.ts";
 import { createMainActionBus } from "../store/mainStore.ts";
+import { menuBar } from "../ui/menus/menuBar.ts";
+import { trayIcon } from "../ui/tray/trayIcon.ts";
 import {
   hasPendingDeepLinkLaunch,
   loadPendingUpdateLaunchIntent,
@@ -34,6 +36,8 @@ import {
 import { offerMacInstallation } from "./launch/macInstallation.ts";
 import { performPlatformStartup } from "./launch/platformStartup.ts";
 import { applyReadyAppBranding } from "./os/developmentDockIcon.ts";
+import { setupLaunchAtLogin } from "./os/launchAtLogin.ts";
+import { dock, jumpList, meetingPowerSaveBlocker } from "./os/osIntegrations.ts";
 import { installShutdownOwnership } from "./quit/quit.ts";
 import { setupEarlyMainErrorHandling } from "./recovery/errorHandling.ts";
 import { setupGpuCrashHandler } from "./recovery/gpuRecovery.ts";
@@ -100,14 +104,20 @@ const hydrateStateAndStartServers: readonly StartupStep[] = [
 
 const showShellAndHandOff: readonly StartupStep[] = [
   { name: "texts ready", run: mainI18n.wait },
+  { name: "launch at login", run: setupLaunchAtLogin },
   { name: "sign-in presenter", run: installPalvixOAuthPresenter },
   { name: "account channels", run: startPalvixAuthHandler },
+  { name: "power-save blocker", run: meetingPowerSaveBlocker.setUp },
   { name: "workspaces", run: wireWorkspacePages },
   { name: "clear-cache dialog", run: handleClearCacheDialog },
   { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },
   { name: "overlay", run: showDialogsInOverlay },
   { name: "background tasks", run: scheduleBackgroundTasks },
+  { name: "dock", run: dock.setUp },
+  { name: "jump list", run: jumpList.setUp },
+  { name: "application menu", run: () => menuBar.setUp() },
+  { name: "tray", run: () => trayIcon.setUp() },
   { name: "hand-off", run: handOff },
   { name: "waiting links", run: markDeepLinkRoutingReady },
   { name: "links in the arguments", run: processDeepLinksInArgs },

@@ -14,7 +14,10 @@ import { prepareWorkspaceMediaForShutdown } from "../../serverView/views/unmount
 import { flushPendingStatePersistence } from "../../state/persistence.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
+import { menuBar } from "../../ui/menus/menuBar.ts";
+import { trayIcon } from "../../ui/tray/trayIcon.ts";
 import { forgetAllWorkspaceUserGestures } from "../../workspaceContents/userGestures.ts";
+import { dock, jumpList, meetingPowerSaveBlocker } from "../os/osIntegrations.ts";
 import { bootstrapState } from "../startup/bootstrap.ts";
 import { type DrainStep, type QuitStep, runDrainSteps, runIsolatedStep } from "./quitBudget.ts";
 
@@ -27,6 +30,7 @@ const FINAL_FLUSH_TIMEOUT_MS = 1000;
 
 /** Blocks new work and hides the window, so that the app appears to quit immediately. */
 const closeShellAdmission: readonly DrainStep[] = [
+  { name: "meeting power-save blocker cleanup", run: meetingPowerSaveBlocker.tearDown },
   { name: "terminal-drain admission", run: () => dispatch({ type: APP_TERMINAL_DRAIN_STARTED }) },
   { name: "terminal window hide", run: hideRootWindowForTerminalDrain },
   { name: "workspace gesture revocation", run: () => forgetAllWorkspaceUserGestures() },
@@ -76,6 +80,10 @@ const teardownSteps: readonly QuitStep[] = [
   { name: "server partition watcher", run: () => bootstrapState.unwatchPersistPartitionChanges?.() },
   { name: "overlay watcher cleanup", run: () => bootstrapState.unwatchOverlay?.() },
   { name: "overlay view cleanup", run: prepareOverlayForShutdown },
+  { name: "dock cleanup", run: dock.tearDown },
+  { name: "jump list cleanup", run: jumpList.tearDown },
+  { name: "menu bar cleanup", run: () => menuBar.tearDown() },
+  { name: "tray icon cleanup", run: () => trayIcon.tearDown() },
   { name: "app-auth loopback cleanup", run: () => appAuthLoopback.close() },
   { name: "root-window close guard release", run: allowRootWindowTeardownAfterQuitFlush },
 ];
