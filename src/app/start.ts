@@ -95,6 +95,7 @@ const hydrateStateAndStartServers: readonly StartupStep[] = [
     run: () => watchAndPersistChanges({ allowWrites: bootstrapState.didHydratePersistedState }),
   },
   { name: "revocation retry", run: startRevocationRetry },
+  { name: "updates", run: beginUpdatesSetup },
   { name: "error reporting consent", run: setupMainErrorHandling },
   { name: "workspace sessions", isIntegrityTask: true, run: seedWorkspaceCookiesFromPersistedState },
   { name: "workspace list", run: setupServers },
@@ -110,6 +111,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "power-save blocker", run: meetingPowerSaveBlocker.setUp },
   { name: "workspaces", run: wireWorkspacePages },
   { name: "clear-cache dialog", run: handleClearCacheDialog },
+  { name: "updates ready", isIntegrityTask: true, run: () => bootstrapState.pendingUpdatesSetup },
   { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },
   { name: "overlay", run: showDialogsInOverlay },
@@ -177,6 +179,12 @@ async function loadSavedState(): Promise<void> {
   } catch (error) {
     handlePersistedStateLoadFailure(error);
   }
+}
+
+function beginUpdatesSetup(): void {
+  bootstrapState.pendingUpdatesSetup = import("../updates/setupUpdates.ts")
+    .then(({ setupUpdates }) => setupUpdates())
+    .catch((error) => logger.error("[Startup] updates failed", error));
 }
 
 function wireWorkspacePages(): Promise<void> {
