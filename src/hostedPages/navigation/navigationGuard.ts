@@ -13,6 +13,7 @@ import {
 import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
 import { getKnownServerUrls, resolveServerReferenceToActualUrl } from "../../serverView/serverReferences.ts";
 import { endInitialLoadRecoveryForRefusedRedirect } from "../../serverView/views/initialLoad.ts";
+import { restartLoadWhenShownAgain } from "../../serverView/views/reload.ts";
 import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
 import { isSafeExternalPopupUrl } from "../popups/popupPolicy.ts";
 import type { WorkspaceLoginFallback } from "./loginFallback.ts";
@@ -79,6 +80,7 @@ function guardMainFrame(page: WebContents, decide: (url: string) => Outcome): Un
     const outcome = event.isMainFrame ? guard(event) : "allowed";
     if (outcome === "allowed") return;
     endInitialLoadRecoveryForRefusedRedirect(page, { reportFailure: outcome === "refused" });
+    if (outcome === "sign-in" && page.getURL() === "") restartLoadWhenShownAgain(page);
   });
   return listeners.stop;
 }

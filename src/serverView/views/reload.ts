@@ -1,6 +1,11 @@
+import type { WebContents } from "electron";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
-import { getWebContentsByServerUrl } from "../../workspaceContents/workspaceContents.ts";
+import {
+  getWebContentsByServerUrl,
+  isActiveWorkspaceTabContents,
+  subscribeActiveWorkspaceChange,
+} from "../../workspaceContents/workspaceContents.ts";
 import { resolveServerReferenceToActualUrl } from "../serverReferences.ts";
 import { reloadIfRendererHung } from "./hungRenderer.ts";
 import { startInitialLoad } from "./initialLoad.ts";
@@ -33,6 +38,21 @@ export function reloadServerWebContentsViewById(
   const entry = findLiveEntryByContentsId(request.webContentsId);
   if (entry) reloadWebContents(entry, request);
   return entry !== undefined;
+}
+
+/**
+ * For a view whose first load gave way to the sign-in screen. It has neither a document nor an error screen,
+ * so it would stay blank after the user has signed in.
+ */
+export function restartLoadWhenShownAgain(contents: WebContents): void {
+  const entry = findLiveEntryByContentsId(contents.id);
+  if (!entry) return;
+  const stop = subscribeActiveWorkspaceChange(() => {
+    if (!isActiveWorkspaceTabContents(contents)) return;
+    stop();
+    if (contents.getURL() === "" && !contents.isLoading()) startInitialLoad(entry);
+  });
+  entry.listeners.push(stop);
 }
 
 /** Handles the load error screen's reload button. Needs no confirmation, as there is nothing to lose. */

@@ -1,0 +1,68 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { OAUTH_POPUP_PATH, POPUP_PATH } from "../service/pages/playground/addresses.ts";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { openPlayground } from "./support/playground.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+
+const application = await startSignedIn();
+const { automation, waitFor } = application;
+const playground = await openPlayground(application);
+const { page } = playground;
+const rootWindow = (await automation.windows.list())[0]!;
+
+const readPopups = async () => (await automation.windows.list()).filter(({ id }) => id !== rootWindow.id);
+const waitForPopups = (count: number) =>
+  waitFor(`${count} popups`, async () => (await readPopups()).length === count);
+const waitForShownPopup = (title: string) =>
+  waitFor(title, async () =>
+    (await readPopups()).find(({ visible, looks }) => visible && looks.title === title),
+  );
+
+async function click(control: string): Promise<void> {
+  await automation.windows.focus(rootWindow.id);
+  await playground.click(control);
+}
+
+test("a named popup gets the size it asks for and the workspace's cookies, but no bridge", async () => {
+  await page.evaluate(`document.cookie = "flavour=plum; path=/"`);
+  await click("open-popup");
+  const { bounds } = await waitForShownPopup("A popup of the workspace");
+  assert.deepEqual([bounds.width, bounds.height], [480, 360]);
+  const popup = await application.page(POPUP_PATH);
+  const facts = `[document.cookie.includes("plum"), typeof Zorbel, opener.location.pathname, window.open("/")]`;
+  assert.deepEqual(await popup.evaluate(facts), [true, "undefined", "/playground", null]);
+});
+
+test("a sign-in popup replaces the page's other popup, passes as a browser and may leave the site", async () => {
+  await click("open-oauth");
+  const { bounds } = await waitForShownPopup("Sign in to a provider");
+  assert.deepEqual([bounds.width, bounds.height, (await readPopups()).length], [600, 700, 1]);
+  const popup = await application.page(OAUTH_POPUP_PATH);
+  await popup.evaluate(`location.href = "https://elsewhere.example/consent"`);
+  await waitForShownPopup("Somewhere else");
+  assert.doesNotMatch(await popup.evaluate("navigator.userAgent"), /Zorbel|Electron/i);
+});
+
+test("a popup closes when its opener loads another document", async () => {
+  await page.evaluate("location.reload()");
+  await waitForPopups(0);
+  await page.waitFor(`document.querySelector(".playground") !== null`);
+});
+
+test("a page can retire the blank windows and the sign-in popup that it left behind", async () => {
+  await click("open-blank-idle");
+  await waitForPopups(1);
+  assert.equal((await readPopups())[0]!.visible, false);
+  await click("open-oauth");
+  await waitForShownPopup("Sign in to a provider");
+  await click("retire-popups");
+  await waitForPopups(0);
+});
+
+test("a blank window that is given a URL becomes a tab", async () => {
+  await click("open-blank");
+  const url = `${WORKSPACE_SERVERS[0]!.url}documents`;
+  await application.page((candidate) => candidate.url === url && candidate.window === rootWindow.id);
+  await waitForPopups(0);
+});

@@ -1,0 +1,47 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
+
+const [LARKSPUR, TIDEWATER] = WORKSPACES.map(({ name }) => name) as [string, string];
+
+const application = await startSignedIn();
+const { automation, waitFor } = application;
+const { shownPage, pickFromMenuOf } = createUser(application);
+
+const pick = (name: string, item: string) => pickFromMenuOf(`.workspace-button[title^="${name}"]`, item);
+
+async function forceReload(name: string, button: string): Promise<void> {
+  await pick(name, "Force Reload…");
+  await (await application.page("overlay.html")).click("button", { text: button });
+  await waitFor("the dialog to close", async () => (await automation.windows.list())[0]!.pages.length === 2);
+}
+
+test("Copy Link copies a workspace's URL without loading it", async () => {
+  await pick(TIDEWATER, "Copy Link");
+  const link = await waitFor("the link", () => automation.clipboard.readText());
+  assert.ok(link.startsWith(WORKSPACE_SERVERS[1]!.url) && !link.includes("userhash"), link);
+});
+
+test("Force Reload loads the workspace if needed, asks, and keeps or deletes the page's data", async () => {
+  await forceReload(TIDEWATER, "Cancel");
+  const page = await shownPage(TIDEWATER);
+  for (const [button, kept] of [
+    ["Stay signed in", "plum"],
+    ["Sign out and reload", null],
+  ] as const) {
+    await page.waitFor("document.documentElement.dataset.zorbelAppRendered");
+    await page.evaluate(`localStorage.flavour = window.mark = "plum"`);
+    await forceReload(TIDEWATER, button);
+    await page.waitFor("window.mark === undefined");
+    assert.equal(await page.evaluate(`localStorage.getItem("flavour")`), kept, button);
+  }
+});
+
+test("Reload reloads a workspace that is not shown", async () => {
+  const page = await application.page(LARKSPUR);
+  await page.evaluate("window.mark = 1");
+  await pick(LARKSPUR, "Reload");
+  await page.waitFor("window.mark === undefined");
+});
