@@ -147,8 +147,8 @@ test("a second account whose workspaces cannot be listed at first is added once 
   await page.evaluate(`dispatchEvent(new Event("online"))`);
 
   await waitForAccounts(application, MARA, JONAH);
-  await page.waitFor(`document.querySelector(".side-bar li:nth-child(4)")?.dataset.selected === "true"`);
-  const workspace = await user.shownPage("Larkspur");
+  await screen.waitForWorkspaceCount(5);
+  const workspace = await user.shownPage("Fjordline");
   await workspace.waitFor(`document.body.innerText.includes("${JONAH.name}")`);
 });
 

@@ -1,7 +1,8 @@
 import { t } from "../../../i18n/translate.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { normalizePalvixRootDomain } from "../../../servers/serviceHosts.shared.ts";
-import { PALVIX_SET_ROOT_DOMAIN } from "../../../store/actions.shared.ts";
+import { PALVIX_LOGOUT_ALL, PALVIX_SET_ROOT_DOMAIN } from "../../../store/actions.shared.ts";
+import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { getState, select } from "../../../store/store.shared.ts";
 import { invokeMain } from "../invokeMain.ts";
 import { pageDispatch } from "../pageDispatch.ts";
@@ -74,5 +75,7 @@ async function changeRootDomain(domain: string): Promise<void> {
   if (domain === select(selectRootDomain)) return;
   const { success } = await invokeMain("palvix/logout-all");
   if (!success) throw new Error(t("login.error.environmentSwitchFailed"));
+  // The main process does not send the sign-out back to the page that asked for it.
+  dispatchLocal({ type: PALVIX_LOGOUT_ALL });
   pageDispatch({ type: PALVIX_SET_ROOT_DOMAIN, payload: { domain } });
 }
