@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
@@ -5,6 +6,7 @@ import { startAutomation } from "./automation/automation.ts";
 import { startBrowser, stopBrowsers } from "./engine/browser.ts";
 import { runSettings } from "./settings.ts";
 import { isQuitting, quit, setExitHandler } from "./shell/appQuit.ts";
+import { commandLine } from "./shell/commandLine.ts";
 import { controls } from "./shell/controls.ts";
 import { createUserDataFolder, readPackageInformation } from "./shell/paths.ts";
 import { becomeReady } from "./shell/readiness.ts";
@@ -39,6 +41,30 @@ function quitOnSignals(): void {
   }
 }
 
+/** Unlike Node, Electron keeps running after an unhandled rejection. */
+function warnAboutUnhandledRejections(): void {
+  process.on("unhandledRejection", (reason) => {
+    if (process.listenerCount("unhandledRejection") === 1) console.warn("Unhandled rejection:", reason);
+  });
+}
+
+/** Electron connects to the display server after the main script and before 'ready', and dies if it cannot. */
+function connectToDisplayServer(): void {
+  const { XDG_SESSION_TYPE, XDG_RUNTIME_DIR = "", WAYLAND_DISPLAY = "wayland-0" } = process.env;
+  // Read from the real arguments: the choice is made before any script can append a switch.
+  const chosen = appArguments.find((given) => given.startsWith("--ozone-platform="))?.split("=")[1];
+  if (process.platform !== "linux" || (chosen ?? XDG_SESSION_TYPE) !== "wayland") return;
+  if (settings.platform.wayland || existsSync(resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY))) return;
+  console.error("Failed to connect to Wayland display");
+  process.exit(1);
+}
+
+/** Switches that are still on the command line just before 'ready' take effect. */
+function announceDebuggingPort(): void {
+  const port = commandLine.getSwitchValue("remote-debugging-port");
+  if (port) console.error(`DevTools listening on ws://127.0.0.1:${port}/devtools/browser`);
+}
+
 function applyInitialControls(): void {
   for (const [module, control, ...parameters] of settings.prepare) {
     const functions = (controls as Record<string, object>)[module] as Record<string, unknown> | undefined;
@@ -57,6 +83,7 @@ async function endProcess(exitCode: number): Promise<void> {
 if (predecessor !== undefined) await waitForProcessExit(predecessor);
 process.argv = [process.execPath, ...(packaged ? [] : [appPath]), ...appArguments];
 quitOnSignals();
+warnAboutUnhandledRejections();
 setExitHandler(endProcess);
 await startAutomation(settings);
 applyInitialControls();
@@ -66,6 +93,8 @@ await import(pathToFileURL(main).href);
 await nextTurn();
 
 if (!isQuitting()) {
+  connectToDisplayServer();
+  announceDebuggingPort();
   createUserDataFolder();
   // Not awaited: pages and sessions wait for Chromium themselves.
   void startBrowser();

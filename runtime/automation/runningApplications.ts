@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { onProcessExit } from "../shell/processExit.ts";
 
 /** The record that a running application writes so that commands like `npm run picture` can find it. */
 export interface RunningApplication {
@@ -22,7 +23,7 @@ export function announceAddress(address: string, name: string): void {
     // Owner-only permissions, because anyone who knows the URL can control the application.
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     writeFileSync(file, JSON.stringify(record), { mode: 0o600 });
-    process.once("exit", () => rmSync(file, { force: true }));
+    onProcessExit(() => rmSync(file, { force: true }));
   } catch {
     // Without this record (in a read-only folder, for example), commands need the URL in `--address`.
   }

@@ -3,7 +3,7 @@ import { emitSafely } from "../shell/shellEvents.ts";
 import type { Page } from "./chromiumPage.ts";
 import { createCloner } from "./clone.shared.ts";
 import { type IpcMain, ipcMain } from "./ipcMain.ts";
-import type { WebFrameMain } from "./webFrameMain.ts";
+import { type FrameDocument, WebFrameMain } from "./webFrameMain.ts";
 
 const JOIN_TIMEOUT_MS = 1000;
 
@@ -20,14 +20,14 @@ export class Channels {
   readonly #page: Page;
   readonly #worldsJoined = Promise.withResolvers<void>();
   /** Messages queued for documents whose bridge world does not exist yet. */
-  readonly #early = new WeakMap<WebFrameMain, string[]>();
+  readonly #early = new WeakMap<FrameDocument, string[]>();
 
   constructor(page: Page) {
     this.#page = page;
   }
 
   send(frame: WebFrameMain, channel: string, parameters: unknown[]): void {
-    this.#deliver(frame, ["message", channel], parameters);
+    this.#deliver(frame, WebFrameMain.documentOf(frame), ["message", channel], parameters);
   }
 
   receive(frame: WebFrameMain, message: string): void {
@@ -48,8 +48,9 @@ export class Channels {
 
   /** Flushes the queued messages. Called when the frame's bridge world has been created. */
   open(frame: WebFrameMain, contextId: number): void {
-    const early = this.#early.get(frame) ?? [];
-    this.#early.delete(frame);
+    const document = WebFrameMain.documentOf(frame)!;
+    const early = this.#early.get(document) ?? [];
+    this.#early.delete(document);
     for (const message of early) this.#post(contextId, message);
   }
 
@@ -69,6 +70,7 @@ export class Channels {
   }
 
   async #answer(frame: WebFrameMain, channel: string, id: number, parameters: unknown[]): Promise<void> {
+    const document = WebFrameMain.documentOf(frame);
     const event = this.#createEvent(frame);
     const handler = this.#listenersFor(frame)
       .map((target) => target.handlerOf(channel))
@@ -76,14 +78,15 @@ export class Channels {
     try {
       if (!handler) throw new Error(`No handler registered for '${channel}'`);
       const result = await handler(event as never, ...(parameters as never[]));
-      this.#deliver(frame, ["result", id], result);
+      this.#deliver(frame, document, ["result", id], result);
     } catch (error) {
       console.error(`Error occurred in handler for '${channel}':`, error);
-      this.#deliver(frame, ["error", id], String(error));
+      this.#deliver(frame, document, ["error", id], String(error));
     }
   }
 
   #createEvent(frame: WebFrameMain) {
+    const document = WebFrameMain.documentOf(frame);
     return {
       type: "frame",
       sender: this.#page.contents,
@@ -91,7 +94,7 @@ export class Channels {
       frameId: frame.routingId,
       /** Null once the frame has navigated or been destroyed. */
       get senderFrame() {
-        return frame.isDestroyed() ? null : frame;
+        return WebFrameMain.documentOf(frame) === document ? frame : null;
       },
     };
   }
@@ -101,14 +104,19 @@ export class Channels {
     return [...own, this.#page.contents.ipc, ipcMain];
   }
 
-  #deliver(frame: WebFrameMain, header: readonly unknown[], value: unknown): void {
+  #deliver(
+    frame: WebFrameMain,
+    document: FrameDocument | undefined,
+    header: readonly unknown[],
+    value: unknown,
+  ): void {
     const message = `${JSON.stringify(header)}\n${cloner.pack(value)}`;
     // The frame may have navigated or closed while an `invoke` handler ran.
-    if (frame.isDestroyed()) return;
+    if (!document || WebFrameMain.documentOf(frame) !== document) return;
     const contextId = this.#page.frames.contextOf(frame, "bridge");
     if (contextId !== undefined) this.#post(contextId, message);
     else if (this.#page.expectsBridge(frame))
-      this.#early.set(frame, [...(this.#early.get(frame) ?? []), message]);
+      this.#early.set(document, [...(this.#early.get(document) ?? []), message]);
   }
 
   async #post(executionContextId: number, message: string): Promise<void> {

@@ -59,6 +59,7 @@ export class Page implements PageControl {
   readonly opener: WebFrameMain | null;
   backgroundThrottling: boolean;
   hasDevTools = false;
+  hasDebugger = false;
   #userAgent: string | undefined;
   isCrashed = false;
   isClosed = false;
@@ -159,22 +160,24 @@ export class Page implements PageControl {
     emitSafely(this.contents, shown ? "devtools-opened" : "devtools-closed");
   }
 
-  /** Closes the page without running `beforeunload`. 'destroyed' is emitted asynchronously. */
+  /**
+   * Destroys the page in the next task. In Electron 'pagehide' handlers then race the end of their process;
+   * here they always lose.
+   */
   close(): void {
-    if (!this.#isStarted) {
-      setImmediate(() => this.closed());
-      return;
-    }
-    this.#target.promise.then(
-      ({ id, browser }) => browser.closeTarget(id),
-      () => {},
-    );
+    setImmediate(() => this.destroy());
   }
 
   destroy(): void {
     if (this.isClosed) return;
-    this.close();
+    if (this.#isStarted) this.#closeTarget().catch(() => {});
     this.closed();
+  }
+
+  async #closeTarget(): Promise<void> {
+    const { id, browser, devtools } = await this.#target.promise;
+    devtools.sendAndForget("Emulation.setScriptExecutionDisabled", { value: true });
+    await browser.closeTarget(id);
   }
 
   /** Cleans up and emits 'destroyed'. Called when the page is gone, whatever closed it. */
@@ -184,7 +187,7 @@ export class Page implements PageControl {
     this.session.pages.delete(this);
     for (const stop of this.#stopWatching) stop();
     this.#target.promise.then(({ devtools }) => devtools.mute()).catch(() => {});
-    this.frames.reset();
+    this.frames.dispose();
     this.dialogs.settle();
     emitSafely(this.contents, "destroyed");
   }
@@ -223,7 +226,7 @@ export class Page implements PageControl {
     const target = opened ?? (await browser.createTarget(id));
     const { devtools } = target;
     if (this.isClosed) {
-      // `close()` is waiting for the target in order to close it.
+      // `#closeTarget` is waiting for the target in order to close it.
       this.#target.resolve(target);
       return;
     }

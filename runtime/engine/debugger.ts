@@ -5,7 +5,6 @@ import type { Command } from "./connection.ts";
 /** Implements `webContents.debugger` on the DevTools session that the stand-in itself uses for the page. */
 export class Debugger extends emitterWith(unbuilt("debugger", [])) {
   readonly #page: Page;
-  #attached = false;
 
   constructor(page: Page) {
     super();
@@ -13,21 +12,20 @@ export class Debugger extends emitterWith(unbuilt("debugger", [])) {
   }
 
   attach(): void {
-    if (this.#attached) throw new Error("Debugger is already attached to the target");
-    this.#attached = true;
+    if (this.#page.hasDebugger) throw new Error("Debugger is already attached to the target");
+    this.#page.hasDebugger = true;
   }
 
   detach(): void {
-    this.#attached = false;
+    this.#page.hasDebugger = false;
   }
 
   isAttached(): boolean {
-    return this.#attached;
+    return this.#page.hasDebugger;
   }
 
   sendCommand(method: string, parameters: object = {}): Promise<unknown> {
-    if (!this.#attached) return Promise.reject(new Error("No target available"));
-    if (method === "Emulation.setEmulatedMedia") return this.#page.appearance.emulateMedia(parameters);
+    if (!this.#page.hasDebugger) return Promise.reject(new Error("No target available"));
     return this.#page.devtools.send(method as Command, parameters as never);
   }
 }

@@ -80,6 +80,7 @@ export class Dialogs {
     if (accept) return;
     this.#refusal = devtools.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
     this.#finishUnloading(false);
+    this.#page.navigation.cancelUnload();
   }
 
   async #show(opening: Opening, devtools: DevtoolsSession): Promise<void> {

@@ -22,12 +22,12 @@ export class FrameTree {
   readonly #frames = new Map<string, WebFrameMain>();
   readonly #contexts = new Map<number, Context>();
   #mainFrameId = "";
-  #main: WebFrameMain;
+  readonly #main: WebFrameMain;
 
   constructor(page: Page) {
     this.#page = page;
     // `mainFrame` must be available immediately, before Chromium has created the target.
-    this.#main = this.#create({ frameId: "", parentId: undefined });
+    this.#main = new WebFrameMain(this.#describe({ frameId: "", parentId: undefined }));
   }
 
   get main(): WebFrameMain {
@@ -54,11 +54,11 @@ export class FrameTree {
   /** Sets the main frame's id. Called once Chromium has created the target. */
   open(mainFrameId: string): void {
     this.#mainFrameId = mainFrameId;
-    this.#main = this.#replace(this.#main, { frameId: mainFrameId, parentId: undefined });
+    WebFrameMain.enter(this.#main, this.#describe({ frameId: mainFrameId, parentId: undefined }));
   }
 
   attach(frameId: string, parentId: string): WebFrameMain {
-    const frame = this.#create({ frameId, parentId });
+    const frame = new WebFrameMain(this.#describe({ frameId, parentId }));
     this.#frames.set(frameId, frame);
     return frame;
   }
@@ -74,7 +74,7 @@ export class FrameTree {
     this.#frames.delete(frameId);
   }
 
-  /** Replaces the frame's `WebFrameMain` for a new document. The old object is disposed. */
+  /** Moves the frame's `WebFrameMain` to a new document. */
   commit(frame: Protocol.Page.Frame): WebFrameMain {
     const { id: frameId, parentId, name = "" } = frame;
     const address = fromBrowserUrl(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
@@ -91,13 +91,9 @@ export class FrameTree {
       const document = WebFrameMain.documentOf(child);
       if (document) this.detach(document.frameId);
     }
-    if (this.isMain(frameId)) {
-      this.#main = this.#replace(this.#main, state);
-      return this.#main;
-    }
-    const next = this.#replace(this.#frames.get(frameId), state);
-    this.#frames.set(frameId, next);
-    return next;
+    const committed = this.find(frameId) ?? this.attach(frameId, parentId ?? this.#mainFrameId);
+    WebFrameMain.enter(committed, this.#describe(state));
+    return committed;
   }
 
   /** Updates the URL after a same-document navigation. */
@@ -106,12 +102,17 @@ export class FrameTree {
     if (document) document.url = url;
   }
 
-  /** Disposes every frame after a crash or close, and leaves an empty main frame. */
+  /** Disposes the subframes after a crash, and leaves the main frame without a document. */
   reset(): void {
     for (const frame of this.#frames.values()) WebFrameMain.dispose(frame);
     this.#frames.clear();
     this.#contexts.clear();
     this.open(this.#mainFrameId);
+  }
+
+  dispose(): void {
+    this.reset();
+    WebFrameMain.dispose(this.#main);
   }
 
   addContext({ id, name, origin, auxData }: Protocol.Runtime.ExecutionContextDescription): Context {
@@ -158,14 +159,9 @@ export class FrameTree {
     );
   }
 
-  #create(state: FrameState): WebFrameMain {
-    const processId = this.#page.processId;
-    return new WebFrameMain({ name: "", url: "", origin: "null", ...state, page: this.#page, processId });
-  }
-
-  #replace(former: WebFrameMain | undefined, state: FrameState): WebFrameMain {
-    if (former) WebFrameMain.dispose(former);
-    return this.#create(state);
+  #describe(state: FrameState): FrameDocument {
+    const page = this.#page;
+    return { name: "", url: "", origin: "null", ...state, page, processId: page.processId };
   }
 }
 

@@ -11,11 +11,13 @@ export function watchHeartbeat(page: Page): () => void {
   // No reply is expected from a crashed page until it reloads, from a page blocked by a dialog, or during a
   // navigation, when Chromium holds commands back until the new document commits.
   const cannotReply = () => page.isCrashed || page.dialogs.isOpen || page.navigation.isAwaitingDocument;
+  // Chromium's hang monitor ignores these pages.
+  const isUnwatched = () => page.hasDebugger || page.appearance.visibilityState === "hidden";
 
   const beat = setInterval(() => {
     if (waiting || cannotReply()) return;
     waiting = setTimeout(() => {
-      if (cannotReply()) {
+      if (cannotReply() || isUnwatched()) {
         waiting?.refresh();
         return;
       }

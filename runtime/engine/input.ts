@@ -17,9 +17,7 @@ const MOUSE_TYPES = {
   wheel: "mouseWheel",
 } as const;
 
-const LAST_KEY = 'globalThis[Symbol.for("stand-in.lastKey")]';
-
-/** Dispatches user input. The application can prevent it, and the menu gets the keys that the page leaves. */
+/** Dispatches user input. The application can prevent it. The menu gets only the keys that the page leaves. */
 export class Input {
   readonly #page: Page;
   #pressedButtons = 0;
@@ -35,7 +33,7 @@ export class Input {
   }
 
   async #pressKey({ type, key, code, modifiers = [], isAutoRepeat = false }: KeyInput): Promise<void> {
-    const { contents } = this.#page;
+    const { contents, devtools } = this.#page;
     const known = findKey(key);
     const input: KeyboardInput = {
       type,
@@ -54,40 +52,36 @@ export class Input {
     emitSafely(contents, "input-event", {}, { type, modifiers });
 
     const isTyped = type === "keyDown" && !input.control && !input.alt && !input.meta;
-    const dispatch = () =>
-      this.#page.devtools.send("Input.dispatchKeyEvent", {
-        type: type === "keyUp" ? "keyUp" : isTyped && known.text ? "keyDown" : "rawKeyDown",
-        key,
-        code: input.code,
-        text: isTyped ? known.text : undefined,
-        windowsVirtualKeyCode: known.number,
-        autoRepeat: isAutoRepeat,
-        modifiers: combine(modifiers),
-      });
+    const dispatched = devtools.send("Input.dispatchKeyEvent", {
+      type: type === "keyUp" ? "keyUp" : isTyped && known.text ? "keyDown" : "rawKeyDown",
+      key,
+      code: input.code,
+      text: isTyped ? known.text : undefined,
+      windowsVirtualKeyCode: known.number,
+      autoRepeat: isAutoRepeat,
+      modifiers: combine(modifiers),
+    });
+    // A crashed page handles no keys, but the menu still does.
+    if (this.#page.isCrashed) dispatched.catch(() => {});
+    else await dispatched;
     const application = getApplication();
-    if (type !== "keyDown" || !application.hasAccelerator(contents, input)) await dispatch();
-    else if (!(await this.#isPreventedByPage(dispatch)) && !contents.isDestroyed()) {
-      application.pressAccelerator(contents, input);
-    }
+    if (type !== "keyDown" || contents.isDestroyed() || !application.hasAccelerator(contents, input)) return;
+    if (!(await this.#isConsumed())) application.pressAccelerator(contents, input);
   }
 
-  /** The DevTools Protocol does not report whether a key was handled, so the main frame is asked. */
-  async #isPreventedByPage(dispatch: () => Promise<unknown>): Promise<boolean> {
-    const { contents, devtools } = this.#page;
-    if (contents.isCrashed()) return false;
-    const evaluate = (expression: string) =>
-      devtools.send("Runtime.evaluate", { expression, returnByValue: true });
-    try {
-      await evaluate(
-        `addEventListener("keydown", (e) => { ${LAST_KEY} = e; }, { capture: true, once: true })`,
+  /** True if any frame has consumed the last key or wheel event, or if the page has closed since. */
+  async #isConsumed(): Promise<boolean> {
+    const { devtools, frames, worlds, navigation } = this.#page;
+    // Chromium holds commands back until the next document commits.
+    if (navigation.isAwaitingDocument) return false;
+    const expression = `globalThis[${JSON.stringify(worlds.settings.consumed)}]?.()`;
+    const ask = (contextId: number) =>
+      devtools.send("Runtime.evaluate", { expression, contextId }).then(
+        ({ result }) => result.value === true,
+        () => false,
       );
-      await dispatch();
-      const { result } = await evaluate(`[${LAST_KEY}?.defaultPrevented, delete ${LAST_KEY}][0]`);
-      return result.value === true;
-    } catch {
-      // The document has gone, so nothing handled the key.
-      return false;
-    }
+    const answers = await Promise.all(frames.pageContexts().map(ask));
+    return answers.includes(true) || this.#page.isClosed;
   }
 
   async #moveMouse(event: MouseInput): Promise<void> {
@@ -109,12 +103,6 @@ export class Input {
     emitSafely(contents, "input-event", {}, mouse);
     if (type === "mouseDown") host.takeFocus();
 
-    if (type === "wheel" && modifiers.includes("control")) {
-      // Electron only emits the event. The application does the zooming.
-      emitSafely(contents, "zoom-changed", {}, deltaY < 0 ? "in" : "out");
-      return;
-    }
-
     const isPress = type === "mouseDown" || type === "mouseUp";
     const pressed = isPress ? (button ?? "left") : undefined;
     if (pressed) this.#pressedButtons ^= BUTTON_BITS[pressed];
@@ -130,6 +118,10 @@ export class Input {
       deltaY,
       modifiers: combine(modifiers),
     });
+    const mayZoom = type === "wheel" && modifiers.includes("control") && process.platform !== "darwin";
+    // Electron only emits the event. The application does the zooming.
+    if (mayZoom && !(await this.#isConsumed()))
+      emitSafely(contents, "zoom-changed", {}, deltaY < 0 ? "in" : "out");
   }
 }
 

@@ -33,6 +33,8 @@ export class Navigation {
   readonly #announced: string[] = [];
   /** The `blob:` URL whose navigation was allowed before Chromium started it. */
   #allowedBlobUrl: string | undefined;
+  /** The URL of a navigation that the main process started and that `beforeunload` may still refuse. */
+  #awaitingUnload: string | undefined;
   #renewal: Promise<void> = Promise.resolve();
   /** The main frame's URL. Kept after a renderer crash. */
   url = "";
@@ -47,7 +49,10 @@ export class Navigation {
     return this.#attempts.has(this.#page.frames.mainFrameId);
   }
 
-  /** Starts a load. 'did-start-loading' and 'did-start-navigation' are emitted synchronously. */
+  /**
+   * Starts a load. 'did-start-loading' is emitted synchronously, and so is 'did-start-navigation' unless the
+   * page has a `beforeunload` handler.
+   */
   load(address: string, { httpReferrer }: LoadURLOptions): void {
     const browserUrl = URL.parse(toBrowserUrl(address))?.href ?? address;
     const url = fromBrowserUrl(browserUrl);
@@ -79,6 +84,9 @@ export class Navigation {
     devtools.on("Page.frameStartedNavigating", (started) => this.#begin(started));
     devtools.on("Page.frameStartedLoading", ({ frameId }) => this.loading.start(frameId));
     devtools.on("Page.frameStoppedLoading", ({ frameId }) => this.#stopLoading(frameId));
+    devtools.on("Network.requestWillBeSent", ({ type, frameId = "" }) => {
+      if (type === "Document" && this.#page.frames.isMain(frameId)) this.#passBeforeUnload();
+    });
     devtools.on("Network.responseReceived", ({ loaderId, type, response }) => {
       const attempt = this.#findAttempt(loaderId);
       if (type === "Document" && attempt) {
@@ -156,6 +164,30 @@ export class Navigation {
     this.#emitFailure("did-fail-provisional-load", frameId, url, ABORTED);
   }
 
+  /** Ends the navigation that the page's `beforeunload` handler has just refused. */
+  cancelUnload(): void {
+    const url = this.#awaitingUnload;
+    if (url === undefined) return;
+    const { mainFrameId } = this.#page.frames;
+    this.#awaitingUnload = undefined;
+    this.#announced.length = 0;
+    this.#attempts.delete(mainFrameId);
+    this.#emitFailure("did-fail-load", mainFrameId, url, ABORTED);
+    this.loading.stop(mainFrameId);
+  }
+
+  #passBeforeUnload(): void {
+    const url = this.#awaitingUnload;
+    this.#awaitingUnload = undefined;
+    if (url !== undefined) this.#emitStart(this.#page.frames.mainFrameId, url, false);
+  }
+
+  /** For a navigation that the page did not start itself. The page has not run `beforeunload` for it yet. */
+  #emitStartAfterBeforeUnload(url: string): void {
+    this.#awaitingUnload = url;
+    if (!this.#page.reports.hasBeforeUnloadHandler) this.#passBeforeUnload();
+  }
+
   /** Drops the navigation state of a detached frame. */
   forget(frameId: string): void {
     this.#attempts.delete(frameId);
@@ -167,6 +199,7 @@ export class Navigation {
   reset(): void {
     this.#attempts.clear();
     this.#announced.length = 0;
+    this.#awaitingUnload = undefined;
     this.loading.reset();
   }
 
@@ -176,7 +209,8 @@ export class Navigation {
     this.#requested.delete(mainFrameId);
     this.#announced.push(url);
     this.loading.start(mainFrameId);
-    this.#emitStart(mainFrameId, url, isSameDocument);
+    if (isSameDocument) this.#emitStart(mainFrameId, url, true);
+    else this.#emitStartAfterBeforeUnload(url);
   }
 
   /** True if `load` or `reload` started this navigation. Drops its entry and any older, superseded ones. */
@@ -209,7 +243,9 @@ export class Navigation {
     this.#attempts.set(frameId, { frameId, loaderId, url: address });
     if (this.#wasAnnounced(frameId, address)) return;
     this.loading.start(frameId);
-    this.#emitStart(frameId, address, false);
+    const isTraversal = this.#page.frames.isMain(frameId) && navigationType === "historyDifferentDocument";
+    if (isTraversal) this.#emitStartAfterBeforeUnload(address);
+    else this.#emitStart(frameId, address, false);
     if (!isBrowserScheme(url)) void this.#openExternal(frameId, address);
     else if (url.startsWith("blob:") && this.#page.frames.isMain(frameId)) this.#guardBlob(frameId, url);
   }
@@ -258,6 +294,7 @@ export class Navigation {
   }
 
   #commit(committed: Protocol.Page.Frame): void {
+    if (this.#page.frames.isMain(committed.id)) this.#passBeforeUnload();
     const frame = this.#page.frames.commit(committed);
     const isMainFrame = this.#page.frames.isMain(committed.id);
     if (isMainFrame) this.#enterDocument(frame.url);
@@ -281,6 +318,7 @@ export class Navigation {
     this.#page.appearance.followZoom();
     this.#page.reports.title = "";
     this.#page.reports.reset();
+    if (this.#page.preferences.focusOnNavigation !== false) this.#page.host.focusWithinWindow();
   }
 
   #moveWithinDocument(frameId: string, browserUrl: string): void {

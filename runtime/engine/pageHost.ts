@@ -13,6 +13,8 @@ export interface PageHost {
   isFocused(): boolean;
   /** Focuses the page within its window, as a click would. */
   takeFocus(): void;
+  /** Makes the page its window's focused view, without focusing the window. */
+  focusWithinWindow(): void;
   /** Called when the page calls `window.close()`. */
   closeRequestedByPage(): void;
 }

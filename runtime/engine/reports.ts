@@ -3,19 +3,24 @@ import type { Page } from "./chromiumPage.ts";
 import type { Report } from "./inPage/worldSettings.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
 
+type Playback = Omit<Extract<Report, { type: "playing" }>, "type">;
+
+const SILENCE: Playback = { players: 0, audible: false };
+
 /** Handles the reports from inPage/reportSender.ts: title, close, full screen, media and permissions. */
 export class Reports {
   readonly #page: Page;
-  /** Maps the id of each frame that is playing media to whether it is audible. */
-  readonly #playing = new Map<string, boolean>();
+  /** The media that each frame is playing, by frame id. */
+  readonly #playing = new Map<string, Playback>();
   title = "";
+  hasBeforeUnloadHandler = false;
 
   constructor(page: Page) {
     this.#page = page;
   }
 
   get isAudible(): boolean {
-    return [...this.#playing.values()].includes(true);
+    return [...this.#playing.values()].some(({ audible }) => audible);
   }
 
   receive(frame: WebFrameMain, message: string): void {
@@ -24,7 +29,7 @@ export class Reports {
     switch (report.type) {
       case "title":
         this.title = report.title;
-        emitSafely(contents, "page-title-updated", createEvent(), report.title, true);
+        emitSafely(contents, "page-title-updated", createEvent(), contents.getTitle(), report.title !== "");
         break;
       case "close":
         host.closeRequestedByPage();
@@ -42,28 +47,35 @@ export class Reports {
         void this.#page.permissions.answer(frame, report);
         break;
       case "playing":
-        this.#play(WebFrameMain.documentOf(frame)!.frameId, report.playing, report.audible);
+        this.#play(WebFrameMain.documentOf(frame)!.frameId, report);
+        break;
+      case "beforeUnloadHandler":
+        this.hasBeforeUnloadHandler = true;
         break;
     }
   }
 
-  /** Clears the media state of all frames. */
+  /** Forgets what the main frame's document and its subframes have reported. */
   reset(): void {
+    this.hasBeforeUnloadHandler = false;
     for (const frameId of [...this.#playing.keys()]) this.forget(frameId);
   }
 
   /** Clears a frame's media state. Called when its document is gone. */
   forget(frameId: string): void {
-    if (this.#playing.has(frameId)) this.#play(frameId, false, false);
+    if (this.#playing.has(frameId)) this.#play(frameId, SILENCE);
   }
 
-  #play(frameId: string, playing: boolean, audible: boolean): void {
+  /** Emits one event for each player that has started or stopped. */
+  #play(frameId: string, playback: Playback): void {
     const { contents } = this.#page;
-    const [wasPlaying, wasAudible] = [this.#playing.size > 0, this.isAudible];
-    if (playing) this.#playing.set(frameId, audible);
-    else this.#playing.delete(frameId);
-    const isPlaying = this.#playing.size > 0;
-    if (isPlaying !== wasPlaying) emitSafely(contents, isPlaying ? "media-started-playing" : "media-paused");
+    const wasAudible = this.isAudible;
+    const started = playback.players - (this.#playing.get(frameId) ?? SILENCE).players;
+    this.#playing.set(frameId, playback);
+    if (playback === SILENCE) this.#playing.delete(frameId);
+    for (let count = Math.abs(started); count > 0; count -= 1) {
+      emitSafely(contents, started > 0 ? "media-started-playing" : "media-paused");
+    }
     if (this.isAudible !== wasAudible) {
       emitSafely(contents, "audio-state-changed", createEvent({ audible: this.isAudible }));
     }

@@ -95,8 +95,9 @@ export class WebContents extends Base {
     return this.#live.navigation.url;
   }
 
+  /** Returns the URL if the document has no title. */
   getTitle(): string {
-    return this.#live.reports.title;
+    return this.#live.reports.title || this.getURL();
   }
 
   isLoading(): boolean {

@@ -35,11 +35,11 @@ const Base = emitterWith(
 const alive = new Map<number, WebFrameMain>();
 let lastRoutingId = 0;
 
-/** Represents one document in a frame. Unlike in Electron, each new document gets a new object. */
+/** Follows its frame across navigations and crashes. Its token and routing id change with each document. */
 export class WebFrameMain extends Base {
-  readonly #document: FrameDocument;
-  readonly #frameToken = randomBytes(16).toString("hex").toUpperCase();
-  readonly #routingId: number;
+  #document!: FrameDocument;
+  #frameToken = "";
+  #routingId = 0;
   readonly #ipc = new IpcMain();
   #gone = false;
 
@@ -57,10 +57,17 @@ export class WebFrameMain extends Base {
 
   constructor(document: FrameDocument) {
     super();
-    this.#document = document;
+    WebFrameMain.enter(this, document);
+  }
+
+  /** Internal: called when the frame has a new document. */
+  static enter(frame: WebFrameMain, document: FrameDocument): void {
+    alive.delete(frame.#routingId);
     lastRoutingId += 1;
-    this.#routingId = lastRoutingId;
-    alive.set(this.#routingId, this);
+    frame.#document = document;
+    frame.#frameToken = randomBytes(16).toString("hex").toUpperCase();
+    frame.#routingId = lastRoutingId;
+    alive.set(lastRoutingId, frame);
   }
 
   get #state(): FrameDocument {
@@ -73,7 +80,7 @@ export class WebFrameMain extends Base {
     return frame.#gone ? undefined : frame.#document;
   }
 
-  /** Internal: called when the frame has navigated to a new document or been removed. */
+  /** Internal: called when the frame has been removed or its page closed. */
   static dispose(frame: WebFrameMain): void {
     frame.#gone = true;
     alive.delete(frame.#routingId);

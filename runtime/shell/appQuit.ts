@@ -1,6 +1,7 @@
 import { appEvents } from "./appEvents.ts";
 import { openWindows } from "./desktop.ts";
-import { isReady } from "./readiness.ts";
+import { dropExitListeners } from "./processExit.ts";
+import { isMessageLoopRunning, isReady } from "./readiness.ts";
 import { emitSafely, emitVetoable } from "./shellEvents.ts";
 
 type Stage = "running" | "quitting" | "exiting" | "over";
@@ -47,6 +48,7 @@ function finishQuit(): void {
 export function exit(code = 0): void {
   if (stage === "over") return;
   exitCode = code;
+  if (!isMessageLoopRunning()) dropExitListeners();
   if (!isReady()) process.exit(code);
   stage = "exiting";
   const windows = openWindows();

@@ -3,6 +3,7 @@ import { fileURLToPath } from "node:url";
 import type { RelaunchOptions } from "electron";
 import { nodeExecutable } from "../platformProfile.ts";
 import { runSettings, SETTINGS_VARIABLE } from "../settings.ts";
+import { onProcessExit } from "./processExit.ts";
 
 const launch = fileURLToPath(new URL("../launch.ts", import.meta.url));
 
@@ -15,7 +16,7 @@ const replacements: Replacement[] = [];
 
 /** Schedules a new process to start when this one exits. Does not quit. */
 export function relaunch(options: RelaunchOptions = {}): void {
-  if (replacements.length === 0) process.once("exit", startReplacements);
+  if (replacements.length === 0) onProcessExit(startReplacements);
   replacements.push({ arguments: options.args ?? process.argv.slice(1), executable: options.execPath });
 }
 

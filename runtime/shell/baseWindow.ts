@@ -95,7 +95,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   isVisible(): boolean {
-    return this.#native.isVisible && !(this.#native.isMinimized && process.platform === "darwin");
+    return this.#native.isVisible && !(this.#native.isMinimized && process.platform !== "linux");
   }
 
   focus(): void {
@@ -136,7 +136,7 @@ export class BaseWindow extends WindowAppearance {
 
   isMaximized(): boolean {
     const { isMaximized, isFullScreen } = this.#native.placement;
-    return isMaximized && !isFullScreen;
+    return isMaximized && !isFullScreen && !this.#native.isMinimized;
   }
 
   setFullScreen(flag: boolean): void {

@@ -15,7 +15,7 @@ import { viewNode, WebContentsView } from "./view.ts";
 import type { ViewNode } from "./viewNode.ts";
 
 /** Events that a window re-emits from its own `webContents`. */
-const FORWARDED_EVENTS = ["responsive", "unresponsive", "enter-html-full-screen", "leave-html-full-screen"];
+const FORWARDED_EVENTS = ["responsive", "unresponsive"];
 
 export class BrowserWindow extends BaseWindow {
   readonly #contents: WebContents;
@@ -52,8 +52,6 @@ export class BrowserWindow extends BaseWindow {
     for (const event of ["focus", "blur"]) {
       this.on(event, () => emitVetoable(appEvents, `browser-window-${event}`, this));
     }
-    // When the window regains focus, its own page gets it, even if an embedded view had it before.
-    this.on("focus", () => nativeWindow(this).focusView(undefined));
     const view = new WebContentsView({ webPreferences, webContents: opened });
     this.#contents = viewNode(view).contents!;
     // Transparent, so that the window's background colour shows through.

@@ -49,6 +49,7 @@ export class NativeWindow {
   isClosed = false;
   /** True for another program's window, such as the system browser's. */
   isForeign = false;
+  #isFullScreenForPage = false;
   #root: ViewNode | undefined;
   #reportedBounds: Rectangle;
   #fullScreenChange: NodeJS.Timeout | undefined;
@@ -143,8 +144,12 @@ export class NativeWindow {
   }
 
   focusChanged(focused: boolean): void {
+    // A window that regains focus gives it to its own page, even if an embedded view had it before.
+    if (focused) this.focusedView = this.#root;
     this.refresh();
-    emitVetoable(this.handle, focused ? "focus" : "blur");
+    if (!focused) emitVetoable(this.handle, "blur");
+    // The OS confirms the activation in a later task.
+    else setImmediate(() => this.isFocused() && emitVetoable(this.handle, "focus"));
   }
 
   focusView(view: ViewNode | undefined): void {
@@ -168,10 +173,19 @@ export class NativeWindow {
     if (fullScreen && !this.looks.fullScreenable) return;
     this.#fullScreenChange = setTimeout(() => {
       if (this.placement.isFullScreen === fullScreen) return;
+      const announce = () => emitSafely(this.handle, fullScreen ? "enter-full-screen" : "leave-full-screen");
+      if (process.platform === "win32") announce();
       this.placement.isFullScreen = fullScreen;
       this.layout();
-      emitSafely(this.handle, fullScreen ? "enter-full-screen" : "leave-full-screen");
+      if (process.platform !== "win32") announce();
     }, fullScreenDelay);
+  }
+
+  /** Follows any page of the window into and out of HTML full screen, unless it was in full screen before. */
+  setHtmlFullScreen(entered: boolean): void {
+    if (entered) this.#isFullScreenForPage = !this.placement.isFullScreen;
+    if (this.#isFullScreenForPage) this.setFullScreen(entered);
+    emitSafely(this.handle, entered ? "enter-html-full-screen" : "leave-html-full-screen");
   }
 
   setBounds(bounds: Partial<Rectangle>): void {

@@ -27,6 +27,14 @@ export const powerMonitor = withMembers(
   unbuilt("powerMonitor", ["getCurrentThermalState", "getSystemIdleTime"]),
 ) satisfies PowerMonitor;
 
+/** Electron subscribes to the OS's shutdown notice only for listeners added after its very first one. */
+let hasHadListener = false;
+let isWatchingShutdown = false;
+(powerMonitor as EventEmitter).on("newListener", (event) => {
+  if (event === "shutdown" && (hasHadListener || process.platform !== "linux")) isWatchingShutdown = true;
+  hasHadListener = true;
+});
+
 const blockers = new Map<number, BlockerType>();
 let lastBlocker = 0;
 
@@ -57,7 +65,7 @@ export const powerControls = {
     emitSafely(powerMonitor, event);
   },
   /** Emits 'shutdown'. Returns true if the application called `preventDefault()` to delay it. */
-  shutDown: () => emitVetoable(powerMonitor, "shutdown"),
+  shutDown: () => isWatchingShutdown && emitVetoable(powerMonitor, "shutdown"),
   setIdleState(state: IdleState) {
     idleState = state;
   },

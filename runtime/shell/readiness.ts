@@ -2,10 +2,16 @@ import { appEvents } from "./appEvents.ts";
 import { emitSafely, emitVetoable } from "./shellEvents.ts";
 
 let ready = false;
+let isLooping = false;
 const readiness = Promise.withResolvers<void>();
 
 export function isReady(): boolean {
   return ready;
+}
+
+/** On Linux and Windows, 'ready' and the code straight after it run before the message loop starts. */
+export function isMessageLoopRunning(): boolean {
+  return ready && (isLooping || process.platform === "darwin");
 }
 
 export function whenReady(): Promise<void> {
@@ -15,6 +21,9 @@ export function whenReady(): Promise<void> {
 export function becomeReady(): void {
   if (ready) return;
   ready = true;
+  setImmediate(() => {
+    isLooping = true;
+  });
   readiness.resolve();
   emitSafely(appEvents, "will-finish-launching");
   emitVetoable(appEvents, "ready", {});

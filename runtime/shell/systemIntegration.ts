@@ -36,6 +36,10 @@ let jumpListResult: ReturnType<App["setJumpList"]> = "ok";
 let applicationsFolder: ApplicationsFolder = { inside: true };
 let translatedFromX64 = false;
 
+/** On Linux the desktop finds the application only by the full file name of its desktop entry. */
+const hasDesktopEntry = () =>
+  process.platform !== "linux" || (requested.desktopName?.endsWith(".desktop") ?? true);
+
 const dock = {
   bounce(type: "critical" | "informational" = "informational") {
     return requested.dockBounces.push(type);
@@ -70,6 +74,7 @@ export const systemIntegration = {
   },
   getBadgeCount: () => requested.badgeCount,
   setBadgeCount(count = 0) {
+    if (!hasDesktopEntry()) return false;
     requested.badgeCount = count;
     return process.platform !== "win32";
   },
@@ -100,8 +105,9 @@ export const systemIntegration = {
   },
 
   setAsDefaultProtocolClient(protocol: string) {
-    if (confirmsProtocolClients) protocolClients.add(protocol);
-    return confirmsProtocolClients;
+    const isRegistered = confirmsProtocolClients && hasDesktopEntry();
+    if (isRegistered) protocolClients.add(protocol);
+    return isRegistered;
   },
   isDefaultProtocolClient: (protocol: string) => protocolClients.has(protocol),
   removeAsDefaultProtocolClient: (protocol: string) => protocolClients.delete(protocol),

@@ -23,6 +23,8 @@ export function viewOfNode(node: ViewNode): View {
   return views.get(node)!;
 }
 
+const ANIMATION_MS = 250;
+
 const NOT_BUILT = ["setBackgroundBlur", "setBorderRadius", "setLayout"] as const;
 
 export class View extends emitterWith(unbuilt("View", NOT_BUILT)) {
@@ -50,7 +52,17 @@ export class View extends emitterWith(unbuilt("View", NOT_BUILT)) {
     return { ...this.#node.bounds };
   }
 
-  setBounds({ x, y, width, height }: Rectangle): void {
+  /** An animation leaves the bounds unchanged until it ends. It then writes its target, whatever came since. */
+  setBounds(bounds: Rectangle, { animate }: Parameters<ElectronView["setBounds"]>[1] = {}): void {
+    if (!animate) this.#place(bounds);
+    else
+      setTimeout(
+        () => this.#place(bounds),
+        (animate === true ? undefined : animate.duration) ?? ANIMATION_MS,
+      );
+  }
+
+  #place({ x, y, width, height }: Rectangle): void {
     const whole = [x, y, width, height].map(Math.trunc) as [number, number, number, number];
     const before = this.#node.bounds;
     const bounds = { x: whole[0], y: whole[1], width: whole[2], height: whole[3] };
@@ -86,6 +98,8 @@ export class WebContentsView extends View {
     const contents = createWebContents({ webPreferences, host: node, opened: webContents });
     node.contents = contents;
     node.backgroundColor = "#FFFFFFFF";
+    contents.on("enter-html-full-screen", () => node.getWindow()?.setHtmlFullScreen(true));
+    contents.on("leave-html-full-screen", () => node.getWindow()?.setHtmlFullScreen(false));
     contents.once("destroyed", () => {
       node.contents = undefined;
     });

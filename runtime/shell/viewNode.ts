@@ -64,9 +64,12 @@ export class ViewNode implements PageHost {
   }
 
   takeFocus(): void {
-    const window = this.getWindow();
-    window?.focus();
-    window?.focusView(this);
+    this.getWindow()?.focus();
+    this.focusWithinWindow();
+  }
+
+  focusWithinWindow(): void {
+    this.getWindow()?.focusView(this);
   }
 
   closeRequestedByPage(): void {

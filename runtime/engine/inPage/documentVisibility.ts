@@ -18,3 +18,22 @@ export function followVisibility(): void {
   define("visibilityState", () => (isHidden() ? "hidden" : "visible"));
   define("webkitVisibilityState", () => (isHidden() ? "hidden" : "visible"));
 }
+
+/** Holds `requestAnimationFrame` callbacks back while the page is hidden. Call after `followVisibility`. */
+export function pauseAnimationFrames(): void {
+  const request = requestAnimationFrame;
+  const cancel = cancelAnimationFrame;
+  const held = new Map<number, FrameRequestCallback>();
+  window.requestAnimationFrame = (callback) => {
+    const id = request((time) => (document.hidden ? held.set(id, callback) : callback(time)));
+    return id;
+  };
+  window.cancelAnimationFrame = (id) => {
+    held.delete(id);
+    cancel(id);
+  };
+  document.addEventListener(settings.visibility, () => {
+    for (const [id, callback] of held)
+      request((time) => !document.hidden && held.delete(id) && callback(time));
+  });
+}

@@ -1,6 +1,7 @@
 import { guardBlobNavigation } from "./blobNavigation.ts";
+import { trackConsumedInput } from "./consumedInput.ts";
 import { createCrossing, type Packed } from "./crossing.ts";
-import { followVisibility } from "./documentVisibility.ts";
+import { followVisibility, pauseAnimationFrames } from "./documentVisibility.ts";
 import { evaluate } from "./evaluate.ts";
 import { guardExternalNavigation } from "./externalNavigation.ts";
 import { joinWorlds } from "./joinWorlds.ts";
@@ -17,6 +18,8 @@ export type BridgeMessage =
   { type: "expose"; key: string; api: Packed } | { type: "execute"; code: string; parameters: Packed[] };
 
 followVisibility();
+pauseAnimationFrames();
+trackConsumedInput();
 guardNewWindows();
 guardBlobNavigation();
 guardPermissions();

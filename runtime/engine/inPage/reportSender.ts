@@ -15,6 +15,7 @@ export function reportOnPage(): void {
   reportContextMenus();
   if (window.top !== window) return;
   reportTitle();
+  reportBeforeUnloadHandler();
   window.close = () => report({ type: "close" });
   document.addEventListener("fullscreenchange", () =>
     report({ type: "fullScreen", entered: document.fullscreenElement !== null }),
@@ -55,6 +56,22 @@ function reportTitle(): void {
   });
 }
 
+function reportBeforeUnloadHandler(): void {
+  const { addEventListener } = EventTarget.prototype;
+  window.addEventListener = function (this: EventTarget | undefined, ...args: [string, EventListener]) {
+    if (args[0] === "beforeunload") report({ type: "beforeUnloadHandler" });
+    addEventListener.apply(this ?? window, args);
+  } as typeof addEventListener;
+  const handler = Object.getOwnPropertyDescriptor(window, "onbeforeunload")!;
+  Object.defineProperty(window, "onbeforeunload", {
+    ...handler,
+    set(listener) {
+      report({ type: "beforeUnloadHandler" });
+      handler.set!.call(window, listener);
+    },
+  });
+}
+
 function reportMedia(): void {
   const playing = new Set<EventTarget>();
   const changed = ({ type, target }: Event) => {
@@ -62,7 +79,7 @@ function reportMedia(): void {
     if (type === "playing") playing.add(target);
     else if (target.paused || target.ended) playing.delete(target);
     const audible = [...playing].some((media) => !(media as HTMLMediaElement).muted);
-    report({ type: "playing", playing: playing.size > 0, audible });
+    report({ type: "playing", players: playing.size, audible });
   };
   const watch = (target: EventTarget) => {
     for (const type of ["playing", "pause", "ended", "emptied", "volumechange"]) {

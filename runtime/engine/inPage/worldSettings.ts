@@ -6,6 +6,8 @@ export interface WorldSettings {
   readonly nonce: string;
   /** The event that notifies both worlds that the page was hidden or shown. */
   readonly visibility: string;
+  /** The global function that returns true if the page has consumed the last key or wheel event. */
+  readonly consumed: string;
   /** The prefix that marks a `prompt()` message as a `SyncRequest`. */
   readonly ask: string;
   /** The binding through which either world sends a `Report` to the main process. */
@@ -37,7 +39,8 @@ export type Report =
   | { type: "contextMenu"; x: number; y: number }
   | { type: "externalNavigation"; url: string }
   | { type: "fullScreen"; entered: boolean }
-  | { type: "playing"; playing: boolean; audible: boolean }
+  | { type: "playing"; players: number; audible: boolean }
+  | { type: "beforeUnloadHandler" }
   | { type: "permission"; id: string; permission: PermissionName; details: PermissionDetails };
 
 export type PermissionName =
