@@ -1,7 +1,7 @@
 // Must be the first import: it listens for deep links, which the OS may deliver at any moment.
 import "./app/launch/earlyLaunchCapture.ts";
 import { app, ipcMain, webContents } from "electron";
-import { prepareEarlyStartup } from "./app/launch/prepareEarlyStartup.ts";
+import { handleLoadFailure, prepareEarlyStartup } from "./app/launch/prepareEarlyStartup.ts";
 import { installMainRuntime } from "./platform/mainRuntime.ts";
 
 installMainRuntime({ channels: ipcMain, listPages: () => webContents.getAllWebContents() });
@@ -9,7 +9,7 @@ installMainRuntime({ channels: ipcMain, listPages: () => webContents.getAllWebCo
 if (prepareEarlyStartup()) {
   if (app.requestSingleInstanceLock()) {
     // Imported lazily so that a second instance, which only forwards its arguments, exits quickly.
-    void import("./app/start.ts").then(({ start }) => start());
+    void import("./app/start.ts").then(({ start }) => start(), handleLoadFailure);
   } else {
     app.exit(0);
   }

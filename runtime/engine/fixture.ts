@@ -27,6 +27,7 @@ export function createHost(): TestHost {
     isFocused() {
       return this.focused;
     },
+    focusWithinWindow() {},
     takeFocus() {
       this.focused = true;
     },

@@ -10,7 +10,7 @@ import {
   getContract,
   parseByContract,
 } from "./contracts.shared.ts";
-import { captureDocument, isMainFrame } from "./pageSecurity.ts";
+import { captureDocument, copyFrameIdentity, isMainFrame } from "./pageSecurity.ts";
 
 const logger = createLogger("ipc/main");
 
@@ -71,10 +71,11 @@ export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
     }
     if (isAllowedSender) {
       const hasSameDocument = captureDocument(sender);
+      const frameAtCall = copyFrameIdentity(senderFrame);
       const verdict = isAllowedSender(sender);
       const isAllowed = typeof verdict === "boolean" ? verdict : await verdict;
       if (isAllowed !== true) refuseSender(channel, "IPC request not permitted");
-      if (mainFrameOnly && !(hasSameDocument() && isMainFrame(senderFrame, sender))) {
+      if (mainFrameOnly && !(hasSameDocument() && isMainFrame(frameAtCall, sender))) {
         refuseSender(channel, "IPC request frame changed during authorization");
       }
     }

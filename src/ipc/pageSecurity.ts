@@ -15,6 +15,14 @@ export function isSameWebFrame(
   }
 }
 
+/**
+ * Call before an `await`. One `WebFrameMain` follows its frame across navigations and crashes, so comparing a
+ * kept object with the current one would compare it with itself.
+ */
+export function copyFrameIdentity(frame: FrameIdentity | null): FrameIdentity | null {
+  return frame && { processId: frame.processId, frameToken: frame.frameToken };
+}
+
 /** True if `frame` is the current main frame of `contents`. */
 export function isMainFrame(frame: FrameIdentity | null, contents: WebContents): boolean {
   try {

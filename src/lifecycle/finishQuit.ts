@@ -1,5 +1,6 @@
 import { app } from "electron";
 import { createLogger } from "../logging/logger.shared.ts";
+import { exitApp } from "./exitApp.ts";
 
 const logger = createLogger("main");
 
@@ -13,7 +14,7 @@ const WINDOWS_CLOSE_TIMEOUT_MS = 3000;
 export function finishQuit(): void {
   setTimeout(() => {
     logger.warn("[Main before-quit] Closing the windows reached its shutdown deadline; exiting");
-    app.exit(0);
+    exitApp(0);
   }, WINDOWS_CLOSE_TIMEOUT_MS).unref();
   app.quit();
 }

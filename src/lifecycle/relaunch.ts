@@ -2,6 +2,7 @@ import { app } from "electron";
 import { createLogger } from "../logging/logger.shared.ts";
 import { findAppImageToRelaunch, startAppImage } from "./appImage.ts";
 import { allowRootWindowTeardownForEarlyTerminalAction } from "./closeGate.ts";
+import { exitApp } from "./exitApp.ts";
 import { finishQuit } from "./finishQuit.ts";
 import { clearPendingLaunchIntent, repersistUnroutedPendingLaunchIntent } from "./pendingLaunchIntent.ts";
 import {
@@ -123,7 +124,7 @@ async function passQuitBarrier(attempt: Attempt): Promise<boolean> {
     return true;
   } catch (error) {
     logger.error("Failed to prepare application for relaunch", error);
-    app.exit(1);
+    exitApp(1);
     return false;
   }
 }
@@ -132,7 +133,7 @@ function endProcess({ allowsDirectExit }: Attempt): void {
   if (isQuitPreparationRegistered()) {
     finishQuit();
   } else if (allowsDirectExit) {
-    app.exit(0);
+    exitApp(0);
   } else {
     allowRootWindowTeardownForEarlyTerminalAction();
     finishQuit();
@@ -147,10 +148,10 @@ async function handleFailedAttempt(attempt: Attempt, error: unknown): Promise<bo
   if (attempt.wasPromotedFromQuit && replaceTerminalAction("relaunch", "quit")) {
     await resumeQuit();
   } else if (attempt.didBeginQuitPreparation || isQuitPreparationComplete()) {
-    app.exit(1);
+    exitApp(1);
   } else if (attempt.didReleaseSingleInstanceLock && !app.requestSingleInstanceLock()) {
     logger.error("Could not reacquire the single-instance lock after relaunch failure");
-    app.exit(1);
+    exitApp(1);
   } else {
     releaseTerminalAction("relaunch");
     return false;
@@ -164,7 +165,7 @@ async function resumeQuit(): Promise<void> {
     finishQuit();
   } catch (error) {
     logger.error("Quit preparation failed after relaunch failure", error);
-    app.exit(1);
+    exitApp(1);
   }
 }
 

@@ -16,6 +16,10 @@ export function setupMainFileLogging(): void {
   }
 }
 
+export function flushMainLogFile(): void {
+  sink?.flush();
+}
+
 /** Call after a profile reset, which deletes the log directory. */
 export function reopenMainLogFile(): void {
   try {

@@ -146,28 +146,21 @@ export function restoreChromeBackgroundAfterSplash(): void {
 }
 
 /**
- * Emulates `prefers-color-scheme` for the root page only. `nativeTheme.themeSource` would change it for
- * workspace pages too.
+ * Sets `data-color-scheme` on the root page while its scheme differs from the OS's. `nativeTheme.themeSource`
+ * would change workspace pages too, and emulating the media query needs a debugger, with which Electron never
+ * emits 'unresponsive'.
  */
 async function syncRendererColorScheme(): Promise<void> {
   const contents = getLiveRootWindow()?.webContents;
   if (!contents || contents.isDestroyed()) return;
+  const scheme = getEffectiveScheme();
+  const dataset = "document.documentElement.dataset";
+  const script =
+    scheme === getOsChromeScheme() ? `delete ${dataset}.colorScheme` : `${dataset}.colorScheme = "${scheme}"`;
   try {
-    const features = getEmulatedMediaFeatures();
-    if (!contents.debugger.isAttached()) {
-      if (features.length === 0) return;
-      contents.debugger.attach();
-    }
-    await contents.debugger.sendCommand("Emulation.setEmulatedMedia", { features });
+    // Unlike `contents.executeJavaScript`, this does not wait until the page has finished loading.
+    await contents.mainFrame.executeJavaScript(script);
   } catch (error) {
     logger.warn("Could not apply the workspace theme to the window chrome", error);
   }
-}
-
-function getEmulatedMediaFeatures(): { name: string; value: string }[] {
-  const scheme = getEffectiveScheme();
-  if (scheme === getOsChromeScheme()) return [];
-  const features: { name: string; value: string }[] = [{ name: "prefers-color-scheme", value: scheme }];
-  if (hasBackdropMaterial) features.push({ name: "prefers-reduced-transparency", value: "reduce" });
-  return features;
 }

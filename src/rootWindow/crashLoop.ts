@@ -2,6 +2,7 @@ import { app, type BrowserWindow, dialog, type MessageBoxOptions } from "electro
 import { t } from "../i18n/translate.shared.ts";
 import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { isWindowOnScreen } from "../platform/windowPresence.ts";
 import { confirmMeetingDisruption } from "../workspaceContents/disruptionGuard.ts";
 
 const logger = createLogger("rootWindow");
@@ -39,7 +40,7 @@ async function askForRestart(window: BrowserWindow): Promise<boolean> {
     cancelId: 1,
     noLink: true,
   };
-  const { response } = await (window.isVisible()
+  const { response } = await (isWindowOnScreen(window)
     ? dialog.showMessageBox(window, options)
     : dialog.showMessageBox(options));
   return response === 0;

@@ -7,6 +7,7 @@ import {
 } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
+import { isWindowOnScreen } from "../platform/windowPresence.ts";
 import { getRootWindow } from "./rootWindow.ts";
 
 type Parent = BrowserWindow | undefined;
@@ -42,9 +43,7 @@ async function showDialog({
   const window = await getDialogParent(parent, revealsParent);
   if (!window) return undefined;
   const options = { noLink: true, ...dialogOptions };
-  return window.isVisible() && !window.isMinimized()
-    ? dialog.showMessageBox(window, options)
-    : dialog.showMessageBox(options);
+  return isWindowOnScreen(window) ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options);
 }
 
 async function showConfirmation(dialogOptions: DialogOptions): Promise<boolean> {

@@ -81,6 +81,6 @@ export async function showRootWindow(): Promise<void> {
 function showAsIntended(window: BrowserWindow): void {
   const intent = getLatestVisibilityIntent();
   if (intent === "show") revealWindow(window);
-  // On macOS `isVisible()` is false for a minimised window, which must stay minimised.
+  // On macOS and Windows `isVisible()` is false for a minimised window, which must stay minimised.
   else if (intent !== "hide" && !window.isVisible() && !window.isMinimized()) window.show();
 }

@@ -1,6 +1,7 @@
 import type { BrowserWindow } from "electron";
 import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
+import { isWindowHidden } from "../platform/windowPresence.ts";
 import type { Server } from "../servers/server.shared.ts";
 import {
   isFlashFrameEnabledAtom,
@@ -10,6 +11,7 @@ import { selectGlobalBadge } from "../store/servers/globalBadge.shared.ts";
 import { desktopStore, select, watch } from "../store/store.shared.ts";
 import { guardWindowUpdate } from "./guardWindowUpdate.ts";
 import { bringOnScreen } from "./rootWindowBounds.ts";
+import { isRootWindowMaximized } from "./windowState.ts";
 
 function rank(badge: Server["badge"]): number {
   return badge === "•" ? 0.5 : (badge ?? 0);
@@ -20,7 +22,8 @@ export function drawAttentionToUnread(window: BrowserWindow): Undo {
   const stopFlashing = guardWindowUpdate(window, () => flash(window, false));
   const drawAttention = guardWindowUpdate(window, () => {
     if (window.isFocused()) return;
-    if (desktopStore.get(isShowWindowOnUnreadChangedEnabledAtom) && !window.isVisible()) showQuietly(window);
+    if (desktopStore.get(isShowWindowOnUnreadChangedEnabledAtom) && isWindowHidden(window))
+      showQuietly(window);
     else if (desktopStore.get(isFlashFrameEnabledAtom)) flash(window, true);
   });
 
@@ -44,7 +47,7 @@ function flash(window: BrowserWindow, isFlashing: boolean): void {
 /** Shows the window without focusing it. `maximize` would take focus, so it is deferred until 'focus'. */
 function showQuietly(window: BrowserWindow): void {
   const wasMinimized = window.isMinimized();
-  const wasMaximized = window.isMaximized();
+  const wasMaximized = isRootWindowMaximized(window);
   bringOnScreen(window);
   window.showInactive();
   if (wasMinimized) window.minimize();

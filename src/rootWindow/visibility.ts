@@ -1,5 +1,6 @@
 import type { BrowserWindow } from "electron";
 import { isRootWindowInTerminalDrain, markRootWindowQuitting } from "../lifecycle/closeGate.ts";
+import { isWindowHidden } from "../platform/windowPresence.ts";
 import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
 import { bringOnScreen } from "./rootWindowBounds.ts";
 import { isInitialRootWindowStateApplied, storeLastRootWindowState } from "./windowState.ts";
@@ -72,7 +73,7 @@ export function hideRootWindowForTerminalDrain(): void {
   const window = getLiveRootWindow();
   if (!window) return;
   storeLastRootWindowState(window);
-  if (window.isVisible()) window.hide();
+  if (!isWindowHidden(window)) window.hide();
 }
 
 export function isWindowInForeground(window: BrowserWindow): boolean {

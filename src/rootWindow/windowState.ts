@@ -2,6 +2,7 @@ import type { BrowserWindow, Rectangle } from "electron";
 import { debounce } from "../lang/debounce.shared.ts";
 import { listenTo } from "../lang/listenTo.ts";
 import type { Undo } from "../lang/undo.shared.ts";
+import { isWindowHidden } from "../platform/windowPresence.ts";
 import {
   type RootWindowState,
   rootWindowStateAtom,
@@ -22,8 +23,6 @@ const WINDOW_STATE_EVENTS = [
   "unmaximize",
   "minimize",
   "restore",
-  "enter-full-screen",
-  "leave-full-screen",
 ] as const;
 
 /** True once the saved state has been applied to the window. Until then it must not be overwritten. */
@@ -35,6 +34,9 @@ let isLastStateStored = false;
  * meanwhile, so that the state survives a run in which it is never opened.
  */
 let isMaximizedOnFocus = false;
+
+/** Windows whose full screen was requested by a page, for example for a video, rather than by the user. */
+const fullScreenForPage = new WeakSet<BrowserWindow>();
 
 export function isInitialRootWindowStateApplied(): boolean {
   return isInitialStateApplied;
@@ -67,14 +69,23 @@ export function applyRootWindowState(window: BrowserWindow, presentation: Presen
   }
 }
 
+/** `isMaximized()` is false while the window is minimised or in full screen, so use the stored state then. */
+export function isRootWindowMaximized(window: BrowserWindow): boolean {
+  if (window.isMinimized() || window.isFullScreen()) return desktopStore.get(rootWindowStateAtom).maximized;
+  return window.isMaximized() || isMaximizedOnFocus;
+}
+
 function readRootWindowState(window: BrowserWindow): RootWindowState {
+  const maximized = isRootWindowMaximized(window);
+  const minimized = window.isMinimized();
+  const fullscreen = window.isFullScreen() && !fullScreenForPage.has(window);
   return {
     focused: true,
-    visible: window.isVisible(),
-    maximized: window.isMaximized() || isMaximizedOnFocus,
-    minimized: window.isMinimized(),
-    fullscreen: window.isFullScreen(),
-    normal: window.isNormal() && !isMaximizedOnFocus,
+    visible: !isWindowHidden(window),
+    maximized,
+    minimized,
+    fullscreen,
+    normal: !maximized && !minimized && !fullscreen,
     bounds: window.getNormalBounds(),
   };
 }
@@ -100,6 +111,17 @@ const checkpointSoon = debounce(checkpointRootWindowState, STATE_WRITE_DELAY_MS)
 export function rememberWindowState(window: BrowserWindow): Undo {
   const events = listenTo(window);
   for (const event of WINDOW_STATE_EVENTS) events.on(event as "show", checkpointRootWindowState);
+  // Deferred, because Windows emits these before the window's state has changed.
+  events.on("enter-full-screen", () => setImmediate(checkpointRootWindowState));
+  events.on("leave-full-screen", () => {
+    setImmediate(() => {
+      fullScreenForPage.delete(window);
+      checkpointRootWindowState();
+    });
+  });
+  events.on("enter-html-full-screen", () => {
+    if (!desktopStore.get(rootWindowStateAtom).fullscreen) fullScreenForPage.add(window);
+  });
   events.on("resize", () => checkpointSoon());
   events.on("move", () => checkpointSoon());
   checkpointRootWindowState();

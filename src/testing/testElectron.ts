@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { runInNewContext } from "node:vm";
 import type { BrowserWindowConstructorOptions } from "electron";
 import { BaseWindow, View } from "../../runtime/electron.ts";
 
@@ -23,16 +24,10 @@ export class FakeWebContents extends EventEmitter {
   readonly ipc = new EventEmitter();
   readonly loads: Call[] = [];
   readonly scripts: Call[] = [];
-  /** Undefined until the debugger is attached. */
-  emulatedMedia: string[] | undefined;
-  readonly debugger = {
-    isAttached: () => this.emulatedMedia !== undefined,
-    attach: () => {
-      this.emulatedMedia = [];
-    },
-    sendCommand: async (_name: string, { features }: { features: { name: string; value: string }[] }) => {
-      this.emulatedMedia = features.map(({ name, value }) => `${name}: ${value}`);
-    },
+  /** The `dataset` of the document's root element. */
+  readonly dataset: Record<string, string> = {};
+  readonly mainFrame = {
+    executeJavaScript: async (code: string) => runInNewContext(code, { document: { documentElement: this } }),
   };
   #isDestroyed = false;
 

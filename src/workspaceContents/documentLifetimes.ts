@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import { isMainFrame } from "../ipc/pageSecurity.ts";
+import { copyFrameIdentity, isMainFrame } from "../ipc/pageSecurity.ts";
 import { LOAD_ABORTED } from "../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
@@ -59,7 +59,7 @@ export function captureShownDocument(contents: WebContents): () => boolean {
   const url = contents.getURL();
   const isAtSameUrl = () => !contents.isDestroyed() && contents.getURL() === url;
   if (contents.isCrashed()) return () => isAtSameUrl() && contents.isCrashed();
-  const { processId, frameToken } = contents.mainFrame;
+  const frame = copyFrameIdentity(contents.mainFrame);
   const hasSameDocument = captureWorkspaceDocumentLifetime(contents);
-  return () => isAtSameUrl() && hasSameDocument() && isMainFrame({ processId, frameToken }, contents);
+  return () => isAtSameUrl() && hasSameDocument() && isMainFrame(frame, contents);
 }

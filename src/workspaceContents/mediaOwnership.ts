@@ -37,7 +37,8 @@ interface WorkspaceMediaOwnership {
 }
 
 const records = new Map<number, WorkspaceMediaOwnership>();
-const playingMedia = new Set<number>();
+/** How many players each page is running. Electron emits its playback events per player. */
+const playerCounts = new Map<number, number>();
 
 const changeListeners = createListeners<[contentsId: number]>((error) =>
   logger.warn("[wcv] workspace media state listener failed", error),
@@ -100,8 +101,8 @@ export function attachWorkspaceMediaTracking(contents: WebContents): Undo {
   const { id } = contents;
   const forget = () => forgetWorkspaceMediaOwnership(id);
   const page = listenTo(contents);
-  page.on("media-started-playing", () => playingMedia.add(id));
-  page.on("media-paused", () => playingMedia.delete(id));
+  page.on("media-started-playing", () => countPlayers(id, 1));
+  page.on("media-paused", () => countPlayers(id, -1));
   page.on("render-process-gone", forget);
   const messages = listenTo(contents.ipc);
   messages.on(MEDIA_REPORT_CHANNEL, ({ senderFrame }, ...args) => {
@@ -110,6 +111,12 @@ export function attachWorkspaceMediaTracking(contents: WebContents): Undo {
     if (report.success) recordObservedWorkspaceMediaState(contents, ...report.data);
   });
   return combineUndos(forget, onMainFrameDocumentCommitted(contents, forget), page.stop, messages.stop);
+}
+
+function countPlayers(id: number, change: 1 | -1): void {
+  const count = (playerCounts.get(id) ?? 0) + change;
+  if (count > 0) playerCounts.set(id, count);
+  else playerCounts.delete(id);
 }
 
 export function recordObservedWorkspaceMediaState({ id }: WebContents, report: WorkspaceMediaReport): void {
@@ -134,7 +141,7 @@ function recordUserMedia(
 }
 
 export function forgetWorkspaceMediaOwnership(id: number): void {
-  playingMedia.delete(id);
+  playerCounts.delete(id);
   if (records.delete(id)) changeListeners.notify(id);
 }
 
@@ -179,7 +186,7 @@ function setFlag(id: number, flag: "pictureInPicture" | "screenShare" | "unsaved
 }
 
 export function isWorkspaceMediaPlaying(id: number): boolean {
-  return playingMedia.has(id);
+  return playerCounts.has(id);
 }
 
 /** Conservative: a pending grant counts, however old, until the page reports its outcome. */

@@ -7,7 +7,7 @@ import { afterEach, test } from "node:test";
 import { app } from "electron";
 import { readBrowserArguments } from "../../../runtime/shell/commandLine.ts";
 import { registerLoggerSink } from "../../logging/logger.shared.ts";
-import { applyChromiumSwitches } from "./chromiumSwitches.ts";
+import { applyChromiumSwitches, chooseDisplayServer } from "./chromiumSwitches.ts";
 
 let log = "";
 registerLoggerSink({
@@ -41,7 +41,7 @@ test("forces X11 unless the Wayland socket exists", async (context) => {
   for (const [XDG_SESSION_TYPE, WAYLAND_DISPLAY, reason] of cases) {
     resetSwitches();
     Object.assign(process.env, { XDG_SESSION_TYPE, WAYLAND_DISPLAY, XDG_RUNTIME_DIR: folder });
-    applyChromiumSwitches([]);
+    assert.equal(chooseDisplayServer([]), reason !== undefined && XDG_SESSION_TYPE === "wayland");
     assert.equal(app.commandLine.getSwitchValue("ozone-platform"), reason ? "x11" : "");
     assert.match(log, reason ? new RegExp(`Forcing X11 platform .*"${reason}"`) : /Using Wayland platform/);
   }
@@ -50,7 +50,8 @@ test("forces X11 unless the Wayland socket exists", async (context) => {
 test("respects switches that were passed on the command line", (context) => {
   const disableAcceleration = context.mock.method(app, "disableHardwareAcceleration", () => {});
   app.commandLine.appendSwitch("disable-features", "Translate");
-  applyChromiumSwitches(["--ozone-platform=wayland", "--disable-gpu"]);
+  applyChromiumSwitches(["--disable-gpu"]);
+  assert.equal(chooseDisplayServer(["--ozone-platform=wayland"]), false);
   assert.deepEqual(readBrowserArguments().toSorted(), [
     "--disable-accelerated-2d-canvas",
     "--disable-features=Translate,HardwareMediaKeyHandling,MediaSessionService",

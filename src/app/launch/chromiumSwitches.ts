@@ -11,6 +11,8 @@ const GPU_PERFORMANCE_SWITCHES: Partial<Record<NodeJS.Platform, readonly string[
 /** With these features enabled, a notification sound would take over the media keys from the user's music. */
 const DISABLED_FEATURES = "HardwareMediaKeyHandling,MediaSessionService";
 
+export const X11_ARGUMENT = "--ozone-platform=x11";
+
 const FALLBACK_USER_ID = 1000;
 
 /** Must be called before Electron is ready. */
@@ -23,8 +25,6 @@ export function applyChromiumSwitches(launchArguments: readonly string[]): void 
     "disable-features",
     [alreadyDisabled, DISABLED_FEATURES].filter(Boolean).join(),
   );
-  const isDisplayServerChosen = launchArguments.some((argument) => argument.startsWith("--ozone-platform="));
-  if (process.platform === "linux" && !isDisplayServerChosen) chooseDisplayServer();
 }
 
 function applyGpuSwitches(launchArguments: readonly string[]): void {
@@ -38,15 +38,21 @@ function applyGpuSwitches(launchArguments: readonly string[]): void {
   }
 }
 
-/** Falls back to X11 if the Wayland socket is missing, as it can be in a container or a remote session. */
-function chooseDisplayServer(): void {
+/**
+ * Falls back to X11 if the Wayland socket is missing, as it can be in a container or a remote session. Returns
+ * true if this process has to be relaunched with `X11_ARGUMENT` for that: Electron picks the display platform
+ * before any script runs, and an appended switch reaches only child processes.
+ */
+export function chooseDisplayServer(launchArguments: readonly string[]): boolean {
+  const isChosenByUser = launchArguments.some((argument) => argument.startsWith("--ozone-platform="));
+  if (process.platform !== "linux" || isChosenByUser) return false;
   const sessionType = process.env.XDG_SESSION_TYPE?.trim() ?? "";
   const waylandDisplay = process.env.WAYLAND_DISPLAY?.trim() ?? "";
   const isX11Session = sessionType === "x11";
   const socket = isX11Session || !waylandDisplay ? undefined : getWaylandSocketPath(waylandDisplay);
   if (socket && isSocket(socket)) {
     logger.info("Using Wayland platform", JSON.stringify({ sessionType, waylandDisplay }));
-    return;
+    return false;
   }
   const reasonNotChecked = isX11Session ? "x11-session" : "no-wayland-display";
   const findings = {
@@ -56,7 +62,9 @@ function chooseDisplayServer(): void {
     reason: socket ? "socket-not-found" : reasonNotChecked,
   };
   logger.info("Forcing X11 platform", JSON.stringify(findings));
+  const isOnWayland = (app.commandLine.getSwitchValue("ozone-platform") || sessionType) === "wayland";
   app.commandLine.appendSwitch("ozone-platform", "x11");
+  return isOnWayland;
 }
 
 function getWaylandSocketPath(display: string): string {

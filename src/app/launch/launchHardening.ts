@@ -2,7 +2,7 @@ import path from "node:path";
 import { resolveTrustedWindowsRoot } from "../../platform/windowsSystem.ts";
 
 /** Switches that weaken web security, the sandbox or the protection against debugging. */
-const FORBIDDEN_PACKAGED_SWITCHES = new Set([
+export const FORBIDDEN_PACKAGED_SWITCHES: ReadonlySet<string> = new Set([
   "allow-file-access-from-files",
   "allow-insecure-localhost",
   "allow-running-insecure-content",

@@ -5,7 +5,11 @@ import { startup as startupTexts } from "../../i18n/en/startup.shared.ts";
 import { applyLocalAppSchemeTrust, registerLocalAppScheme } from "../../ipc/localPages.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { packageJsonInformation } from "../../platform/packageInformation.ts";
-import { getPackagedCommandLineSwitchName, sanitizePackagedRuntimeEnvironment } from "./launchHardening.ts";
+import {
+  FORBIDDEN_PACKAGED_SWITCHES,
+  getPackagedCommandLineSwitchName,
+  sanitizePackagedRuntimeEnvironment,
+} from "./launchHardening.ts";
 
 const logger = createLogger("app/dev");
 
@@ -21,6 +25,8 @@ export function prepareEarlyStartup(): boolean {
     sanitizePackagedRuntimeEnvironment(app.isPackaged);
   } catch {
     console.error("Zorbel refused an unsafe packaged launch configuration");
+    // The dialog may have to wait for 'ready', and switches such as --remote-debugging-port act before that.
+    for (const name of FORBIDDEN_PACKAGED_SWITCHES) app.commandLine.removeSwitch(name);
     const { title, appImageSandbox, launchOverride } = startupTexts.unsafeLaunch;
     return refuseStartup(title, isAppImageWithoutSandbox() ? appImageSandbox : launchOverride);
   }
@@ -31,6 +37,15 @@ export function prepareEarlyStartup(): boolean {
     return refuseStartup(startupTexts.failed.title, startupTexts.failed.profile);
   }
   return true;
+}
+
+/**
+ * Handles an error thrown while the application module loads. Electron would only warn about it, and leave a
+ * process without a window that holds the single-instance lock.
+ */
+export function handleLoadFailure(error: unknown): void {
+  logger.error("Failed to load the application:", error);
+  refuseStartup(startupTexts.failed.title, startupTexts.failed.appShell);
 }
 
 function applyAppBranding(): void {

@@ -1,5 +1,6 @@
 import { app, type BrowserWindow } from "electron";
 import { deferRootWindowTeardownUntilQuitFlush } from "../../lifecycle/closeGate.ts";
+import { exitApp } from "../../lifecycle/exitApp.ts";
 import { finishQuit } from "../../lifecycle/finishQuit.ts";
 import {
   claimTerminalAction,
@@ -44,7 +45,7 @@ function handleBeforeQuit(event: Electron.Event): void {
   (didHandOff ? quitWhenConfirmed() : quitDuringStartup()).catch((error) => {
     logger.error(`[Main ${didHandOff ? "before-quit" : "bootstrap quit"}] Quit preparation failed:`, error);
     app.removeListener("before-quit", handleBeforeQuit);
-    app.exit(1);
+    exitApp(1);
   });
 }
 

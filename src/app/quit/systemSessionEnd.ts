@@ -37,6 +37,8 @@ export function installSystemSessionHandlers(rootWindow: BrowserWindow): void {
     rootWindow.on("query-session-end", () => void flushForWindowsSessionQuery());
     rootWindow.on("session-end", () => shutDownWithSession());
   } else {
+    // `powerMonitor` never emits 'shutdown' if that is its first listener, so add another one first.
+    powerMonitor.once("resume", () => {});
     // Electron's type declarations omit the event argument.
     powerMonitor.on("shutdown", (event?: Electron.Event) => shutDownWithSession(event));
   }

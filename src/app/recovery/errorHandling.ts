@@ -7,6 +7,7 @@ import {
 } from "../../errorReporting/errorReporting.ts";
 import { translateOr } from "../../i18n/translate.shared.ts";
 import { toError } from "../../lang/errors.shared.ts";
+import { exitApp } from "../../lifecycle/exitApp.ts";
 import {
   claimTerminalAction,
   isQuitPreparationRegistered,
@@ -71,7 +72,7 @@ function exitAfterFatalError(error: Error, mechanismType: string): void {
   const finalizers = Promise.all([flushErrorReports(), showFatalErrorDialog()]);
   void settleWithin(drain, FATAL_QUIT_DRAIN_BUDGET_MS)
     .then(() => settleWithin(finalizers, FATAL_EXIT_GRACE_MS))
-    .then(() => app.exit(1));
+    .then(() => exitApp(1));
 }
 
 async function drainBeforeFatalExit(): Promise<void> {

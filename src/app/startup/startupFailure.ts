@@ -1,6 +1,7 @@
 import { app, dialog } from "electron";
 import { mainI18n } from "../../i18n/mainI18n.ts";
 import { t } from "../../i18n/translate.shared.ts";
+import { exitApp } from "../../lifecycle/exitApp.ts";
 import {
   claimTerminalAction,
   isQuitPreparationRegistered,
@@ -32,5 +33,5 @@ export async function handleStartupFailure(error: unknown): Promise<void> {
       logger.error("Failed to prepare application after startup failure:", failure),
     );
   }
-  if (isTerminalActionOwnedBy("quit")) app.exit(1);
+  if (isTerminalActionOwnedBy("quit")) exitApp(1);
 }

@@ -6,9 +6,7 @@ import { deferBoundsUntilHtmlFullScreenEnds } from "./htmlFullScreen.ts";
 import { setWorkspaceRailBeside } from "./rail.ts";
 import { unexpectedRecoveries } from "./recoveryState.ts";
 import { views } from "./registry.ts";
-
-const SIDEBAR_TOGGLE_DURATION_MS = 140;
-const SIDEBAR_TOGGLE_EASING = "ease-in-out";
+import { getViewBounds, placeView } from "./viewPlacement.ts";
 
 export function setServerWebContentsViewBounds(request: ViewIdentity & { readonly bounds: Rectangle }): void {
   const key = buildViewKey(request);
@@ -22,13 +20,7 @@ export function setServerWebContentsViewBounds(request: ViewIdentity & { readonl
   if (deferBoundsUntilHtmlFullScreenEnds(entry, bounds)) return;
 
   const { view, webContents } = entry;
-  if (isRailToggle(view.getBounds(), bounds)) {
-    view.setBounds(bounds, {
-      animate: { duration: SIDEBAR_TOGGLE_DURATION_MS, easing: SIDEBAR_TOGGLE_EASING },
-    });
-  } else {
-    view.setBounds(bounds);
-  }
+  placeView(view, bounds, { isAnimated: view.getVisible() && isRailToggle(getViewBounds(view), bounds) });
   if (bounds.width > 0) setWorkspaceRailBeside(webContents, isRailBesideBounds(bounds));
   repositionWorkspaceFindBarFor(webContents);
 }

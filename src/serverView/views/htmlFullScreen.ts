@@ -8,6 +8,7 @@ import { warnOnFailure } from "./log.ts";
 import { setWorkspaceRailBeside } from "./rail.ts";
 import { isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 import { raiseCoversAboveWorkspaces } from "./stacking.ts";
+import { getViewBounds, placeView } from "./viewPlacement.ts";
 
 /* A view in HTML full screen covers the whole window, bars included. Its bounds are restored on exit. */
 
@@ -42,7 +43,7 @@ function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
   if (!fullScreens.has(entry)) {
     const window = listenTo(host);
     window.on("resize", () => coverHost(host, entry));
-    fullScreens.set(entry, { restoreBounds: entry.view.getBounds(), stopFollowingHost: window.stop });
+    fullScreens.set(entry, { restoreBounds: getViewBounds(entry.view), stopFollowingHost: window.stop });
   }
   closeWorkspaceFindBar();
   coverHost(host, entry);
@@ -69,7 +70,7 @@ function forgetHtmlFullScreen(entry: WorkspaceViewEntry): void {
 }
 
 function place({ view, webContents }: WorkspaceViewEntry, bounds: Rectangle): void {
-  view.setBounds(bounds);
+  placeView(view, bounds);
   setWorkspaceRailBeside(webContents, isRailBesideBounds(bounds));
   repositionWorkspaceFindBarFor(webContents);
 }

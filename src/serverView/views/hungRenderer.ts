@@ -3,6 +3,7 @@ import { t } from "../../i18n/translate.shared.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { isWindowOnScreen } from "../../platform/windowPresence.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { getKnownServers } from "../serverReferences.ts";
@@ -77,7 +78,7 @@ function needsAttention({ webContents }: WorkspaceViewEntry, hang: Hang): boolea
 /** Returns the host window if the view is currently visible in it. */
 function getHostShowing(entry: WorkspaceViewEntry): BrowserWindow | undefined {
   const host = getHostWindow();
-  return isActiveEntry(entry) && host?.isVisible() && !host.isMinimized() ? host : undefined;
+  return isActiveEntry(entry) && host && isWindowOnScreen(host) ? host : undefined;
 }
 
 async function prompt(host: BrowserWindow, entry: WorkspaceViewEntry, hang: Hang): Promise<void> {

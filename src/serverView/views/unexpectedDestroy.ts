@@ -14,6 +14,7 @@ import {
 } from "./recoveryState.ts";
 import { isActiveEntry, isWorkspaceShutdownPending, views, type WorkspaceViewEntry } from "./registry.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
+import { getViewBounds } from "./viewPlacement.ts";
 
 /* Recreates a view whose contents were destroyed unexpectedly, unless that keeps happening. */
 
@@ -45,7 +46,7 @@ function captureRecovery(entry: WorkspaceViewEntry, mount: MountView): Unexpecte
   let bounds = EMPTY_BOUNDS;
   warnOnFailure("[wcv] failed to retain bounds for renderer recovery", () => {
     // The new page won't be in full screen, and must not cover the window's bars.
-    bounds = getHtmlFullScreenRestoreBounds(entry) ?? entry.view.getBounds();
+    bounds = getHtmlFullScreenRestoreBounds(entry) ?? getViewBounds(entry.view);
   });
   const shouldActivate = isActiveEntry(entry);
   return { serverId, serverUrl, tabId, partition, mount, url, bounds, shouldActivate, isBlocked: false };

@@ -15,12 +15,14 @@ import { isActiveEntry, markWorkspaceShutdownPending, views } from "./registry.t
 
 const WORKSPACE_TEARDOWN_GRACE_MS = 1000;
 
+const closingPages = new Set<WebContents>();
+
 interface UnmountRequest extends ViewIdentity {
   /** Set when the view is going to be recreated. */
   readonly preserveUnexpectedRecoveryState?: boolean;
 }
 
-/** The only teardown path for a view. Skips `beforeunload`, but the page's 'pagehide' handlers may run. */
+/** The only teardown path for a view. The page cannot refuse, but gets a moment to save. */
 export function unmountServerWebContentsView(request: UnmountRequest): void {
   const key = buildViewKey(request);
   dropHeldEvents(key);
@@ -39,8 +41,29 @@ export function unmountServerWebContentsView(request: UnmountRequest): void {
   if (isActiveEntry(entry)) setActiveKey(null);
   deleteWebContentsForServerUrl(serverUrl, webContentsId);
   if (!webContents.isDestroyed()) {
-    warnOnFailure("[wcv] webContents.close failed during unmount", () => webContents.close());
+    warnOnFailure("[wcv] webContents.close failed during unmount", () => closePage(webContents));
   }
+}
+
+/** A plain `close()` ends the page's process at once, possibly before its 'pagehide' handlers have run. */
+function closePage(contents: WebContents): void {
+  contents.removeAllListeners("will-prevent-unload");
+  contents.on("will-prevent-unload", (event) => event.preventDefault());
+  const timer = setTimeout(() => contents.close(), WORKSPACE_TEARDOWN_GRACE_MS).unref();
+  closingPages.add(contents);
+  contents.once("destroyed", () => {
+    clearTimeout(timer);
+    closingPages.delete(contents);
+  });
+  contents.close({ waitForBeforeUnload: true });
+}
+
+/** Resolves once every page that has been unmounted so far is gone, or has used up its time to save. */
+export async function waitForClosingPages(): Promise<void> {
+  await new Promise((resolve) => {
+    setTimeout(resolve, WORKSPACE_TEARDOWN_GRACE_MS).unref();
+    Promise.allSettled([...closingPages].map((contents) => once(contents, "destroyed"))).then(resolve);
+  });
 }
 
 function clearPendingViewState(key: string): void {
@@ -69,15 +92,9 @@ export function unmountAllForServer(serverId: string): void {
  */
 export async function prepareWorkspaceMediaForShutdown(): Promise<void> {
   markWorkspaceShutdownPending();
-  const pages = [...views.values()].map(({ webContents }) => webContents);
   unmountAll(() => true);
-
-  const getRemaining = () => pages.filter((contents) => !contents.isDestroyed());
-  await new Promise((resolve) => {
-    setTimeout(resolve, WORKSPACE_TEARDOWN_GRACE_MS).unref();
-    Promise.allSettled(getRemaining().map((contents) => once(contents, "destroyed"))).then(resolve);
-  });
-  for (const contents of getRemaining()) terminate(contents);
+  await waitForClosingPages();
+  for (const contents of closingPages) terminate(contents);
 }
 
 function terminate(contents: WebContents): void {
