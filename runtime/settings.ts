@@ -62,6 +62,17 @@ export const DEFAULT_SETTINGS: Omit<RuntimeSettings, "appPath" | "appData"> = {
   prepare: [],
 };
 
+type Platform = RuntimeSettings["platform"];
+
+const PLATFORM_VERSIONS = { linux: "6.1.0", darwin: "15.0", win32: "10.0.22631" };
+
+export const isPlatformName = (name: string): name is Platform["name"] => Object.hasOwn(PLATFORM_VERSIONS, name);
+
+/** Returns the profile of a current version of this OS. */
+export function createPlatformProfile(name: Platform["name"]): Platform {
+  return { ...DEFAULT_SETTINGS.platform, name, version: PLATFORM_VERSIONS[name] };
+}
+
 let current: RuntimeSettings | undefined;
 let fromEnvironment = false;
 

@@ -15,8 +15,10 @@ export interface BuildOptions {
   readonly production?: boolean;
   /** Adds `reloadPages.ts` to the main process. */
   readonly watching?: boolean;
-  /** Adds `openPlainPages.ts` to the main process. */
-  readonly opensPlainPages?: boolean;
+  /** Adds the hooks that `npm start` needs on Electron to the main process. */
+  readonly startsOnElectron?: boolean;
+  /** The folder to write to, in place of dist/. Other files in it are deleted. */
+  readonly into?: string;
 }
 
 type BundleOptions = ReturnType<typeof optionsFor>;
@@ -91,13 +93,13 @@ async function bundleSeparateModules(options: BundleOptions): Promise<BuiltFile[
 /** Builds one CommonJS file. Dynamically imported modules are included, but not evaluated until imported. */
 async function bundleMainProcess(
   options: BundleOptions,
-  { watching, opensPlainPages }: BuildOptions,
+  { watching, startsOnElectron }: BuildOptions,
 ): Promise<BuiltFile[]> {
   if (!existsSync(path.join(REPOSITORY, "src/main.ts"))) return [];
   const imports = [
+    ...(startsOnElectron ? ["./scripts/followStarter.ts", "./scripts/openPlainPages.ts"] : []),
     "./src/main.ts",
     ...(watching ? ["./scripts/reloadPages.ts"] : []),
-    ...(opensPlainPages ? ["./scripts/openPlainPages.ts"] : []),
   ];
   const { outputFiles } = await bundle({
     ...options,
@@ -176,14 +178,15 @@ async function readStaticFiles(pages: string[]): Promise<BuiltFile[]> {
   return found;
 }
 
-/** Reads the window, taskbar and tray icons. In a production build, electron-builder adds the macOS icon. */
-async function readImages(production: boolean): Promise<BuiltFile[]> {
+/** Reads the icons and the packaged settings. In a production build, electron-builder adds the macOS icon. */
+async function readResources(production: boolean): Promise<BuiltFile[]> {
   const patterns = ["images/icon.ico", "images/{taskbar,tray}/**/*.*"];
   const places = globSync(patterns, { cwd: REPOSITORY }).map((file): [string, string] => [
     file,
     path.join("app", file),
   ]);
-  if (!production) places.push(["images/icon.icns", "build/icon.icns"]);
+  if (production) places.push(["packaging/overridden-settings.json", "overridden-settings.json"]);
+  else places.push(["images/icon.icns", "build/icon.icns"]);
   return Promise.all(
     places.map(async ([from, to]) => ({
       path: path.join(BUILT_APPLICATION, to),
@@ -219,19 +222,21 @@ async function makeFiles({ production = false, ...additions }: BuildOptions): Pr
     bundlePages(options, pages),
     bundleBridgeScripts(options),
     readStaticFiles(pages),
-    readImages(production),
+    readResources(production),
     createPackageJson(),
   ]);
   return made.flat();
 }
 
+/** Returns the files' contents by their paths relative to the built application. */
 function mapByPath(files: BuiltFile[]): Map<string, Buffer> {
   const byPath = new Map<string, Buffer>();
-  for (const { path: file, contents } of files) {
+  for (const { path: built, contents } of files) {
+    const file = path.relative(BUILT_APPLICATION, built);
     const other = byPath.get(file);
     if (other && !other.equals(contents)) {
       throw new BuildFailure([
-        { text: `Two different files would be built as ${path.relative(REPOSITORY, file)}` },
+        { text: `Two different files would be built as ${file}` },
       ]);
     }
     byPath.set(file, Buffer.from(contents));
@@ -239,9 +244,10 @@ function mapByPath(files: BuiltFile[]): Map<string, Buffer> {
   return byPath;
 }
 
-async function writeChangedFiles(files: Map<string, Buffer>): Promise<string[]> {
+async function writeChangedFiles(files: Map<string, Buffer>, folder: string): Promise<string[]> {
   const changed: string[] = [];
-  for (const [file, contents] of files) {
+  for (const [name, contents] of files) {
+    const file = path.join(folder, name);
     const present = await readFile(file).catch(() => undefined);
     if (present?.equals(contents)) continue;
     await mkdir(path.dirname(file), { recursive: true });
@@ -249,24 +255,24 @@ async function writeChangedFiles(files: Map<string, Buffer>): Promise<string[]> 
     const unfinished = `${file}.${process.pid}.part`;
     await writeFile(unfinished, contents);
     await rename(unfinished, file);
-    changed.push(path.relative(BUILT_APPLICATION, file).replaceAll(path.sep, "/"));
+    changed.push(name.replaceAll(path.sep, "/"));
   }
   return changed;
 }
 
-async function removeLeftovers(files: Map<string, Buffer>): Promise<void> {
-  for (const entry of await readdir(BUILT_APPLICATION, { recursive: true, withFileTypes: true })) {
+async function removeLeftovers(files: Map<string, Buffer>, folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     const file = path.join(entry.parentPath, entry.name);
-    if (entry.isFile() && !files.has(file) && !file.endsWith(".part")) await rm(file, { force: true });
+    if (entry.isFile() && !files.has(path.relative(folder, file)) && !file.endsWith(".part")) await rm(file, { force: true });
   }
 }
 
-/** Builds the application into dist/. Returns the files that changed, relative to that folder. */
-export async function build(options: BuildOptions = {}): Promise<string[]> {
+/** Builds the application. Returns the files that changed, relative to its folder. */
+export async function build({ into = BUILT_APPLICATION, ...options }: BuildOptions = {}): Promise<string[]> {
   try {
     const files = mapByPath(await makeFiles(options));
-    const changed = await writeChangedFiles(files);
-    await removeLeftovers(files);
+    const changed = await writeChangedFiles(files, into);
+    await removeLeftovers(files, into);
     return changed;
   } catch (failure) {
     if (failure instanceof BuildFailure || !isEsbuildFailure(failure)) throw failure;

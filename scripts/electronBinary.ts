@@ -1,6 +1,11 @@
-import { type ChildProcess, type StdioOptions, spawn, spawnSync } from "node:child_process";
+import { downloadElectron } from "./downloadElectron.ts";
+import type { StarterLink } from "./followStarter.ts";
+import { spawn, spawnSync } from "node:child_process";
 import { createHash, X509Certificate } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer, type Socket } from "node:net";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Exit } from "../runtime/automation/run.ts";
@@ -13,47 +18,44 @@ const failedFetch = fileURLToPath(new URL("../.zorbel/electron-not-fetched", imp
 
 const { version } = JSON.parse(readFileSync(path.join(packageFolder, "package.json"), "utf8"));
 
-function findProgram(): string | undefined {
-  try {
-    const program = readFileSync(path.join(packageFolder, "path.txt"), "utf8");
-    const file = path.join(
-      process.env.ELECTRON_OVERRIDE_DIST_PATH ?? path.join(packageFolder, "dist"),
-      program,
-    );
-    return existsSync(file) ? file : undefined;
-  } catch {
-    return undefined;
-  }
-}
+const PROGRAMS: Partial<Record<string, string>> = {
+  darwin: "Electron.app/Contents/MacOS/Electron",
+  win32: "electron.exe",
+};
+const PROGRAM = PROGRAMS[process.platform] ?? "electron";
 
-const FETCH_WITHIN_MS = 30_000;
+/** The installer writes path.txt last, so a half-unpacked Electron does not count. */
+const isInstalled = () =>
+  existsSync(path.join(packageFolder, "path.txt")) && existsSync(path.join(packageFolder, "dist", PROGRAM));
 
 /** Tries the download once per version, so that a blocked network does not delay every start. */
-function fetchProgram(): string | undefined {
-  if (existsSync(failedFetch) && readFileSync(failedFetch, "utf8") === version) return undefined;
+async function install(): Promise<string | undefined> {
+  if (process.env.CI) return "it is not downloaded when CI is set";
+  const [failedVersion, earlierFailure] = existsSync(failedFetch) ? readFileSync(failedFetch, "utf8").split("\n") : [];
+  if (failedVersion === version && earlierFailure) return `${earlierFailure} at an earlier start`;
   console.log(`Downloading Electron ${version} (over 100 MB) ...`);
-  // The installer writes its progress and errors to stderr.
-  const stdio: StdioOptions = ["ignore", "ignore", "inherit"];
-  spawnSync(process.execPath, [path.join(packageFolder, "install.js")], { stdio, timeout: FETCH_WITHIN_MS });
-  const program = findProgram();
-  if (!program) {
+  const failure = await downloadElectron(packageFolder);
+  if (failure) {
     mkdirSync(path.dirname(failedFetch), { recursive: true });
-    writeFileSync(failedFetch, version);
+    writeFileSync(failedFetch, `${version}\n${failure}`);
   }
-  return program;
+  return failure;
 }
 
 const hasDisplay = () =>
   process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
-/** Returns the path of Electron's binary, or the reason why Electron can't be used. */
-export function findElectron(): { program: string; version: string } | { reason: string } {
-  if (!hasDisplay()) return { reason: "this machine has no display" };
-  const program = findProgram() ?? (process.env.CI ? undefined : fetchProgram());
-  if (program) return { program, version };
-  return {
-    reason: `Electron ${version} could not be downloaded within 30 seconds (to retry without a time limit, run: node node_modules/electron/install.js)`,
-  };
+/** Returns the path of Electron's binary, or why Electron can't be used and what to do about it. */
+export async function findElectron(): Promise<{ program: string; version: string } | { reason: string }> {
+  if (!hasDisplay()) return { reason: "this machine has no display. To use Electron, set DISPLAY or WAYLAND_DISPLAY" };
+  const override = process.env.ELECTRON_OVERRIDE_DIST_PATH;
+  const program = path.resolve(override || path.join(packageFolder, "dist"), PROGRAM);
+  if (override && !existsSync(program)) {
+    return { reason: `"${program}" does not exist. Correct or unset ELECTRON_OVERRIDE_DIST_PATH` };
+  }
+  const failure = override || isInstalled() ? undefined : await install();
+  if (!failure) return { program, version };
+  return { reason: `Electron ${version} is missing: ${failure}. To retry, run "node node_modules/electron/install.js"` };
 }
 
 /** Returns the switches that map the service's hosts to the local Palvix and trust its certificate. */
@@ -63,6 +65,8 @@ function createNetworkSwitches({ hosts, certificate }: Network): string[] {
   return [
     `--host-resolver-rules=${rules.join(", ")}`,
     `--ignore-certificate-errors-spki-list=${createHash("sha256").update(key).digest("base64")}`,
+    // A proxy would be asked for the service's host names, which only the rules above can resolve.
+    "--no-proxy-server",
     // The real service is not on a local network, so pages load its images without this permission check.
     "--disable-features=LocalNetworkAccessChecks",
   ];
@@ -72,15 +76,9 @@ function createNetworkSwitches({ hosts, certificate }: Network): string[] {
 function isSandboxUnavailable(program: string): boolean {
   if (process.platform !== "linux") return false;
   if (process.getuid?.() === 0) return true;
-  const { uid, mode } = statSync(path.join(path.dirname(program), "chrome-sandbox"));
-  const isInstalledByRoot = uid === 0 && (mode & 0o4000) !== 0;
+  const helper = statSync(path.join(path.dirname(program), "chrome-sandbox"), { throwIfNoEntry: false });
+  const isInstalledByRoot = helper?.uid === 0 && (helper.mode & 0o4000) !== 0;
   return !isInstalledByRoot && spawnSync("unshare", ["--user", "--map-root-user", "true"]).status === 1;
-}
-
-/** Requests an orderly quit. Windows has no signals, so there taskkill asks the window to close. */
-function interrupt(child: ChildProcess): void {
-  if (process.platform === "win32") spawn("taskkill", ["/pid", String(child.pid)], { stdio: "ignore" });
-  else child.kill("SIGINT");
 }
 
 /** The application as `npm start` controls it, on Electron or on the stand-in. */
@@ -93,26 +91,65 @@ export interface StartedApplication {
 }
 
 interface ElectronOptions {
+  readonly appPath: string;
   readonly network: Network;
   readonly environment: NodeJS.ProcessEnv;
   readonly arguments: readonly string[];
 }
 
-export function startOnElectron(
-  program: string,
-  { network, environment, arguments: applicationArguments }: ElectronOptions,
-): StartedApplication {
-  const sandbox = isSandboxUnavailable(program) ? ["--no-sandbox"] : [];
-  // The application's path comes first, because Zorbel treats everything after it as its arguments.
-  const child = spawn(program, [...applicationArguments, ...sandbox, ...createNetworkSwitches(network)], {
-    env: environment,
-    stdio: ["ignore", "inherit", "inherit"],
-    // In its own process group, so that it receives Ctrl+C only once, through `interrupt`.
-    detached: process.platform !== "win32",
+/** Starts an application that includes followStarter.ts. `exit` resolves when it exits without a relaunch. */
+export async function startOnElectron(program: string, options: ElectronOptions): Promise<StartedApplication> {
+  const { appPath, network } = options;
+  // Editors that are built on Electron set this in their terminals. It would start Electron as plain Node.
+  const { ELECTRON_RUN_AS_NODE: _, ...environment } = options.environment;
+  const switches = createNetworkSwitches(network);
+  if (isSandboxUnavailable(program)) {
+    console.warn("Chromium's sandbox is off, because this user cannot create it here. Open only pages you trust.");
+    switches.push("--no-sandbox");
+  }
+
+  let connection: Socket | undefined;
+  let isQuitWanted = false;
+  const server = createServer((socket) => {
+    connection = socket.on("error", () => {});
+    if (isQuitWanted) socket.write("quit");
   });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const folder = mkdtempSync(path.join(tmpdir(), "zorbel-starter-"));
+  const link: StarterLink = {
+    port: (server.address() as AddressInfo).port,
+    relaunchFile: path.join(folder, "relaunch.json"),
+  };
+
+  let kill = () => false;
+  async function run(given: readonly string[]): Promise<{ code: number | null }> {
+    // Zorbel takes everything after its path as its arguments. On Windows, Electron refuses switches after a link.
+    const switchesFirst = given.toSorted((a, b) => Number(b.startsWith("-")) - Number(a.startsWith("-")));
+    const child = spawn(program, [appPath, ...switches, ...switchesFirst], {
+      env: { ...environment, ZORBEL_DEV_STARTER: JSON.stringify(link), ELECTRON_NO_ATTACH_CONSOLE: "1" },
+      stdio: ["ignore", "pipe", "pipe"],
+      // Out of the terminal's reach, so that Ctrl+C becomes one orderly quit through `interrupt`.
+      detached: true,
+    });
+    child.stdout.pipe(process.stdout);
+    child.stderr.pipe(process.stderr);
+    kill = () => child.kill("SIGKILL");
+    const [code] = await once(child, "exit");
+    if (isQuitWanted || !existsSync(link.relaunchFile)) return { code };
+    const next = JSON.parse(readFileSync(link.relaunchFile, "utf8"));
+    rmSync(link.relaunchFile);
+    return run(next);
+  }
+
   return {
-    exit: new Promise((resolve) => child.once("exit", (code) => resolve({ code }))),
-    interrupt: () => interrupt(child),
-    end: () => child.kill("SIGKILL"),
+    exit: run(options.arguments).finally(() => {
+      server.close();
+      rmSync(folder, { recursive: true, force: true });
+    }),
+    interrupt() {
+      isQuitWanted = true;
+      connection?.write("quit");
+    },
+    end: () => void kill(),
   };
 }

@@ -1,6 +1,12 @@
 import { spawnSync } from "node:child_process";
 import { findChromium, findOnPath } from "../runtime/engine/findChromium.ts";
 
+const INSTALL_ADVICE: Partial<Record<string, string>> = {
+  darwin: "install Chrome, Chromium or Edge into Applications (brew install --cask google-chrome)",
+  win32: "install Chrome or Edge (winget install Google.Chrome)",
+};
+const LINUX_ADVICE = "install it so that it is on PATH (on Debian: sudo apt-get install chromium)";
+
 function runAptGet(...args: string[]) {
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   return spawnSync("apt-get", ["--yes", ...args], { env, encoding: "utf8" });
@@ -20,5 +26,5 @@ export function ensureChromium(): string | undefined {
   const mayInstall = process.getuid?.() === 0 && findOnPath(["apt-get"]);
   if (mayInstall) installFromDebian();
   if (findChromium()) return undefined;
-  return "Chromium is missing: install it (on Debian and Ubuntu: sudo apt-get install chromium) so that it is on PATH, and try again.";
+  return `Chromium is missing: ${INSTALL_ADVICE[process.platform] ?? LINUX_ADVICE}, or set ZORBEL_CHROMIUM to its path.`;
 }

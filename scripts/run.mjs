@@ -64,7 +64,9 @@ function runScript(name, args) {
       detached: !isWindows,
     },
   );
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => script.kill(signal));
+  // On Windows the console sends Ctrl+C to the script itself, and `kill` would end it without any clean-up.
+  const forward = (signal) => isWindows || script.kill(signal);
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, forward);
   // npm forwards signals to an intermediate shell, which exits without passing them on. Detect that exit.
   const { ppid } = process;
   const watch = setInterval(() => {

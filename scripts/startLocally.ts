@@ -1,3 +1,4 @@
+import { createPlatformProfile, isPlatformName } from "../runtime/settings.ts";
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync } from "node:fs";
 import path from "node:path";
@@ -14,11 +15,28 @@ import { ensureChromium } from "./ensureChromium.ts";
 const developmentFolder = fileURLToPath(new URL("../.zorbel", import.meta.url));
 const profile = process.env.ZORBEL_DEV_USER_DATA ?? path.join(developmentFolder, "profile");
 
-const watching = process.argv.includes("--watch");
-const applicationArguments = process.argv.slice(2).filter((argument) => argument !== "--watch");
+const ownArguments = process.argv.slice(2);
+
+/** Removes an option and its `valueCount` values from `ownArguments`. The rest is passed to the application. */
+function takeOption(name: string, valueCount = 0): string[] {
+  const index = ownArguments.indexOf(name);
+  return index === -1 ? [] : ownArguments.splice(index, 1 + valueCount);
+}
+
+const watching = takeOption("--watch").length > 0;
+const [hasPlatform, platform = "linux"] = takeOption("--platform", 1);
+if (!isPlatformName(platform)) {
+  console.error("--platform must be darwin, win32 or linux.");
+  process.exit(1);
+}
+const platformProfile = createPlatformProfile(platform);
+
 const environment = { ...process.env, ZORBEL_DEV_USER_DATA: profile, ZORBEL_DEV_PLAIN_PAGES: "{}" };
-const electron = findElectron();
-const opensPlainPages = "program" in electron;
+const electron = hasPlatform ? { reason: "only the stand-in can simulate --platform" } : await findElectron();
+const startsOnElectron = "program" in electron;
+// That build only works under this script, so it is kept out of dist/.
+const appPath = startsOnElectron ? `${path.resolve(profile)}.application` : BUILT_APPLICATION;
+const buildOptions = { watching, startsOnElectron, into: appPath };
 
 /** Signs a sample user in to a new profile. Keeps an existing profile. */
 async function seedNewProfile(): Promise<void> {
@@ -31,12 +49,13 @@ async function seedNewProfile(): Promise<void> {
   });
 }
 
-function startOnStandIn(network: Network): StartedApplication {
+async function startOnStandIn(network: Network): Promise<StartedApplication> {
   const run = startRun(
     {
-      appPath: BUILT_APPLICATION,
+      appPath,
+      platform: platformProfile,
       appData: developmentFolder,
-      arguments: applicationArguments,
+      arguments: ownArguments,
       network,
       prepare: [["systemBrowser", "makeDefault"]],
     },
@@ -47,14 +66,15 @@ function startOnStandIn(network: Network): StartedApplication {
   return run;
 }
 
-function chooseRuntime(): (network: Network) => StartedApplication {
+function chooseRuntime(): (network: Network) => Promise<StartedApplication> {
   if ("program" in electron) {
     console.log(`Zorbel runs on Electron ${electron.version}.`);
     return (network) =>
       startOnElectron(electron.program, {
         network,
         environment,
-        arguments: [BUILT_APPLICATION, ...applicationArguments],
+        appPath,
+        arguments: ownArguments,
       });
   }
   const missingBrowser = ensureChromium();
@@ -67,7 +87,7 @@ function chooseRuntime(): (network: Network) => StartedApplication {
 }
 
 try {
-  await build({ watching, opensPlainPages });
+  await build(buildOptions);
 } catch (failure) {
   if (!(failure instanceof BuildFailure)) throw failure;
   await failure.print();
@@ -78,15 +98,15 @@ const startApplication = chooseRuntime();
 // The profile's tokens are only good with the keys and sessions that issued them.
 const service = await startService({ recordsFile: `${path.resolve(profile)}.service.json` });
 await seedNewProfile();
-if (opensPlainPages) environment.ZORBEL_DEV_PLAIN_PAGES = JSON.stringify(await service.servePlainPages());
+if (startsOnElectron) environment.ZORBEL_DEV_PLAIN_PAGES = JSON.stringify(await service.servePlainPages());
 
 let application: StartedApplication;
 let isRestarting = false;
 let isQuitting = false;
 
-function run(): void {
+async function run(): Promise<void> {
   isRestarting = false;
-  application = startApplication(service.network);
+  application = await startApplication(service.network);
   application.exit.then(async ({ code }) => {
     if (isRestarting && !isQuitting) return run();
     application.end();
@@ -102,11 +122,11 @@ function quit(): void {
   isQuitting = true;
 }
 
+await run();
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, quit);
-run();
 if (watching) {
   // reloadPages.ts reloads changed pages. A change to the main process needs a restart.
-  rebuildOnChange({ opensPlainPages }, (changed) => {
+  rebuildOnChange(buildOptions, (changed) => {
     if (!changed.includes("app/main.js")) return;
     isRestarting = true;
     application.interrupt();

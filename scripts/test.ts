@@ -18,7 +18,8 @@ const TEST_FILES = [
   "tests/**/*.test.ts",
 ];
 
-const tool = (name: string) => path.join(REPOSITORY, "node_modules/.bin", name);
+/** Relative, because on Windows a shell runs it, and the repository's path may contain spaces. */
+const tool = (name: string) => path.join("node_modules", ".bin", name);
 
 /** Resolves to the command's output if it failed, and to "" if it succeeded. */
 function run(command: string, ...args: string[]): Promise<string> {

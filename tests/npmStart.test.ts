@@ -1,64 +1,90 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { connectAutomation } from "../runtime/automation/client.ts";
 import { findAddress } from "../runtime/automation/runningApplications.ts";
+import { findProcesses } from "../runtime/processList.ts";
 import { sleep } from "../src/lang/time.shared.ts";
 
-const runScript = fileURLToPath(new URL("../scripts/run.mjs", import.meta.url));
+const inRepository = (file: string) => fileURLToPath(new URL(`../${file}`, import.meta.url));
 
-/** Finds the processes of this run by the profile's path on their command line. */
-const findProcessesOf = (profile: string) =>
-  readdirSync("/proc").filter((entry) => {
-    try {
-      return /^\d+$/.test(entry) && readFileSync(`/proc/${entry}/cmdline`, "utf8").includes(profile);
-    } catch {
-      return false;
-    }
-  });
-
-// On macOS and Windows this test would open real Electron windows on the developer's screen.
+// On macOS and Windows these tests would open real Electron windows on the developer's screen.
 const skip = process.platform !== "linux";
 
-test("the first npm start shows workspaces, and Ctrl+C leaves no process", { skip }, async (context) => {
+/** Runs `npm start` on a new profile. With `onElectron`, a fake Electron and a display are present. */
+function npmStart(context: TestContext, { onElectron = false }, ...args: string[]) {
   const folder = mkdtempSync(join(tmpdir(), "zorbel-newcomer-"));
   const profile = join(folder, "profile");
+  const fake = [process.execPath, "--import", inRepository("runtime/register.ts"), inRepository("tests/fixtures/fakeElectron.ts")];
+  writeFileSync(join(folder, "electron"), `#!/bin/sh\nexec "${fake.join('" "')}" "$@"\n`, { mode: 0o755 });
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...environment } = process.env;
-  const start = spawn("node", [runScript, "startLocally"], {
-    env: { ...environment, ZORBEL_DEV_USER_DATA: profile },
-    stdio: ["ignore", "pipe", "inherit"],
+  const electron = { DISPLAY: ":0", ELECTRON_OVERRIDE_DIST_PATH: folder, ELECTRON_RUN_AS_NODE: "1" };
+  const start = spawn("node", [inRepository("scripts/run.mjs"), "startLocally", ...args], {
+    env: { ...environment, ...(onElectron && electron), ZORBEL_DEV_USER_DATA: profile },
   });
   context.after(() => {
     start.kill("SIGKILL");
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   let output = "";
-  start.stdout.setEncoding("utf8").on("data", (text) => {
-    output += text;
-  });
-  const waitFor = async <T>(probe: () => T | undefined | Promise<T | undefined>): Promise<T> => {
+  for (const stream of [start.stdout, start.stderr]) stream.setEncoding("utf8").on("data", (text) => (output += text));
+
+  async function waitFor<T>(probe: (output: string) => T | Promise<T>): Promise<NonNullable<T>> {
     for (;;) {
-      const found = await probe();
+      const found = await probe(output);
       if (found) return found;
       assert.equal(start.exitCode, null, `npm start exited too early:\n${output}`);
       await sleep(50);
     }
-  };
+  }
+  return { start, profile, waitFor };
+}
 
-  const { automation, close } = await connectAutomation(await waitFor(() => findAddress(output)));
-  const page = await waitFor(async () =>
-    (await automation.pages.list()).find(({ title }) => title.includes("Inbox")),
-  );
-  assert.match(page.title, /Larkspur Studio$/);
-  assert.notDeepEqual(findProcessesOf(profile), []);
+test("the first npm start shows workspaces, and Ctrl+C leaves no process", { skip }, async (context) => {
+  const { start, profile, waitFor } = npmStart(context, {}, "--platform", "darwin");
+  const { automation, close } = await connectAutomation(await waitFor(findAddress));
+  const pages = await waitFor(async () => {
+    const open = await automation.pages.list();
+    return open.some(({ title }) => /Inbox.*Larkspur Studio$/.test(title)) ? open : undefined;
+  });
+  const rootPage = pages.find(({ url }) => url.includes("index.html"))!;
+  assert.equal(await automation.pages.evaluate(rootPage.id, "desktopProcess.platform"), "darwin");
+  await waitFor((output) => output.includes("stand-in for Electron, because only the stand-in can simulate"));
+  assert.notDeepEqual(findProcesses(profile), []);
   close();
 
   start.kill("SIGINT");
   assert.deepEqual(await once(start, "exit"), [0, null]);
-  assert.deepEqual(findProcessesOf(profile), []);
+  assert.deepEqual(findProcesses(profile), []);
+});
+
+test("on Electron, a relaunch keeps the service and the switches, and Ctrl+C quits in order", { skip }, async (context) => {
+  const link = "ai.palvix.desktop://open";
+  const { start, waitFor } = npmStart(context, { onElectron: true }, link, "--relaunch");
+  const [first, second] = await waitFor((output) => {
+    const starts = [...output.matchAll(/^started (.*)$/gm)].map(([, json]) => JSON.parse(json!));
+    return starts.length === 2 ? starts : undefined;
+  });
+  const switches: string[] = first.given.slice(0, -2);
+  assert.deepEqual(first, { given: [...switches, "--relaunch", link], isHooked: true, runsAsNode: false });
+  assert.deepEqual(second.given, [...switches, "--disable-gpu"]);
+  assert.match(switches.join(" "), /--host-resolver-rules=.* --no-proxy-server/);
+  if (switches.includes("--no-sandbox")) await waitFor((output) => output.includes("sandbox is off"));
+
+  start.kill("SIGINT");
+  assert.deepEqual(await once(start, "close"), [0, null]);
+  await waitFor((output) => output.includes("quit in order"));
+});
+
+test("Electron ends when npm start is killed", { skip }, async (context) => {
+  const { start, profile, waitFor } = npmStart(context, { onElectron: true });
+  await waitFor((output) => output.includes("started"));
+  assert.notDeepEqual(findProcesses(profile), []);
+  start.kill("SIGKILL");
+  while (findProcesses(profile).length > 0) await sleep(50);
 });

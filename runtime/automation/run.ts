@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { findProcesses } from "../processList.ts";
 import { fileURLToPath } from "node:url";
 import { type RuntimeSettings, SETTINGS_VARIABLE } from "../settings.ts";
 
@@ -28,14 +28,13 @@ export interface Run {
   end(): void;
 }
 
-const path = (name: string) => fileURLToPath(new URL(name, import.meta.url));
-
+// `--import` takes URLs: it would read a Windows drive letter as a scheme.
 const ARGUMENTS = [
   "--import",
-  path("exitWithParent.ts"),
+  import.meta.resolve("./exitWithParent.ts"),
   "--import",
-  path("../register.ts"),
-  path("../launch.ts"),
+  import.meta.resolve("../register.ts"),
+  fileURLToPath(import.meta.resolve("../launch.ts")),
 ];
 
 function kill(id: number): void {
@@ -44,22 +43,6 @@ function kill(id: number): void {
   } catch {
     // The process has already exited.
   }
-}
-
-/**
- * Returns the pids of the Chromium processes with a profile in `appData`. They exit shortly after the
- * application and write to that folder until then.
- */
-function findBrowsers(appData: string): number[] {
-  const profile = `--user-data-dir=${appData}/`;
-  const processes = existsSync("/proc") ? readdirSync("/proc").filter((name) => /^\d+$/.test(name)) : [];
-  return processes.map(Number).filter((id) => {
-    try {
-      return readFileSync(`/proc/${id}/cmdline`, "utf8").includes(profile);
-    } catch {
-      return false;
-    }
-  });
 }
 
 const runs = new Set<Run>();
@@ -95,7 +78,7 @@ export function startRun(settings: RunSettings, environment: Readonly<Record<str
     return status;
   });
   // Must not be called after the run has exited, because the pid may have been reused.
-  const killGroup = () => child.pid && kill(-child.pid);
+  const killGroup = () => child.pid && kill(process.platform === "win32" ? child.pid : -child.pid);
 
   const run: Run = {
     process: child,
@@ -114,7 +97,8 @@ export function startRun(settings: RunSettings, environment: Readonly<Record<str
     },
     end() {
       run.kill();
-      for (const browser of findBrowsers(settings.appData)) kill(browser);
+      // They exit shortly after the application, and write to `appData` until then.
+      for (const browser of findProcesses(`--user-data-dir=${settings.appData}/`)) kill(browser);
     },
   };
   runs.add(run);

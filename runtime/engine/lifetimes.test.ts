@@ -1,3 +1,4 @@
+import { findProcesses } from "../processList.ts";
 import assert from "node:assert/strict";
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
@@ -35,19 +36,7 @@ function run(
 }
 
 /** Returns the ids of the Chromium processes whose profile is in this test's folder. */
-function findBrowserProcesses(): number[] {
-  return readdirSync("/proc")
-    .filter((name) => /^\d+$/.test(name))
-    .map(Number)
-    .filter((id) => {
-      try {
-        const words = readFileSync(`/proc/${id}/cmdline`, "utf8").split("\0");
-        return words.some((word) => word.startsWith("--user-data-dir=") && word.includes(appData));
-      } catch {
-        return false;
-      }
-    });
-}
+const findBrowserProcesses = () => findProcesses(`--user-data-dir=${appData}`);
 
 async function untilGone(): Promise<void> {
   for (let wait = 0; findBrowserProcesses().length > 0; wait += 1) {

@@ -1,4 +1,5 @@
-import { readFileSync, readlinkSync, rmSync } from "node:fs";
+import { findProcesses } from "../processList.ts";
+import { readlinkSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
@@ -25,7 +26,8 @@ export async function awaitProfile(profile: string): Promise<void> {
 function findOwner(profile: string): number | undefined {
   // The lock points to "<host>-<process id>".
   const owner = Number(readLink(join(profile, "SingletonLock"))?.split("-").at(-1));
-  return Number.isInteger(owner) && isRunningWith(owner, profile) ? owner : undefined;
+  // Process ids are reused, so the command line has to match too.
+  return Number.isInteger(owner) && findProcesses(profile).includes(owner) ? owner : undefined;
 }
 
 function readLink(path: string): string | undefined {
@@ -36,16 +38,3 @@ function readLink(path: string): string | undefined {
   }
 }
 
-/** Process ids are reused, so also check the command line where /proc is available. */
-function isRunningWith(processId: number, profile: string): boolean {
-  try {
-    process.kill(processId, 0);
-  } catch {
-    return false;
-  }
-  try {
-    return readFileSync(`/proc/${processId}/cmdline`, "utf8").includes(profile);
-  } catch {
-    return true;
-  }
-}

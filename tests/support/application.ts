@@ -9,7 +9,7 @@ import type { Remote } from "../../runtime/automation/rpc.shared.ts";
 import { type Exit, type Run, type RunSettings, startRun } from "../../runtime/automation/run.ts";
 import { findAddress } from "../../runtime/automation/runningApplications.ts";
 import { takePicture } from "../../runtime/automation/takePicture.ts";
-import { DEFAULT_SETTINGS, type RuntimeSettings } from "../../runtime/settings.ts";
+import { createPlatformProfile, type RuntimeSettings } from "../../runtime/settings.ts";
 import { createPage, type Page, readKeys } from "./page.ts";
 import { createWaiting, type WaitFor, type WaitOptions } from "./waiting.ts";
 
@@ -39,8 +39,6 @@ const START_WITHIN_MS = 20_000;
 
 const builtApplication = fileURLToPath(new URL("../../dist", import.meta.url));
 
-const PLATFORM_VERSIONS = { linux: "6.1.0", darwin: "15.0", win32: "10.0.22631" };
-
 const temporaryFolders = new Set<string>();
 process.once("exit", () => {
   for (const folder of temporaryFolders) removeFolder(folder);
@@ -60,14 +58,13 @@ function removeFolder(folder: string): void {
 function readSettings(options: StartOptions, appData: string): RunSettings {
   const { platform = "linux", appPath = builtApplication, environment: _, ...others } = options;
   const given = typeof platform === "string" ? { name: platform } : platform;
-  const version = PLATFORM_VERSIONS[given.name ?? "linux"];
-  return { ...others, appPath, appData, platform: { ...DEFAULT_SETTINGS.platform, version, ...given } };
+  return { ...others, appPath, appData, platform: { ...createPlatformProfile(given.name ?? "linux"), ...given } };
 }
 
 /** Leaves out the developer's settings and folders, and the variables that the test runner sets. */
 function createEnvironment(home: string, added: StartOptions["environment"]): Record<string, string> {
-  const { PATH = "", LANG = "C.UTF-8" } = process.env;
-  return { PATH, LANG, TMPDIR: tmpdir(), HOME: home, ...added };
+  const { PATH = "", LANG = "C.UTF-8", ZORBEL_CHROMIUM = "" } = process.env;
+  return { PATH, LANG, ZORBEL_CHROMIUM, TMPDIR: tmpdir(), HOME: home, ...added };
 }
 
 /**

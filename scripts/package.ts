@@ -1,0 +1,74 @@
+import path from "node:path";
+import { parseArgs } from "node:util";
+import { Arch, build as pack, type Configuration, Platform } from "electron-builder";
+import description from "../electron-builder.json" with { type: "json" };
+import { build } from "./build.ts";
+import { BuildFailure } from "./buildFailure.ts";
+import { type Edition, planPackage } from "./packagePlan.ts";
+import { REPOSITORY } from "./repository.ts";
+
+/*
+ * npm run package -- [--edition mac|mas|win|linux] [--dir] [--release] [--out folder]
+ * --dir stops at the unpacked folder. --release fails without the native helpers or without signing.
+ */
+
+const PLATFORMS = { mac: Platform.MAC, mas: Platform.MAC, win: Platform.WINDOWS, linux: Platform.LINUX };
+const OWN_EDITIONS: Partial<Record<string, Edition>> = { darwin: "mac", win32: "win" };
+
+const { values } = parseArgs({
+  options: {
+    edition: { type: "string", default: OWN_EDITIONS[process.platform] ?? "linux" },
+    dir: { type: "boolean", default: false },
+    release: { type: "boolean", default: false },
+    out: { type: "string", default: path.join(REPOSITORY, description.directories.output) },
+  },
+});
+
+function fail(message: string): never {
+  console.error(message);
+  process.exit(1);
+}
+
+if (!Object.hasOwn(PLATFORMS, values.edition)) fail(`--edition must be one of ${Object.keys(PLATFORMS).join(", ")}.`);
+const edition = values.edition as Edition;
+const architectures = edition === "linux" ? [process.arch as "x64" | "arm64"] : (["x64", "arm64"] as const);
+const { options, helpers, missing } = planPackage({
+  edition,
+  architectures,
+  isRelease: values.release,
+  root: REPOSITORY,
+  environment: process.env,
+});
+if (missing.length > 0) {
+  const list = missing.map((item) => `\n  ${item}`).join("");
+  if (values.release) fail(`A release cannot be built without:${list}`);
+  console.warn(`This package is not fit for release. It lacks:${list}`);
+}
+
+const output = path.resolve(values.out);
+const application = path.join(output, "application");
+try {
+  await build({ production: true, into: application });
+} catch (failure) {
+  if (!(failure instanceof BuildFailure)) throw failure;
+  await failure.print();
+  process.exit(1);
+}
+
+const platform = PLATFORMS[edition];
+const target = values.dir ? "dir" : edition === "mas" ? "mas" : null;
+const made = await pack({
+  projectDir: REPOSITORY,
+  targets: platform.createTarget(target, ...architectures.map((name) => Arch[name])),
+  publish: "never",
+  // Merged into electron-builder.json.
+  config: {
+    directories: { app: application, output },
+    electronDist: process.env.ELECTRON_OVERRIDE_DIST_PATH,
+    extraResources: helpers,
+    [edition]: options,
+    // Everything is bundled. Returning false keeps electron-builder from collecting node_modules.
+    beforeBuild: () => false,
+  } satisfies Configuration,
+});
+console.log(["Packaged:", ...(made.length > 0 ? made : [output])].join("\n  "));
