@@ -66,7 +66,8 @@ type Platform = RuntimeSettings["platform"];
 
 const PLATFORM_VERSIONS = { linux: "6.1.0", darwin: "15.0", win32: "10.0.22631" };
 
-export const isPlatformName = (name: string): name is Platform["name"] => Object.hasOwn(PLATFORM_VERSIONS, name);
+export const isPlatformName = (name: string): name is Platform["name"] =>
+  Object.hasOwn(PLATFORM_VERSIONS, name);
 
 /** Returns the profile of a current version of this OS. */
 export function createPlatformProfile(name: Platform["name"]): Platform {

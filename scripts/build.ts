@@ -235,9 +235,7 @@ function mapByPath(files: BuiltFile[]): Map<string, Buffer> {
     const file = path.relative(BUILT_APPLICATION, built);
     const other = byPath.get(file);
     if (other && !other.equals(contents)) {
-      throw new BuildFailure([
-        { text: `Two different files would be built as ${file}` },
-      ]);
+      throw new BuildFailure([{ text: `Two different files would be built as ${file}` }]);
     }
     byPath.set(file, Buffer.from(contents));
   }
@@ -263,7 +261,8 @@ async function writeChangedFiles(files: Map<string, Buffer>, folder: string): Pr
 async function removeLeftovers(files: Map<string, Buffer>, folder: string): Promise<void> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     const file = path.join(entry.parentPath, entry.name);
-    if (entry.isFile() && !files.has(path.relative(folder, file)) && !file.endsWith(".part")) await rm(file, { force: true });
+    if (entry.isFile() && !files.has(path.relative(folder, file)) && !file.endsWith(".part"))
+      await rm(file, { force: true });
   }
 }
 

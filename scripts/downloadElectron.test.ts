@@ -14,8 +14,16 @@ const download = (chunks: number, end: string) => `
 
 const cases: [title: string, installer: string, reason?: RegExp][] = [
   ["waits for a slow download that takes longer than the limit", download(45, "")],
-  ["gives up when the download stops", download(1, "setInterval(() => {}, 1000)"), /no progress for 3 seconds/],
-  ["says why it failed", download(5, 'console.error("Error: 403"); process.exit(1)'), /failed \(Error: 403\)/],
+  [
+    "gives up when the download stops",
+    download(1, "setInterval(() => {}, 1000)"),
+    /no progress for 3 seconds/,
+  ],
+  [
+    "says why it failed",
+    download(5, 'console.error("Error: 403"); process.exit(1)'),
+    /failed \(Error: 403\)/,
+  ],
 ];
 
 suite("Downloading Electron", { concurrency: true }, () => {
@@ -25,7 +33,10 @@ suite("Downloading Electron", { concurrency: true }, () => {
       context.after(() => rmSync(folder, { recursive: true }));
       writeFileSync(path.join(folder, "install.js"), installer);
       const lines: string[] = [];
-      const failure = await downloadElectron(folder, { stallLimitMs: 3000, report: (line) => lines.push(line) });
+      const failure = await downloadElectron(folder, {
+        stallLimitMs: 3000,
+        report: (line) => lines.push(line),
+      });
       assert.match(failure ?? "", reason ?? /^$/);
       assert.match(lines.join(), /\d MB/);
     });

@@ -1,5 +1,3 @@
-import { downloadElectron } from "./downloadElectron.ts";
-import type { StarterLink } from "./followStarter.ts";
 import { spawn, spawnSync } from "node:child_process";
 import { createHash, X509Certificate } from "node:crypto";
 import { once } from "node:events";
@@ -10,6 +8,8 @@ import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Exit } from "../runtime/automation/run.ts";
 import type { RuntimeSettings } from "../runtime/settings.ts";
+import { downloadElectron } from "./downloadElectron.ts";
+import type { StarterLink } from "./followStarter.ts";
 
 export type Network = RuntimeSettings["network"];
 
@@ -31,7 +31,9 @@ const isInstalled = () =>
 /** Tries the download once per version, so that a blocked network does not delay every start. */
 async function install(): Promise<string | undefined> {
   if (process.env.CI) return "it is not downloaded when CI is set";
-  const [failedVersion, earlierFailure] = existsSync(failedFetch) ? readFileSync(failedFetch, "utf8").split("\n") : [];
+  const [failedVersion, earlierFailure] = existsSync(failedFetch)
+    ? readFileSync(failedFetch, "utf8").split("\n")
+    : [];
   if (failedVersion === version && earlierFailure) return `${earlierFailure} at an earlier start`;
   console.log(`Downloading Electron ${version} (over 100 MB) ...`);
   const failure = await downloadElectron(packageFolder);
@@ -47,7 +49,8 @@ const hasDisplay = () =>
 
 /** Returns the path of Electron's binary, or why Electron can't be used and what to do about it. */
 export async function findElectron(): Promise<{ program: string; version: string } | { reason: string }> {
-  if (!hasDisplay()) return { reason: "this machine has no display. To use Electron, set DISPLAY or WAYLAND_DISPLAY" };
+  if (!hasDisplay())
+    return { reason: "this machine has no display. To use Electron, set DISPLAY or WAYLAND_DISPLAY" };
   const override = process.env.ELECTRON_OVERRIDE_DIST_PATH;
   const program = path.resolve(override || path.join(packageFolder, "dist"), PROGRAM);
   if (override && !existsSync(program)) {
@@ -55,7 +58,9 @@ export async function findElectron(): Promise<{ program: string; version: string
   }
   const failure = override || isInstalled() ? undefined : await install();
   if (!failure) return { program, version };
-  return { reason: `Electron ${version} is missing: ${failure}. To retry, run "node node_modules/electron/install.js"` };
+  return {
+    reason: `Electron ${version} is missing: ${failure}. To retry, run "node node_modules/electron/install.js"`,
+  };
 }
 
 /** Returns the switches that map the service's hosts to the local Palvix and trust its certificate. */
@@ -98,13 +103,18 @@ interface ElectronOptions {
 }
 
 /** Starts an application that includes followStarter.ts. `exit` resolves when it exits without a relaunch. */
-export async function startOnElectron(program: string, options: ElectronOptions): Promise<StartedApplication> {
+export async function startOnElectron(
+  program: string,
+  options: ElectronOptions,
+): Promise<StartedApplication> {
   const { appPath, network } = options;
   // Editors that are built on Electron set this in their terminals. It would start Electron as plain Node.
   const { ELECTRON_RUN_AS_NODE: _, ...environment } = options.environment;
   const switches = createNetworkSwitches(network);
   if (isSandboxUnavailable(program)) {
-    console.warn("Chromium's sandbox is off, because this user cannot create it here. Open only pages you trust.");
+    console.warn(
+      "Chromium's sandbox is off, because this user cannot create it here. Open only pages you trust.",
+    );
     switches.push("--no-sandbox");
   }
 

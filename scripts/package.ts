@@ -1,6 +1,6 @@
 import path from "node:path";
 import { parseArgs } from "node:util";
-import { Arch, build as pack, type Configuration, Platform } from "electron-builder";
+import { Arch, type Configuration, Platform, build as pack } from "electron-builder";
 import description from "../electron-builder.json" with { type: "json" };
 import { build } from "./build.ts";
 import { BuildFailure } from "./buildFailure.ts";
@@ -29,7 +29,8 @@ function fail(message: string): never {
   process.exit(1);
 }
 
-if (!Object.hasOwn(PLATFORMS, values.edition)) fail(`--edition must be one of ${Object.keys(PLATFORMS).join(", ")}.`);
+if (!Object.hasOwn(PLATFORMS, values.edition))
+  fail(`--edition must be one of ${Object.keys(PLATFORMS).join(", ")}.`);
 const edition = values.edition as Edition;
 const architectures = edition === "linux" ? [process.arch as "x64" | "arm64"] : (["x64", "arm64"] as const);
 const { options, helpers, missing } = planPackage({

@@ -32,7 +32,12 @@ test("claims associated domains only with a provisioning profile, and asks for n
   assert.match(bare.missing.join(), /mac\.provisionprofile,notarisation credentials/);
 
   const root = createRoot(context, "packaging/mac.provisionprofile");
-  const ready = planPackage({ ...request, edition: "mac", root, environment: { APPLE_KEYCHAIN_PROFILE: "ours" } });
+  const ready = planPackage({
+    ...request,
+    edition: "mac",
+    root,
+    environment: { APPLE_KEYCHAIN_PROFILE: "ours" },
+  });
   assert.equal(ready.options.entitlements, undefined);
   assert.ok(ready.missing.every((item) => item.startsWith("native/")));
 });

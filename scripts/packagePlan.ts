@@ -46,11 +46,13 @@ export function planPackage(request: PackageRequest): PackagePlan {
   const { edition, architectures, isRelease, root, environment } = request;
   const folder = (architecture: string) => `native/${PLATFORMS[edition]}-${architecture}`;
   const isMissing = (file: string) => !existsSync(path.join(root, file));
-  const findMissing = (name: string) => architectures.map((each) => `${folder(each)}/${name}`).filter(isMissing);
+  const findMissing = (name: string) =>
+    architectures.map((each) => `${folder(each)}/${name}`).filter(isMissing);
   const missing = NATIVE_HELPERS[edition].flatMap(findMissing);
   const present = NATIVE_HELPERS[edition].filter((name) => findMissing(name).length === 0);
   // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder expands this macro
-  const helpers = present.length > 0 ? [{ from: path.join(root, folder("${arch}")), to: ".", filter: present }] : [];
+  const helpers =
+    present.length > 0 ? [{ from: path.join(root, folder("${arch}")), to: ".", filter: present }] : [];
 
   const options: Record<string, unknown> = { forceCodeSigning: isRelease && edition !== "linux" };
   if (PLATFORMS[edition] !== "darwin") return { options, helpers, missing };

@@ -1,9 +1,9 @@
-import { createPlatformProfile, isPlatformName } from "../runtime/settings.ts";
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { startRun } from "../runtime/automation/run.ts";
+import { createPlatformProfile, isPlatformName } from "../runtime/settings.ts";
 import { startService } from "../service/service.ts";
 import { MARA } from "../service/users.ts";
 import { BUILT_APPLICATION, build, rebuildOnChange } from "./build.ts";

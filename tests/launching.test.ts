@@ -25,7 +25,7 @@ test("Linux: launch sets Chromium switches, registers the URL scheme and detects
   await using application = await startApplication({
     packaged: true,
     prepare: [["system", "confirmProtocolClients", true]],
-    environment: { XDG_SESSION_TYPE: "wayland", WAYLAND_DISPLAY: "wayland-gone" },
+    environment: { XDG_SESSION_TYPE: "x11" },
   });
   await application.waitForOutput(STARTED);
   assert.deepEqual(
@@ -36,7 +36,7 @@ test("Linux: launch sets Chromium switches, registers the URL scheme and detects
   assert.match(key, /^ai\.palvix\.desktop\|\/.+\|\d+\.\d+\.\d+$/);
 
   await application.quit();
-  await application.restart({ prepare: [], arguments: ["--disable-gpu", "--ozone-platform=wayland"] });
+  await application.restart({ prepare: [], platform: { wayland: true }, arguments: ["--disable-gpu", "--ozone-platform=wayland"] });
   await application.waitForOutput(/lost its deep-link protocol registration/);
   assert.doesNotMatch(application.output, /could not confirm|Forcing X11/);
   assert.equal((await application.automation.system.readRequested()).hardwareAcceleration, false);

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, symlinkSync } from "node:fs";
+import { mkdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { sleep } from "../src/lang/time.shared.ts";
@@ -27,6 +27,29 @@ test("a root page that fails to load shows an error dialog and exits with code 1
   });
   assert.deepEqual(await application.waitForExit(), { code: 1, signal: null });
   assert.match(application.output, /Zorbel Couldn’t Start\nZorbel could not finish starting\./);
+});
+
+test("an error while the application module loads shows an error dialog and exits with code 1", async (t) => {
+  await using application = await startApplication({
+    appPath: installBrokenApplication(t, { "../overridden-settings.json": "[]" }),
+  });
+  assert.deepEqual(await application.waitForExit(), { code: 1, signal: null });
+  assert.match(application.output, /Zorbel Couldn’t Start\nZorbel could not finish starting\./);
+});
+
+test("a refused packaged launch never opens the debugging port that it was asked for", async () => {
+  await using application = await startApplication({ packaged: true, arguments: ["--remote-debugging-port=9222"] });
+  assert.deepEqual(await application.waitForExit(), { code: 1, signal: null });
+  assert.doesNotMatch(application.output, /DevTools listening/);
+});
+
+test("without its Wayland socket, Zorbel relaunches once on X11 and keeps the log of the first process", async () => {
+  const environment = { XDG_SESSION_TYPE: "wayland", WAYLAND_DISPLAY: "/nowhere/wayland-0" };
+  await using application = await startApplication({ packaged: true, environment });
+  await application.waitForOutput(/initialization completed/);
+  assert.equal(application.output.match(/Forcing X11/g)?.length, 1);
+  const log = readFileSync(join(application.appData, "Zorbel", "logs", "zorbel-main.log"), "utf8");
+  assert.match(log, /Forcing X11 platform.*socket-not-found/);
 });
 
 test("--start-hidden shows the window anyway if there is no tray icon", async () => {

@@ -20,7 +20,12 @@ const skip = process.platform !== "linux";
 function npmStart(context: TestContext, { onElectron = false }, ...args: string[]) {
   const folder = mkdtempSync(join(tmpdir(), "zorbel-newcomer-"));
   const profile = join(folder, "profile");
-  const fake = [process.execPath, "--import", inRepository("runtime/register.ts"), inRepository("tests/fixtures/fakeElectron.ts")];
+  const fake = [
+    process.execPath,
+    "--import",
+    inRepository("runtime/register.ts"),
+    inRepository("tests/fixtures/fakeElectron.ts"),
+  ];
   writeFileSync(join(folder, "electron"), `#!/bin/sh\nexec "${fake.join('" "')}" "$@"\n`, { mode: 0o755 });
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...environment } = process.env;
   const electron = { DISPLAY: ":0", ELECTRON_OVERRIDE_DIST_PATH: folder, ELECTRON_RUN_AS_NODE: "1" };
@@ -32,7 +37,8 @@ function npmStart(context: TestContext, { onElectron = false }, ...args: string[
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   let output = "";
-  for (const stream of [start.stdout, start.stderr]) stream.setEncoding("utf8").on("data", (text) => (output += text));
+  for (const stream of [start.stdout, start.stderr])
+    stream.setEncoding("utf8").on("data", (text) => (output += text));
 
   async function waitFor<T>(probe: (output: string) => T | Promise<T>): Promise<NonNullable<T>> {
     for (;;) {
@@ -63,7 +69,9 @@ test("the first npm start shows workspaces, and Ctrl+C leaves no process", { ski
   assert.deepEqual(findProcesses(profile), []);
 });
 
-test("on Electron, a relaunch keeps the service and the switches, and Ctrl+C quits in order", { skip }, async (context) => {
+test("on Electron, a relaunch keeps the service and the switches, and Ctrl+C quits in order", {
+  skip,
+}, async (context) => {
   const link = "ai.palvix.desktop://open";
   const { start, waitFor } = npmStart(context, { onElectron: true }, link, "--relaunch");
   const [first, second] = await waitFor((output) => {

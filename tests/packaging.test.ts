@@ -1,6 +1,15 @@
 import assert from "node:assert/strict";
 import { execFile } from "node:child_process";
-import { existsSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { after, test } from "node:test";
@@ -24,10 +33,14 @@ mkdirSync(join(electronDist, "resources"), { recursive: true });
 writeFileSync(join(electronDist, "electron"), FUSE_WIRE, { mode: 0o755 });
 
 const runPackage = (...options: string[]) =>
-  promisify(execFile)(process.execPath, ["scripts/package.ts", "--edition=linux", "--dir", `--out=${folder}`, ...options], {
-    cwd: REPOSITORY,
-    env: { ...process.env, ELECTRON_OVERRIDE_DIST_PATH: electronDist },
-  });
+  promisify(execFile)(
+    process.execPath,
+    ["scripts/package.ts", "--edition=linux", "--dir", `--out=${folder}`, ...options],
+    {
+      cwd: REPOSITORY,
+      env: { ...process.env, ELECTRON_OVERRIDE_DIST_PATH: electronDist },
+    },
+  );
 
 const { stderr } = await runPackage();
 const unpacked = join(folder, globSync("linux*-unpacked", { cwd: folder })[0]!);
@@ -37,7 +50,11 @@ extractAll(join(resourcesPath, "app.asar"), appPath);
 const readShipped = (name: string) => readFileSync(join(appPath, "app", name), "utf8");
 
 test("ships only the production bundle, the tray icons and the cookie-encryption fuse", async () => {
-  assert.deepEqual(globSync("*", { cwd: appPath }).sort(), ["app", "overridden-settings.json", "package.json"]);
+  assert.deepEqual(globSync("*", { cwd: appPath }).sort(), [
+    "app",
+    "overridden-settings.json",
+    "package.json",
+  ]);
   assert.deepEqual(globSync("**/*.map", { cwd: appPath }), []);
   assert.doesNotMatch(readShipped("main.js"), /ZORBEL_DEV_STARTER|ZORBEL_DEV_PLAIN_PAGES/);
   assert.ok(statSync(join(resourcesPath, "app.asar")).size < 10_000_000);
@@ -59,7 +76,9 @@ test("ships every page with the files it refers to, and every bridge script that
 
 const hasHelpers = existsSync(join(REPOSITORY, "native"));
 
-test("names a missing native helper, and refuses to build a release without it", { skip: hasHelpers }, async () => {
+test("names a missing native helper, and refuses to build a release without it", {
+  skip: hasHelpers,
+}, async () => {
   assert.match(stderr, /not fit for release.*\n.*agent-desktop/);
   await assert.rejects(runPackage("--release"), /A release cannot be built without:\n.*agent-desktop/);
 });
@@ -68,6 +87,8 @@ test("the shipped code starts, shows the sign-in screen and quits", async () => 
   await using application = await startApplication({ appPath, resourcesPath, packaged: true });
   await application.waitForOutput(/initialization completed/);
   await waitForLaunchSplashToLeave(application.automation, application.waitFor);
-  await (await application.page("index.html")).waitFor(`document.querySelector("button[data-provider]") !== null`);
+  await (await application.page("index.html")).waitFor(
+    `document.querySelector("button[data-provider]") !== null`,
+  );
   assert.deepEqual(await application.quit(), { code: 0, signal: null });
 });

@@ -93,12 +93,12 @@ test("Windows: the window follows the colour scheme, the unread count and the cl
   const { id } = await findWindow(application);
   const [shell, workspace] = [await application.page("index.html"), await application.page("Larkspur")];
   const chrome = ({ looks }: Window) => [looks.backgroundMaterial, looks.backgroundColor];
-  const IS_DARK = "matchMedia('(prefers-color-scheme: dark)').matches";
+  const IS_DARK = `getComputedStyle(document.body).color === "rgb(242, 242, 244)"`;
   await expectWindow(application, chrome, ["tabbed", "#00000000"]);
   await workspace.evaluate("Zorbel.setColorScheme('dark')");
   await expectWindow(application, chrome, ["none", "#0b0b0f"]);
   await shell.waitFor(IS_DARK);
-  assert.equal(await workspace.evaluate(IS_DARK), false);
+  assert.equal(await workspace.evaluate("matchMedia('(prefers-color-scheme: dark)').matches"), false);
   await automation.preferences.setColor("window", "#202040FF");
   await automation.theme.set({ highContrast: true });
   await expectWindow(application, chrome, ["none", "#202040"]);

@@ -168,7 +168,7 @@ test("two accounts of one workspace never see each other's cookies or data", asy
 
 test("the window follows the workspace's colour scheme, and so does a tab before it loads", async () => {
   const waitForScheme = async (scheme: string) => {
-    await window.waitFor(`matchMedia("(prefers-color-scheme: ${scheme})").matches`);
+    await window.waitFor(`(document.documentElement.dataset.colorScheme ?? "light") === "${scheme}"`);
     await waitFor(
       `workspace:chrome-scheme to be ${scheme}`,
       () => lastSentOn("workspace:chrome-scheme") === `"${scheme}"`,

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { findProcesses } from "../processList.ts";
 import { fileURLToPath } from "node:url";
+import { findProcesses } from "../processList.ts";
 import { type RuntimeSettings, SETTINGS_VARIABLE } from "../settings.ts";
 
 /** Runtime settings in which only those without a default are required. */

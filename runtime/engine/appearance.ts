@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import { emitSafely } from "../shell/shellEvents.ts";
 import { getApplication } from "./applicationHooks.ts";
 import type { Page } from "./chromiumPage.ts";
@@ -8,6 +9,7 @@ import { BRIDGE_WORLD } from "./worldScripts.ts";
 export class Appearance {
   readonly #page: Page;
   #shownZoomFactor = 1;
+  #emulated: Protocol.Emulation.SetEmulatedMediaRequest = {};
   #sentMedia = "";
   #isFocused = false;
   #isHidden = false;
@@ -78,19 +80,28 @@ export class Appearance {
     return Buffer.from(data, "base64");
   }
 
+  /** Applies an `Emulation.setEmulatedMedia` sent through `webContents.debugger` on top of the OS theme. */
+  emulateMedia(emulated: Protocol.Emulation.SetEmulatedMediaRequest): Promise<void> {
+    this.#emulated = emulated;
+    this.#sentMedia = "";
+    return this.#syncTheme(this.#page.devtools);
+  }
+
   #syncTheme(devtools: Pick<DevtoolsSession, "send">): Promise<void> {
     const theme = getApplication().getTheme();
+    const { media, features = [] } = this.#emulated;
     const own = {
       "prefers-color-scheme": theme.shouldUseDarkColors ? "dark" : "light",
       "prefers-contrast": theme.shouldUseHighContrastColors ? "more" : "no-preference",
       "forced-colors": theme.inForcedColorsMode ? "active" : "none",
       "prefers-reduced-transparency": theme.prefersReducedTransparency ? "reduce" : "no-preference",
+      ...Object.fromEntries(features.filter(({ value }) => value).map(({ name, value }) => [name, value])),
     };
-    const serialized = JSON.stringify(own);
+    const serialized = JSON.stringify([media, own]);
     if (serialized === this.#sentMedia) return Promise.resolve();
     this.#sentMedia = serialized;
     const all = Object.entries(own).map(([name, value]) => ({ name, value }));
-    return devtools.send("Emulation.setEmulatedMedia", { features: all });
+    return devtools.send("Emulation.setEmulatedMedia", { media, features: all });
   }
 
   #syncFocus(devtools: Pick<DevtoolsSession, "sendAndForget">): void {

@@ -114,7 +114,7 @@ test("keeps messages in order, and an invoke reply does not overtake earlier mes
   page.close();
 });
 
-test("an IPC event has a sender and a senderFrame, which the next navigation disposes", async () => {
+test("an IPC event has a sender and a senderFrame, which is null after the next navigation", async () => {
   const page = openPage({ preload: BRIDGE });
   const messages: IpcMainEvent[] = [];
   const order: string[] = [];
@@ -136,11 +136,11 @@ test("an IPC event has a sender and a senderFrame, which the next navigation dis
   assert.deepEqual(order, ["navigated", "started", "navigated", "started"]);
   assert.notEqual(page.mainFrame.frameToken, frameToken);
   assert.equal(first!.senderFrame, null);
-  assert.equal(oldFrame.isDestroyed(), true);
-  assert.throws(() => oldFrame.url, /disposed/);
-  assert.throws(() => oldFrame.send("news"), /disposed/);
+  assert.equal(oldFrame, page.mainFrame, "one object follows the frame");
   ipcMain.removeAllListeners("started");
   page.close();
+  await waitFor(page, "destroyed");
+  assert.throws(() => oldFrame.url, /disposed/);
 });
 
 test("webContents listeners get a message before ipcMain, and iframes have no bridge script", async () => {

@@ -26,6 +26,7 @@ export class Debugger extends emitterWith(unbuilt("debugger", [])) {
 
   sendCommand(method: string, parameters: object = {}): Promise<unknown> {
     if (!this.#page.hasDebugger) return Promise.reject(new Error("No target available"));
+    if (method === "Emulation.setEmulatedMedia") return this.#page.appearance.emulateMedia(parameters);
     return this.#page.devtools.send(method as Command, parameters as never);
   }
 }

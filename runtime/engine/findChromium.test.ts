@@ -6,7 +6,9 @@ import { test } from "node:test";
 import { findChromium } from "./findChromium.ts";
 
 // On macOS the developer's own browser would be found first.
-test("finds a browser in its usual place on macOS and Windows", { skip: process.platform === "darwin" }, (context) => {
+test("finds a browser in its usual place on macOS and Windows", {
+  skip: process.platform === "darwin",
+}, (context) => {
   const folder = mkdtempSync(join(tmpdir(), "zorbel-browsers-"));
   context.after(() => rmSync(folder, { recursive: true }));
   const places = {

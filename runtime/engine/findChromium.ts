@@ -30,7 +30,9 @@ function listInstallPlaces(environment: NodeJS.ProcessEnv): string[] {
   const within = (folders: (string | undefined)[], file: string) =>
     folders.flatMap((folder) => (folder ? join(folder, file) : []));
   return [
-    ...MAC_APPLICATIONS.flatMap((name) => within(["/", HOME], `Applications/${name}.app/Contents/MacOS/${name}`)),
+    ...MAC_APPLICATIONS.flatMap((name) =>
+      within(["/", HOME], `Applications/${name}.app/Contents/MacOS/${name}`),
+    ),
     ...WINDOWS_PROGRAMS.flatMap((file) => within([ProgramFiles, programFiles32, LOCALAPPDATA], file)),
   ];
 }

@@ -1,12 +1,12 @@
-import { findProcesses } from "../processList.ts";
 import assert from "node:assert/strict";
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
+import { findProcesses } from "../processList.ts";
 import { SETTINGS_VARIABLE } from "../settings.ts";
 
 const appData = mkdtempSync(join(tmpdir(), "zorbel-lifetimes-"));

@@ -1,7 +1,7 @@
-import { findProcesses } from "../processList.ts";
 import { readlinkSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { findProcesses } from "../processList.ts";
 
 const TIMEOUT_MS = 10_000;
 const LINKS = ["SingletonLock", "SingletonCookie", "SingletonSocket"];
@@ -37,4 +37,3 @@ function readLink(path: string): string | undefined {
     return undefined;
   }
 }
-

@@ -18,7 +18,7 @@ export function createWorldSettings(): WorldSettings {
     nonce: `nonce${secret}`,
     ask: `ask-${secret}`,
     visibility: `visibility-${secret}`,
-    consumed: `visibility-${secret}`,
+    consumed: `consumed-${secret}`,
     answer: `answer-${secret}`,
     report: `report-${secret}`,
     send: `send-${secret}`,

@@ -92,9 +92,9 @@ const cases: Record<string, { script: string; lines: string[]; code?: number }> 
     lines: ["closed a", "quit", "after exit true", "exit 7"],
     code: 7,
   },
-  "app.exit() before 'ready' exits immediately": {
+  "app.exit() before 'ready' exits immediately, without the process's 'exit' event": {
     script: `app.on("ready", () => print("ready")); app.exit(5); print("never");`,
-    lines: ["exit 5"],
+    lines: [""],
     code: 5,
   },
   "app.quit() before 'ready' exits without emitting 'ready'": {

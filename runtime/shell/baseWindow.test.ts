@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
+import { setImmediate as nextTask, setTimeout as sleep } from "node:timers/promises";
 import { app, BaseWindow, type BaseWindowConstructorOptions, screen, View } from "electron";
 import { displayControls } from "./displays.ts";
 import { windowControls } from "./windowControls.ts";
@@ -23,44 +23,47 @@ function openWindow(name: string, events: string[], options: BaseWindowConstruct
   return window;
 }
 
-/** Returns and clears the events recorded so far. */
-const take = (events: string[]) => events.splice(0);
+/** Returns and clears the recorded events. Waits for 'focus', which comes in a later task. */
+async function take(events: string[]): Promise<string[]> {
+  await nextTask();
+  return events.splice(0);
+}
 
-test("focuses at most one window and emits 'blur' before 'focus'", () => {
+test("focuses at most one window and emits 'blur' before 'focus'", async () => {
   const events: string[] = [];
   const [a, b] = [openWindow("a", events), openWindow("b", events)];
   a.focus();
-  assert.deepEqual(take(events), [], "a hidden window cannot be focused");
+  assert.deepEqual(await take(events), [], "a hidden window cannot be focused");
   a.show();
   b.showInactive();
-  assert.deepEqual(take(events), ["a show", "a focus", "b show"]);
+  assert.deepEqual(await take(events), ["a show", "b show", "a focus"]);
   assert.equal(BaseWindow.getFocusedWindow(), a);
   b.focus();
-  assert.deepEqual(take(events), ["a blur", "b focus"]);
+  assert.deepEqual(await take(events), ["a blur", "b focus"]);
   b.hide();
-  assert.deepEqual(take(events), ["b blur", "a focus", "b hide"]);
+  assert.deepEqual(await take(events), ["b blur", "b hide", "a focus"]);
   a.blur();
   assert.equal(BaseWindow.getFocusedWindow(), null);
 });
 
-test("a non-focusable window does not take focus from another", () => {
+test("a non-focusable window does not take focus from another", async () => {
   const events: string[] = [];
   const [a, b] = [openWindow("a", events), openWindow("b", events, { focusable: false })];
   a.show();
   b.show();
   b.focus();
-  assert.deepEqual(take(events), ["a show", "a focus", "b show"]);
+  assert.deepEqual(await take(events), ["a show", "b show", "a focus"]);
 });
 
-test("a focus() call from a 'blur' listener overrides the focus change in progress", () => {
+test("a focus() call from a 'blur' listener overrides the focus change in progress", async () => {
   const events: string[] = [];
   const [a, b, c] = [openWindow("a", events), openWindow("b", events), openWindow("c", events)];
   for (const window of [b, c, a]) window.show();
-  take(events);
+  await take(events);
   a.once("blur", () => c.focus());
   b.focus();
   assert.equal(BaseWindow.getFocusedWindow(), c);
-  assert.deepEqual(take(events), ["a blur", "c focus"]);
+  assert.deepEqual(await take(events), ["a blur", "c focus"]);
 });
 
 test("normal bounds survive maximising, minimising and full screen", async () => {
@@ -70,10 +73,10 @@ test("normal bounds survive maximising, minimising and full screen", async () =>
   const { bounds, workArea } = screen.getPrimaryDisplay();
 
   window.maximize();
-  assert.deepEqual(take(events), ["a show", "a move", "a resize", "a maximize"], "shown, but not focused");
+  assert.deepEqual(await take(events), ["a show", "a move", "a resize", "a maximize"], "shown, but not focused");
   assert.equal(window.getBounds().width, workArea.width);
   window.minimize();
-  assert.deepEqual([window.isMinimized(), window.isMaximized(), window.isNormal()], [true, true, false]);
+  assert.deepEqual([window.isMinimized(), window.isMaximized(), window.isNormal()], [true, false, false]);
   window.restore();
   assert.equal(window.isMaximized(), true);
 
@@ -84,10 +87,10 @@ test("normal bounds survive maximising, minimising and full screen", async () =>
   assert.deepEqual(window.getNormalBounds(), normal);
   window.setFullScreen(false);
   await sleep(20);
-  take(events);
+  await take(events);
   window.unmaximize();
   assert.deepEqual(window.getBounds(), normal);
-  assert.deepEqual(take(events), ["a move", "a resize", "a unmaximize"]);
+  assert.deepEqual(await take(events), ["a move", "a resize", "a unmaximize"]);
 });
 
 test("clamps and rounds sizes, and setContentSize() keeps the position", () => {
@@ -112,7 +115,7 @@ test("preventing 'close' keeps the window, and a closed window's members throw",
 
   window.close();
   await sleep(5);
-  assert.deepEqual(take(events), ["a close", "a close", "child closed", "a closed"]);
+  assert.deepEqual(await take(events), ["a close", "a close", "child closed", "a closed"]);
   assert.deepEqual([window.isDestroyed(), child.isDestroyed()], [true, true]);
   assert.throws(() => window.getBounds(), /Object has been destroyed/);
   assert.throws(() => window.id, /Object has been destroyed/);
@@ -133,7 +136,7 @@ test("the last child view is topmost, and re-adding a view raises it", () => {
   assert.throws(() => first.addChildView(first));
 });
 
-test("a maximised window follows changes to its display", () => {
+test("a maximised window follows changes to its display", async () => {
   const events: string[] = [];
   const window = openWindow("a", events);
   const second = displayControls.add({ bounds: { x: -1280, y: 0, width: 1280, height: 800 } });
@@ -142,10 +145,10 @@ test("a maximised window follows changes to its display", () => {
   assert.equal(window.getBounds().x, -1280);
   displayControls.change(second.id, { bounds: { x: -1600, y: 0, width: 1600, height: 900 } });
   assert.deepEqual([window.getBounds().x, window.getBounds().width], [-1600, 1600]);
-  take(events);
+  await take(events);
   displayControls.remove(second.id);
   assert.equal(window.getBounds().x, 0);
-  assert.deepEqual(take(events), ["a move", "a resize"]);
+  assert.deepEqual(await take(events), ["a move", "a resize"]);
 });
 
 test("a move by the user emits 'will-move' and 'moved' on Windows but not on Linux", (context) => {

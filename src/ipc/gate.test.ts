@@ -22,7 +22,8 @@ function openPage() {
     /** Ways in which the calling document can go away. */
     leave: {
       "changes its main frame": () => {
-        page.mainFrame = { processId: 7, frameToken: "second document" };
+        // As in Electron, the same object follows the frame.
+        page.mainFrame.frameToken = "second document";
       },
       "navigates in the same frame": () => page.emit("did-navigate"),
       "is destroyed": () =>

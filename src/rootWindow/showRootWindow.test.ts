@@ -1,3 +1,4 @@
+import { nativeWindow } from "../../runtime/shell/nativeWindow.ts";
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app } from "electron";
@@ -39,10 +40,33 @@ test("keeps the maximised state through a hidden start and applies it when the w
   assert.deepEqual([root.window.isVisible(), root.readStoredState().maximized], [false, true]);
 
   await root.revealRootWindowForUserActivation();
+  await settle();
   assert.deepEqual([root.window.isMaximized(), root.window.getNormalBounds()], [true, BOUNDS]);
   root.window.unmaximize();
   assert.equal(root.readStoredState().maximized, false);
 });
+
+for (const platform of ["linux", "win32", "darwin"] as const) {
+  const interruptions: Record<string, (root: TestRootWindow) => void> = {
+    minimised: (root) => root.window.minimize(),
+    "showing a video in full screen": (root) => nativeWindow(root.window).setHtmlFullScreen(true),
+  };
+  for (const [name, interrupt] of Object.entries(interruptions)) {
+    test(`${platform}: a maximised window is saved as maximised while it is ${name}`, async (t) => {
+      const root = await createTestRootWindow(t, platform);
+      await root.show();
+      root.window.maximize();
+      interrupt(root);
+      await root.advanceTime(1);
+      await root.advanceTime(1000);
+      assert.equal(root.window.isMaximized(), false);
+      const { maximized, fullscreen, visible } = root.readStoredState();
+      assert.deepEqual({ maximized, fullscreen, visible }, { maximized: true, fullscreen: false, visible: true });
+      root.hideRootWindowForTerminalDrain();
+      assert.equal(root.readStoredState().maximized, true);
+    });
+  }
+}
 
 test("a reveal requested during a background launch shows the window once it is ready", async (t) => {
   const root = await createTestRootWindow(t, "darwin");

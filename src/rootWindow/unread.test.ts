@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app, nativeImage } from "electron";
 import type { Server } from "../servers/server.shared.ts";
-import { createTestRootWindow, type TestRootWindow } from "../testing/testRootWindow.ts";
+import { createTestRootWindow, settle, type TestRootWindow } from "../testing/testRootWindow.ts";
 import { getTrayIconPath, getWindowsTaskbarBadgePath } from "./iconImages.ts";
 
 function setBadge(root: TestRootWindow, badge: Server["badge"]): void {
@@ -48,7 +48,18 @@ test("flashes an unfocused window until it is focused or nothing is unread", asy
   root.setIsFlashFrameEnabled(true);
   assert.deepEqual([flashesAt(2), flashesAt(undefined), flashesAt("•")], [true, false, true]);
   root.window.focus();
+  await settle();
   assert.equal(flashesAt(3), false);
+});
+
+test("flashes a minimised window on Windows instead of showing it", async (t) => {
+  const root = await createTestRootWindow(t, "win32");
+  root.setIsShowWindowOnUnreadChangedEnabled(true);
+  root.setIsFlashFrameEnabled(true);
+  await root.show();
+  root.window.minimize();
+  setBadge(root, 1);
+  assert.deepEqual([root.looks.flashing, root.window.isMinimized()], [true, true]);
 });
 
 test("shows the unread count as a Windows taskbar overlay and reapplies it when the window is shown", async (t) => {

@@ -76,6 +76,13 @@ test("clears media state with the document, but not on an aborted, subframe or i
   }
 });
 
+test("counts a page as playing until its last player has paused", (t) => {
+  const page = new TestPage(t);
+  const isPlayingAfter = (event: string) => page.emit(event) && isWorkspaceMediaPlaying(page.id);
+  const events = ["media-paused", "media-started-playing", "media-started-playing", "media-paused", "media-paused"];
+  assert.deepEqual(events.map(isPlayingAfter), [false, true, true, true, false]);
+});
+
 test("ignores reports from subframes and malformed reports", (t) => {
   const page = new TestPage(t);
   const send = (senderFrame: object, report: object) =>

@@ -58,7 +58,12 @@ function removeFolder(folder: string): void {
 function readSettings(options: StartOptions, appData: string): RunSettings {
   const { platform = "linux", appPath = builtApplication, environment: _, ...others } = options;
   const given = typeof platform === "string" ? { name: platform } : platform;
-  return { ...others, appPath, appData, platform: { ...createPlatformProfile(given.name ?? "linux"), ...given } };
+  return {
+    ...others,
+    appPath,
+    appData,
+    platform: { ...createPlatformProfile(given.name ?? "linux"), ...given },
+  };
 }
 
 /** Leaves out the developer's settings and folders, and the variables that the test runner sets. */

@@ -3,6 +3,7 @@ import { mock, test } from "node:test";
 import { themeControls } from "../../../runtime/shell/nativeTheme.ts";
 import { windowControls } from "../../../runtime/shell/windowControls.ts";
 import {
+  advanceTime,
   cookies,
   host,
   mount,
@@ -24,6 +25,7 @@ import { unmountServerWebContentsView } from "./unmount.ts";
 
 test("animates the view only when the rail is toggled, and notifies the page once per change", async () => {
   const page = await mountLoaded();
+  activate(tab());
   const setBounds = mock.method(viewOf(), "setBounds");
   for (const [change, animates, sent] of [
     [{ x: 0, width: 1000 }, true, [false]],
@@ -36,14 +38,29 @@ test("animates the view only when the rail is toggled, and notifies the page onc
     const options = setBounds.mock.calls.at(-1)?.arguments[1];
     assert.deepEqual([options !== undefined, page.receivedOn("workspace:rail-beside")], [animates, sent]);
     page.received.length = 0;
+    await advanceTime(140);
   }
   page.emit("dom-ready");
   assert.deepEqual(page.receivedOn("workspace:rail-beside"), [true], "resent to a new document");
 });
 
+test("ends at the latest bounds when they change during the rail's animation", async () => {
+  await mountLoaded();
+  activate(tab());
+  const withoutRail = { ...VIEW_BOUNDS, x: 0, width: 1000 };
+  const resized = { ...withoutRail, height: 400 };
+  for (const later of [[VIEW_BOUNDS], [VIEW_BOUNDS, withoutRail], [resized], [resized, withoutRail]]) {
+    setServerWebContentsViewBounds({ ...tab(), bounds: VIEW_BOUNDS });
+    await advanceTime(140);
+    for (const bounds of [withoutRail, ...later]) setServerWebContentsViewBounds({ ...tab(), bounds });
+    await advanceTime(140);
+    assert.deepEqual(viewOf().getBounds(), later.at(-1));
+  }
+});
+
 test("defers focus until the window is focused, and only focuses a view that is still active", async () => {
   const [first, second] = [await mountLoaded(), await mountLoaded({ tabId: "b" })];
-  const focusWhileBlurred = (meanwhile: () => void) => {
+  const focusWhileBlurred = async (meanwhile: () => void) => {
     host.blur();
     activate(tab());
     focusServerWebContentsView(tab());
@@ -51,14 +68,15 @@ test("defers focus until the window is focused, and only focuses a view that is 
     meanwhile();
     assert.deepEqual(first.calls, []);
     host.focus();
+    await settle();
     return [first.calls.splice(0), second.calls];
   };
   assert.deepEqual(
-    focusWhileBlurred(() => {}),
+    await focusWhileBlurred(() => {}),
     [["focus"], []],
   );
   assert.deepEqual(
-    focusWhileBlurred(() => [tab("b"), tab()].forEach(activate)),
+    await focusWhileBlurred(() => [tab("b"), tab()].forEach(activate)),
     [[], []],
   );
 
