@@ -36,7 +36,11 @@ test("Linux: launch sets Chromium switches, registers the URL scheme and detects
   assert.match(key, /^ai\.palvix\.desktop\|\/.+\|\d+\.\d+\.\d+$/);
 
   await application.quit();
-  await application.restart({ prepare: [], platform: { wayland: true }, arguments: ["--disable-gpu", "--ozone-platform=wayland"] });
+  await application.restart({
+    prepare: [],
+    platform: { wayland: true },
+    arguments: ["--disable-gpu", "--ozone-platform=wayland"],
+  });
   await application.waitForOutput(/lost its deep-link protocol registration/);
   assert.doesNotMatch(application.output, /could not confirm|Forcing X11/);
   assert.equal((await application.automation.system.readRequested()).hardwareAcceleration, false);

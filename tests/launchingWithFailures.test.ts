@@ -38,7 +38,10 @@ test("an error while the application module loads shows an error dialog and exit
 });
 
 test("a refused packaged launch never opens the debugging port that it was asked for", async () => {
-  await using application = await startApplication({ packaged: true, arguments: ["--remote-debugging-port=9222"] });
+  await using application = await startApplication({
+    packaged: true,
+    arguments: ["--remote-debugging-port=9222"],
+  });
   assert.deepEqual(await application.waitForExit(), { code: 1, signal: null });
   assert.doesNotMatch(application.output, /DevTools listening/);
 });

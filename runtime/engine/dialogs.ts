@@ -96,7 +96,8 @@ export class Dialogs {
     message,
     defaultPrompt = "",
   }: Opening): Promise<Protocol.Page.HandleJavaScriptDialogRequest> {
-    const { contents, syncRequests, frames } = this.#page;
+    const { contents, syncRequests, frames, isClosed } = this.#page;
+    if (isClosed) return { accept: false };
     const reply = await syncRequests.answer(frames.find(frameId) ?? frames.main, message);
     if (reply !== undefined) return { accept: true, promptText: reply };
     return getApplication().showPageDialog(contents, { type, message, defaultText: defaultPrompt });

@@ -15,10 +15,13 @@ test("the menu gets only the keys, and 'zoom-changed' only the wheel turns, that
   const page = openPage();
   page.on("zoom-changed", (_event, direction) => left.push(direction));
   await page.loadURL(DOCUMENT);
-  await page.executeJavaScript(`document.querySelector("input").select(), new Promise(requestAnimationFrame)`);
+  await page.executeJavaScript(
+    `document.querySelector("input").select(), new Promise(requestAnimationFrame)`,
+  );
   const control = pageControl(page);
   for (const key of ["k", "x", "j"]) await control.input({ type: "keyDown", key, modifiers: ["control"] });
-  for (const deltaY of [100, -100]) await control.input({ type: "wheel", x: 200, y: 200, deltaY, modifiers: ["control"] });
+  for (const deltaY of [100, -100])
+    await control.input({ type: "wheel", x: 200, y: 200, deltaY, modifiers: ["control"] });
   assert.deepEqual(left, ["j", "in"]);
   page.close();
 });

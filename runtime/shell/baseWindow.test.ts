@@ -73,7 +73,11 @@ test("normal bounds survive maximising, minimising and full screen", async () =>
   const { bounds, workArea } = screen.getPrimaryDisplay();
 
   window.maximize();
-  assert.deepEqual(await take(events), ["a show", "a move", "a resize", "a maximize"], "shown, but not focused");
+  assert.deepEqual(
+    await take(events),
+    ["a show", "a move", "a resize", "a maximize"],
+    "shown, but not focused",
+  );
   assert.equal(window.getBounds().width, workArea.width);
   window.minimize();
   assert.deepEqual([window.isMinimized(), window.isMaximized(), window.isNormal()], [true, false, false]);
@@ -156,13 +160,13 @@ test("a move by the user emits 'will-move' and 'moved' on Windows but not on Lin
   const received: string[] = [];
   for (const event of ["will-move", "move", "moved"]) window.on(event as "move", () => received.push(event));
   windowControls.place(window.id, { x: 10 });
-  assert.deepEqual(take(received), ["move"]);
+  assert.deepEqual(received.splice(0), ["move"]);
 
   const { platform } = process;
   context.after(() => Object.defineProperty(process, "platform", { value: platform }));
   Object.defineProperty(process, "platform", { value: "win32" });
   windowControls.place(window.id, { x: 20 });
-  assert.deepEqual(take(received), ["will-move", "move", "moved"]);
+  assert.deepEqual(received.splice(0), ["will-move", "move", "moved"]);
   window.setPosition(30, 30);
-  assert.deepEqual(take(received), ["move"]);
+  assert.deepEqual(received.splice(0), ["move"]);
 });

@@ -1,7 +1,7 @@
-import { nativeWindow } from "../../runtime/shell/nativeWindow.ts";
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app } from "electron";
+import { nativeWindow } from "../../runtime/shell/nativeWindow.ts";
 import { controls, createTestRootWindow, settle, type TestRootWindow } from "../testing/testRootWindow.ts";
 
 const BOUNDS = { x: 100, y: 120, width: 900, height: 700 };
@@ -61,7 +61,10 @@ for (const platform of ["linux", "win32", "darwin"] as const) {
       await root.advanceTime(1000);
       assert.equal(root.window.isMaximized(), false);
       const { maximized, fullscreen, visible } = root.readStoredState();
-      assert.deepEqual({ maximized, fullscreen, visible }, { maximized: true, fullscreen: false, visible: true });
+      assert.deepEqual(
+        { maximized, fullscreen, visible },
+        { maximized: true, fullscreen: false, visible: true },
+      );
       root.hideRootWindowForTerminalDrain();
       assert.equal(root.readStoredState().maximized, true);
     });

@@ -79,7 +79,13 @@ test("clears media state with the document, but not on an aborted, subframe or i
 test("counts a page as playing until its last player has paused", (t) => {
   const page = new TestPage(t);
   const isPlayingAfter = (event: string) => page.emit(event) && isWorkspaceMediaPlaying(page.id);
-  const events = ["media-paused", "media-started-playing", "media-started-playing", "media-paused", "media-paused"];
+  const events = [
+    "media-paused",
+    "media-started-playing",
+    "media-started-playing",
+    "media-paused",
+    "media-paused",
+  ];
   assert.deepEqual(events.map(isPlayingAfter), [false, true, true, true, false]);
 });
 

@@ -71,14 +71,8 @@ test("defers focus until the window is focused, and only focuses a view that is 
     await settle();
     return [first.calls.splice(0), second.calls];
   };
-  assert.deepEqual(
-    await focusWhileBlurred(() => {}),
-    [["focus"], []],
-  );
-  assert.deepEqual(
-    await focusWhileBlurred(() => [tab("b"), tab()].forEach(activate)),
-    [[], []],
-  );
+  assert.deepEqual(await focusWhileBlurred(() => {}), [["focus"], []]);
+  assert.deepEqual(await focusWhileBlurred(() => [tab("b"), tab()].forEach(activate)), [[], []]);
 
   focusServerWebContentsView(tab());
   activate(tab("b"));
