@@ -6,6 +6,8 @@ import { findLayerViolation, findUnlistedLayer } from "./layers.ts";
 import { REPOSITORY } from "./repository.ts";
 import { findProcessViolation, isTestCode } from "./whereCodeRuns.ts";
 
+const ALL_FILES = "<all files>";
+
 /** Lists the TypeScript files of src/ without tests and test support, relative to the repository. */
 export function findApplicationCode(root = REPOSITORY): string[] {
   return readdirSync(path.join(root, "src"), { recursive: true, encoding: "utf8" })
@@ -23,7 +25,7 @@ export async function findImportViolations(root = REPOSITORY): Promise<PartialMe
     name: "import rules",
     setup({ onResolve }) {
       onResolve({ filter: /.*/ }, ({ kind, importer, path: specifier }) => {
-        if (kind === "entry-point") return undefined;
+        if (kind === "entry-point" || importer.endsWith(ALL_FILES)) return undefined;
         const file = path.relative(root, importer).replaceAll(path.sep, "/");
         const text = findProcessViolation(file, specifier) ?? findLayerViolation(file, specifier);
         return { external: true, errors: text ? [{ text }] : [] };
@@ -35,7 +37,12 @@ export async function findImportViolations(root = REPOSITORY): Promise<PartialMe
   try {
     await build({
       absWorkingDir: root,
-      entryPoints: files,
+      // One entry point for all files, because esbuild links each entry point separately.
+      stdin: {
+        contents: files.map((file) => `import "./${file}";`).join("\n"),
+        resolveDir: root,
+        sourcefile: ALL_FILES,
+      },
       bundle: true,
       write: false,
       outdir: "dist",

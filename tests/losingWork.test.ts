@@ -152,7 +152,8 @@ test("asks before losing a draft that only the page's beforeunload handler prote
     ],
   ];
   for (const [button, leave] of ways) {
-    await page.click("h1");
+    // Chromium honours `beforeunload` only after a user gesture.
+    await page.click("h1, h2");
     await page.evaluate(`window.draft = "typed", onbeforeunload = (event) => event.preventDefault(), 0`);
     await leave();
     assert.equal(await answer("Cancel"), "Leave and lose unsaved work?");
