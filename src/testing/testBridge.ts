@@ -31,7 +31,7 @@ export interface BridgeSetting {
 export function loadWorkspaceBridge(setting: BridgeSetting = {}) {
   const messages: unknown[][] = [];
   const logs: string[] = [];
-  const deferred: (() => void)[] = [];
+  const idleCallbacks: (() => void)[] = [];
   const main = { answer: setting.answer ?? ((): unknown => PAGE_ROOT) };
   const send = (...message: unknown[]) => void messages.push(structuredClone(message));
   const ipcRenderer = Object.assign(new EventEmitter(), {
@@ -45,10 +45,8 @@ export function loadWorkspaceBridge(setting: BridgeSetting = {}) {
   const log = (_scope: string, message: string) => logs.push(message);
   const window: Untyped = vm.createContext(
     {
-      ...{ URL, DOMException, Uint8Array, crypto, queueMicrotask, clearTimeout },
-      setTimeout: (callback: () => void, delay?: number) =>
-        // The script's one undelayed timer starts its first invoke. Run it below, before any test's messages.
-        delay === undefined ? deferred.push(callback) : setTimeout(callback, delay),
+      ...{ URL, DOMException, Uint8Array, crypto, queueMicrotask, setTimeout, clearTimeout },
+      requestIdleCallback: (callback: () => void) => idleCallbacks.push(callback),
       console: { warn: log, error: log },
       location: { href: `${PAGE_ROOT}inbox` },
       navigator: { userActivation: { isActive: true } },
@@ -81,7 +79,7 @@ export function loadWorkspaceBridge(setting: BridgeSetting = {}) {
     ...setting.process,
   };
   vm.compileFunction(script, ["require", "process"], { parsingContext: window })(require, process);
-  for (const callback of deferred) callback();
+  for (const callback of idleCallbacks) callback();
 
   return {
     window,

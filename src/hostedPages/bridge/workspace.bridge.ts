@@ -17,6 +17,8 @@ import { installWorkspaceBoundary } from "./workspaceBoundary.bridge.ts";
 
 /* Entry point of the bridge script. It runs before every hosted page's first script, so keep it quick. */
 
+const MAX_DISCOVERY_DELAY_MS = 500;
+
 /** A step that fails leaves the page without that one feature. */
 function runStep(description: string, step: () => unknown): void {
   try {
@@ -45,5 +47,5 @@ if (frameKind === "workspace-page") {
     contextBridge.exposeInMainWorld("Zorbel", createWorkspaceBridge(transcriptionCache)),
   );
   // The first invoke builds schemas, which the page's first script should not have to wait for.
-  setTimeout(discoverWorkspaceServerUrl);
+  requestIdleCallback(discoverWorkspaceServerUrl, { timeout: MAX_DISCOVERY_DELAY_MS });
 }
