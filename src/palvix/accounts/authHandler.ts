@@ -6,6 +6,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
 import {
   askToDisconnectAccount,
   askToSignOutAllAccounts,
@@ -37,6 +38,8 @@ import { commitPendingLogin, updatePendingLoginFromPage } from "./pendingLogin.t
 import { seedRequestedWorkspaces } from "./seedRequests.ts";
 import { resolveAuthSession } from "./sessionResolution.ts";
 import { disconnectAccount, logoutAllAccounts } from "./signOut.ts";
+
+const logger = createLogger("palvix/ipc");
 
 const FOCUS_REVOCATION_RETRY_MIN_INTERVAL_MS = MS_PER_MINUTE;
 
@@ -134,6 +137,7 @@ function registerPalvixAccountHandlers(): Undo {
   // The page reports a failed sign-out without its cause, so the cause is remembered here.
   let wasCredentialStoreAtFault = false;
   const noteFailure = (error: unknown): never => {
+    logger.error("Sign-out failed:", error);
     wasCredentialStoreAtFault = error instanceof CredentialStoreUnavailableError;
     throw error;
   };

@@ -1,0 +1,95 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { API_PATHS } from "../service/sites.ts";
+import { MARA } from "../service/users.ts";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { readState, waitForAccounts } from "./support/accounts.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createSystemBrowser } from "./support/systemBrowser.ts";
+import { createUser } from "./support/user.ts";
+
+const LARKSPUR = WORKSPACE_SERVERS[0]!;
+
+async function startInWorkspace() {
+  const application = await startSignedIn({ users: [MARA] }, [LARKSPUR]);
+  const user = createUser(application);
+  const workspace = await user.shownPage("Larkspur");
+  await waitForAccounts(application, MARA);
+  const { authority } = application.service;
+  return {
+    ...user,
+    application,
+    workspace,
+    async loseSession() {
+      authority.endBrowserSessions();
+      await workspace.evaluate("void setTimeout(() => location.reload())");
+    },
+    async waitForRepair() {
+      await application.waitFor(
+        "a new browser session",
+        () => authority.listLiveBrowserSessions().length > 0,
+      );
+      await application.waitFor(
+        "the workspace to be signed in",
+        async () => (await readState(application)).servers[0]?.userLoggedIn,
+      );
+      await application.page(
+        ({ window, url, title }) =>
+          window !== undefined && title.includes("Larkspur") && !url.includes("/login"),
+      );
+    },
+  };
+}
+
+test("a workspace that lost its session is repaired without the browser", async () => {
+  const { application, loseSession, waitForRepair } = await startInWorkspace();
+  await loseSession();
+  await waitForRepair();
+  assert.deepEqual(await application.automation.systemShell.readOpenedUrls(), []);
+});
+
+test("a workspace that cannot be repaired falls back to the sign-in view, and is repaired at the next start", async () => {
+  const { application, rootPage, loseSession, waitForRepair } = await startInWorkspace();
+  await (await rootPage()).click(`[aria-label*="Larkspur"]`);
+  const stopRefusing = application.service.injectFault(
+    { path: API_PATHS.workspaceMint },
+    { kind: "refuse", status: 403 },
+  );
+  await loseSession();
+  await (await rootPage()).waitFor(
+    `document.body.innerText.includes("Sign in to reconnect Larkspur Studio")`,
+  );
+  await application.quit();
+  stopRefusing();
+  await application.restart();
+  await application.waitForOutput(/repair-forced/);
+  await (await rootPage()).click(`[aria-label*="Larkspur"]`);
+  await waitForRepair();
+});
+
+test("a provider button on a workspace's own login page signs in through the browser", async () => {
+  const { application, workspace, answer } = await startInWorkspace();
+  const { authority, handle } = application.service;
+  const browser = createSystemBrowser(application);
+  // A navigation to /login opens Zorbel's sign-in view, so the page shows the buttons in place, as a
+  // single-page application does.
+  const loginPage = await (await handle(new Request(`${LARKSPUR.url}login`))).text();
+  await workspace.evaluate(`{
+    const button = new DOMParser().parseFromString(${JSON.stringify(loginPage)}, "text/html").querySelector("#google");
+    button.onclick = () => window.open(button.dataset.url, "_blank");
+    document.body.replaceChildren(button);
+  }`);
+
+  await workspace.click("#google");
+  await browser.fail("oauth_provider_error");
+  assert.match(await answer("OK"), /could not finish signing in with that provider/);
+
+  await workspace.click("#google");
+  const replaced = await browser.nextUrl();
+  await workspace.click("#google");
+  await browser.signIn(MARA);
+  assert.match(replaced, /^https:\/\/palvix\.test\/api\/v1\/oauth\/google/);
+  await application.waitForOutput(/Pending login committed/);
+  assert.equal(authority.sessions.length, 2);
+  assert.deepEqual(await application.automation.messageBoxes.list(), []);
+});
