@@ -151,7 +151,7 @@ test("macOS: a declined restart unticks the box, and Close spares windows that a
   const { BrowserWindow } = await import("../../testing/testElectron.ts");
   for (const parent of [undefined, root.window]) {
     const other = new BrowserWindow({ parent });
-    other.focus();
+    other.show();
     await settle();
     menu.pick("close");
     await settle();

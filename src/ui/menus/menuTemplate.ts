@@ -3,6 +3,7 @@ import { isMainErrorReportingRestartRequired } from "../../errorReporting/errorR
 import { t } from "../../i18n/translate.shared.ts";
 import { SUPPORT_EMAIL_URL } from "../../palvix/supportMail.ts";
 import { CHROME_BAR_HEIGHT } from "../../rootWindow/chromeBar.shared.ts";
+import { openWorkspaceFindBar } from "../../serverView/findBar/findBar.ts";
 import { isUpdateCheckAvailableAtom } from "../../state/live/updateStatus.shared.ts";
 import { openExternal } from "../../state/settings/externalProtocols.ts";
 import {
@@ -27,7 +28,7 @@ import {
   runMenuAction,
   SEPARATOR,
 } from "./menuItems.ts";
-import { closeTabOrWindow, openAllDevTools } from "./pageCommands.ts";
+import { closeTabOrWindow, getSelectedWorkspacePage, openAllDevTools } from "./pageCommands.ts";
 import { resetAppData, restartWithoutGpu, shareErrorReports } from "./restartCommands.ts";
 import { createViewMenu } from "./viewMenu.ts";
 import { createWorkspacesMenu } from "./workspacesMenu.ts";
@@ -69,8 +70,15 @@ function createEditMenu(): MenuEntry {
       item("paste"),
       ...onlyIf(isMac(), item("pasteAndMatchStyle"), item("delete")),
       item("selectAll"),
+      SEPARATOR,
+      { id: "find", label: t("menus.find"), accelerator: "CommandOrControl+F", click: revealing(findInPage) },
     ],
   };
+}
+
+function findInPage(): unknown {
+  const page = getSelectedWorkspacePage();
+  return page && openWorkspaceFindBar(page);
 }
 
 function createToolsMenu(): MenuEntry {

@@ -1,0 +1,169 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { getServerId } from "../src/servers/serverIdentity.shared.ts";
+import { createMenuDriver, watchRootWindow } from "./support/menus.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
+
+const [LARKSPUR, TIDEWATER] = [WORKSPACE_SERVERS[0]!, WORKSPACE_SERVERS[1]!];
+
+// The tests share one application: each continues from the state that the previous one leaves.
+const application = await startSignedIn({}, [LARKSPUR, TIDEWATER]);
+const { automation, waitFor } = application;
+const { rootPage, shownPage, waitForTabs, answer } = createUser(application);
+const { readWindow, waitForWindow } = watchRootWindow(application);
+const window = await rootPage();
+const menu = createMenuDriver(application, { window: (await readWindow()).id });
+const home = await shownPage(LARKSPUR.workspaceName!);
+
+test("back, forward and reload act on the visible page, and ask before losing work", async () => {
+  await home.click("a", { text: "Your profile" });
+  await home.waitFor(`document.querySelector("input[name=role]") !== null`);
+  await application.press("Alt+ArrowLeft");
+  await home.waitFor(`document.querySelector("input[name=role]") === null`);
+  await menu.pick("forward");
+  await home.click("input[name=role]");
+  await home.type("!");
+
+  const loadedAt = await home.evaluate("performance.timeOrigin");
+  for (const id of ["back", "reload", "disableGpu"]) {
+    await menu.pick(id);
+    await answer();
+  }
+  assert.equal(await home.evaluate(`document.querySelector("input[name=role]").value.endsWith("!")`), true);
+  await menu.pick("reload");
+  await answer("Reload and discard");
+  await home.waitFor(`performance.timeOrigin !== ${loadedAt}`);
+});
+
+test("a key that the page handles does not reach the menu, and a dialog disables the actions", async () => {
+  await home.evaluate(`addEventListener("keydown", (event) => event.preventDefault(), { once: true })`);
+  await application.press("Control+Shift+R");
+  await menu.waitForItem("reload", { enabled: true });
+  for (const open of [() => application.press("Control+Shift+R"), () => menu.pick("about")]) {
+    await open();
+    await menu.waitForItem("reload", { enabled: false });
+    const overlay = await application.page("overlay");
+    await overlay.waitFor(`document.querySelector("[role=dialog], [role=alertdialog], dialog") !== null`);
+    await overlay.press("Escape");
+    await menu.waitForItem("reload", { enabled: true });
+  }
+});
+
+test("Find opens the find bar over the visible page", async () => {
+  await home.press("Control+f");
+  const findBar = await application.page(({ url, window }) => /find/i.test(url) && window !== undefined);
+  await findBar.waitFor(`document.activeElement.matches("input")`);
+  await findBar.press("Escape");
+  await waitForWindow({ focusedPage: home.id });
+});
+
+test("tabs open and close, another workspace gets the focus, and Settings opens in it", async () => {
+  await menu.pick("newTab");
+  await menu.pick("newTab");
+  await waitForTabs("Inbox, Inbox *");
+  await menu.pick("close");
+  await waitForTabs("Inbox *");
+  await application.press("Control+Alt+w");
+  await waitForTabs("");
+
+  await menu.pick(getServerId(TIDEWATER));
+  const page = await shownPage(TIDEWATER.workspaceName!);
+  await waitForWindow({ focusedPage: page.id });
+  await page.waitFor("document.documentElement.dataset.zorbelAppRendered");
+  await application.press("Control+,");
+  await application.page(`${TIDEWATER.url}settings`);
+  await menu.pick(getServerId(LARKSPUR));
+  await waitForWindow({ focusedPage: home.id });
+});
+
+test("the sign-in view has its own zoom, which never applies around a workspace", async () => {
+  await menu.pick("zoomOut");
+  await home.waitFor("devicePixelRatio < 1");
+  await menu.pick("resetZoom");
+  await home.waitFor("devicePixelRatio === 1");
+
+  await application.press("Control+n");
+  await menu.waitForItem("newTab", { enabled: false });
+  await window.press("Control+=");
+  await window.waitFor("devicePixelRatio > 1");
+  for (const [id, zoom] of [
+    [getServerId(LARKSPUR), "=== 1"],
+    ["addNewServer", "> 1"],
+    [getServerId(LARKSPUR), "=== 1"],
+  ] as const) {
+    await menu.pick(id);
+    await window.waitFor(`devicePixelRatio ${zoom}`);
+  }
+  await waitForWindow({ focusedPage: home.id });
+});
+
+test("the window, tool and support items reach the OS", async () => {
+  for (const state of ["fullscreen", "normal"] as const) {
+    await application.press("F11");
+    await waitForWindow({ state });
+    await menu.waitForItem("showFullScreen", { checked: state === "fullscreen" });
+  }
+  for (const hasMenuBar of [false, true]) {
+    await application.press("Control+Shift+M");
+    await waitFor("the menu bar", async () => (await readWindow()).looks.menuBarVisible === hasMenuBar);
+  }
+  for (const open of [
+    () => application.press("F10"),
+    () => window.evaluate(`desktopIpc.invoke("chrome-bar/show-application-menu", { x: 8.4, y: 38 })`),
+  ]) {
+    await open();
+    const { x, items } = await waitFor("the popup", () => automation.menus.readOpen());
+    assert.deepEqual([x - (await readWindow()).content.x, items.length], [8, 7]);
+    await automation.menus.close();
+  }
+
+  for (const id of ["developerMode", "openAllDevTools", "openConfigFolder", "contactSupport"]) {
+    await menu.pick(id);
+  }
+  assert.match((await automation.systemShell.readOpenedPaths()).join(), /profile$/);
+  assert.match((await automation.systemShell.readOpenedUrls()).join(), /^mailto:support@/);
+  await automation.systemShell.setOpenPathResult("No file manager");
+  await menu.pick("openDownloadsFolder");
+  await application.waitForOutput(/Could not open the Downloads folder/);
+  await menu.pick("resetAppData");
+  await answer();
+});
+
+test("with a tray, Close hides the window, and the tray shows the badge and brings it back", async () => {
+  await menu.pick("showTrayIcon");
+  await home.evaluate("Zorbel.setBadge(40)");
+  const readTray = (count: number) =>
+    waitFor("the badge", async () => {
+      const [tray] = await automation.tray.list();
+      return (await automation.system.readRequested()).badgeCount >= count && tray;
+    });
+  const { id, imageChanges } = await readTray(40);
+  const readBuilds = async () => [
+    await automation.menus.readIdentity({ window: (await readWindow()).id }),
+    await automation.menus.readIdentity({ tray: id }),
+  ];
+  const builds = await readBuilds();
+  await home.evaluate("for (let count = 41; count <= 90; count++) Zorbel.setBadge(count)");
+  assert.equal((await readTray(90)).imageChanges, imageChanges);
+  await menu.pick("newTab");
+  await waitForTabs("Inbox *");
+  await menu.pick("closeAllTabs");
+  await waitForTabs("");
+  assert.deepEqual(await readBuilds(), builds);
+
+  await menu.pick("close");
+  await waitForWindow({ visible: false });
+  await createMenuDriver(application, { tray: id }).pick("toggleWindow");
+  await waitForWindow({ visible: true, focused: true });
+});
+
+test("a restart without the GPU cannot be repeated, and Quit ends the application", async () => {
+  await menu.pick("disableGpu");
+  await application.waitForRelaunch();
+  const relaunched = createMenuDriver(application, { window: (await waitFor("a window", readWindow)).id });
+  await relaunched.waitForItem("disableGpu", { enabled: false });
+  await relaunched.pick("quit");
+  await application.waitForExit();
+});
