@@ -58,7 +58,7 @@ test("the keyboard alone reaches every control and switches the environment", as
   );
 });
 
-test("while the browser has the sign-in, its link can be copied and opened again, and Escape cancels", async () => {
+test("a pending sign-in can be copied, opened again, and cancelled with Escape", async () => {
   const advance = await takeOverClock(page);
   await chooseProvider("google");
   const first = await browser.nextUrl();

@@ -20,7 +20,7 @@ const user = createUser(application);
 const browser = createSystemBrowser(application);
 const screen = await openAccountScreens(application);
 
-test("a workspace that was signed out warns about the wrong account, and reopens for the right one", async () => {
+test("a signed-out workspace warns about the wrong account, and reopens for the right one", async () => {
   await screen.page.click(`.workspace-button[aria-label^="Larkspur"]`);
   const workspace = await user.shownPage("Larkspur");
   await waitForAccounts(application, MARA, JONAH);
@@ -37,7 +37,8 @@ test("a workspace that was signed out warns about the wrong account, and reopens
   await browser.signIn(JONAH);
   assert.deepEqual(await screen.readNoticesWhenIdle(), [
     "Sign in to reconnect Larkspur Studio.",
-    `You signed in as ${JONAH.email}, but Larkspur Studio belongs to ${MARA.email}. Sign in as ${MARA.email} to reconnect it.`,
+    `You signed in as ${JONAH.email}, but Larkspur Studio belongs to ${MARA.email}. ` +
+      `Sign in as ${MARA.email} to reconnect it.`,
   ]);
 
   await screen.chooseProvider("google");
@@ -78,7 +79,7 @@ test("disconnecting the shown workspace's account ends its session and shows the
   assert.deepEqual(await automation.messageBoxes.list(), []);
 });
 
-test("signing out of all leads to the sign-in screen, with a notice if the service has not finished", async () => {
+test("signing out of all shows the sign-in screen, and says if the service is not done", async () => {
   authority.deferLogouts();
   await pickFromTopBarMenu(application, "Sign Out of All Accounts");
   await user.answer("Sign out");

@@ -41,7 +41,7 @@ function setUp(t: TestContext, owners = ["noor", "jonah", "mara"]) {
   return { main, completeLogin };
 }
 
-test("commits under the network pause, navigates after it, and shares the run with a second caller", async (t) => {
+test("commits under the network pause, navigates after it, and serves two callers", async (t) => {
   const { main, completeLogin } = setUp(t);
   const completion = completeLogin(LOGIN, { networkSuspensionOwner: "screen" });
   assert.equal(completeLogin(LOGIN), completion);

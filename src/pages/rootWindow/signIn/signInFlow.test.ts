@@ -40,7 +40,7 @@ function setUp(t: TestContext) {
   return { main, flow, completeLogin, leave, start, finishInBrowser, listPauses };
 }
 
-test("a failure is shown in words for the user, a cancellation not at all, and both end the attempt", async (t) => {
+test("a failure is put in plain words, a cancellation is silent, and both end the attempt", async (t) => {
   const { flow, start, finishInBrowser, listPauses } = setUp(t);
   const general = "Zorbel couldn’t sign you in. Try again.";
   const network = "Zorbel couldn’t reach the sign-in server. Check your connection and try again.";
@@ -73,7 +73,7 @@ test("the failure of a sign-in that the main process resumed is shown too", (t) 
   assert.equal(flow.state.get().shownError, "Sign in again.");
 });
 
-test("no browser opens while offline, during another attempt, or after a cancel during the pause", async (t) => {
+test("no browser opens offline, during another attempt, or after an early cancel", async (t) => {
   const { main, flow, start, listPauses } = setUp(t);
   main.setOnline(false);
   await start();
@@ -102,7 +102,7 @@ test("a restart repeats the stalled attempt, unless the user cancels in between"
 });
 
 for (const hasTokens of [false, true]) {
-  test(`leaving the screen ${hasTokens ? "lets an attempt with tokens finish" : "cancels a waiting attempt"}`, async (t) => {
+  test(`leaving ${hasTokens ? "after the browser answered spares" : "cancels"} the attempt`, async (t) => {
     const { main, completeLogin, leave, start, finishInBrowser } = setUp(t);
     completeLogin.mock.mockImplementation(() => new Promise(() => {}));
     await start();

@@ -73,7 +73,7 @@ test("a browser that does not open is not reported as opened", async (t) => {
   assert.equal(setup.state.get().didFallBackToBrowser, false);
 });
 
-test("checks for a workspace at once, every 30 s and on reconnecting, but not offline or hidden", async (t) => {
+test("checks at once, every 30 s and on reconnecting, but not while offline or hidden", async (t) => {
   const { main, setup, countSyncs } = setUp(t);
   const stop = setup.checkPeriodically();
   await main.wait(30_000);

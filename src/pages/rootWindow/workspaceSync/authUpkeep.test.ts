@@ -69,7 +69,7 @@ test("backs off up to a minute, also across tokens, and starts over when the net
   assert.deepEqual(sync.times, [300, 305]);
 });
 
-test("without an access token, the session stays unless the main process says it has no credential", async (t) => {
+test("without an access token, the session stays if the main process may hold a credential", async (t) => {
   const { main, sync, signInWith } = setUp(t);
   main.handlers[AUTHORITY] = () => Promise.reject(new Error("No handler"));
   await signInWith(null);

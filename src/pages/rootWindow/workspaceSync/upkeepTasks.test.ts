@@ -38,7 +38,7 @@ test("a workspace's sign-in result is completed only if it names a token and an 
   );
 });
 
-test("a restored workspace is selected once a sync has added it, even if the first sync was stale", async (t) => {
+test("a restored workspace is selected once added, even if the first sync was stale", async (t) => {
   const main = fakeMainProcess(t);
   const entry = toWorkspaceEntry(createMembership(1, {}), "", "mara");
   main.setState({ userHash: "mara", hiddenWorkspaceIds: [entry.serverId], hiddenWorkspaces: [entry] });

@@ -122,8 +122,8 @@ for (const [status, code, isSaved, isDisconnected] of [
   [409, "AUTH_STATE_CHANGED", true, false],
   [503, "REFRESH_TOKEN_REVOKED", true, false],
 ] as const) {
-  const outcome = isDisconnected ? "disconnects" : "keeps";
-  test(`${status} ${code ?? "without a code"} ${outcome} the account${isSaved ? "" : " if saving fails"}`, async (t) => {
+  const outcome = `${isDisconnected ? "disconnects" : "keeps"} the account${isSaved ? "" : " if saving fails"}`;
+  test(`${status} ${code ?? "without a code"} ${outcome}`, async (t) => {
     const { main, syncWorkspaces } = await setUp(t);
     const { partition } = findServer("fjordline");
     main.handlers[RESOLVE] = (request) =>
@@ -139,7 +139,7 @@ for (const [status, code, isSaved, isDisconnected] of [
   });
 }
 
-test("a repaired workspace leaves its login page, and the sign-in screen that it caused closes", async (t) => {
+test("a repaired workspace leaves its login page, and its sign-in screen closes", async (t) => {
   const { main, syncWorkspaces } = await setUp(t);
   const serverId = findServer("larkspur").id!;
   selectLastServer(serverId);
@@ -210,7 +210,7 @@ test("a hidden workspace stays hidden and is not seeded", async (t) => {
   );
 });
 
-test("a selection by URL becomes one by id, unless the user has picked another workspace meanwhile", async (t) => {
+test("a selection by URL becomes one by id, unless the user has moved on meanwhile", async (t) => {
   const { syncWorkspaces } = await setUp(t);
   setCurrentViewState({ url: LARKSPUR });
   await syncWorkspaces();
