@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { app } from "electron";
+import { createSignedInState } from "../service/signedInState.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { launch, useNewProfile } from "../src/testing/testLaunch.ts";
 import { createRefreshToken } from "../src/testing/tokenFixtures.ts";
@@ -21,6 +22,8 @@ const workspaces = ["acme", "birch"].map((subdomain, index) => ({
   url: `https://${subdomain}.${DEVELOPMENT_ROOT}/`,
   subdomain,
   title: subdomain,
+  workspaceName: subdomain,
+  workspaceId: index + 1,
   workspaceUserId: index + 1,
   accountUserHash: account.userHash,
 }));
@@ -32,11 +35,7 @@ async function createProfile(appData: string): Promise<string> {
   app.setPath("appData", appData);
   app.setPath("userData", profile);
   const zorbel = await launch();
-  zorbel.writeStateRow(zorbel.openDatabase(), {
-    servers: workspaces,
-    palvix: { rootDomain: DEVELOPMENT_ROOT, accounts: [account], userHash: account.userHash },
-    currentView: { url: workspaces[0]!.url },
-  });
+  zorbel.writeStateRow(zorbel.openDatabase(), createSignedInState(DEVELOPMENT_ROOT, [account], workspaces));
   zorbel.end();
   return profile;
 }

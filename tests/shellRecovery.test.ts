@@ -19,7 +19,7 @@ async function crashShellFourTimes(application: Application) {
   for (const times of [1, 2, 3]) {
     await automation.pages.crash(shell.id);
     await waitFor("the root page to recover", () => count("renderer recovered", application) === times);
-    assert.notEqual(await shell.text(), "");
+    await shell.waitFor("document.body.innerText");
   }
   await automation.pages.crash(shell.id);
   return waitFor("the restart prompt", async () => (await automation.messageBoxes.list())[0]);
@@ -50,5 +50,5 @@ test("a hung root page is killed and reloaded", async () => {
   await application.automation.pages.setHangTimeout(2000);
   await application.automation.pages.hang(shell.id);
   await application.waitForOutput(/recovering renderer.*renderer recovered/s);
-  assert.notEqual(await shell.text(), "");
+  await shell.waitFor("document.body.innerText");
 });
