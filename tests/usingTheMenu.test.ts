@@ -46,7 +46,7 @@ test("a key that the page handles does not reach the menu, and a dialog disables
     await menu.waitForItem("reload", { enabled: false });
     const overlay = await application.page("overlay");
     await overlay.waitFor(`document.querySelector("[role=dialog], [role=alertdialog], dialog") !== null`);
-    await overlay.press("Escape");
+    await application.press("Escape");
     await menu.waitForItem("reload", { enabled: true });
   }
 });
@@ -55,7 +55,7 @@ test("Find opens the find bar over the visible page", async () => {
   await home.press("Control+f");
   const findBar = await application.page(({ url, window }) => /find/i.test(url) && window !== undefined);
   await findBar.waitFor(`document.activeElement.matches("input")`);
-  await findBar.press("Escape");
+  await application.press("Escape");
   await waitForWindow({ focusedPage: home.id });
 });
 
@@ -79,6 +79,7 @@ test("tabs open and close, another workspace gets the focus, and Settings opens 
 });
 
 test("the sign-in view has its own zoom, which never applies around a workspace", async () => {
+  const width = await home.evaluate("innerWidth");
   await menu.pick("zoomOut");
   await home.waitFor("devicePixelRatio < 1");
   await menu.pick("resetZoom");
@@ -97,6 +98,7 @@ test("the sign-in view has its own zoom, which never applies around a workspace"
     await window.waitFor(`devicePixelRatio ${zoom}`);
   }
   await waitForWindow({ focusedPage: home.id });
+  await home.waitFor(`innerWidth === ${width}`);
 });
 
 test("the window, tool and support items reach the OS", async () => {
