@@ -2,6 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import { type Chromium, launchChromium } from "./chromium.ts";
 import type { Page } from "./chromiumPage.ts";
 import { type DevtoolsSession, ProtocolError } from "./connection.ts";
+import type { DownloadItem } from "./downloadItem.ts";
 import { followPageDownloads, stageDownloads } from "./downloads.ts";
 import { handleRequest } from "./requests.ts";
 import type { Session } from "./session.ts";
@@ -33,6 +34,8 @@ export interface Target {
 /** One Chromium process. In-memory partitions are browser contexts in the default session's process. */
 export class Browser {
   readonly devtools: DevtoolsSession;
+  /** The downloads in progress, by their DevTools id. */
+  readonly downloads = new Map<string, DownloadItem>();
   /** Maps frame ids to pages, because paused requests carry only a frame id. */
   readonly #pages = new Map<string, Page>();
   readonly #sessions = new Map<string, Session>();
@@ -183,6 +186,13 @@ export function openBrowser(profile: string, owner: Session): Promise<Browser> {
   const browser = browsers.get(profile) ?? Browser.launch(profile, owner);
   browsers.set(profile, browser);
   return browser;
+}
+
+/** The next `openBrowser` for this profile starts a new process, once this one has released the profile. */
+export async function closeBrowser(profile: string): Promise<void> {
+  const browser = browsers.get(profile);
+  browsers.delete(profile);
+  await (await browser)?.close();
 }
 
 /** Shuts down every Chromium process gracefully, so that its storage is written to disk. */

@@ -185,6 +185,7 @@ export class Page implements PageControl {
     if (this.isClosed) return;
     this.isClosed = true;
     this.session.pages.delete(this);
+    this.session.keepBrowser();
     for (const stop of this.#stopWatching) stop();
     this.#target.promise.then(({ devtools }) => devtools.mute()).catch(() => {});
     this.frames.dispose();

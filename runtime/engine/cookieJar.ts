@@ -7,8 +7,8 @@ import type { BrowserContext, Session } from "./session.ts";
 const SAME_SITE = { no_restriction: "None", lax: "Lax", strict: "Strict", unspecified: undefined } as const;
 
 /**
- * Holds a session's cookies: in memory until the session's first page starts its Chromium, and in that
- * Chromium from then on. Between runs they are in the file "Cookies", which only `save` writes. As in
+ * Holds a session's cookies: in the session's Chromium while that is running, and in memory
+ * otherwise. Between runs they are in the file "Cookies", which only `save` writes. As in
  * Electron, a killed process therefore loses the changes since its last flush.
  */
 export class CookieJar {
@@ -29,12 +29,18 @@ export class CookieJar {
 
   /** Replaces any cookies with the same name, domain and path. Writing an expired cookie deletes them. */
   async write(cookies: readonly Cookie[]): Promise<void> {
+    this.#session.keepBrowser();
     if (this.#session.startedContext) return writeToChromium(await this.#session.startedContext, cookies);
     const replaced = new Set(cookies.map(identifyCookie));
     this.#held = [...this.#readHeld().filter((held) => !replaced.has(identifyCookie(held))), ...cookies];
   }
 
-  /** Called once, when Chromium has started and before any page uses it. */
+  /** Called with Chromium's cookies just before it is closed. */
+  takeBack(cookies: Cookie[]): void {
+    this.#held = cookies;
+  }
+
+  /** Called when Chromium has started and before any page uses it. */
   handOver(context: BrowserContext): Promise<void> {
     return writeToChromium(context, this.#readHeld());
   }

@@ -22,8 +22,7 @@ export function stageDownloads({ devtools }: Browser, browserContextId?: string)
 
 /** Creates a `DownloadItem` for each download that a page starts. */
 export function followPageDownloads(browser: Browser): void {
-  const { devtools } = browser;
-  const items = new Map<string, DownloadItem>();
+  const { devtools, downloads: items } = browser;
   devtools.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
     const session = browser.sessionOf(frameId);
     const item = new DownloadItem(session, browser.pageOf(frameId)?.contents, {

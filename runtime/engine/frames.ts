@@ -43,7 +43,7 @@ export class FrameTree {
   }
 
   find(frameId: string | undefined): WebFrameMain | undefined {
-    if (frameId === undefined) return undefined;
+    if (frameId === undefined || this.#page.isClosed) return undefined;
     return frameId === this.#mainFrameId ? this.#main : this.#frames.get(frameId);
   }
 

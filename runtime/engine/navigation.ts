@@ -294,6 +294,7 @@ export class Navigation {
   }
 
   #commit(committed: Protocol.Page.Frame): void {
+    if (this.#page.isClosed) return;
     if (this.#page.frames.isMain(committed.id)) this.#passBeforeUnload();
     const frame = this.#page.frames.commit(committed);
     const isMainFrame = this.#page.frames.isMain(committed.id);

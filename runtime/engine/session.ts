@@ -4,7 +4,7 @@ import type { ClearStorageDataOptions } from "electron";
 import { runSettings } from "../settings.ts";
 import { emitterWith, unbuilt } from "../shell/unbuilt.ts";
 import { getApplication } from "./applicationHooks.ts";
-import { type Browser, openBrowser } from "./browserProcess.ts";
+import { type Browser, closeBrowser, openBrowser } from "./browserProcess.ts";
 import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { Cookies } from "./cookies.ts";
@@ -24,6 +24,9 @@ import { WebRequest } from "./webRequest.ts";
 const PERSISTENT = "persist:";
 /** The characters that are percent-escaped in a partition's directory name. */
 const ESCAPED_IN_PATHS = /[^\x21-\x7e]|["#%:<>?[\\\]^`{|}]/gu;
+
+/** How long a partition keeps its Chromium without using it. Tests can shorten this. */
+export const idleBrowser = { timeout: 10_000 };
 
 /** Maps Electron's storage type names to those of the DevTools Protocol. */
 const STORAGES = {
@@ -105,6 +108,7 @@ export class Session extends Base {
   readonly zoomFactors = new Map<string, number>();
   readonly #partition: string;
   #context: Promise<BrowserContext> | undefined;
+  #idleTimer: NodeJS.Timeout | undefined;
   #userAgent: string | undefined;
   readonly #dictionary = new Set<string>();
   #spellCheckerLanguages = [...runSettings().languages];
@@ -209,11 +213,36 @@ export class Session extends Base {
   /** Internal: returns the session's browser context, starting Chromium on the first call. */
   openContext(): Promise<BrowserContext> {
     this.#context ??= this.#open();
+    this.#closeWhenIdle();
     return this.#context;
   }
 
   get startedContext(): Promise<BrowserContext> | undefined {
     return this.#context;
+  }
+
+  /** Internal: postpones the closing of an idle Chromium. Called whenever its state may be about to change. */
+  keepBrowser(): void {
+    if (this.#context) this.#closeWhenIdle();
+  }
+
+  /** Each persistent partition costs a whole Chromium here, so one without pages or downloads is closed. */
+  #closeWhenIdle(): void {
+    const profile = this.#profile;
+    if (!profile || this.#partition === "") return;
+    clearTimeout(this.#idleTimer);
+    const closeIfIdle = async () => {
+      const { browser } = await this.#context!;
+      const cookies = this.pages.size > 0 ? undefined : await this.cookies.jar.read();
+      if (this.#idleTimer !== timer || !cookies) return;
+      if (browser.downloads.size > 0) return this.#closeWhenIdle();
+      this.cookies.jar.takeBack(cookies);
+      this.#context = undefined;
+      await closeBrowser(profile);
+    };
+    // A failure means that Chromium is already closing, at quit.
+    const timer = setTimeout(() => closeIfIdle().catch(() => {}), idleBrowser.timeout).unref();
+    this.#idleTimer = timer;
   }
 
   async #open(): Promise<BrowserContext> {

@@ -3,7 +3,7 @@ import { type TestContext, test } from "node:test";
 import { PAGE_LEAVING_CHANNEL } from "../ipc/pageLeaving.shared.ts";
 import { answerMessageBoxes, CANCEL, CONFIRM, HERE, TestPage, THERE } from "../testing/testPages.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
-import { isWorkspaceReloadAllowed } from "../workspaceContents/pageConsent.ts";
+import { isWorkspaceReloadAllowed, leaveDocument } from "../workspaceContents/pageConsent.ts";
 import { askBeforeLosingWork } from "./unsavedWork.ts";
 
 function openPage(t: TestContext) {
@@ -25,9 +25,10 @@ function openPage(t: TestContext) {
   };
 }
 
-test("a confirmation overrides beforeunload, but does not carry over to later actions", async (t) => {
+test("the user's confirmation overrides beforeunload, but does not carry over to later actions", async (t) => {
   const { page, reportLeaving, preventUnload } = openPage(t);
-  const asked = answerMessageBoxes(t, () => CANCEL);
+  page.work = "unsaved";
+  const asked = answerMessageBoxes(t, () => CONFIRM);
   for (const [name, intervene, outcome] of [
     ["nothing", () => {}, "unloads"],
     ["a new document", () => page.navigate(), "stays"],
@@ -38,7 +39,18 @@ test("a confirmation overrides beforeunload, but does not carry over to later ac
     await intervene();
     assert.equal(await preventUnload(), outcome, name);
   }
-  assert.deepEqual(asked, []);
+  assert.equal(asked.length, 4);
+});
+
+test("asks when beforeunload refuses a reload that needed no dialog, and repeats that reload", async (t) => {
+  const { page, reportLeaving, preventUnload } = openPage(t);
+  const asked = answerMessageBoxes(t, () => CONFIRM);
+  // A navigation of the page's own that never started must not be taken for the refused one.
+  reportLeaving(`${HERE}stale`);
+  await confirmWorkspaceDocumentDisruption("reload", page.contents);
+  leaveDocument(page.contents, "reload", page.reload);
+  assert.deepEqual([await preventUnload(), await preventUnload()], ["stays", "unloads"]);
+  assert.deepEqual([page.loads, asked.length], [["reload", "reload"], 1]);
 });
 
 test("prompts when beforeunload blocks the page's own navigation, and leaves if confirmed", async (t) => {

@@ -1,0 +1,23 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { findProcesses } from "../processList.ts";
+import { openPage, waitFor } from "./fixture.ts";
+import { idleBrowser, session } from "./session.ts";
+
+test("closes a partition's Chromium after its last page, and keeps its cookies", async () => {
+  const partition = "persist:idle";
+  const { cookies, storagePath } = session.fromPartition(partition);
+  const url = "https://team.palvix.test/";
+  for (const name of ["first", "second"]) {
+    idleBrowser.timeout = 60_000;
+    const page = openPage({ partition });
+    await page.loadURL("data:text/html,");
+    await cookies.set({ url, name, value: "yes", expirationDate: 4_000_000_000 });
+    idleBrowser.timeout = 1;
+    page.close();
+    await waitFor(page, "destroyed");
+    while (findProcesses(`--user-data-dir=${storagePath}`).length > 0) await sleep(50);
+  }
+  assert.deepEqual((await cookies.get({ url })).map(({ name }) => name).sort(), ["first", "second"]);
+});
