@@ -97,6 +97,8 @@ mkdirSync(developmentFolder, { recursive: true });
 const startApplication = chooseRuntime();
 // The profile's tokens are only good with the keys and sessions that issued them.
 const service = await startService({ recordsFile: `${path.resolve(profile)}.service.json` });
+// A new id for each run, because a client keeps the files of a build for good.
+await service.shell.publish(`local-${Date.now()}`);
 await seedNewProfile();
 if (startsOnElectron) environment.ZORBEL_DEV_PLAIN_PAGES = JSON.stringify(await service.servePlainPages());
 

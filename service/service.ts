@@ -16,6 +16,7 @@ import { type PlainPages, servePlainPages } from "./plainPages.ts";
 import { createPlayground } from "./playground/playgroundRoutes.ts";
 import { openRecords } from "./savedRecords.ts";
 import { type SignedInAccount, signInByScript } from "./scriptedSignIn.ts";
+import { createWebShell, type WebShell } from "./shell/webShell.ts";
 import { createRouter } from "./sites.ts";
 import { createUpdateFeed, UPDATE_FEED_HOST, type UpdateFeed } from "./updates/updateFeed.ts";
 
@@ -37,6 +38,7 @@ export interface Service {
   readonly authority: AuthorityControls;
   readonly directory: Directory;
   readonly updates: UpdateFeed;
+  readonly shell: Pick<WebShell, "publish">;
   /** Signs a sample user in without a browser, and returns the tokens. */
   signIn(userHash: string, options?: SignInOptions): Promise<SignedInAccount>;
   /** Answers a request within this process. It meets no fault and is not added to `requests`. */
@@ -62,6 +64,7 @@ export async function startService({
   const route = createRouter(authority, save);
   const playground = createPlayground();
   const updates = createUpdateFeed();
+  const shell = createWebShell();
   const faults = createFaults();
   const requests: ReceivedRequest[] = [];
   const connections = new Map<number, Socket>();
@@ -72,6 +75,8 @@ export async function startService({
     if (hostname === ERROR_REPORT_HOST) return errorReportSite(request);
     if (hostname === UPDATE_FEED_HOST) return updates.serve(request);
     const host = parseServedHost(hostname);
+    const shellAnswer = host?.label && shell.serve(request);
+    if (shellAnswer) return shellAnswer;
     return (await playground(request)) ?? (host ? route(request, host) : new Response(null, { status: 421 }));
   }
 
@@ -108,6 +113,7 @@ export async function startService({
     authority: createAuthorityControls(authority),
     directory: authority.directory,
     updates,
+    shell,
     signIn: (userHash, { root = DEVELOPMENT_ROOT, linked = [] } = {}) =>
       signInByScript(handle, root, [userHash, ...linked]),
     handle,

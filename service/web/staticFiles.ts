@@ -8,6 +8,7 @@ type Logo = Pick<WorkspaceProfile, "color" | "emblem">;
 const ENTRY_POINTS = [
   "workspace.ts",
   "workspace.css",
+  "offlineShell.ts",
   "account/card.css",
   "account/accountForms.ts",
   "account/returnToApp.ts",

@@ -6,6 +6,7 @@ import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { findServerById } from "../servers/serverIdentity.shared.ts";
 import { initializeWorkspaceZoom } from "../serverView/input/zoom.ts";
 import { getKnownServers } from "../serverView/serverReferences.ts";
+import { attachShellStoreToWorkspace } from "../serverView/shellCache/shellCache.ts";
 import {
   setWebContentsViewAttachHandler,
   setWebContentsViewReadyHandler,
@@ -51,6 +52,7 @@ export function installWorkspaceAttachHandling(wiring: Wiring): void {
     const guard = { ...wiring, serverId, serverUrl };
     page.setMaxListeners(MAX_LISTENERS_PER_EVENT);
     registerWorkspaceRendererActionScope(page, serverUrl, serverId);
+    attachShellStoreToWorkspace(page);
     installPermissions(page.session);
     installWorkspaceDownloadHandling(page.session, rootWindow);
     // Registered before any listener that captures the new document's lifetime.

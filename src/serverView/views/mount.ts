@@ -13,6 +13,7 @@ import {
   setTabIdForWebContentsId,
   setWebContentsForServerUrl,
 } from "../../workspaceContents/workspaceContents.ts";
+import { registerShellStoreWorkspaceSession } from "../shellCache/shellCache.ts";
 import { applyWorkspaceBackgroundColor } from "./backgroundColor.ts";
 import { buildBridgePreferences } from "./bridgeScript.ts";
 import { sendChromeScheme } from "./chromeScheme.ts";
@@ -129,6 +130,7 @@ function constructWorkspaceView(
   const { serverId, serverUrl, tabId, partition, url } = request;
   const workspaceSession = session.fromPartition(partition);
   applySystemSpellCheckerLanguages(workspaceSession);
+  registerShellStoreWorkspaceSession(workspaceSession, serverUrl);
   const view = new WebContentsView({
     webPreferences: createHardenedWebPreferences({
       session: workspaceSession,

@@ -1,0 +1,193 @@
+import { net, type Session } from "electron";
+import { sleep } from "../../lang/time.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { shellDocumentPathname } from "./shellDocumentUrls.ts";
+import { resolveEligibleShellGroup, type ShellGroup } from "./shellGroups.ts";
+import { SHELL_VERSION_PATH, shellVersionSchema } from "./shellManifest.ts";
+import { discardBody, fetchAnonymously, readJsonBody, type ShellOrigin } from "./shellRequests.ts";
+import type { ShellStore } from "./shellStore.ts";
+import { serveFromStore } from "./storedResponses.ts";
+
+const logger = createLogger("shell-store");
+
+const PROBE_TIMEOUT_MS = 2500;
+const CONFIRM_DELAY_MS = 400;
+const TICK_BACKOFF_MS = [
+  { untilTick: 20, delayMs: 3000 },
+  { untilTick: 32, delayMs: 10_000 },
+];
+const TICK_BACKOFF_MAX_MS = 30_000;
+
+type ShellMode = "network" | "disk";
+type ModeChangeReason = "os-offline" | "probe-failed" | "origin-reachable";
+
+interface ServingHooks {
+  onModeChange(group: ShellGroup, mode: ShellMode, reason: ModeChangeReason): void;
+}
+
+interface RegisteredSession {
+  readonly session: Session;
+  readonly group: ShellGroup;
+  origin: string;
+  isHandled: boolean;
+}
+
+/**
+ * Switches each group between the network and the store. An https handler takes all of a session's traffic
+ * through the main thread, so it is installed only while the group's origins are unreachable.
+ */
+export class ShellStoreServing {
+  readonly #store: ShellStore;
+  readonly #hooks: ServingHooks;
+  readonly #probeSession: ShellOrigin["session"];
+  readonly #diskGroups = new Set<ShellGroup>();
+  readonly #sessions = new Map<Session, RegisteredSession>();
+  #timer: NodeJS.Timeout | undefined;
+  #failedTicks = 0;
+  #isTicking = false;
+  #isDisposed = false;
+
+  constructor(store: ShellStore, hooks: ServingHooks, probeSession: ShellOrigin["session"]) {
+    this.#store = store;
+    this.#hooks = hooks;
+    this.#probeSession = probeSession;
+  }
+
+  getMode(group: ShellGroup): ShellMode {
+    return this.#diskGroups.has(group) ? "disk" : "network";
+  }
+
+  register(session: Session, origin: string): void {
+    const group = resolveEligibleShellGroup(new URL(origin));
+    if (!group || this.#isDisposed) return;
+    const known = this.#sessions.get(session);
+    if (known) {
+      known.origin = origin;
+      return;
+    }
+    const entry = { session, group, origin, isHandled: false };
+    this.#sessions.set(session, entry);
+    if (!net.isOnline()) this.#setMode(group, "disk", "os-offline");
+    this.#syncHandler(entry);
+  }
+
+  /** Resolves to true if the store can answer when the URL is loaded again. */
+  async handleConnectionFailure(url: URL): Promise<boolean> {
+    const group = resolveEligibleShellGroup(url);
+    if (!group) return false;
+    const shouldFallBack =
+      this.getMode(group) === "network" &&
+      (await this.#isUnreachable(url.origin)) &&
+      (await this.#store.isCurrentServable(group));
+    if (shouldFallBack) this.#setMode(group, "disk", "probe-failed");
+    if (this.getMode(group) !== "disk") return false;
+    return (await this.#store.lookupDocument(group, shellDocumentPathname(url))) !== undefined;
+  }
+
+  /** Restarts the back-off, if probes are running. */
+  probeSoon(): void {
+    if (!this.#timer) return;
+    this.#cancelTick();
+    this.#syncTicking();
+  }
+
+  /** Returns all sessions to the network for good. */
+  dispose(): void {
+    this.#isDisposed = true;
+    this.#diskGroups.clear();
+    this.#cancelTick();
+    for (const entry of this.#sessions.values()) this.#syncHandler(entry);
+  }
+
+  #setMode(group: ShellGroup, mode: ShellMode, reason: ModeChangeReason): void {
+    if (this.#isDisposed || this.getMode(group) === mode) return;
+    if (mode === "disk") this.#diskGroups.add(group);
+    else this.#diskGroups.delete(group);
+    for (const entry of this.#sessions.values()) if (entry.group === group) this.#syncHandler(entry);
+    this.#syncTicking();
+    this.#hooks.onModeChange(group, mode, reason);
+  }
+
+  #syncHandler(entry: RegisteredSession): void {
+    const isWanted = this.#diskGroups.has(entry.group);
+    if (isWanted === entry.isHandled) return;
+    const { session } = entry;
+    entry.isHandled = false;
+    try {
+      if (!isWanted || session.protocol.isProtocolHandled("https")) session.protocol.unhandle("https");
+      if (isWanted) session.protocol.handle("https", (request) => this.#answer(session, request));
+      entry.isHandled = isWanted;
+    } catch (error) {
+      logger.warn(`could not ${isWanted ? "install" : "remove"} the https handler`, error);
+    }
+  }
+
+  async #answer(session: Session, request: Request): Promise<Response> {
+    try {
+      const stored = await serveFromStore(this.#store, request);
+      if (stored) return stored;
+    } catch (error) {
+      logger.warn("store lookup failed; passing through", error);
+    }
+    // `net.fetch` would send the default session's cookies instead of the workspace's.
+    return session.fetch(request, { bypassCustomProtocolHandlers: true });
+  }
+
+  async #isReachable(origin: string): Promise<boolean> {
+    try {
+      const target = { session: this.#probeSession, origin };
+      const response = await fetchAnonymously(target, SHELL_VERSION_PATH, PROBE_TIMEOUT_MS);
+      // A captive portal answers 200 too, but not with a version file.
+      if (response.status === 200) return shellVersionSchema.safeParse(await readJsonBody(response)).success;
+      discardBody(response);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  async #isUnreachable(origin: string): Promise<boolean> {
+    if (await this.#isReachable(origin)) return false;
+    await sleep(CONFIRM_DELAY_MS);
+    return !(await this.#isReachable(origin));
+  }
+
+  #syncTicking(): void {
+    if (this.#diskGroups.size === 0) {
+      this.#cancelTick();
+    } else if (!this.#timer) {
+      this.#failedTicks = 0;
+      this.#scheduleTick();
+    }
+  }
+
+  #cancelTick(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+  }
+
+  #scheduleTick(): void {
+    const step = TICK_BACKOFF_MS.find(({ untilTick }) => untilTick > this.#failedTicks);
+    this.#timer = setTimeout(async () => {
+      this.#timer = undefined;
+      await this.#tick();
+      if (this.#timer || this.#diskGroups.size === 0) return;
+      this.#failedTicks += 1;
+      this.#scheduleTick();
+    }, step?.delayMs ?? TICK_BACKOFF_MAX_MS).unref();
+  }
+
+  async #tick(): Promise<void> {
+    if (this.#isTicking) return;
+    this.#isTicking = true;
+    try {
+      for (const { group, origin } of this.#sessions.values()) {
+        if (this.#diskGroups.has(group) && (await this.#isReachable(origin))) {
+          this.#setMode(group, "network", "origin-reachable");
+        }
+      }
+    } finally {
+      this.#isTicking = false;
+    }
+  }
+}

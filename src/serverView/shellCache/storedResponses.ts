@@ -1,0 +1,42 @@
+import { open, readFile } from "node:fs/promises";
+import { Readable } from "node:stream";
+import { shellAssetKey } from "./shellAssetKeys.ts";
+import { isShellDocumentUrl, shellDocumentPathname } from "./shellDocumentUrls.ts";
+import { resolveEligibleShellGroup } from "./shellGroups.ts";
+import type { ShellStore, StoredAsset, StoredDocument } from "./shellStore.ts";
+
+/** Returns undefined if the request has to go to the network. */
+export async function serveFromStore(store: ShellStore, request: Request): Promise<Response | undefined> {
+  const url = new URL(request.url);
+  const group = resolveEligibleShellGroup(url);
+  if (request.method !== "GET" || !group) return undefined;
+  const asset = await store.lookupAsset(group, shellAssetKey(url));
+  if (asset) return serveAsset(asset);
+  if (!isDocumentRequest(request) || !isShellDocumentUrl(url)) return undefined;
+  const document = await store.lookupDocument(group, shellDocumentPathname(url));
+  return document && serveDocument(document);
+}
+
+function isDocumentRequest({ headers }: Request): boolean {
+  return !headers.has("range") && (headers.get("accept") ?? "").includes("text/html");
+}
+
+async function serveAsset({ file, type, bytes }: StoredAsset): Promise<Response> {
+  const headers = new Headers({
+    "content-type": type,
+    "content-length": String(bytes),
+    "cache-control": "public, max-age=31536000, immutable",
+    "x-content-type-options": "nosniff",
+  });
+  // Opened before answering, so that the network can still stand in for a file that cannot be read.
+  const stream = (await open(file)).createReadStream();
+  return new Response(Readable.toWeb(stream) as ReadableStream<Uint8Array>, { headers });
+}
+
+async function serveDocument({ file, type, bytes, headers: stored }: StoredDocument): Promise<Response> {
+  const headers = new Headers(stored);
+  headers.set("content-type", type);
+  headers.set("content-length", String(bytes));
+  headers.set("cache-control", "no-cache");
+  return new Response(await readFile(file), { headers });
+}
