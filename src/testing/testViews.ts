@@ -134,7 +134,8 @@ Object.assign(session.fromPartition(PARTITION).cookies, { get: async () => cooki
 
 export const host = new BrowserWindow({ width: 1000, height: 600, useContentSize: true });
 setWebContentsViewHostWindow(host);
-const rootPage = pages.get(host.webContents)!;
+export const findTestPage = (contents: WebContents) => pages.get(contents)!;
+const rootPage = findTestPage(host.webContents);
 
 /** Returns the view events sent to the root page since the last call. */
 export function takeEvents(): WorkspaceViewEvent[] {

@@ -17,6 +17,7 @@ function installFindBar(options: FindBarOptions): FindBarApi {
 
   document.documentElement.lang = options.language;
   document.title = options.placeholder;
+  document.querySelector("h1")!.textContent = options.placeholder;
   field.placeholder = options.placeholder;
   field.ariaLabel = options.placeholder;
 

@@ -1,3 +1,5 @@
+const SIGN_AND_YEARS = /^(?:\s|copyright\b|©|\(c\))*(?:\d{4}(?:[-–]\d{4})?,?(?:\s+|$))?/i;
+
 /** Parses a date such as "2026-11-13". Returns undefined for any other format or a nonexistent date. */
 function parseReleaseDate(date: string): Date | undefined {
   const day = new Date(`${date}T00:00Z`);
@@ -17,7 +19,7 @@ export function formatReleaseDate(date: string, language: string): string | unde
 
 /** Returns the notice's owner with the year of this release, or undefined if the notice names no owner. */
 export function formatOwnershipLine(notice: string, releaseDate: string): string | undefined {
-  const owner = notice.replace(/^(?:\s|copyright\b|©|\(c\))*(?:\d{4}(?:[-–]\d{4})?,?(?:\s+|$))?/i, "").trim();
+  const owner = notice.replace(SIGN_AND_YEARS, "").trim();
   if (!owner) return undefined;
   const year = parseReleaseDate(releaseDate)?.getUTCFullYear();
   return year === undefined ? `© ${owner}` : `© ${year} ${owner}`;

@@ -93,7 +93,7 @@ export class ModalOverlay {
     this.#setWanted(false);
     clearTimeout(this.#retryTimer);
     if (this.#instance?.hide()) {
-      this.#idleDestroyTimer = setTimeout(() => this.#destroy(), OVERLAY_IDLE_DESTROY_DELAY_MS);
+      this.#idleDestroyTimer = setTimeout(() => this.#destroy(), OVERLAY_IDLE_DESTROY_DELAY_MS).unref();
     } else {
       this.#destroy();
     }

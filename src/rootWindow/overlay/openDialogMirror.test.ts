@@ -1,32 +1,125 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { afterEach, beforeEach, test } from "node:test";
 import { claimTerminalAction } from "../../lifecycle/terminalAction.ts";
+import {
+  screenSharingIncludeSystemAudioAtom,
+  screenSharingSourceKindAtom,
+} from "../../state/live/screenSourcePresets.shared.ts";
+import { setNewUpdateVersion } from "../../state/live/updateStatus.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
-import { desktopStore, dispatch, markStoreReady } from "../../store/store.shared.ts";
-import { openDialogAtom } from "./openDialog.shared.ts";
-import { watchOverlayVisibility, wireOpenDialogMirror } from "./openDialogMirror.ts";
-import { isModalOverlayBlockingInput } from "./overlayView.ts";
+import { desktopStore, internalDispatch } from "../../store/store.shared.ts";
+import {
+  clearCacheTargetWebContentsIdAtom,
+  type OpenDialogKey,
+  openDialogAtom,
+  setOpenDialog,
+} from "./openDialog.shared.ts";
+import { wireOpenDialogMirror } from "./openDialogMirror.ts";
 
-test("opens one dialog at a time, closes it on its own dismiss action, and opens none during shutdown", () => {
-  markStoreReady();
-  wireOpenDialogMirror();
-  watchOverlayVisibility();
-  const steps: [type: string, openDialog: string | null][] = [
-    [actions.MENU_BAR_ABOUT_CLICKED, "about"],
-    [actions.EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED, "external-meeting-settings"],
-    [actions.ABOUT_DIALOG_DISMISSED, "external-meeting-settings"],
-    [actions.EXTERNAL_MEETING_SETTINGS_DIALOG_DISMISSED, null],
-    [actions.MENU_BAR_ABOUT_CLICKED, "about"],
-    [actions.OVERLAY_DIALOG_UNAVAILABLE, null],
-    [actions.MENU_BAR_ABOUT_CLICKED, "about"],
-    [actions.APP_TERMINAL_DRAIN_STARTED, null],
-  ];
-  for (const [type, openDialog] of steps) {
-    dispatch({ type });
-    assert.equal(desktopStore.get(openDialogAtom), openDialog, type);
-    assert.equal(isModalOverlayBlockingInput(), openDialog !== null);
+type Step = [act: () => void, openDialog: OpenDialogKey | null];
+
+const send = (type: string, payload?: unknown, meta?: actions.DesktopAction["meta"]) => () =>
+  internalDispatch({ type, payload, meta });
+
+const openAbout = send(actions.MENU_BAR_ABOUT_CLICKED);
+const closeAbout = send(actions.ABOUT_DIALOG_DISMISSED);
+const requestSource = (id: string, presets?: object) =>
+  send(actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, presets, { request: true, id });
+const respond = (id: string) =>
+  send(actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED, null, { response: true, id });
+
+function offerUpdate(): void {
+  setNewUpdateVersion("9.0.0");
+  send(actions.UPDATES_NEW_VERSION_AVAILABLE, "9.0.0")();
+}
+
+async function run(...steps: Step[]): Promise<void> {
+  for (const [index, [act, expected]] of steps.entries()) {
+    act();
+    await Promise.resolve();
+    assert.equal(desktopStore.get(openDialogAtom), expected, `step ${index + 1}`);
   }
-  claimTerminalAction("quit");
-  dispatch({ type: actions.MENU_BAR_ABOUT_CLICKED });
-  assert.equal(desktopStore.get(openDialogAtom), null);
+}
+
+let unwire = () => {};
+beforeEach(() => {
+  unwire = wireOpenDialogMirror();
 });
+afterEach(() => {
+  unwire();
+  setOpenDialog(null);
+  setNewUpdateVersion(null);
+});
+
+test("a newer dialog replaces the open one, and only its own dismissal closes it", () =>
+  run(
+    [openAbout, "about"],
+    [send(actions.EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED), "external-meeting-settings"],
+    [closeAbout, "external-meeting-settings"],
+    [send(actions.EXTERNAL_MEETING_SETTINGS_DIALOG_DISMISSED), null],
+    [openAbout, "about"],
+    [send(actions.OVERLAY_DIALOG_UNAVAILABLE), null],
+  ));
+
+test("Force Reload opens only for a valid page id, and forgets it on close", async () => {
+  for (const id of [0, -1, 1.5, "7", undefined]) await run([send(actions.CLEAR_CACHE_TRIGGERED, id), null]);
+  await run([send(actions.CLEAR_CACHE_TRIGGERED, 7), "clear-cache"]);
+  assert.equal(desktopStore.get(clearCacheTargetWebContentsIdAtom), 7);
+  await run([send(actions.CLEAR_CACHE_DIALOG_KEEP_LOGIN_DATA_CLICKED, 7), null]);
+  assert.equal(desktopStore.get(clearCacheTargetWebContentsIdAtom), null);
+});
+
+test("an update offer waits for the open dialog, and returns after one that replaced it", () =>
+  run(
+    [send(actions.UPDATES_NEW_VERSION_AVAILABLE), null],
+    [openAbout, "about"],
+    [offerUpdate, "about"],
+    [closeAbout, "update"],
+    [openAbout, "about"],
+    [closeAbout, "update"],
+    [send(actions.UPDATE_DIALOG_DISMISSED), null],
+    [openAbout, "about"],
+    [closeAbout, null],
+  ));
+
+test("an offer that is withdrawn or installed closes, and does not return", async () => {
+  for (const end of [() => setNewUpdateVersion(null), send(actions.UPDATES_INSTALL_REQUEST_SETTLED)]) {
+    await run([offerUpdate, "update"], [end, null]);
+    await run([offerUpdate, "update"], [openAbout, "about"], [end, "about"], [closeAbout, null]);
+  }
+});
+
+test("the picker serves one request at a time and ignores responses to others", async () => {
+  await run(
+    [requestSource(""), null],
+    [requestSource("x".repeat(129)), null],
+    [requestSource("first", { kind: "window", includeSystemAudio: true }), "screen-sharing"],
+    [requestSource("second", { kind: "screen" }), "screen-sharing"],
+    [respond("second"), "screen-sharing"],
+  );
+  assert.equal(desktopStore.get(screenSharingSourceKindAtom), "window");
+  assert.equal(desktopStore.get(screenSharingIncludeSystemAudioAtom), true);
+  await run(
+    [openAbout, "about"],
+    [respond("first"), "about"],
+    [requestSource("third"), "screen-sharing"],
+    [send(actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED, { sourceId: "screen:1" }), null],
+  );
+});
+
+test("the quit drain closes the dialog for good, and no waiting offer takes its place", () =>
+  run(
+    [openAbout, "about"],
+    [offerUpdate, "about"],
+    [send(actions.APP_TERMINAL_DRAIN_STARTED), null],
+    [openAbout, null],
+  ));
+
+test("during a terminal action the open dialog stays, but no other opens", () =>
+  run(
+    [openAbout, "about"],
+    [() => claimTerminalAction("quit"), "about"],
+    [requestSource("first"), "about"],
+    [closeAbout, null],
+    [offerUpdate, null],
+  ));

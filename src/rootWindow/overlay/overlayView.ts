@@ -39,7 +39,7 @@ export function focusOverlay(): void {
   overlay.focus();
 }
 
-/** Blocks keyboard and mouse input to `contents` while a dialog is open, and redirects focus to the overlay. */
+/** Blocks keyboard and mouse input to `contents` while a dialog is open, and passes focus to the overlay. */
 export function yieldInputToOverlay(contents: WebContents): void {
   contents.on("focus", focusOverlay);
   contents.on("before-input-event", (event, input) => {

@@ -12,6 +12,7 @@ import { ensureOverlayOnTop, yieldInputToOverlay } from "../../rootWindow/overla
 import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 import { getAppBackgroundColor } from "../views/backgroundColor.ts";
 import { findLiveEntryByContentsId } from "../views/registry.ts";
+import { getViewBounds } from "../views/viewPlacement.ts";
 import {
   FIND_BAR_MESSAGE_PREFIX,
   type FindBarMessage,
@@ -92,7 +93,7 @@ export class FindSession {
   position(): void {
     const entry = !this.target.isDestroyed() && findLiveEntryByContentsId(this.target.id);
     if (!entry) return;
-    const page = entry.view.getBounds();
+    const page = getViewBounds(entry.view);
     const width = Math.min(FIND_BAR_WIDTH, Math.max(0, page.width - 2 * FIND_BAR_INSET));
     const x = page.x + page.width - width - FIND_BAR_INSET;
     this.#view.setBounds({ x, y: page.y + FIND_BAR_INSET, width, height: FIND_BAR_HEIGHT });
