@@ -16,7 +16,8 @@ const NOTHING = {
 };
 const PLAIN = "(&Copy) | Select &All | - | Find in Page…";
 const FIELD =
-  "(&Undo) | (&Redo) | - | (Cu&t) | (&Copy) | (&Paste) | (Paste as Plain Text) | " + "Select &All | - | Find in Page…";
+  "(&Undo) | (&Redo) | - | (Cu&t) | (&Copy) | (&Paste) | (Paste as Plain Text) | " +
+  "Select &All | - | Find in Page…";
 const MISSPELLED = { isEditable: true, misspelledWord: "wrod" };
 
 function describe({ items }: Menu): string {
