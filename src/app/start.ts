@@ -16,6 +16,7 @@ import { watchOverlayVisibility, wireOpenDialogMirror } from "../rootWindow/over
 import { presentRootWindowUnderLaunchSplash, showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
 import { preconnectStartupWorkspace } from "../serverView/preconnect.ts";
+import { initializeShellStore } from "../serverView/shellCache/shellCache.ts";
 import { mountSelectedHomeAhead } from "../serverView/views/earlyHomeMount.ts";
 import { mergePersistableValues, watchAndPersistChanges } from "../state/loadState.ts";
 import {
@@ -80,6 +81,7 @@ const bootPlatformAndOwnShutdown: readonly StartupStep[] = [
 const prepareReadyServices: readonly StartupStep[] = [
   { name: "saved links", run: loadPendingUpdateLaunchIntent },
   { name: "local pages", run: () => installLocalAppProtocol(session.defaultSession) },
+  { name: "shell cache", run: initializeShellStore },
   { name: "dock icon", run: () => void applyReadyAppBranding() },
   { name: "preconnect", run: preconnectStartupWorkspace },
   { name: "action bus", run: installActionBus },

@@ -10,6 +10,7 @@ import { waitForInFlightAccountRefreshes } from "../../palvix/tokens/refreshLock
 import { prepareOverlayForShutdown } from "../../rootWindow/overlay/overlayView.ts";
 import { hideRootWindowForTerminalDrain } from "../../rootWindow/visibility.ts";
 import { flushPendingWindowStateChanges } from "../../rootWindow/windowState.ts";
+import { stopShellStore } from "../../serverView/shellCache/shellCache.ts";
 import { prepareWorkspaceMediaForShutdown } from "../../serverView/views/unmount.ts";
 import { flushPendingStatePersistence } from "../../state/persistence.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../../store/actions.shared.ts";
@@ -34,6 +35,7 @@ const closeShellAdmission: readonly DrainStep[] = [
   { name: "terminal-drain admission", run: () => dispatch({ type: APP_TERMINAL_DRAIN_STARTED }) },
   { name: "terminal window hide", run: hideRootWindowForTerminalDrain },
   { name: "workspace gesture revocation", run: () => forgetAllWorkspaceUserGestures() },
+  { name: "shell cache stop", run: stopShellStore },
 ];
 
 const drainWorkInFlight: readonly DrainStep[] = [
