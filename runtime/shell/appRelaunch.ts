@@ -7,6 +7,9 @@ import { onProcessExit } from "./processExit.ts";
 
 const launch = fileURLToPath(new URL("../launch.ts", import.meta.url));
 
+/** A packaged application replaces PATH with its platform's own, where Chromium may not be found. */
+const { PATH } = process.env;
+
 interface Replacement {
   readonly arguments: string[];
   readonly executable: string | undefined;
@@ -42,6 +45,7 @@ function start(replacement: Replacement): void {
     stdio: ["inherit", "inherit", "inherit", channel],
     env: {
       ...process.env,
+      PATH,
       [SETTINGS_VARIABLE]: JSON.stringify(settings),
       ...(channel !== undefined && { NODE_CHANNEL_FD: "3" }),
     },

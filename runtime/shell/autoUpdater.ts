@@ -25,6 +25,8 @@ const members = {
   /** As in Electron, closes all windows before 'before-quit' is emitted. */
   quitAndInstall() {
     installing = true;
+    // The process is about to exit, so the output is the only place where this can be seen afterwards.
+    console.log("Squirrel.Mac would now install the update");
     emitSafely(autoUpdater, "before-quit-for-update");
     const windows = openWindows();
     if (windows.length === 0) quit();

@@ -1,7 +1,9 @@
 import { createHash, generateKeyPairSync, type KeyObject, sign } from "node:crypto";
+import { setTimeout as wait } from "node:timers/promises";
 import build from "../../electron-builder.json" with { type: "json" };
 
 const FEED_URL = new URL(build.publish.url);
+const SLOW_BYTE_INTERVAL_MS = 100;
 
 export const UPDATE_FEED_HOST = FEED_URL.hostname;
 
@@ -13,8 +15,8 @@ export interface Release {
   /** The content of every platform's artefact. Defaults to a shell script that does nothing. */
   readonly content?: string;
   readonly flaw?: "wrong checksum" | "wrong signature" | "missing signature" | "broken download";
-  /** Holds each download halfway until this promise resolves. */
-  readonly heldUntil?: Promise<void>;
+  /** Sends the second half of each download one byte at a time. */
+  readonly isSlow?: boolean;
 }
 
 /** The update feed, in the layout that electron-builder publishes, plus the AppImage's signature. */
@@ -23,8 +25,8 @@ export interface UpdateFeed {
   readonly publicKey: string;
   /** Replaces the published release. */
   publish(release: Release): void;
-  /** The number of downloads that are being held, and whose client is still connected. */
-  countHeldDownloads(): number;
+  /** The number of downloads that are still being sent. */
+  countOpenDownloads(): number;
   serve(request: Request): Response;
 }
 
@@ -47,33 +49,28 @@ function signAppImage(version: string, bytes: Buffer, key: KeyObject): string {
 export function createUpdateFeed(): UpdateFeed {
   const { publicKey, privateKey } = generateKeyPairSync("ed25519");
   const files = new Map<string, () => Response>();
-  const heldDownloads = new Set<object>();
+  let openDownloads = 0;
 
-  function sendArtefact(bytes: Buffer, { flaw, heldUntil }: Release): Response {
-    const half = Math.floor(bytes.length / 2);
-    const download = {};
-    let sent = 0;
-    const body = new ReadableStream<Uint8Array>({
-      async pull(stream) {
-        if (sent < half) {
-          // A held download trickles, because the client reports progress only when data arrives.
-          if (heldUntil) await new Promise((resolve) => setTimeout(resolve, 100));
-          const end = heldUntil ? Math.min(half, sent + Math.ceil(half / 15)) : half;
-          stream.enqueue(bytes.subarray(sent, end));
-          sent = end;
-          return;
-        }
-        heldDownloads.add(download);
-        await heldUntil;
-        if (!heldDownloads.delete(download)) return;
-        if (flaw === "broken download") throw new Error("The download was broken off");
-        stream.enqueue(bytes.subarray(half));
-        stream.close();
-      },
-      cancel: () => void heldDownloads.delete(download),
-    });
-    return new Response(body, { headers: { "content-length": String(bytes.length) } });
+  async function* readArtefact(bytes: Buffer, { flaw, isSlow }: Release) {
+    openDownloads += 1;
+    try {
+      let sent = Math.floor(bytes.length / 2);
+      yield bytes.subarray(0, sent);
+      if (flaw === "broken download") throw new Error("The download was broken off");
+      for (; isSlow && sent < bytes.length; sent += 1) {
+        await wait(SLOW_BYTE_INTERVAL_MS, undefined, { ref: false });
+        yield bytes.subarray(sent, sent + 1);
+      }
+      yield bytes.subarray(sent);
+    } finally {
+      openDownloads -= 1;
+    }
   }
+
+  const sendArtefact = (bytes: Buffer, release: Release) =>
+    new Response(ReadableStream.from(readArtefact(bytes, release)), {
+      headers: { "content-length": String(bytes.length) },
+    });
 
   function publish(release: Release): void {
     const { version, content = `#!/bin/sh\n# Zorbel ${version}\n`, flaw } = release;
@@ -97,7 +94,7 @@ export function createUpdateFeed(): UpdateFeed {
   return {
     publicKey: publicKey.export({ type: "spki", format: "pem" }).toString(),
     publish,
-    countHeldDownloads: () => heldDownloads.size,
+    countOpenDownloads: () => openDownloads,
     serve: ({ url }) => files.get(new URL(url).pathname)?.() ?? new Response(null, { status: 404 }),
   };
 }

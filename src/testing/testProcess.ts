@@ -15,7 +15,7 @@ import { freshModules } from "./freshModules.ts";
  * Support for shutdown tests. A process shuts down only once, so each test gets fresh instances of these
  * modules, mocked timers, and recording mocks of `app.quit`, `app.exit` and `app.relaunch`.
  */
-const MODULES_WITH_SHUTDOWN_STATE = /\/src\/((app|lifecycle)\/.+|rootWindow\/visibility)\.ts$/;
+const MODULES_WITH_SHUTDOWN_STATE = /\/src\/((app|lifecycle|updates)\/.+|rootWindow\/visibility)\.ts$/;
 
 becomeReady();
 mainI18n.setUp();

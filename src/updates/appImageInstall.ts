@@ -11,7 +11,7 @@ const DEFAULT_APP_IMAGE_MODE = 0o755;
 
 type InstallResult = { readonly installed: true } | { readonly installed: false; readonly reason: string };
 
-/** Replaces the running AppImage by a rename, so it is always either the old file or the new. Never rejects. */
+/** Replaces the running AppImage by a rename, so it is always the old file or the new. Never rejects. */
 export async function installAppImageAtomically(appImage: VerifiedAppImage): Promise<InstallResult> {
   const target = process.env.APPIMAGE ?? "";
   const refusal = await findRefusal(target, appImage.artifactPath);

@@ -44,7 +44,7 @@ export async function assertPinnedAppImageSignature(appImage: VerifiedAppImage):
   logger.info("Linux update signature verified", { version: appImage.version });
 }
 
-/** The signature covers the version too, so that an old release cannot be served as a new one. Never throws. */
+/** The signature covers the version too, so an old release cannot pass for a new one. Never throws. */
 export async function verifyLinuxUpdateSignature({
   artifactPath,
   signatureBase64,

@@ -1,11 +1,10 @@
-import { getErrorMessage } from "../lang/errors.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { warnAboutUpdateDownloadError } from "../rootWindow/messageBoxes.ts";
 import { newUpdateVersionAtom } from "../state/live/updateStatus.shared.ts";
 import { UPDATES_INSTALL_REQUEST_SETTLED, UPDATES_NEW_VERSION_AVAILABLE } from "../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../store/store.shared.ts";
 import type { InstallPrompts } from "./installPrompts.ts";
-import { dispatchUpdateError } from "./updateDialogs.ts";
+import { describeUpdateError, dispatchUpdateError } from "./updateDialogs.ts";
 import { UpdateDownloadCancelledError, type UpdateDownloader } from "./updateDownload.ts";
 import type { UpdateReminder } from "./updateReminder.ts";
 import type { UpdaterState } from "./updaterState.ts";
@@ -42,7 +41,7 @@ export function createInstallRequestHandler({ state, reminder, downloader, promp
     if (state.isUpdaterUnavailable() || error instanceof UpdateDownloadCancelledError) return;
     closeDialog();
     dispatchUpdateError(error);
-    await warnAboutUpdateDownloadError(getErrorMessage(error)).catch((dialogError) =>
+    await warnAboutUpdateDownloadError(describeUpdateError(error)).catch((dialogError) =>
       logger.error("update-error dialog failed", dialogError),
     );
   }

@@ -1,5 +1,4 @@
 import { app, powerMonitor } from "electron";
-import { getErrorMessage } from "../lang/errors.shared.ts";
 import { MS_PER_HOUR } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { setUpdateOperationStatus } from "../state/live/updateStatus.shared.ts";
@@ -10,7 +9,12 @@ import {
 import { desktopStore } from "../store/store.shared.ts";
 import { BackgroundTimer } from "./backgroundTimer.ts";
 import { UPDATE_FEED_URL } from "./updateBuildSettings.ts";
-import { type CheckDialogs, dispatchUpdateError, replaceUpdateStatus } from "./updateDialogs.ts";
+import {
+  type CheckDialogs,
+  describeUpdateError,
+  dispatchUpdateError,
+  replaceUpdateStatus,
+} from "./updateDialogs.ts";
 import { REMIND_UPDATE_RETRY_DELAY_MS, type UpdateReminder } from "./updateReminder.ts";
 import type { UpdaterState } from "./updaterState.ts";
 
@@ -128,7 +132,7 @@ export class UpdateChecks {
       return;
     }
     dispatchUpdateError(error);
-    this.#dialogs.reportCheckError(getErrorMessage(error));
+    this.#dialogs.reportCheckError(describeUpdateError(error));
     if (reason === "restore-staged" && this.#state.stagedUpdateResumeVersion && !this.#reminder.isPending) {
       this.#reminder.schedule(REMIND_UPDATE_RETRY_DELAY_MS);
     }

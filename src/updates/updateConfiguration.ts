@@ -85,7 +85,7 @@ async function readUpdateFile(folder: string): Promise<UpdateFile> {
   }
 }
 
-/** If the application's file is `forced`, each key in it hides the user's value, even if its own is invalid. */
+/** Each key in a `forced` application file hides the user's value, even if its own value is invalid. */
 export function mergeConfigurations(
   defaults: UpdateConfiguration,
   applicationFile: UpdateFile,

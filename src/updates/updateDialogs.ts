@@ -1,3 +1,4 @@
+import { getErrorMessage } from "../lang/errors.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import {
   notifyUpdateStillChecking,
@@ -19,6 +20,11 @@ export function dispatchUpdateError(error: unknown): void {
   logger.warn("Update operation failed", error);
   setUpdateOperationStatus("idle");
   setUpdateDownloadProgress(null);
+}
+
+/** Returns the first line of the message: the client appends response headers and stack traces to it. */
+export function describeUpdateError(error: unknown): string {
+  return getErrorMessage(error).replace(/\n.*/s, "");
 }
 
 /** Changes the status only if it still is `expected`. */

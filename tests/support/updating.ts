@@ -1,0 +1,66 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after } from "node:test";
+import type { Application } from "./application.ts";
+import { createUser } from "./user.ts";
+
+export const HURRIED_UPDATE_TIMERS = {
+  NODE_OPTIONS: `--import ${new URL("../fixtures/hurryUpdateTimers.ts", import.meta.url)}`,
+};
+
+/** Creates a resources folder with the file that electron-builder writes for the update client. */
+export function createUpdateResources(): string {
+  const folder = mkdtempSync(join(tmpdir(), "zorbel-resources-"));
+  after(() => rmSync(folder, { recursive: true, force: true }));
+  writeFileSync(join(folder, "app-update.yml"), "updaterCacheDirName: zorbel-updater\n");
+  return folder;
+}
+
+/** Adds the update menu items and the update dialog to the common user actions. */
+export function createUpdatingUser(application: Application) {
+  const user = createUser(application);
+  const findOverlay = async () =>
+    (await application.automation.pages.list()).find(
+      ({ url, window }) => url.includes("overlay.html") && window !== undefined,
+    );
+
+  /** Outside macOS the menu bar belongs to the window. */
+  async function findMenuBar() {
+    const [window] = await application.automation.windows.list();
+    const owner = { window: window!.id };
+    return (await application.automation.menus.read(owner)).length > 0 ? owner : "application";
+  }
+
+  async function waitForDialog(text: RegExp) {
+    const overlay = await application.page("overlay.html");
+    await overlay.waitFor(`${text}.test(document.body.innerText)`);
+    return overlay;
+  }
+
+  return {
+    ...user,
+    waitForDialog,
+    isDialogShown: async () => (await findOverlay()) !== undefined,
+    waitForDialogToClose: () =>
+      application.waitFor("the dialog to close", async () => !(await findOverlay())),
+
+    async clickInDialog(button: string): Promise<void> {
+      await (await application.page("overlay.html")).click("button", { text: button });
+    },
+
+    readMenuBar: async () => JSON.stringify(await application.automation.menus.read(await findMenuBar())),
+
+    /** Waits until the menu bar has the item and it is enabled. */
+    async pickFromMenu(label: string): Promise<void> {
+      const pick = async () => application.automation.menus.pick(await findMenuBar(), label).then(() => true);
+      await application.waitFor(`the menu item "${label}"`, () => pick().catch(() => false));
+    },
+
+    /** Answers a message box, and returns its message and detail. */
+    async readAndAnswer(button?: string): Promise<string> {
+      const { detail } = await user.waitForMessageBox();
+      return `${await user.answer(button)} ${detail}`.trim();
+    },
+  };
+}
