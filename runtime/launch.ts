@@ -4,6 +4,7 @@ import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promi
 import { pathToFileURL } from "node:url";
 import { startAutomation } from "./automation/automation.ts";
 import { startBrowser, stopBrowsers } from "./engine/browser.ts";
+import { setOnline } from "./engine/netState.ts";
 import { runSettings } from "./settings.ts";
 import { isQuitting, quit, setExitHandler } from "./shell/appQuit.ts";
 import { commandLine } from "./shell/commandLine.ts";
@@ -66,8 +67,9 @@ function announceDebuggingPort(): void {
 }
 
 function applyInitialControls(): void {
+  const modules: Record<string, object> = { ...controls, network: { setOnline } };
   for (const [module, control, ...parameters] of settings.prepare) {
-    const functions = (controls as Record<string, object>)[module] as Record<string, unknown> | undefined;
+    const functions = modules[module] as Record<string, unknown> | undefined;
     const call = functions?.[control];
     if (typeof call !== "function") throw new Error(`There is no control "${module}.${control}"`);
     call(...parameters);

@@ -1,0 +1,92 @@
+import assert from "node:assert/strict";
+import { globSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, test } from "node:test";
+import { startService } from "../service/service.ts";
+import { MARA } from "../service/users.ts";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { MS_PER_DAY } from "../src/lang/time.shared.ts";
+import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+
+// The tests share one profile: each continues from the state that the previous one leaves.
+const service = await startService();
+after(() => service.stop());
+await service.shell.publish("first");
+
+const WORKSPACE = WORKSPACE_SERVERS[0]!;
+const WARM_AT_ONCE = {
+  NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
+  CHANGE_DELAY: "8000:50",
+};
+const application = await startSignedIn({ service, users: [MARA], environment: WARM_AT_ONCE }, [WORKSPACE]);
+const cache = join(application.appData, "profile", "zorbel-shell", "v1");
+const listBuilds = () => readdirSync(join(cache, "builds")).sort();
+
+/** Waits until the shell's document, script, stylesheet and image have all loaded. Returns its build id. */
+async function waitForShell(): Promise<string> {
+  const page = await application.page(WORKSPACE.url);
+  return page.waitFor(`document.documentElement.dataset.zorbelAppRendered
+    && document.styleSheets[0].cssRules.length && document.images[0].naturalWidth
+    && document.querySelector("meta[name=zorbel-build-id]")?.content`);
+}
+
+test("visiting a workspace stores its shell, without any cookie or signed-in content", async () => {
+  await application.waitForOutput(/warmed a shell build/);
+  const downloads = service.requests.filter(({ url }) =>
+    /version\.json|precache|__static|\/start$/.test(url),
+  );
+  assert.ok(downloads.some(({ url }) => url.endsWith(".br")));
+  assert.deepEqual(
+    downloads.filter(({ headers }) => headers.cookie),
+    [],
+  );
+  const files = globSync("**", { cwd: cache }).map((name) => join(cache, name));
+  const stored = files.filter((file) => statSync(file).isFile()).map((file) => readFileSync(file, "utf8"));
+  assert.doesNotMatch(stored.join("\n"), new RegExp(`${MARA.name}|${WORKSPACE.subdomain}|cookie`, "i"));
+});
+
+test("after a kill during the next warm, the former shell opens while the service is off", async () => {
+  await application.quit();
+  await service.shell.publish("second");
+  const resume = service.injectFault({ path: "/__static/__static" }, { kind: "stall" });
+  const earlier = service.requests.length;
+  await application.restart();
+  await application.waitFor("the warm to reach its last document", () =>
+    service.requests.slice(earlier).some(({ url }) => url.endsWith("/__static/__static")),
+  );
+  await application.kill();
+  resume();
+
+  const restoreService = await service.goOffline();
+  try {
+    await application.restart();
+    await application.waitForOutput(/probe-failed/);
+    assert.equal(await waitForShell(), "first");
+    const window = await application.page("index.html");
+    await window.waitFor(`!document.querySelector(".notice")`);
+  } finally {
+    await restoreService();
+  }
+});
+
+test("once the service is back, the workspace loads from it and the new build replaces the old", async () => {
+  await application.waitForOutput(/origin-reachable/);
+  await (await application.page(WORKSPACE.url)).waitFor(`document.querySelector(".side")`);
+  await application.waitFor("the old build to be removed", () => listBuilds().join() === "second");
+});
+
+test("the shell opens at once when the OS is offline, but not after 30 days without the service", async () => {
+  await application.quit();
+  await application.restart({ prepare: [["network", "setOnline", false]] });
+  await application.waitForOutput(/os-offline/);
+  assert.equal(await waitForShell(), "second");
+
+  await application.quit();
+  const file = join(cache, "groups", DEVELOPMENT_ROOT, "current.json");
+  const current = JSON.parse(readFileSync(file, "utf8"));
+  writeFileSync(file, JSON.stringify({ ...current, verifiedAt: Date.now() - 30 * MS_PER_DAY }));
+  await application.restart();
+  const window = await application.page("index.html");
+  await window.waitFor(`document.body.innerText.includes("Can’t reach the workspace")`);
+});
