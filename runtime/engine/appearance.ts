@@ -112,22 +112,26 @@ export class Appearance {
     emitSafely(this.#page.contents, isFocused ? "focus" : "blur");
   }
 
+  /** Also called for each new document, which may have been created just before the visibility changed. */
+  sendVisibility(devtools: Pick<DevtoolsSession, "sendAndForget">, executionContextId: number): void {
+    const name = JSON.stringify(this.#page.worlds.settings.visibility);
+    devtools.sendAndForget("Runtime.callFunctionOn", {
+      executionContextId,
+      functionDeclaration: `function (detail) {
+        if (document.hidden === detail) return;
+        document.dispatchEvent(new CustomEvent(${name}, { detail }));
+        document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
+      }`,
+      arguments: [{ value: this.#isHidden }],
+    });
+  }
+
   #syncVisibility(devtools: Pick<DevtoolsSession, "send" | "sendAndForget">): void {
     const isHidden = this.visibilityState === "hidden";
     if (isHidden === this.#isHidden) return;
     this.#isHidden = isHidden;
 
-    const name = JSON.stringify(this.#page.worlds.settings.visibility);
-    for (const executionContextId of this.#page.frames.pageContexts()) {
-      devtools.sendAndForget("Runtime.callFunctionOn", {
-        executionContextId,
-        functionDeclaration: `function (detail) {
-          document.dispatchEvent(new CustomEvent(${name}, { detail }));
-          document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
-        }`,
-        arguments: [{ value: isHidden }],
-      });
-    }
+    for (const contextId of this.#page.frames.pageContexts()) this.sendVisibility(devtools, contextId);
 
     for (const marker of this.#hiddenMarkers.splice(0)) {
       const remove = (identifier: string) =>

@@ -73,6 +73,7 @@ export class PageWorlds {
       const { id, world, frameId } = frames.addContext(context);
       const frame = frames.find(frameId);
       if (frame && world === "bridge") channels.open(frame, id);
+      if (world === "page") this.#page.appearance.sendVisibility(devtools, id);
     });
     devtools.on("Runtime.executionContextDestroyed", ({ executionContextId }) =>
       frames.removeContext(executionContextId),
