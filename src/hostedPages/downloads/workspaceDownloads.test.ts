@@ -93,6 +93,16 @@ test("web downloads wait for an open save dialog, in order, and one that cannot 
   assert.deepEqual([readRestarted(), readNotices()], [["b", "c", "d"], []]);
 });
 
+test("the queue waits for a restarted download's response, but not for ever", (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { start, readRestarted } = setUp(t);
+  const [first] = ["a", "b", "c"].map((name) => start(name));
+  first!.update({ path: "/a" }).update({ received: 5 }).finish("completed");
+  assert.deepEqual(readRestarted(), ["b"]);
+  t.mock.timers.tick(10_000);
+  assert.deepEqual(readRestarted(), ["b", "c"]);
+});
+
 test("the 101st waiting download fails with a notice", (t) => {
   const { start, readNotices } = setUp(t);
   for (let index = 0; index <= 101; index += 1) start(`${index}.pdf`);

@@ -11,6 +11,8 @@ import { updateNativeProgress } from "./downloadProgress.ts";
 const logger = createLogger("serverView/downloads");
 
 const MAX_QUEUED_DOWNLOADS = 100;
+/** How long a restarted download's server may take to respond before the queue moves on without it. */
+const RESTART_RESPONSE_TIMEOUT_MS = 10_000;
 
 /** Electron shows its save dialog for an item until the item has a path. */
 function isAwaitingSaveLocation(item: DownloadItem): boolean {
@@ -32,6 +34,8 @@ export function createWorkspaceDownloads() {
   /** Cancelled because a save dialog was open, and waiting to be requested again. */
   const queuedDownloads: { readonly session: Session; readonly url: string }[] = [];
   const recentDownloads = new RecentDownloads();
+  /** Set from `downloadURL` until its 'will-download', so that the next download cannot overtake it. */
+  let restartTimer: NodeJS.Timeout | undefined;
 
   const isSaveSheetOpen = () => [...activeDownloads].some(isAwaitingSaveLocation);
 
@@ -40,6 +44,7 @@ export function createWorkspaceDownloads() {
   }
 
   function admit(session: Session, event: Event, item: DownloadItem): void {
+    stopAwaitingRestart();
     const outcome = isSaveSheetOpen() ? divertFromSaveDialog(session, item) : "admitted";
     if (outcome === "refused") notify(item, "interrupted");
     if (outcome === "admitted") track(session, item);
@@ -97,11 +102,20 @@ export function createWorkspaceDownloads() {
     });
   }
 
+  function stopAwaitingRestart(): void {
+    clearTimeout(restartTimer);
+    restartTimer = undefined;
+  }
+
   function startNextQueuedDownload(): void {
-    if (isSaveSheetOpen()) return;
+    if (restartTimer || isSaveSheetOpen()) return;
     for (let next = queuedDownloads.shift(); next; next = queuedDownloads.shift()) {
       try {
         next.session.downloadURL(next.url);
+        restartTimer = setTimeout(() => {
+          stopAwaitingRestart();
+          startNextQueuedDownload();
+        }, RESTART_RESPONSE_TIMEOUT_MS).unref();
         return;
       } catch (error) {
         logger.warn("Could not restart a queued download", sanitizeErrorForLog(error));
