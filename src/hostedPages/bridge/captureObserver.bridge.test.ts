@@ -177,3 +177,14 @@ test("the page's scripts can forge neither a report nor an unplugged device", as
   camera.tracks[0]!.unplug({ isTrusted: false });
   assert.deepEqual([takeReports(), screen.tracks[0]!.readyState], [[], "live"]);
 });
+
+test("the page's scripts cannot read the token while the main process stops a capture", async (t) => {
+  const { window, shareScreen, push } = startPage(t);
+  const control = Object.getOwnPropertyNames(window).find((name) => name.includes("SharingControl"))!;
+  const stolen = Promise.withResolvers();
+  (await shareScreen()).tracks[0]!.addEventListener("ended", () =>
+    stolen.resolve(Promise.try(() => window[control].arguments[0])),
+  );
+  push("screen-sharing/stop");
+  await assert.rejects(stolen.promise, { name: "TypeError" });
+});

@@ -210,7 +210,9 @@ export function trackCapturesInMainWorld(
     }
   }
 
-  function stopDisplayTracks(token: string): boolean {
+  // An arrow function, because this code runs in sloppy mode, where a page's 'ended' listener could read the
+  // token from an ordinary function's `arguments` property.
+  const stopDisplayTracks = (token: string): boolean => {
     if (token !== reportToken) return false;
     stopCount += 1;
     cancelIdleCheck(display);
@@ -234,7 +236,7 @@ export function trackCapturesInMainWorld(
     cancelIdleCheck(display);
     reporter()?.reportState(reportToken, "tracked-stop");
     return true;
-  }
+  };
 
   const replace = (owner: object, name: string, value: unknown) =>
     defineProperty(owner, name, { value, writable: true, configurable: true, enumerable: true });
