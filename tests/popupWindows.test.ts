@@ -50,6 +50,30 @@ test("a popup closes when its opener loads another document", async () => {
   await page.waitFor(`document.querySelector(".playground") !== null`);
 });
 
+test("a page can neither disguise its popup nor keep the user from closing it", async () => {
+  const features = "width=400,frame=no,transparent=yes,alwaysOnTop=yes,closable=no,minWidth=9000";
+  await page.evaluate(`addEventListener("click", (event) => {
+    event.stopPropagation();
+    open("${POPUP_PATH}", "disguised", "${features}");
+  }, { capture: true, once: true })`);
+  await click("open-popup");
+  const { id, bounds, looks } = await waitForShownPopup("A popup of the workspace");
+  const { frame, transparent, alwaysOnTop, closable } = looks;
+  assert.deepEqual(
+    [bounds.width, frame, transparent, alwaysOnTop, closable],
+    [400, true, false, false, true],
+  );
+
+  const popup = await application.page(POPUP_PATH);
+  await popup.evaluate(`addEventListener("beforeunload", (event) => event.preventDefault())`);
+  // Chromium ignores `beforeunload` in a page that the user has never touched.
+  await popup.click("body");
+  await automation.windows.close(id);
+  const box = await waitFor("the question", async () => (await automation.messageBoxes.list())[0]);
+  await automation.messageBoxes.answer(box.id, { button: "Close and discard" });
+  await waitForPopups(0);
+});
+
 test("a page can retire the blank windows and the sign-in popup that it left behind", async () => {
   await click("open-blank-idle");
   await waitForPopups(1);

@@ -89,7 +89,7 @@ export class Popups {
       width: 800,
       height: 600,
       title: frameName,
-      ...readPlace(features),
+      ...readFeatureOptions(features),
       ...options,
       webPreferences: { ...applied, session: session as never },
       // Electron passes the same undeclared option.
@@ -113,18 +113,28 @@ function toPostBody(fields: string): PostBody {
   };
 }
 
-/** Parses the size and position from `window.open` features such as "width=300,left=20". */
-function readPlace(features: string): BrowserWindowConstructorOptions {
+/** Window options that a page can switch through the features of `window.open`. Electron takes even more. */
+const FEATURE_SWITCHES = ["alwaysOnTop", "closable", "frame", "movable", "skipTaskbar", "transparent"];
+
+/** Parses the window options from `window.open` features such as "width=300,left=20,frame=no". */
+function readFeatureOptions(features: string): BrowserWindowConstructorOptions {
   const given = Object.fromEntries(features.split(",").map((feature) => feature.trim().split("=")));
   const read = (...names: string[]) => {
     const value = names.map((name) => Number.parseInt(given[name] ?? "", 10)).find(Number.isFinite);
     return value;
   };
-  const place = {
+  const switches = FEATURE_SWITCHES.filter((name) => name in given).map((name) => [
+    name,
+    !["no", "false", "0"].includes(given[name]),
+  ]);
+  const options = {
+    ...Object.fromEntries(switches),
+    minWidth: read("minWidth"),
+    minHeight: read("minHeight"),
     width: read("width", "innerWidth"),
     height: read("height", "innerHeight"),
     x: read("left", "screenX"),
     y: read("top", "screenY"),
   };
-  return Object.fromEntries(Object.entries(place).filter(([, value]) => value !== undefined));
+  return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined));
 }

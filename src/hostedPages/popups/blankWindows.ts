@@ -6,7 +6,7 @@ import {
   captureWorkspaceDocumentLifetime,
   onDocumentGone,
 } from "../../workspaceContents/documentLifetimes.ts";
-import { createPopupWebPreferences, denyWindowOpen } from "./popupPolicy.ts";
+import { createPopupWebPreferences, denyWindowOpen, ORDINARY_WINDOW_OPTIONS } from "./popupPolicy.ts";
 
 /*
  * Web applications open an empty window during a click and give it its URL after an asynchronous step. Such a
@@ -28,6 +28,7 @@ export function allowBlankWindow(opener: WebContents): WindowOpenHandlerResponse
   return {
     action: "allow",
     overrideBrowserWindowOptions: {
+      ...ORDINARY_WINDOW_OPTIONS,
       width: 1,
       height: 1,
       show: false,

@@ -2,6 +2,7 @@ import type { BrowserWindow, DidCreateWindowDetails, WebContents } from "electro
 import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserLikeUserAgent.ts";
+import { buildDisruptionPrompt, confirmDisruptionPrompt } from "../../workspaceContents/disruptionPrompts.ts";
 import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
 import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
 import { isOAuthPopup } from "./oauthPopups.ts";
@@ -63,6 +64,7 @@ export function setUpIsolatedPopupWindow(
   const isOAuth = isOAuthPopup(frameName, url, getServerUrlByWebContentsId(opener.id) ?? "");
   popupsByOpener.set(opener, { window, requestUrl: url, isOAuth });
   preventUnsafePopupNavigation(window.webContents);
+  askIfPageRefusesToClose(window);
   // Identity providers refuse embedded browsers, which they recognise by the user agent.
   if (isOAuth) window.webContents.setUserAgent(getBrowserLikeUserAgent());
   window.once("ready-to-show", () => {
@@ -79,6 +81,20 @@ function preventUnsafePopupNavigation(contents: WebContents): void {
   };
   contents.on("will-navigate", refuse);
   contents.on("will-redirect", refuse);
+}
+
+/** Electron obeys `beforeunload` without a dialog, so a page could keep the user from closing its window. */
+function askIfPageRefusesToClose(window: BrowserWindow): void {
+  let isClosing = false;
+  window.on("close", () => {
+    isClosing = true;
+  });
+  window.webContents.on("will-prevent-unload", async () => {
+    if (!isClosing) return;
+    isClosing = false;
+    const prompt = buildDisruptionPrompt("close-tab", undefined, "unsavedWork")!;
+    if ((await confirmDisruptionPrompt(prompt, window)) && !window.isDestroyed()) window.destroy();
+  });
 }
 
 /** Closes the page's popup once the document that opened it is gone or stays unresponsive. */

@@ -28,6 +28,31 @@ export const DEFAULT_POPUP_SIZE: Size = { width: 680, height: 760 };
 
 const RESERVED_FRAME_NAMES = ["", "_blank", "_self", "_parent", "_top"];
 
+/**
+ * Electron passes the features of `window.open` on as window options unless the handler overrides them.
+ * Without these, a page could cover the screen with a window that the user can neither recognise nor close.
+ */
+export const ORDINARY_WINDOW_OPTIONS: BrowserWindowConstructorOptions = {
+  frame: true,
+  titleBarStyle: "default",
+  transparent: false,
+  opacity: 1,
+  alwaysOnTop: false,
+  kiosk: false,
+  modal: false,
+  closable: true,
+  movable: true,
+  focusable: true,
+  skipTaskbar: false,
+  hiddenInMissionControl: false,
+  fullscreen: false,
+  fullscreenable: false,
+  enableLargerThanScreen: false,
+  useContentSize: false,
+  minWidth: 0,
+  minHeight: 0,
+};
+
 export function denyWindowOpen(): WindowOpenHandlerResponse {
   return { action: "deny" };
 }
@@ -70,6 +95,7 @@ export function createIsolatedPopupWindowOptions(
   const width = readLength("width", MIN_POPUP_WIDTH);
   const height = readLength("height", MIN_POPUP_HEIGHT);
   return {
+    ...ORDINARY_WINDOW_OPTIONS,
     x: readStart("left", area.x, area.width - width),
     y: readStart("top", area.y, area.height - height),
     width,
@@ -77,7 +103,6 @@ export function createIsolatedPopupWindowOptions(
     resizable: true,
     minimizable: true,
     maximizable: true,
-    fullscreenable: false,
     show: false,
     autoHideMenuBar: true,
     webPreferences: createPopupWebPreferences(session),
