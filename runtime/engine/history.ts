@@ -50,7 +50,11 @@ export class History {
 
   goToIndex(index: number): void {
     const entry = this.entries[index];
-    if (entry) this.#page.devtools.sendAndForget("Page.navigateToHistoryEntry", { entryId: entry.id });
+    if (!entry) return;
+    const { dialogs, devtools } = this.#page;
+    void dialogs.refusal.then(() =>
+      devtools.sendAndForget("Page.navigateToHistoryEntry", { entryId: entry.id }),
+    );
   }
 
   /** Removes every entry except the current one. */

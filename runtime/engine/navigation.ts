@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { LoadURLOptions } from "electron";
 import { createEvent, emitSafely } from "../shell/shellEvents.ts";
@@ -9,6 +10,8 @@ import { History } from "./history.ts";
 import { LoadingState } from "./loadingState.ts";
 import { ABORTED, type NetError, parseNetError } from "./netErrors.ts";
 import { fromBrowserUrl, toBrowserUrl } from "./schemes.ts";
+
+const BLOB_DECISION_TIMEOUT_MS = 1000;
 
 /** A cross-document navigation, from its start until it commits or is aborted. */
 interface Attempt {
@@ -33,6 +36,7 @@ export class Navigation {
   readonly #announced: string[] = [];
   /** The `blob:` URL whose navigation was allowed before Chromium started it. */
   #allowedBlobUrl: string | undefined;
+  #blobDecision = Promise.withResolvers<void>();
   /** The URL of a navigation that the main process started and that `beforeunload` may still refuse. */
   #awaitingUnload: string | undefined;
   #renewal: Promise<void> = Promise.resolve();
@@ -136,8 +140,23 @@ export class Navigation {
   #guardBlob(frameId: string, url: string): void {
     const wasAllowed = url === this.#allowedBlobUrl;
     this.#allowedBlobUrl = undefined;
-    if (wasAllowed || this.allows(frameId, url, false)) return;
-    this.#page.devtools.sendAndForget("Page.stopLoading");
+    const isAllowed = wasAllowed || this.allows(frameId, url, false);
+    const { resolve } = this.#blobDecision;
+    this.#blobDecision = Promise.withResolvers();
+    if (isAllowed) resolve();
+    else
+      this.#page.devtools.send("Page.stopLoading").then(
+        () => resolve(),
+        () => resolve(),
+      );
+  }
+
+  /** Resolves once the next navigation to a `blob:` URL has been allowed or stopped, or if none comes. */
+  untilBlobDecided(): Promise<void> {
+    return Promise.race([
+      this.#blobDecision.promise,
+      sleep(BLOB_DECISION_TIMEOUT_MS, undefined, { ref: false }),
+    ]);
   }
 
   #ask(frameId: string, url: string, isRedirect: boolean): boolean {

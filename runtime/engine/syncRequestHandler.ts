@@ -35,7 +35,7 @@ export class SyncRequestHandler {
       case "blobNavigation":
         return this.#page.navigation.allowsBlob(request.url);
       case "catchUp":
-        return null;
+        return this.#page.navigation.untilBlobDecided().then(() => null);
       case "socket":
         return this.#allowSocket(frame, request.url);
       case "zoom":
