@@ -11,7 +11,10 @@ const DOCUMENT = `data:text/html,<input autofocus value=text><script>
 
 test("the menu gets only the keys, and 'zoom-changed' only the wheel turns, that the page leaves", async () => {
   const left: string[] = [];
-  connectApplication({ pressAccelerator: (_contents, { key }) => left.push(key) > 0 });
+  connectApplication({
+    hasAccelerator: () => true,
+    pressAccelerator: (_contents, { key }) => left.push(key) > 0,
+  });
   const page = openPage();
   page.on("zoom-changed", (_event, direction) => left.push(direction));
   await page.loadURL(DOCUMENT);
