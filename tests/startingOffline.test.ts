@@ -21,6 +21,7 @@ const WARM_AT_ONCE = {
 };
 const application = await startSignedIn({ service, users: [MARA], environment: WARM_AT_ONCE }, [WORKSPACE]);
 const cache = join(application.appData, "profile", "zorbel-shell", "v1");
+let restoreProbes = () => {};
 const listBuilds = () => readdirSync(join(cache, "builds")).sort();
 
 /** Waits until the shell's document, script, stylesheet and image have all loaded. Returns its build id. */
@@ -58,6 +59,7 @@ test("after a kill during the next warm, the former shell opens while the servic
   await application.kill();
   resume();
 
+  restoreProbes = service.injectFault({ path: "/version.json" }, { kind: "reset" });
   const restoreService = await service.goOffline();
   try {
     await application.restart();
@@ -70,7 +72,17 @@ test("after a kill during the next warm, the former shell opens while the servic
   }
 });
 
+test("a document that the cache passes on has the workspace's cookies, and shows its redirects", async () => {
+  service.injectFault({ path: "/connect", times: 1 }, { kind: "redirect", to: "/inbox?code=1" });
+  const page = await application.page(WORKSPACE.url);
+  const [url, text] = await page.evaluate<string[]>(`fetch("/connect", { headers: { accept: "text/html" } })
+    .then(async (response) => [response.url, await response.text()])`);
+  assert.equal(url, `${WORKSPACE.url}inbox?code=1`);
+  assert.match(text!, new RegExp(MARA.name));
+});
+
 test("once the service is back, the workspace loads from it and the new build replaces the old", async () => {
+  restoreProbes();
   await application.waitForOutput(/origin-reachable/);
   await (await application.page(WORKSPACE.url)).waitFor(`document.querySelector(".side")`);
   await application.waitFor("the old build to be removed", () => listBuilds().join() === "second");

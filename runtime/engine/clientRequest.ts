@@ -45,18 +45,24 @@ export class ClientRequest extends Writable {
   override _final(done: () => void): void {
     done();
     this.#send()
-      .catch((error) => this.emit("error", error))
+      .catch((error) => this.#aborting.signal.aborted || this.emit("error", error))
       .finally(() => this.emit("close"));
   }
 
   async #send(): Promise<void> {
     const { method = "GET", partition = "", useSessionCookies = false } = this.#options;
+    const { credentials, redirect, bypassCustomProtocolHandlers } = this.#options;
     const owner = (this.#options.session as unknown as Session) ?? session.fromPartition(partition);
     const response = await owner.fetch(readAddress(this.#options), {
       method,
       headers: this.#headers,
       body: this.#body.length > 0 ? Buffer.concat(this.#body) : undefined,
-      credentials: useSessionCookies ? "include" : "omit",
+      credentials: credentials ?? (useSessionCookies ? "include" : "omit"),
+      bypassCustomProtocolHandlers,
+      onRedirect: (...details) => {
+        this.emit("redirect", ...details);
+        if (redirect === "manual" || redirect === "error") throw new Error("Redirect was cancelled");
+      },
       signal: this.#aborting.signal,
     });
     const answer = response.body ? Readable.fromWeb(response.body as ReadableStream) : Readable.from([]);

@@ -8,7 +8,11 @@ import { isOnline } from "./netState.ts";
 import type { Session } from "./session.ts";
 import type { RequestDetails } from "./webRequest.ts";
 
-export type FetchInit = RequestInit & { bypassCustomProtocolHandlers?: boolean };
+export type FetchInit = RequestInit & {
+  bypassCustomProtocolHandlers?: boolean;
+  /** Internal: called before a redirect is followed. Throws to cancel it. */
+  onRedirect?(status: number, method: string, url: string, headers: HttpAnswer["headers"]): void;
+};
 
 const MAX_REDIRECTS = 20;
 const REDIRECTS = [301, 302, 303, 307, 308];
@@ -47,7 +51,7 @@ export function nextRequestId(): number {
 export async function fetchInSession(
   session: Session,
   input: string | Request,
-  { bypassCustomProtocolHandlers = false, ...init }: FetchInit = {},
+  { bypassCustomProtocolHandlers = false, onRedirect, ...init }: FetchInit = {},
 ): Promise<Response> {
   const request = new Request(input, init);
   const { referrer, signal } = request;
@@ -92,6 +96,7 @@ export async function fetchInSession(
       return toResponse(foldHeaders(answer), signal);
     answer.body.destroy();
     hop = redirect(request, hop, answer.status, location);
+    onRedirect?.(answer.status, hop.method, hop.url.href, answer.headers);
   }
   throw networkError("ERR_TOO_MANY_REDIRECTS");
 }

@@ -1,6 +1,7 @@
 import { net, type Session } from "electron";
 import { sleep } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { passThrough } from "./passThrough.ts";
 import { shellDocumentPathname } from "./shellDocumentUrls.ts";
 import { resolveEligibleShellGroup, type ShellGroup } from "./shellGroups.ts";
 import { SHELL_VERSION_PATH, shellVersionSchema } from "./shellManifest.ts";
@@ -129,8 +130,7 @@ export class ShellStoreServing {
     } catch (error) {
       logger.warn("store lookup failed; passing through", error);
     }
-    // `net.fetch` would send the default session's cookies instead of the workspace's.
-    return session.fetch(request, { bypassCustomProtocolHandlers: true });
+    return passThrough(session, request);
   }
 
   async #isReachable(origin: string): Promise<boolean> {
