@@ -40,3 +40,5 @@ export function isWorkspaceViewEvent(value: unknown): value is WorkspaceViewEven
 
 /** Chromium's `ERR_ABORTED`: the load was superseded by another one or became a download. */
 export const LOAD_ABORTED = -3;
+/** Chromium's `ERR_FAILED`, which names no cause. */
+export const LOAD_FAILED = -2;

@@ -4,6 +4,8 @@ import { getProcessInformation } from "../lang/processInformation.shared.ts";
 export const CHROME_BAR_HEIGHT = getProcessInformation().platform === "win32" ? 40 : 38;
 
 export const SIDEBAR_RAIL_WIDTH = 48;
+export const SIDEBAR_TOGGLE_DURATION_MS = 140;
+export const SIDEBAR_TOGGLE_EASING = "ease-in-out";
 export const APP_SURFACE_CORNER_RADIUS = 12;
 
 const FIRST_WINDOWS_BUILD_WITH_BACKDROP = 22_621;

@@ -22,7 +22,7 @@ import { focusServerWebContentsView } from "./views/focus.ts";
 import { logger } from "./views/log.ts";
 import { mountServerWebContentsView } from "./views/mount.ts";
 import { navigateServerWebContentsView } from "./views/navigate.ts";
-import { getServerTabContents, getServerWebContentsViewUrl } from "./views/registry.ts";
+import { getServerTabContents, getServerWebContentsViewUrl, isLiveEntry, views } from "./views/registry.ts";
 import { reloadServerWebContentsView } from "./views/reload.ts";
 
 /* Handles the root page's view requests that depend on state outside `views/`, such as the selection. */
@@ -47,6 +47,10 @@ export function activateSelectedView(tab: ViewIdentity): boolean {
 
 export function focusSelectedView(tab: ViewIdentity): void {
   if (claimSelection(tab.serverId)) focusServerWebContentsView(tab);
+}
+
+export function listLiveViews(): ViewIdentity[] {
+  return [...views.values()].filter(isLiveEntry).map(({ serverId, tabId }) => ({ serverId, tabId }));
 }
 
 export function mountView(request: DesktopIpcArgs<"wcv/mount">[0]) {

@@ -12,6 +12,7 @@ import {
   activateSelectedView,
   copyViewUrl,
   focusSelectedView,
+  listLiveViews,
   mountView,
   navigateView,
   preconnectUnlessMounted,
@@ -39,6 +40,7 @@ export function registerRootWindowIpcHandlers(window: BrowserWindow): Undo {
     requestWorkspaceTabsClose(serverId, keepTabId, window);
   return combineUndos(
     handleRootOnly("wcv/mount", mountView),
+    handleRootOnly("wcv/list-views", listLiveViews),
     handleRootOnly("wcv/unmount", unmountServerWebContentsView),
     handleRootOnly("wcv/discard-if-safe", discardServerWebContentsViewIfSafe),
     handleRootOnly("wcv/preconnect", ({ serverId }) => preconnectUnlessMounted(serverId)),

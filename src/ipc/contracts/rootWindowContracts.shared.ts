@@ -108,6 +108,7 @@ export const rootWindowContracts = {
 
   /** Replies null when nothing was mounted. */
   "wcv/mount": contract([mountRequest], () => z.nullable(strictRecord({ webContentsId: positiveInteger() }))),
+  "wcv/list-views": contract(noArgs, () => z.array(tabIdentity())),
   "wcv/unmount": contract([tabIdentity]),
   "wcv/discard-if-safe": contract([tabIdentity], z.boolean),
   "wcv/preconnect": contract([serverIdentity]),

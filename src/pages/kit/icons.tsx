@@ -29,9 +29,12 @@ export const CloseIcon = () => (
   </Icon>
 );
 
-export const HomeIcon = () => (
+export const HomeIcon = ({ isFilled = false }: { readonly isFilled?: boolean }) => (
   <Icon>
-    <path d="m3.5 9 6.5-5.5L16.5 9v6.5a1 1 0 0 1-1 1H12v-4H8v4H4.5a1 1 0 0 1-1-1Z" />
+    <path
+      d="m3.5 9 6.5-5.5L16.5 9v6.5a1 1 0 0 1-1 1H12v-4H8v4H4.5a1 1 0 0 1-1-1Z"
+      fill={isFilled ? "currentColor" : "none"}
+    />
   </Icon>
 );
 
@@ -69,6 +72,13 @@ export const ChevronDownIcon = () => (
 export const MoreIcon = () => (
   <Icon>
     <path d="M4.5 10h.01M10 10h.01M15.5 10h.01" strokeWidth="2.2" />
+  </Icon>
+);
+
+export const MicrophoneIcon = () => (
+  <Icon>
+    <rect x="7.5" y="2.75" width="5" height="9" rx="2.5" />
+    <path d="M4.75 9.5a5.25 5.25 0 0 0 10.5 0M10 14.75v2.5" />
   </Icon>
 );
 

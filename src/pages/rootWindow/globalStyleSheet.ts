@@ -3,6 +3,8 @@ import {
   APP_SURFACE_CORNER_RADIUS,
   CHROME_BAR_HEIGHT,
   SIDEBAR_RAIL_WIDTH,
+  SIDEBAR_TOGGLE_DURATION_MS,
+  SIDEBAR_TOGGLE_EASING,
   supportsWindowsBackdropMaterial,
 } from "../../rootWindow/chromeBar.shared.ts";
 
@@ -26,11 +28,13 @@ export function buildGlobalStyleSheet(isSeeThrough: boolean): string {
     :root {
       --chrome-bar-height: ${CHROME_BAR_HEIGHT}px;
       --sidebar-rail-width: ${SIDEBAR_RAIL_WIDTH}px;
+      --sidebar-toggle-motion: ${SIDEBAR_TOGGLE_DURATION_MS}ms ${SIDEBAR_TOGGLE_EASING};
       --app-surface-corner-radius: ${APP_SURFACE_CORNER_RADIUS}px;
       --chrome-ground: ${ground(isSeeThrough)};
       --auth-ground: ${ground(hasWindowsBackdrop())};
     }
     ${hasWindowsBackdrop() ? OPAQUE_GROUNDS_ON_REQUEST : ""}
+    :focus:not(:focus-visible) { outline: none; }
     html, body, #root { background: var(--chrome-ground); }
     body { font-size: 0.875rem; line-height: 1.25rem; }`;
 }

@@ -1,10 +1,6 @@
 import { useRef, useSyncExternalStore } from "react";
-import type { Server } from "../../servers/server.shared.ts";
-import { getServerId } from "../../servers/serverIdentity.shared.ts";
-import { currentServerAtom } from "../../state/settings/currentView.shared.ts";
 import type { RootState } from "../../store/rootState.shared.ts";
 import { desktopStore, rootStateAtom } from "../../store/store.shared.ts";
-import { useAtomValue } from "../kit/useAtomValue.ts";
 
 const subscribeToRootState = (onChange: () => void) => desktopStore.sub(rootStateAtom, onChange);
 
@@ -19,16 +15,4 @@ export function useRootStateSelector<Selected>(
     if (!last.current || !isEqual(last.current.value, value)) last.current = { value };
     return last.current.value;
   });
-}
-
-const selectServers = ({ servers }: RootState) => servers;
-
-export function useServers(): readonly Server[] {
-  return useRootStateSelector(selectServers);
-}
-
-/** Returns the selected workspace's id, or undefined while the add-workspace screen is shown. */
-export function useSelectedServerId(): string | undefined {
-  const selected = useAtomValue(currentServerAtom);
-  return selected && getServerId(selected);
 }

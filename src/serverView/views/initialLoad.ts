@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import { LOAD_ABORTED } from "../../ipc/workspaceViewEvent.shared.ts";
+import { LOAD_ABORTED, LOAD_FAILED } from "../../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { isRecord } from "../../lang/values.shared.ts";
@@ -17,7 +17,7 @@ interface LoadError {
   readonly errno?: number;
 }
 
-const FAILED = { code: "ERR_FAILED", errno: -2 };
+const FAILED = { code: "ERR_FAILED", errno: LOAD_FAILED };
 const ABORTED = { code: "ERR_ABORTED", errno: LOAD_ABORTED };
 const REFUSED_REDIRECT = { code: "ERR_BLOCKED_BY_CLIENT", errno: -20 };
 
@@ -26,6 +26,8 @@ interface InitialLoadRecovery {
   readonly loadTargetUrl: string;
   latestMainFrameNavigationUrl: string;
   hasMainFrameLoadFailed: boolean;
+  /** True from a failure that the root page ignored, expecting a retry, until a document commits. */
+  hasUnshownFailure: boolean;
   reloadCount: number;
   retryTimer?: ReturnType<typeof setTimeout>;
   stop(): void;
@@ -40,6 +42,7 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     loadTargetUrl: entry.lastSeenUrl,
     latestMainFrameNavigationUrl: entry.lastSeenUrl,
     hasMainFrameLoadFailed: false,
+    hasUnshownFailure: false,
     reloadCount: 0,
     stop() {
       clearTimeout(recovery.retryTimer);
@@ -54,10 +57,14 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     recovery.latestMainFrameNavigationUrl = url;
     recovery.hasMainFrameLoadFailed = false;
   });
+  page.on("did-navigate", () => {
+    recovery.hasUnshownFailure = false;
+  });
   page.on("did-finish-load", () => finishLoadRecovery(recovery));
   page.on("did-fail-load", (_event, errno, _description, _url, isMainFrame) => {
     if (!isMainFrame) return;
     if (errno !== LOAD_ABORTED) recovery.hasMainFrameLoadFailed = true;
+    if (errno === LOAD_FAILED) recovery.hasUnshownFailure = true;
     handleLoadFailure(recovery, findTransientError(errno));
   });
   page.on("did-stop-loading", () => {
@@ -122,6 +129,7 @@ function isOriginalLoadTargetCurrent(recovery: InitialLoadRecovery): boolean {
 function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): void {
   const { entry, loadTargetUrl: url } = recovery;
   if (!isLiveEntry(entry) || !isOriginalLoadTargetCurrent(recovery)) {
+    if (isLiveEntry(entry) && isLeftOnFailure(recovery)) reportLoadRecoveryExhausted(entry, FAILED);
     recovery.stop();
     return;
   }
@@ -139,9 +147,15 @@ function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): voi
   }
 }
 
+function isLeftOnFailure({ entry, hasUnshownFailure, hasMainFrameLoadFailed }: InitialLoadRecovery): boolean {
+  return hasUnshownFailure && (hasMainFrameLoadFailed || !entry.webContents.isLoading());
+}
+
 /** Stops retrying because the page has since navigated to another URL. */
-function abandonLoadRecovery({ entry, latestMainFrameNavigationUrl, stop }: InitialLoadRecovery): void {
-  if (!entry.webContents.isLoading()) reportAbortedLoad(entry, latestMainFrameNavigationUrl);
+function abandonLoadRecovery(recovery: InitialLoadRecovery): void {
+  const { entry, latestMainFrameNavigationUrl, stop } = recovery;
+  if (isLeftOnFailure(recovery)) reportLoadRecoveryExhausted(entry, FAILED);
+  else if (!entry.webContents.isLoading()) reportAbortedLoad(entry, latestMainFrameNavigationUrl);
   stop();
 }
 

@@ -1,12 +1,13 @@
 import type { Rectangle, View } from "electron";
 import { haveSameFields } from "../../lang/records.shared.ts";
+import { SIDEBAR_TOGGLE_DURATION_MS, SIDEBAR_TOGGLE_EASING } from "../../rootWindow/chromeBar.shared.ts";
 
 /*
  * While `View.setBounds` animates, `getBounds()` returns the old rectangle, and the end of the animation writes
  * its target again over any newer bounds. All workspace views are therefore placed through this module.
  */
 
-const ANIMATION = { duration: 140, easing: "ease-in-out" } as const;
+const ANIMATION = { duration: SIDEBAR_TOGGLE_DURATION_MS, easing: SIDEBAR_TOGGLE_EASING } as const;
 
 interface Animation {
   readonly target: Rectangle;

@@ -1,12 +1,16 @@
 import { memo, useState } from "react";
 import type { WorkspaceViewEvent } from "../../../ipc/workspaceViewEvent.shared.ts";
+import { createLogger } from "../../../logging/logger.shared.ts";
 import type { ServerTab } from "../../../servers/server.shared.ts";
 import { toTabTitle } from "../../../servers/workspaceTabs.shared.ts";
 import { SERVER_TAB_TITLE_UPDATED, SERVER_TAB_URL_UPDATED } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
+import { hasSurvived } from "./survivingViews.ts";
 import { useInactiveViewDiscard } from "./useInactiveViewDiscard.ts";
 import { WorkspacePane } from "./WorkspacePane.tsx";
 import { readNavigatedUrl } from "./workspaceViewEventBus.ts";
+
+const logger = createLogger("ui/TabWebView");
 
 interface TabWebViewProps {
   readonly serverId: string;
@@ -24,7 +28,9 @@ interface TabWebViewProps {
 export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspace }: TabWebViewProps) {
   const { serverId } = workspace;
   const isShown = isSelected && tab.active === true;
-  const [isWanted, setWanted] = useState(isSelected && tab.loadInBackground === true);
+  const [isWanted, setWanted] = useState(
+    () => (isSelected && tab.loadInBackground === true) || hasSurvived({ serverId, tabId: tab.id }),
+  );
   if (isShown && !isWanted) setWanted(true);
 
   const onDiscarded = () => setWanted(false);
@@ -57,12 +63,20 @@ function createPageFollower(): (event: WorkspaceViewEvent) => void {
     const url = readNavigatedUrl(event);
     if (url && url !== lastUrl) {
       lastUrl = url;
-      dispatch({ type: SERVER_TAB_URL_UPDATED, payload: { ...tab, url } });
+      try {
+        dispatch({ type: SERVER_TAB_URL_UPDATED, payload: { ...tab, url } });
+      } catch (error) {
+        logger.error("Error dispatching tab url:", error);
+      }
     }
     const title = event.event === "page-title-updated" && toTabTitle(String(event.data.title ?? ""));
     if (title && title !== lastTitle) {
       lastTitle = title;
-      dispatch({ type: SERVER_TAB_TITLE_UPDATED, payload: { ...tab, title } });
+      try {
+        dispatch({ type: SERVER_TAB_TITLE_UPDATED, payload: { ...tab, title } });
+      } catch (error) {
+        logger.error("Error dispatching tab title:", error);
+      }
     }
   };
 }

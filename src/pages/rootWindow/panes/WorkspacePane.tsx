@@ -1,8 +1,10 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { t } from "../../../i18n/translate.shared.ts";
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 import { LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
+import { useAtomValue } from "../../kit/useAtomValue.ts";
+import { isAuthChromeActiveAtom } from "../serverSelection.ts";
 import { reloadTab } from "../tabCommands.ts";
 import { INITIAL_LOAD_STATE, reduceLoadState } from "./paneLoadState.ts";
 import { useOnlineRetry } from "./useOnlineRetry.ts";
@@ -16,10 +18,13 @@ interface WorkspacePaneProps
   > {
   /** True if this is the active tab of the selected workspace. */
   readonly isShown: boolean;
+  onMountError?(): void;
+  onFailedChange?(isFailed: boolean): void;
 }
 
 /** The placeholder for one workspace view. Also renders the view's loading bar and error screen. */
-export function WorkspacePane({ isShown, onEvent, ...view }: WorkspacePaneProps) {
+export function WorkspacePane(props: WorkspacePaneProps) {
+  const { isShown, onEvent, onMountError, onFailedChange, ...view } = props;
   const { serverId, tabId } = view;
   const isHome = tabId === HOME_TAB_ID;
   const placeholderRef = useRef<HTMLDivElement>(null);
@@ -27,18 +32,24 @@ export function WorkspacePane({ isShown, onEvent, ...view }: WorkspacePaneProps)
   const [hasMountFailed, setMountFailed] = useState(false);
   const [mountRetryGeneration, setMountRetryGeneration] = useState(0);
   const failure = hasMountFailed ? "load" : load.failure;
+  const isFailed = failure !== undefined;
+  const isAuthChromeActive = useAtomValue(isAuthChromeActiveAtom);
+  useEffect(() => onFailedChange?.(isFailed), [isFailed, onFailedChange]);
 
   useWorkspaceViewTab({
     ...view,
     isActive: isShown && !failure,
-    forceHidden: isShown && failure !== undefined,
+    forceHidden: isShown && isFailed,
     mountRetryGeneration,
     placeholderRef,
     onEvent(event) {
       setLoad((state) => reduceLoadState(state, event));
       onEvent(event);
     },
-    onMountError: () => setMountFailed(true),
+    onMountError() {
+      setMountFailed(true);
+      onMountError?.();
+    },
   });
 
   // Only view events clear a load failure, because the reload may be declined or have no effect.
@@ -48,7 +59,7 @@ export function WorkspacePane({ isShown, onEvent, ...view }: WorkspacePaneProps)
     else reloadTab({ serverId, tabId });
     setMountFailed(false);
   };
-  useOnlineRetry({ isFailed: failure !== undefined, isSelected: isShown, onRetry: retry });
+  useOnlineRetry({ isFailed: isFailed && !isAuthChromeActive, isSelected: isShown, onRetry: retry });
 
   return (
     <div ref={placeholderRef} className="workspace-pane" data-shown={isShown}>

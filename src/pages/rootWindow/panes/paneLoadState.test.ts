@@ -30,6 +30,8 @@ test("reduceLoadState derives the pane's state from its view's events", () => {
     ],
     ["no such host", [starts, fails(-105, { loadRecoveryPending: true }), ["did-stop-loading"]], "load"],
     ["a subframe failure", [starts, fails(-105, { isMainFrame: false })], "loading"],
+    ["a generic failure", [starts, fails(-2)], "load"],
+    ["a generic failure with a retry pending", [starts, fails(-2, { loadRecoveryPending: true })], "loading"],
     ["an aborted load", [starts, fails(-3)], "page"],
     ["an abort with a retry pending", [starts, fails(-3, { loadRecoveryPending: true })], "loading"],
     [

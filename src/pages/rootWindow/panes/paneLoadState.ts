@@ -1,4 +1,8 @@
-import { LOAD_ABORTED, type WorkspaceViewEvent } from "../../../ipc/workspaceViewEvent.shared.ts";
+import {
+  LOAD_ABORTED,
+  LOAD_FAILED,
+  type WorkspaceViewEvent,
+} from "../../../ipc/workspaceViewEvent.shared.ts";
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 
 export type FailureKind = "load" | "crash";
@@ -14,12 +18,14 @@ export interface LoadState {
 export const INITIAL_LOAD_STATE: LoadState = { isLoading: true, finishedLoads: 0 };
 
 /**
- * An aborted load counts as finished rather than failed, and is ignored if the main process will retry it.
+ * An aborted load counts as finished rather than failed. An error that the main process will retry is
+ * ignored, so that the error screen does not flash between the attempts.
  */
 export function classifyLoadFailure(data: WorkspaceViewEvent["data"]): "ignore" | "failed" | "loaded" {
   if (data.isMainFrame === false) return "ignore";
-  if (data.errorCode !== LOAD_ABORTED) return "failed";
-  return data.loadRecoveryPending === true ? "ignore" : "loaded";
+  const isRetryable = data.errorCode === LOAD_ABORTED || data.errorCode === LOAD_FAILED;
+  if (isRetryable && data.loadRecoveryPending === true) return "ignore";
+  return data.errorCode === LOAD_ABORTED ? "loaded" : "failed";
 }
 
 export function reduceLoadState(state: LoadState, { tabId, event, data }: WorkspaceViewEvent): LoadState {

@@ -1,6 +1,6 @@
-import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
 import { isSideBarEnabledAtom } from "../../../state/settings/settings.shared.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
+import { isAuthChromeActiveAtom } from "../serverSelection.ts";
 import { useRootStateSelector } from "../useStore.ts";
 
 interface SideBarVisibility {
@@ -13,7 +13,7 @@ interface SideBarVisibility {
 }
 
 export function useSideBarVisibility(): SideBarVisibility {
-  const isAuthChromeActive = useAtomValue(currentViewAtom) === "add-new-server";
+  const isAuthChromeActive = useAtomValue(isAuthChromeActiveAtom);
   const isExpanded = useAtomValue(isSideBarEnabledAtom);
   const shouldRender = useRootStateSelector(
     ({ servers, palvix }) => servers.length > 0 || (!isAuthChromeActive && palvix.isAuthenticated),

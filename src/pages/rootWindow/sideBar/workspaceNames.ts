@@ -10,17 +10,38 @@ const INITIALS_HUES = [
   "rgb(20, 164, 184)",
 ] as const;
 
+const ACCOUNT_BADGE_HUES = [
+  "rgb(234, 88, 12)",
+  "rgb(37, 99, 235)",
+  "rgb(5, 150, 105)",
+  "rgb(219, 39, 119)",
+] as const;
+
 export function getDisplayName({ workspaceName, title, displayUrl, url }: Server): string {
-  return workspaceName || title || displayUrl || url;
+  return workspaceName?.trim() || title?.trim() || displayUrl || url;
+}
+
+/** Tells a workspace from others of the same name by its account, if that has an email address. */
+export function nameWithAccount(server: Server): { title: string; accountBadgeLabel?: string } {
+  const name = getDisplayName(server);
+  const [localPart] = (server.accountEmail ?? "").split("@");
+  if (!localPart) return { title: name };
+  const accountBadgeLabel = Array.from(localPart).slice(0, 2).join("").toUpperCase();
+  return { title: `${name} (${server.accountEmail})`, accountBadgeLabel };
+}
+
+function pickHue(hues: readonly string[], text: string): string {
+  const sum = text.split("").reduce((total, unit) => total + unit.charCodeAt(0), 0);
+  return hues[sum % hues.length]!;
+}
+
+export function getAccountBadgeHue(label: string): string {
+  return pickHue(ACCOUNT_BADGE_HUES, label);
 }
 
 /** Derived from the URL, so that a workspace keeps its colour when it is renamed. */
 export function getInitialsHue(url: string): string {
-  const sum = Array.from({ length: url.length }, (_, index) => url.charCodeAt(index)).reduce(
-    (a, b) => a + b,
-    0,
-  );
-  return INITIALS_HUES[sum % INITIALS_HUES.length]!;
+  return pickHue(INITIALS_HUES, url);
 }
 
 function stripTrailingParenthetical(text: string): string {
@@ -37,7 +58,7 @@ export function computeServerInitials(title: string, url: string): string {
   return initials.join("") || (Array.from(host)[0] ?? "").toUpperCase();
 }
 
-export function formatServerBadge({ badge, userLoggedIn }: Server): string | undefined {
+export function formatServerBadge({ badge, userLoggedIn }: Partial<Server>): string | undefined {
   if (typeof badge === "number" && badge > 0) return badge > 99 ? "99+" : String(badge);
   return userLoggedIn === false && typeof badge !== "number" ? "!" : undefined;
 }

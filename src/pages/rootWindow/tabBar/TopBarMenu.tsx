@@ -1,83 +1,121 @@
-import { type MouseEvent, memo, useRef } from "react";
+import { memo } from "react";
 import { t } from "../../../i18n/translate.shared.ts";
-import { truncateByCodePoint } from "../../../lang/text.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { supportsExternalMeetingTranscription } from "../../../platform/meetingSupport.shared.ts";
-import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
 import {
-  EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED,
-  MENU_BAR_ABOUT_CLICKED,
-} from "../../../store/actions.shared.ts";
+  isUpdateCheckAvailableAtom,
+  updateOperationStatusAtom,
+} from "../../../state/live/updateStatus.shared.ts";
+import {
+  doCheckForUpdatesOnStartupAtom,
+  isEachUpdatesSettingConfigurableAtom,
+  setDoCheckForUpdatesOnStartup,
+} from "../../../state/settings/updateSettings.shared.ts";
+import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
+import * as actions from "../../../store/actions.shared.ts";
+import { desktopStore, dispatch } from "../../../store/store.shared.ts";
+import { getUpdateMenuItem } from "../../../ui/menus/updateMenuItem.shared.ts";
 import { MoreIcon } from "../../kit/icons.tsx";
 import { invokeMain } from "../invokeMain.ts";
-import { pageDispatch, showAccountScreen } from "../pageDispatch.ts";
+import { showAccountScreen } from "../pageDispatch.ts";
+import {
+  type ChromeBarMenuItem,
+  type MenuAnchor,
+  menuHeader,
+  menuItem,
+  SEPARATOR,
+  useMenuButton,
+} from "../popupMenu.ts";
 import { useAccountActions } from "../signIn/accountActions.ts";
 import { useKnownAccounts } from "../signIn/knownAccounts.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
-
-const logger = createLogger("ui/TopBarMenu");
+import {
+  getComputerControlItems,
+  handleComputerControlChoice,
+  useIsComputerControlActive,
+} from "./computerControlMenu.ts";
 
 const DISCONNECT_PREFIX = "disconnect:";
-const MAX_LABEL_LENGTH = 200;
-const SEPARATOR = { type: "separator" } as const;
 
-/** Cuts the label to fit, because the main process refuses the whole menu if one label is too long. */
-function item(id: string, label: string) {
-  return { type: "item" as const, id, label: truncateByCodePoint(label, MAX_LABEL_LENGTH) };
+const LOG = {
+  logger: createLogger("ui/TopBarMenu"),
+  showFailed: "Failed to show top-bar menu:",
+  actionFailed: "Top-bar menu action failed:",
+};
+
+const COMMANDS: Partial<Record<string, (anchor: MenuAnchor) => unknown>> = {
+  about: () => dispatch({ type: actions.MENU_BAR_ABOUT_CLICKED }),
+  checkForUpdates: () => dispatch({ type: actions.UPDATES_CHECK_FOR_UPDATES_REQUESTED }),
+  restartToUpdate: () => dispatch({ type: actions.UPDATES_RESTART_TO_UPDATE_REQUESTED }),
+  checkForUpdatesOnStartup: () =>
+    setDoCheckForUpdatesOnStartup(!desktopStore.get(doCheckForUpdatesOnStartupAtom)),
+  "application-menu": (anchor) => invokeMain("chrome-bar/show-application-menu", anchor),
+  "report-ai-content": () => invokeMain("chrome-bar/report-ai-content"),
+  "add-account": showAccountScreen,
+  "meeting-detection-settings": () => dispatch({ type: actions.EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED }),
+};
+
+function getUpdateItems(): ChromeBarMenuItem[] {
+  if (!desktopStore.get(isUpdateCheckAvailableAtom)) return [];
+  const { id, labelKey, enabled } = getUpdateMenuItem(desktopStore.get(updateOperationStatusAtom));
+  return [
+    menuItem(id, t(labelKey), { enabled }),
+    menuItem("checkForUpdatesOnStartup", t("menus.checkForUpdatesAutomatically"), {
+      checked: desktopStore.get(doCheckForUpdatesOnStartupAtom),
+      enabled: desktopStore.get(isEachUpdatesSettingConfigurableAtom),
+    }),
+  ];
 }
 
-function getItems(accounts: readonly StoredAccount[]) {
-  const disconnectItems = accounts
+function getAccountItems(accounts: readonly StoredAccount[]): ChromeBarMenuItem[] {
+  const items = accounts
     .filter(({ email }) => email)
     .map(({ userHash, email }) =>
-      item(DISCONNECT_PREFIX + userHash, t("sidebar.disconnectAccount", { email })),
+      menuItem(DISCONNECT_PREFIX + userHash, t("sidebar.disconnectAccount", { email })),
     );
+  return items.length > 0 ? [SEPARATOR, menuHeader(t("sidebar.accounts")), ...items] : [];
+}
+
+async function getItems(accounts: readonly StoredAccount[]): Promise<ChromeBarMenuItem[]> {
+  const { platform } = desktopProcess;
+  const computerControlItems = await getComputerControlItems();
   return [
-    item("about", t("menus.aboutShort")),
+    menuItem("about", t("menus.aboutShort")),
+    ...getUpdateItems(),
     SEPARATOR,
-    item("add-account", t("sidebar.addAnotherAccount")),
-    ...(supportsExternalMeetingTranscription(desktopProcess.platform)
-      ? [item("meeting-detection-settings", t("menus.meetingDetectionSettings"))]
+    ...(platform === "darwin" ? [] : [menuItem("application-menu", t("menus.applicationMenu"))]),
+    menuItem("report-ai-content", t("menus.reportAiContent")),
+    menuItem("add-account", t("sidebar.addAnotherAccount")),
+    ...(supportsExternalMeetingTranscription(platform)
+      ? [menuItem("meeting-detection-settings", t("menus.meetingDetectionSettings"))]
       : []),
-    ...(disconnectItems.length > 0
-      ? [SEPARATOR, { type: "header" as const, label: t("sidebar.accounts") }, ...disconnectItems]
-      : []),
+    ...computerControlItems,
+    ...getAccountItems(accounts),
     SEPARATOR,
-    { ...item("logout-all", t("sidebar.logoutAll")), danger: true },
+    menuItem("logout-all", t("sidebar.logoutAll"), { danger: true }),
   ];
 }
 
 export const TopBarMenu = memo(function TopBarMenu() {
   const accounts = useKnownAccounts();
   const { handleLogoutAll, handleDisconnectAccount } = useAccountActions(accounts);
-  const isOpen = useRef(false);
+  const isControlled = useIsComputerControlActive();
 
-  const choose = (id: string) => {
-    if (id === "about") pageDispatch({ type: MENU_BAR_ABOUT_CLICKED });
-    else if (id === "add-account") showAccountScreen();
-    else if (id === "meeting-detection-settings")
-      pageDispatch({ type: EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED });
-    else if (id === "logout-all") handleLogoutAll();
+  const choose = async (id: string, anchor: MenuAnchor) => {
+    if (await handleComputerControlChoice(id)) return;
+    if (id === "logout-all") handleLogoutAll();
     else if (id.startsWith(DISCONNECT_PREFIX)) handleDisconnectAccount(id.slice(DISCONNECT_PREFIX.length));
+    else await COMMANDS[id]?.(anchor);
   };
-  const open = async ({ currentTarget }: MouseEvent<HTMLButtonElement>) => {
-    if (isOpen.current) return;
-    isOpen.current = true;
-    const { left, bottom } = currentTarget.getBoundingClientRect();
-    try {
-      const chosen = await invokeMain("chrome-bar/show-popup-menu", {
-        items: getItems(accounts),
-        anchor: { x: Math.round(left), y: Math.round(bottom) },
-      });
-      if (chosen) choose(chosen);
-    } catch (error) {
-      logger.warn("Failed to show top-bar menu:", error);
-    } finally {
-      isOpen.current = false;
-    }
-  };
+  const open = useMenuButton(async () => ({ items: await getItems(accounts), choose }), LOG);
   return (
-    <ChromeButton label={t("sidebar.menuTitle")} opensMenu onClick={open}>
+    <ChromeButton
+      label={t("sidebar.menuTitle")}
+      opensMenu
+      active={isControlled}
+      tone={isControlled ? "danger" : "default"}
+      onClick={open}
+    >
       <MoreIcon />
     </ChromeButton>
   );

@@ -45,3 +45,8 @@ export function tabShortcutNumber(index: number, count: number): number | undefi
   if (index < 7) return index + 2;
   return index === count - 1 ? 9 : undefined;
 }
+
+/** Returns a shortcut as the platform writes it, such as "⌘T" or "Ctrl+T". */
+export function formatTabShortcut(key: string | number): string {
+  return `${desktopProcess.platform === "darwin" ? "⌘" : "Ctrl+"}${key}`;
+}

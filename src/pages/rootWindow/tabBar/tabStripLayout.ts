@@ -1,0 +1,46 @@
+/* Measures the tab strip and publishes the results as attributes for tabBar.css, without a React render. */
+
+const TOLERANCE_PX = 1;
+
+export function updateTabStripEdges(strip: HTMLElement): void {
+  const { scrollLeft, scrollWidth, clientWidth } = strip;
+  strip.dataset.scrolledStart = String(scrollLeft > TOLERANCE_PX);
+  strip.dataset.scrolledEnd = String(scrollWidth - clientWidth - scrollLeft > TOLERANCE_PX);
+}
+
+/** Brings the active tab into the part of the strip that the new-tab button does not cover. */
+export function scrollTabStrip(strip: HTMLElement, { smooth }: { readonly smooth: boolean }): void {
+  const { scrollLeft, scrollWidth, clientWidth } = strip;
+  if (clientWidth === 0) return;
+  const endWidth = strip.querySelector<HTMLElement>(".new-tab")?.offsetWidth ?? 0;
+  const isOverflowing = scrollWidth - clientWidth > TOLERANCE_PX;
+  const tab = strip.querySelector<HTMLElement>(".tab[data-active=true]");
+  if (isOverflowing && tab) {
+    const endAligned = tab.offsetLeft + tab.offsetWidth - (clientWidth - endWidth);
+    // The start wins if the strip is narrower than the tab.
+    const left = Math.max(0, Math.round(Math.min(tab.offsetLeft, Math.max(scrollLeft, endAligned))));
+    const isAnimated = smooth && !matchMedia("(prefers-reduced-motion: reduce)").matches;
+    strip.scrollTo({ left, behavior: isAnimated ? "smooth" : "instant" });
+  }
+  updateTabStripEdges(strip);
+  strip.dataset.overflowing = String(isOverflowing);
+  strip.style.setProperty("--tab-strip-end-width", `${endWidth}px`);
+}
+
+export function scrollTabStripByWheel(strip: HTMLElement, event: WheelEvent): void {
+  const isOverflowing = strip.scrollWidth - strip.clientWidth > TOLERANCE_PX;
+  if (!isOverflowing || Math.abs(event.deltaY) <= Math.abs(event.deltaX)) return;
+  event.preventDefault();
+  strip.scrollLeft += event.deltaY;
+}
+
+export function freezeTabWidths(strip: HTMLElement, tab: HTMLElement): void {
+  strip.style.setProperty("--tab-frozen-width", `${tab.getBoundingClientRect().width}px`);
+  strip.dataset.frozen = "true";
+}
+
+export function releaseTabWidths(strip: HTMLElement): void {
+  if (strip.dataset.frozen !== "true") return;
+  strip.dataset.frozen = "false";
+  strip.style.removeProperty("--tab-frozen-width");
+}
