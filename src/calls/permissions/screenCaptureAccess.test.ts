@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { app } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
 import { claimTerminalAction, releaseTerminalAction } from "../../lifecycle/terminalAction.ts";
 import { mockProcess, startTestProcess } from "../../testing/testProcess.ts";
@@ -90,4 +91,14 @@ test("the recovery dialog gives up once the app is quitting", async (t) => {
   await answer("Try again");
   assert.deepEqual([await result, await showPermissionRecoveryDialog(RECOVERY)], [false, false]);
   assert.deepEqual(listMessageBoxes(), []);
+});
+
+test("the recovery dialog's Restart button relaunches the app", async (t) => {
+  const { answer } = await setUp(t);
+  const relaunch = t.mock.method(app, "relaunch", () => {});
+  for (const method of ["quit", "exit"] as const) t.mock.method(app, method, () => {});
+  t.after(() => releaseTerminalAction("relaunch"));
+  const result = showPermissionRecoveryDialog({ ...RECOVERY, appName: "Zorbel" });
+  await answer("Restart Zorbel");
+  assert.deepEqual([await result, relaunch.mock.callCount()], [false, 1]);
 });
