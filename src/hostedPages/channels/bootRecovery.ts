@@ -4,6 +4,7 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
 import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
 import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
 import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
 
@@ -72,8 +73,7 @@ export async function recoverWorkspaceBoot(page: WebContents, serverUrl: string)
   // Deferred so that the answer reaches the page first.
   setImmediate(() => {
     if (!hasSameDocument()) return;
-    if (isTrusted()) page.reloadIgnoringCache();
-    else page.reload();
+    leaveDocument(page, "reload", () => (isTrusted() ? page.reloadIgnoringCache() : page.reload()));
   });
   return true;
 }

@@ -10,6 +10,7 @@ import {
   preserveIncomingCallHomeHandoff,
 } from "../../workspaceContents/callIntents.ts";
 import { isServerWebContentsOccupied } from "../../workspaceContents/mediaOwnership.ts";
+import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
 import {
   getServerReferenceByWebContentsId,
   getServerUrlByWebContentsId,
@@ -66,11 +67,13 @@ function restoreHome(home: WebContents, serverUrl: string, handedOffUrl: string)
     isWorkspaceNavigationUrlAllowed(previousUrl, serverUrl) &&
     !isLiveSessionUrl(previousUrl)
   ) {
-    history.goToIndex(index);
+    leaveDocument(home, "navigate", () => history.goToIndex(index));
     return;
   }
-  home.loadURL(serverUrl).catch((error) => {
-    const fields = { serverUrl: sanitizeUrlForLog(serverUrl), error: sanitizeErrorForLog(error) };
-    logger.warn("Failed to return Home to the workspace start page", fields);
+  leaveDocument(home, "navigate", () => {
+    home.loadURL(serverUrl).catch((error) => {
+      const fields = { serverUrl: sanitizeUrlForLog(serverUrl), error: sanitizeErrorForLog(error) };
+      logger.warn("Failed to return Home to the workspace start page", fields);
+    });
   });
 }

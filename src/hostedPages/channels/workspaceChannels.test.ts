@@ -11,6 +11,7 @@ import {
 import { UPDATES_CHECK_FOR_UPDATES_REQUESTED } from "../../store/actions.shared.ts";
 import { desktopStore, listen } from "../../store/store.shared.ts";
 import { HERE, loadTabs, TestPage, THERE } from "../../testing/testPages.ts";
+import { takeLeavingAttempt } from "../../workspaceContents/pageConsent.ts";
 import {
   consumeWorkspaceUserGesture,
   markWorkspaceUserGesture,
@@ -258,5 +259,8 @@ test("Home goes back after a hand-over, unless that could lead into a meeting ag
     t.mock.timers.tick(afterMs);
     await visit(home, ...history, LIVE).send(MOVE, LIVE);
     assert.deepEqual(home.loads.splice(0), [load], `${history} after ${afterMs} ms`);
+    // If `beforeunload` refuses, the user is asked and this runs. Otherwise two pages would be in the meeting.
+    takeLeavingAttempt(home.contents)?.repeat();
+    assert.deepEqual(home.loads.splice(0), [load]);
   }
 });
