@@ -126,6 +126,15 @@ export function isSameWorkspaceOrigin(
   );
 }
 
+/**
+ * Moves a URL on the workspace's regional host to the origin of `serverUrl`, which is the only one that stored
+ * URLs may have. Returns any other URL unchanged.
+ */
+export function withServerOrigin(serverUrl: string, pageUrl: string): string {
+  if (pageUrl.startsWith(serverUrl) || !getMatchingServerUrl(pageUrl, [serverUrl])) return pageUrl;
+  return canonicalizeWorkspaceUrl(pageUrl, serverUrl, [pageUrl]) ?? pageUrl;
+}
+
 export interface InternalUrlOptions {
   readonly rootDomain?: string;
   readonly rootDomains?: readonly string[];

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { registerLoggerSink } from "../../logging/logger.shared.ts";
+import { REGIONAL_AUTHORITY } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import type { Server, ServerTab } from "../../servers/server.shared.ts";
 import { getActiveTabId } from "../../servers/workspaceTabs.shared.ts";
 import * as actions from "../actions.shared.ts";
@@ -161,6 +162,28 @@ test("stores values reported by a workspace view, and returns the same state for
   }
   const unread = reduce(before, actions.WORKSPACE_VIEW_UNREAD_CHANGED, { url: acmeUrl, badge: "•" });
   assert.deepEqual(reduce(unread, actions.WORKSPACE_VIEW_UNREAD_CHANGED, { url: acmeUrl }), before);
+});
+
+test("stores the pages of a workspace's regional host under its own origin", () => {
+  const visit = (host: string) => {
+    const page = (path: string) => `https://${host}/${path}`;
+    const inTab = { serverUrl: acmeId, tabId: "a" };
+    let state = reduce(withTabs(), actions.WORKSPACE_VIEW_DID_NAVIGATE, {
+      url: acmeId,
+      pageUrl: page("home"),
+    });
+    state = reduce(state, actions.SERVER_TAB_ADDED, { ...inTab, tabUrl: page("first") });
+    const [{ lastPath, tabs }] = reduce(state, actions.SERVER_TAB_URL_UPDATED, {
+      ...inTab,
+      url: page("next"),
+    });
+    return [lastPath, ...tabs.flatMap(({ url, currentUrl }) => [url, currentUrl])];
+  };
+  assert.deepEqual(
+    visit(`acme.${REGIONAL_AUTHORITY}`),
+    ["home", "first", "next"].map((path) => acmeUrl + path),
+  );
+  assert.deepEqual(visit(`other.${REGIONAL_AUTHORITY}`), [acmeUrl]);
 });
 
 test("does not overwrite a server's URL with the reference in the action", () => {

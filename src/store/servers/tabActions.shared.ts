@@ -4,6 +4,7 @@ import { sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
 import { HOME_TAB_ID, type Server, type ServerTab } from "../../servers/server.shared.ts";
 import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
 import { getActiveTabId, isWorkspaceTab, withActive } from "../../servers/workspaceTabs.shared.ts";
+import { withServerOrigin } from "../../servers/workspaceUrls.shared.ts";
 import type { ActionPayloads } from "../actionPayloads.shared.ts";
 import { findServerIndexByReference, update } from "./serverPatches.shared.ts";
 
@@ -34,6 +35,11 @@ function changeTabsKeeping(
   return tabs?.some((tab) => tab.id === tabId) ? changed : servers;
 }
 
+function toStoredUrl(servers: Servers, { serverUrl }: TabReference, pageUrl: string): string {
+  const server = servers[findServerIndexByReference(servers, serverUrl)];
+  return server ? withServerOrigin(server.url, pageUrl) : pageUrl;
+}
+
 function replaceTab(tabs: Tabs, tabId: string, replace: (tab: ServerTab) => ServerTab): Tabs | undefined {
   const index = tabs.findIndex((tab) => tab.id === tabId);
   return index < 0 ? undefined : tabs.with(index, replace(tabs[index]!));
@@ -55,10 +61,11 @@ export function reduceTabAdded(servers: Servers, payload: ActionPayloads["server
     );
     return servers;
   }
+  const url = toStoredUrl(servers, payload, tabUrl);
   const added: ServerTab = omitUndefined({
     id: tabId,
-    url: tabUrl,
-    originalUrl: tabUrl,
+    url,
+    originalUrl: url,
     active: !background,
     loadInBackground: background || undefined,
   });
@@ -110,7 +117,8 @@ export function reduceTabUrlUpdated(
   servers: Servers,
   payload: ActionPayloads["server/tab/url-updated"],
 ): Servers {
-  const { tabId, url } = payload;
+  const { tabId } = payload;
+  const url = toStoredUrl(servers, payload, payload.url);
   return changeTabsKeeping(servers, payload, (tabs) =>
     replaceTab(tabs, tabId, (tab) =>
       tab.originalUrl ? { ...tab, currentUrl: url } : { ...tab, url, originalUrl: url },
