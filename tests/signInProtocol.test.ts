@@ -4,10 +4,12 @@ import { startService } from "../service/service.ts";
 import { API_PATHS } from "../service/sites.ts";
 import { JONAH, MARA } from "../service/users.ts";
 import { MS_PER_HOUR, MS_PER_MINUTE } from "../src/lang/time.shared.ts";
-import { waitForAccounts } from "./support/accounts.ts";
+import { REGIONAL_AUTHORITY } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import { readState, waitForAccounts } from "./support/accounts.ts";
 import { type Application, type StartOptions, startApplication } from "./support/application.ts";
 import { waitForLaunchSplashToLeave } from "./support/page.ts";
 import { createSystemBrowser } from "./support/systemBrowser.ts";
+import { createUser } from "./support/user.ts";
 
 async function startSignedOut(options: StartOptions = {}) {
   const service = await startService();
@@ -145,21 +147,33 @@ test("an installed app", async (t) => {
     prepare: [["system", "confirmProtocolClients", true]],
   });
 
-  await t.test("takes the callback through its URL scheme, even after a kill", async () => {
+  await t.test("takes the callback through its URL scheme, even after a quit", async () => {
     await chooseGoogle(application);
     const url = await browser.nextUrl();
     assert.match(readOAuthState(url), /^[0-9a-f-]{36}$/);
-    await application.kill();
+    await application.quit();
 
     await application.restart();
     await application.waitForOutput(/initialization completed/);
-    assert.equal(await browser.signIn(MARA, { url }), "app-link");
-    await waitForAccounts(application, MARA);
+    assert.equal(await browser.signIn(JONAH, { url }), "app-link");
+    await waitForAccounts(application, JONAH);
+  });
+
+  await t.test("opens a regional workspace signed in, and returns to its last page", async () => {
+    const { shownPage } = createUser(application);
+    await (await shownPage("Fjordline")).click("a[href='/chats']");
+    await application.waitFor("the last page", async () =>
+      (await readState(application)).servers.some(({ lastPath }) => lastPath?.endsWith("/chats")),
+    );
+    await application.quit();
+    // Without the registration of the scheme, for the next test.
+    await application.restart({ prepare: [] });
+    const workspace = await shownPage("Fjordline");
+    await workspace.waitFor(`document.body.innerText.includes("${JONAH.name}")`);
+    assert.equal(await workspace.evaluate("location.href"), `https://fjordline.${REGIONAL_AUTHORITY}/chats`);
   });
 
   await t.test("falls back to the loopback server once it has lost the scheme", async () => {
-    await application.quit();
-    await application.restart({ prepare: [] });
     await application.waitForOutput(/lost its deep-link protocol registration/);
     await application.waitForOutput(/initialization completed/);
     const rootPage = await application.page("index.html");

@@ -2,6 +2,7 @@ import type { WebContents } from "electron";
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
+import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import {
   isWorkspaceNetworkSuspendedBy,
@@ -63,7 +64,10 @@ function bindWorkspaceNetworkOwner(page: WebContents, owner: string, suspended: 
 function abandonLease(owner: string): void {
   if (!isWorkspaceNetworkSuspendedBy(owner)) return;
   try {
-    cancelPendingPalvixOAuth("Sign-in renderer was replaced.", { requireDurableClear: true });
+    // A quit destroys the page too. Its sign-in keeps the checkpoint, so that the next start can finish it.
+    if (!isRootWindowInTerminalDrain()) {
+      cancelPendingPalvixOAuth("Sign-in renderer was replaced.", { requireDurableClear: true });
+    }
   } catch (error) {
     logger.error("Could not durably cancel abandoned sign-in", errorLogFields(error));
   }
