@@ -11,12 +11,18 @@ import { toWorkspaceEntry } from "./workspaceEntries.ts";
 test("a pending sign-in is retried after a failure or a refusal, and left alone once complete", async (t) => {
   const main = fakeMainProcess(t);
   const outcomes = [() => Promise.reject(new Error("503")), async () => false, async () => true];
-  const completeLogin = t.mock.fn(() => outcomes.shift()!());
-  completePendingLogin({ pendingLoginId: "login" }, completeLogin);
+  const completeLogin = t.mock.fn((_login: { accessToken: string }) => outcomes.shift()!());
+  const login = { pendingLoginId: "login", userHash: "mara", accessToken: "first" };
+  main.setState({ pendingLogin: login });
+  completePendingLogin("login", completeLogin);
+  dispatch({ type: actions.PALVIX_PENDING_LOGIN_UPDATED, payload: { ...login, accessToken: "rotated" } });
   await main.wait(5000);
   await main.wait(10_000);
   main.setOnline(true);
-  assert.equal(completeLogin.mock.callCount(), 3);
+  assert.deepEqual(
+    completeLogin.mock.calls.map((call) => call.arguments[0].accessToken),
+    ["first", "rotated", "rotated"],
+  );
 });
 
 test("a workspace's sign-in result is completed only if it names a token and an account", (t) => {

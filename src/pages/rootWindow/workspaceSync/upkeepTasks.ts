@@ -3,7 +3,6 @@ import { isRecord } from "../../../lang/values.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
-import type { PendingLogin } from "../../../store/accounts/accounts.shared.ts";
 import { getSignedInWorkspaceOwners } from "../../../store/accounts/hiddenWorkspaces.shared.ts";
 import {
   PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT,
@@ -29,13 +28,19 @@ export function retryRevocationsWhenOnline(): Undo {
   });
 }
 
-/** Finishes a sign-in that has its tokens but was not committed, for example because Zorbel quit. */
-export function completePendingLogin(pendingLogin: PendingLogin, completeLogin: CompleteLogin): Undo {
-  const attempt = () =>
-    completeLogin(pendingLogin).catch((error) => {
+/**
+ * Finishes a sign-in that has its tokens but was not committed, for example because Zorbel quit. Takes the id
+ * and not the record: every attempt rotates the record's tokens, and a new loop would forget the back-off.
+ */
+export function completePendingLogin(pendingLoginId: string, completeLogin: CompleteLogin): Undo {
+  const attempt = async () => {
+    const { pendingLogin } = getState().palvix;
+    if (pendingLogin?.pendingLoginId !== pendingLoginId) return true;
+    return completeLogin(pendingLogin).catch((error) => {
       logger.warn("[Shell] Pending Zorbel login completion will retry:", error);
       return false;
     });
+  };
   const stop: Undo = startWorkspaceSyncLoop(attempt, () => stop(), { retryAttempt: 0 });
   return stop;
 }

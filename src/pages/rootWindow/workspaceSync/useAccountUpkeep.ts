@@ -23,7 +23,8 @@ export function useAccountUpkeep(): void {
   const { completeLogin } = useLoginCompletion();
   const [authUpkeep] = useState(() => new AuthUpkeep(sync));
   const inputs = useRootStateSelector(selectAuthUpkeepInputs, haveSameFields);
-  const { isAuthenticated, userHash, pendingLogin } = inputs;
+  const { isAuthenticated, userHash } = inputs;
+  const pendingLoginId = inputs.pendingLogin?.pendingLoginId;
   const isLoginFlowActive = useAtomValue(loginFlowActiveAtom);
 
   useEffect(endOrphanedLoading, []);
@@ -32,8 +33,8 @@ export function useAccountUpkeep(): void {
   useEffect(() => completeWorkspaceLogins(completeLogin), [completeLogin]);
   useEffect(
     () =>
-      pendingLogin && !isLoginFlowActive ? completePendingLogin(pendingLogin, completeLogin) : undefined,
-    [pendingLogin, isLoginFlowActive, completeLogin],
+      pendingLoginId && !isLoginFlowActive ? completePendingLogin(pendingLoginId, completeLogin) : undefined,
+    [pendingLoginId, isLoginFlowActive, completeLogin],
   );
   useEffect(
     () => (isAuthenticated ? answerSyncRequests(sync.syncWorkspaces) : undefined),
