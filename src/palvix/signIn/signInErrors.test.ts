@@ -17,6 +17,12 @@ test("logs only names and codes from the safe lists", () => {
   };
   assert.deepEqual(describe("TypeError", "ECONNRESET"), { errorName: "TypeError", causeCode: "ECONNRESET" });
   assert.deepEqual(describe("secret", "secret"), { errorName: "Error" });
+  assert.deepEqual(
+    ["net::ERR_NAME_NOT_RESOLVED", "net::ERR_SECRET"].map(
+      (message) => getUnderlyingErrorMetadata(new Error(message)).causeCode,
+    ),
+    ["ERR_NAME_NOT_RESOLVED", undefined],
+  );
 
   const types = ["application/problem+json", "Text/HTML; charset=utf-8", "text/secret", "secret/secret", ""];
   assert.deepEqual(

@@ -123,9 +123,14 @@ function getSafeErrorName(error: unknown): string {
   return error instanceof Error && SAFE_DIAGNOSTIC_ERROR_NAMES.has(error.name) ? error.name : "Error";
 }
 
+/** Electron's `net.fetch` gives its errors no `cause`, and names the code in the message. */
+function getCauseCode(error: Error): string | undefined {
+  return /^net::(ERR_\w+)$/.exec(error.message)?.[1] ?? getErrorCode(error.cause);
+}
+
 export function getUnderlyingErrorMetadata(error: unknown): OAuthErrorMetadata {
   const diagnosticErrorName = getSafeErrorName(error);
-  const causeCode = error instanceof Error ? getErrorCode(error.cause) : undefined;
+  const causeCode = error instanceof Error ? getCauseCode(error) : undefined;
   const isSafe = causeCode !== undefined && SAFE_DIAGNOSTIC_CAUSE_CODES.has(causeCode);
   return isSafe ? { causeCode, diagnosticErrorName } : { diagnosticErrorName };
 }
