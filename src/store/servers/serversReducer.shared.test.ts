@@ -173,10 +173,11 @@ test("stores the pages of a workspace's regional host under its own origin", () 
       pageUrl: page("home"),
     });
     state = reduce(state, actions.SERVER_TAB_ADDED, { ...inTab, tabUrl: page("first") });
-    const [{ lastPath, tabs }] = reduce(state, actions.SERVER_TAB_URL_UPDATED, {
+    state = reduce(state, actions.SERVER_TAB_URL_UPDATED, {
       ...inTab,
       url: page("next"),
     });
+    const { lastPath, tabs = [] } = state[0]!;
     return [lastPath, ...tabs.flatMap(({ url, currentUrl }) => [url, currentUrl])];
   };
   assert.deepEqual(
