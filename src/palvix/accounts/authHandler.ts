@@ -92,7 +92,10 @@ function registerSignInHandlers(): Undo {
       }
     }),
     handleRoot("palvix/oauth-auth-cancel", () => ({
-      success: cancelPendingPalvixOAuth("Zorbel sign-in was cancelled.", { requireDurableClear: true }),
+      // The sign-in screen also cancels when a quit unloads it, but the next start should finish the sign-in.
+      success:
+        !isRootWindowInTerminalDrain() &&
+        cancelPendingPalvixOAuth("Zorbel sign-in was cancelled.", { requireDurableClear: true }),
     })),
     handleRoot("palvix/oauth-copy-sign-in-link", async () => {
       const url = getPendingPalvixOAuthSignInUrl();
