@@ -32,6 +32,7 @@ export default async function benchmarkShellCache() {
     const profile = await createSignedInProfile(service, [WORKSPACE], { users: [MARA] });
     await using application = new Application(profile);
     await application.start();
+    await application.waitForOutput(/initialization completed/);
     await application.waitForOutput(/warmed a shell build/);
     // The shell would otherwise move on to the workspace.
     service.injectFault({ path: "/version.json" }, { kind: "respond", status: 503 });

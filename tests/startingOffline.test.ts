@@ -33,6 +33,7 @@ async function waitForShell(): Promise<string> {
 }
 
 test("visiting a workspace stores its shell, without any cookie or signed-in content", async () => {
+  await (await application.page(WORKSPACE.url)).waitFor(`document.querySelector(".side")`);
   await application.waitForOutput(/warmed a shell build/);
   const downloads = service.requests.filter(({ url }) =>
     /version\.json|precache|__static|\/start$/.test(url),
@@ -88,7 +89,7 @@ test("once the service is back, the workspace loads from it and the new build re
   await application.waitFor("the old build to be removed", () => listBuilds().join() === "second");
 });
 
-test("the shell opens at once when the OS is offline, but not after 30 days without the service", async () => {
+test("the shell opens when the OS is offline, but not after 30 days without the service", async () => {
   await application.quit();
   await application.restart({ prepare: [["network", "setOnline", false]] });
   await application.waitForOutput(/os-offline/);

@@ -1,3 +1,5 @@
+import { handleBeforeDiscard } from "./router.ts";
+
 /* The script of the cacheable shell: waits for the service, then loads the real application. */
 
 const RETRY_MS = 1000;
@@ -12,5 +14,6 @@ async function leaveOnceReachable(): Promise<void> {
   else location.reload();
 }
 
+handleBeforeDiscard();
 document.documentElement.dataset.zorbelAppRendered = "true";
 setTimeout(leaveOnceReachable, RETRY_MS);

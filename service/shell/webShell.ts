@@ -14,7 +14,7 @@ export interface WebShell {
   serve(request: Request): Response | undefined;
 }
 
-/** A browser that opens "/" gets the application or the sign-in page. Only a cache accepts nothing but HTML. */
+/** A browser that opens "/" gets the application or the sign-in page. Only a cache accepts HTML alone. */
 function asksForDocument(path: string, { headers }: Request): boolean {
   return DOCUMENT_PATHS.includes(path) && (path !== "/" || headers.get("accept") === "text/html");
 }
