@@ -38,6 +38,8 @@ export interface RuntimeSettings {
    * "setLocked", true]`.
    */
   prepare: readonly (readonly [module: string, control: string, ...parameters: unknown[]])[];
+  /** Code that runs in every document's main world before its own scripts, or "". */
+  pageScript: string;
   /** After `app.relaunch()`, the PID of the previous process. Start-up waits for it to exit. */
   predecessor?: number;
 }
@@ -60,6 +62,7 @@ export const DEFAULT_SETTINGS: Omit<RuntimeSettings, "appPath" | "appData"> = {
   network: { hosts: {}, certificate: "" },
   screen: true,
   prepare: [],
+  pageScript: "",
 };
 
 type Platform = RuntimeSettings["platform"];

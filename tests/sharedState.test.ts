@@ -17,7 +17,7 @@ const window = await application.page("index.html");
 /** Returns the name and badge text of each workspace in the side bar. */
 const readSideBar = () =>
   window.evaluate<string[][]>(`[...document.querySelectorAll(".workspace-button")].map((button) =>
-    [button.title.split(" (")[0], button.querySelector(".badge")?.textContent ?? ""])`);
+    [button.title.split(" (")[0], button.parentElement.querySelector(".badge")?.textContent ?? ""])`);
 
 const names = WORKSPACES.map(({ name }) => name);
 const LINK_ONLY = "Only for events with a meeting link";

@@ -1,3 +1,4 @@
+import { runSettings } from "../settings.ts";
 import { createEvent, emitSafely } from "../shell/shellEvents.ts";
 import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
@@ -31,6 +32,8 @@ export class PageWorlds {
     devtools.sendAndForget("Page.addScriptToEvaluateOnNewDocument", {
       source: composePageWorld(scripts, this.settings),
     });
+    const { pageScript } = runSettings();
+    if (pageScript) devtools.sendAndForget("Page.addScriptToEvaluateOnNewDocument", { source: pageScript });
     void this.renewBridge(devtools);
   }
 

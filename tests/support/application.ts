@@ -10,6 +10,7 @@ import { type Exit, type Run, type RunSettings, startRun } from "../../runtime/a
 import { findAddress } from "../../runtime/automation/runningApplications.ts";
 import { takePicture } from "../../runtime/automation/takePicture.ts";
 import { createPlatformProfile, type RuntimeSettings } from "../../runtime/settings.ts";
+import { HOLD_BACKGROUND_HOMES } from "./backgroundHomes.ts";
 import { createPage, type Page, readKeys } from "./page.ts";
 import { createWaiting, type WaitFor, type WaitOptions } from "./waiting.ts";
 
@@ -28,6 +29,8 @@ export interface StartOptions {
   readonly resourcesPath?: string;
   /** Automation calls that set up the simulated machine before the application's first module loads. */
   readonly prepare?: RuntimeSettings["prepare"];
+  /** Code that runs in every document before its own scripts. */
+  readonly pageScript?: string;
   /** Runs this application instead of the build in dist/. */
   readonly appPath?: string;
 }
@@ -60,6 +63,7 @@ function readSettings(options: StartOptions, appData: string): RunSettings {
   const given = typeof platform === "string" ? { name: platform } : platform;
   return {
     ...others,
+    pageScript: `${options.pageScript ?? ""};${HOLD_BACKGROUND_HOMES}`,
     appPath,
     appData,
     platform: { ...createPlatformProfile(given.name ?? "linux"), ...given },

@@ -1,6 +1,6 @@
 import type { Page } from "./page.ts";
 
-const TAKE_OVER_TIMEOUTS = /* js */ `(() => {
+export const TAKE_OVER_TIMEOUTS = /* js */ `(() => {
   const [start, stop] = [setTimeout.bind(window), clearTimeout.bind(window)];
   const waiting = new Map();
   const arm = (timeout) => start(timeout.fire, timeout.due - performance.now());

@@ -83,6 +83,18 @@ test("stops retrying after a success, an unmount or a navigation to another URL"
   for (const page of [succeeding, unmounted, moving]) assert.deepEqual(page.calls, [LOAD]);
 });
 
+test("reports the failure when the retries are abandoned after a generic error", async () => {
+  for (const hasFailedBefore of [false, true]) {
+    const page = mount({ tabId: String(hasFailedBefore) });
+    if (hasFailedBefore) page.fail(-2);
+    await settle();
+    page.startNavigation(`${SERVER_URL}chats`);
+    page.fail(-2);
+    await advanceTime(MINUTE);
+    assert.equal(takeEventNames().at(-1), "load-retry-exhausted");
+  }
+});
+
 test("reports an abort without retrying when the initial load was replaced by an aborted one", async () => {
   const page = mount();
   page.startNavigation(`${SERVER_URL}export`);

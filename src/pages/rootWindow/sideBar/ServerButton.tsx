@@ -59,20 +59,21 @@ export const ServerButton = memo(function ServerButton(props: ServerButtonProps)
         onFocus={warmUp}
       >
         <ServerLogo source={props.favicon} title={title} url={props.url} />
-        {badgeText && (
-          <span className="badge" data-tone={badgeText === "!" ? "warning" : "count"} aria-hidden="true">
-            {badgeText}
-          </span>
-        )}
-        {accountBadgeLabel && (
-          <span
-            className="account-badge"
-            data-label={accountBadgeLabel}
-            style={{ background: getAccountBadgeHue(accountBadgeLabel) }}
-            aria-hidden="true"
-          />
-        )}
       </button>
+      {badgeText && (
+        <span className="badge" data-tone={badgeText === "!" ? "warning" : "count"} aria-hidden="true">
+          {badgeText}
+        </span>
+      )}
+      {accountBadgeLabel && (
+        <span
+          className="account-badge"
+          style={{ background: getAccountBadgeHue(accountBadgeLabel) }}
+          aria-hidden="true"
+        >
+          {accountBadgeLabel}
+        </span>
+      )}
     </li>
   );
 });
