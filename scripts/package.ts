@@ -57,7 +57,8 @@ try {
 }
 
 const platform = PLATFORMS[edition];
-const target = values.dir ? "dir" : edition === "mas" ? "mas" : null;
+// The "dir" target always builds the "mac" section. Without a signing identity, "mas" stops at the folder too.
+const target = edition === "mas" ? "mas" : values.dir ? "dir" : null;
 const made = await pack({
   projectDir: REPOSITORY,
   targets: platform.createTarget(target, ...architectures.map((name) => Arch[name])),
@@ -68,7 +69,13 @@ const made = await pack({
     electronDist: process.env.ELECTRON_OVERRIDE_DIST_PATH,
     extraResources: helpers,
     [edition]: options,
-    // Everything is bundled. Returning false keeps electron-builder from collecting node_modules.
+    // `mas.publish` alone does not keep the update feed out of the store edition.
+    ...(edition === "mas" && { publish: null }),
+    // Flipping fuses breaks Electron's ad hoc signature. Renewing it takes `codesign`, which only macOS has.
+    electronFuses: { resetAdHocDarwinSignature: process.platform === "darwin" },
+    // Everything is bundled. Returning false from `beforeBuild` keeps electron-builder from rebuilding and
+    // collecting node_modules, but the hook is only called while `npmRebuild` is on.
+    npmRebuild: true,
     beforeBuild: () => false,
   } satisfies Configuration,
 });

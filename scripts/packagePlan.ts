@@ -51,8 +51,8 @@ export function planPackage(request: PackageRequest): PackagePlan {
   const missing = NATIVE_HELPERS[edition].flatMap(findMissing);
   const present = NATIVE_HELPERS[edition].filter((name) => findMissing(name).length === 0);
   // biome-ignore lint/suspicious/noTemplateCurlyInString: electron-builder expands this macro
-  const helpers =
-    present.length > 0 ? [{ from: path.join(root, folder("${arch}")), to: ".", filter: present }] : [];
+  const from = path.join(root, folder("${arch}"));
+  const helpers = present.length > 0 ? [{ from, to: ".", filter: present }] : [];
 
   const options: Record<string, unknown> = { forceCodeSigning: isRelease && edition !== "linux" };
   if (PLATFORMS[edition] !== "darwin") return { options, helpers, missing };

@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { type Application, startApplication } from "./support/application.ts";
 import { type Page, waitForLaunchSplashToLeave } from "./support/page.ts";
+import { startSignedIn } from "./support/signedIn.ts";
 
 function count(text: string, { output }: Application): number {
   return output.split(text).length - 1;
@@ -41,14 +43,20 @@ test("declining the relaunch quits the application", async () => {
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });
 
-test("a hung root page is killed and reloaded", async () => {
+test("a hung root page is killed and reloaded, also while a workspace forces its colour scheme", async () => {
   const NODE_OPTIONS = `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`;
-  await using application = await startApplication({
-    environment: { NODE_OPTIONS, CHANGE_DELAY: "10000:2000" },
-  });
+  await using application = await startSignedIn(
+    { environment: { NODE_OPTIONS, CHANGE_DELAY: "10000:2000" } },
+    WORKSPACE_SERVERS.slice(0, 1),
+  );
   const shell = await findShell(application);
+  const workspace = await application.page("Larkspur");
+  await workspace.waitFor("document.documentElement.dataset.zorbelAppRendered");
+  await workspace.evaluate("Zorbel.setColorScheme('dark')");
+  const IS_DARK = `document.body && getComputedStyle(document.body).colorScheme === "dark"`;
+  await shell.waitFor(IS_DARK);
   await application.automation.pages.setHangTimeout(2000);
   await application.automation.pages.hang(shell.id);
   await application.waitForOutput(/recovering renderer.*renderer recovered/s);
-  await shell.waitFor("document.body.innerText");
+  await shell.waitFor(`${IS_DARK} && document.querySelector(".side-bar") !== null`);
 });

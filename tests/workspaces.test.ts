@@ -54,6 +54,26 @@ test("tabs open, track their page's title and URL, and close", async () => {
   assert.equal((await shownPage("Documents")).id, home.id);
 });
 
+test("a tab never shows its URL as the title, and its page can save when it is closed", async () => {
+  const home = await shownPage(LARKSPUR);
+  await window.click('button[aria-label="New tab"]');
+  await waitForTabs("Inbox *");
+  const tab = await application.page(
+    (page) => page.window !== undefined && page.id !== home.id && page.id !== window.id,
+  );
+  await tab.evaluate(`document.title = ""`);
+  await application.page(({ id, title }) => id === tab.id && !title.includes("Inbox"));
+  // The root page handles a view's events in order, so it has seen the title once it has saved this URL.
+  await tab.evaluate(`history.replaceState(null, "", "/untitled")`);
+  const readTab = async () => (await readServers(window))[0]?.tabs?.[0];
+  await application.waitFor("the new URL", async () => (await readTab())?.currentUrl?.endsWith("/untitled"));
+  assert.equal((await readTab())?.title, `Inbox | ${LARKSPUR}`);
+
+  await tab.evaluate(`addEventListener("pagehide", () => localStorage.setItem("draft", "Dear all"))`);
+  await window.click(".tab-close");
+  await home.waitFor(`localStorage.getItem("draft") === "Dear all"`);
+});
+
 test("a link to another workspace opens a tab there, and a second click reuses that tab", async () => {
   for (let time = 1; time <= 2; time += 1) {
     await (await shownPage(LARKSPUR)).click("a", { text: TIDEWATER });

@@ -1,10 +1,12 @@
 import assert from "node:assert/strict";
+import type { ServerResponse } from "node:http";
 import { after, before, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { stopBrowsers } from "./browser.ts";
 import { openPage, recordEvents, redirectTo, serve, type TestServer, waitFor } from "./fixture.ts";
 
 let server: TestServer;
+let unfinished: ServerResponse;
 
 before(async () => {
   server = await serve({
@@ -12,6 +14,10 @@ before(async () => {
     "/next": "<title>Next</title>",
     "/frame": `<iframe src="/next"></iframe>`,
     "/redirect": redirectTo("/next"),
+    "/unfinished": (_request, response) => {
+      unfinished = response.writeHead(200, { "content-type": "text/html" });
+      unfinished.write("<title>Unfinished</title>");
+    },
     "/broken": (request) => request.socket.destroy(),
   });
 });
@@ -172,4 +178,14 @@ test("a page that is closed while a navigation commits is still destroyed", asyn
     contents.close();
   }
   await Promise.all(ends);
+});
+
+test("a document whose transfer breaks off after the commit fails with the network's error", async () => {
+  const page = openPage();
+  const failed = waitFor(page, "did-fail-load");
+  page.once("did-navigate", () => unfinished.destroy());
+  const url = `${server.origin}/unfinished`;
+  await assert.rejects(page.loadURL(url), { errno: -355 });
+  assert.deepEqual((await failed).slice(1, 5), [-355, "ERR_INCOMPLETE_CHUNKED_ENCODING", url, true]);
+  page.close();
 });

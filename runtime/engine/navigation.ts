@@ -39,6 +39,8 @@ export class Navigation {
   #blobDecision = Promise.withResolvers<void>();
   /** The URL of a navigation that the main process started and that `beforeunload` may still refuse. */
   #awaitingUnload: string | undefined;
+  /** The request that delivers the main frame's current document. It can still fail after the commit. */
+  #documentLoaderId: string | undefined;
   #renewal: Promise<void> = Promise.resolve();
   /** The main frame's URL. Kept after a renderer crash. */
   url = "";
@@ -298,10 +300,15 @@ export class Navigation {
 
   /** Records the error for `#commit` to emit with the error page. An aborted load has no error page. */
   #fail(requestId: string, errorText: string): void {
+    const error = parseNetError(errorText);
+    const isAborted = error.number === ABORTED.number;
+    if (requestId === this.#documentLoaderId && !isAborted) {
+      this.#emitFailure("did-fail-load", this.#page.frames.mainFrameId, this.url, error);
+    }
     const attempt = this.#findAttempt(requestId);
     if (!attempt) return;
-    attempt.error = parseNetError(errorText);
-    if (attempt.error.number !== ABORTED.number) return;
+    attempt.error = error;
+    if (!isAborted) return;
     this.#attempts.delete(attempt.frameId);
     this.#emitFailure("did-fail-provisional-load", attempt.frameId, attempt.url, ABORTED);
   }
@@ -319,6 +326,7 @@ export class Navigation {
     const isMainFrame = this.#page.frames.isMain(committed.id);
     if (isMainFrame) this.#enterDocument(frame.url);
     else this.#page.reports.forget(committed.id);
+    if (isMainFrame) this.#documentLoaderId = committed.unreachableUrl ? undefined : committed.loaderId;
     const attempt = this.#attempts.get(committed.id);
     this.#attempts.delete(committed.id);
     if (committed.unreachableUrl) {

@@ -129,7 +129,10 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
     entry.lastSeenUrl = url;
     sendToHost(entry, "did-navigate-in-page", { url, isMainFrame });
   });
-  page.on("page-title-updated", (_event, title) => sendToHost(entry, "page-title-updated", { title }));
+  page.on("page-title-updated", (_event, title, explicitSet) => {
+    // Electron reports the URL as the title of a document that has none.
+    sendToHost(entry, "page-title-updated", { title: explicitSet ? title : "" });
+  });
   page.on("render-process-gone", (_event, { reason, exitCode }) => {
     mainFrameLoadFailed = true;
     sendToHost(entry, "render-process-gone", { reason, exitCode });

@@ -1,8 +1,10 @@
 import { once } from "node:events";
 import type { WebContents } from "electron";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { deleteWebContentsForServerUrl, setActiveKey } from "../../workspaceContents/workspaceContents.ts";
+import { getKnownServers } from "../serverReferences.ts";
 import { dropHeldEvents } from "./events.ts";
 import { logger, warnOnFailure } from "./log.ts";
 import { pendingMountNavigationByViewKey } from "./pendingNavigations.ts";
@@ -41,12 +43,14 @@ export function unmountServerWebContentsView(request: UnmountRequest): void {
   if (isActiveEntry(entry)) setActiveKey(null);
   deleteWebContentsForServerUrl(serverUrl, webContentsId);
   if (!webContents.isDestroyed()) {
-    warnOnFailure("[wcv] webContents.close failed during unmount", () => closePage(webContents));
+    // A sign-out clears the partition before it removes the workspace, so saving would leave data behind.
+    const maySave = findServerById(getKnownServers(), entry.serverId) !== undefined;
+    warnOnFailure("[wcv] webContents.close failed during unmount", () => closePage(webContents, maySave));
   }
 }
 
 /** A plain `close()` ends the page's process at once, possibly before its 'pagehide' handlers have run. */
-function closePage(contents: WebContents): void {
+function closePage(contents: WebContents, maySave: boolean): void {
   contents.removeAllListeners("will-prevent-unload");
   contents.on("will-prevent-unload", (event) => event.preventDefault());
   const timer = setTimeout(() => contents.close(), WORKSPACE_TEARDOWN_GRACE_MS).unref();
@@ -55,11 +59,11 @@ function closePage(contents: WebContents): void {
     clearTimeout(timer);
     closingPages.delete(contents);
   });
-  contents.close({ waitForBeforeUnload: true });
+  contents.close({ waitForBeforeUnload: maySave });
 }
 
 /** Resolves once every page that has been unmounted so far is gone, or has used up its time to save. */
-export async function waitForClosingPages(): Promise<void> {
+async function waitForClosingPages(): Promise<void> {
   await new Promise((resolve) => {
     setTimeout(resolve, WORKSPACE_TEARDOWN_GRACE_MS).unref();
     Promise.allSettled([...closingPages].map((contents) => once(contents, "destroyed"))).then(resolve);
