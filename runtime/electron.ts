@@ -15,6 +15,7 @@ import { BrowserWindow } from "./shell/browserWindow.ts";
 import { ClipboardItem, clipboard } from "./shell/clipboard.ts";
 import { readBrowserArguments } from "./shell/commandLine.ts";
 import { crashReporter } from "./shell/crashReporter.ts";
+import { desktopCapturer } from "./shell/desktopCapturer.ts";
 import { dialog, showDownloadDialog, showPageDialog } from "./shell/dialog.ts";
 import { getDisplayMatching, screen } from "./shell/displays.ts";
 import { globalShortcut } from "./shell/globalShortcut.ts";
@@ -67,6 +68,7 @@ export {
   ClipboardItem,
   clipboard,
   crashReporter,
+  desktopCapturer,
   dialog,
   globalShortcut,
   ipcMain,
@@ -103,8 +105,6 @@ Notification satisfies typeof Electron.Notification;
 Tray satisfies typeof Electron.Tray;
 ClipboardItem satisfies typeof Electron.ClipboardItem;
 nativeImage satisfies Omit<typeof Electron.nativeImage, "prototype">;
-
-export const desktopCapturer = unbuiltModule<Electron.DesktopCapturer>("desktopCapturer");
 
 // Electron modules that the application does not use.
 export const BrowserView = unbuiltModule("BrowserView");

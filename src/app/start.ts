@@ -1,4 +1,5 @@
 import { app, session } from "electron";
+import { setUpComputerControl } from "../computer-control/computerControl.ts";
 import { loadErrorReportingClient, setupMainErrorHandling } from "../errorReporting/errorReporting.ts";
 import { mainI18n } from "../i18n/mainI18n.ts";
 import { handle, handleForwardedActions, mainFrameOnly } from "../ipc/handle.ts";
@@ -111,6 +112,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "sign-in presenter", run: installPalvixOAuthPresenter },
   { name: "account channels", run: startPalvixAuthHandler },
   { name: "power-save blocker", run: meetingPowerSaveBlocker.setUp },
+  { name: "computer control", run: offerComputerControl },
   { name: "workspaces", run: wireWorkspacePages },
   { name: "clear-cache dialog", run: handleClearCacheDialog },
   { name: "updates ready", isIntegrityTask: true, run: () => bootstrapState.pendingUpdatesSetup },
@@ -121,7 +123,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "dock", run: dock.setUp },
   { name: "jump list", run: jumpList.setUp },
   { name: "application menu", run: () => menuBar.setUp() },
-  { name: "tray", run: () => trayIcon.setUp() },
+  { name: "tray", run: () => trayIcon.setUp(bootstrapState.computerControl) },
   { name: "hand-off", run: handOff },
   { name: "waiting links", run: markDeepLinkRoutingReady },
   { name: "links in the arguments", run: processDeepLinksInArgs },
@@ -187,6 +189,10 @@ function beginUpdatesSetup(): void {
   bootstrapState.pendingUpdatesSetup = import("../updates/setupUpdates.ts")
     .then(({ setupUpdates }) => setupUpdates())
     .catch((error) => logger.error("[Startup] updates failed", error));
+}
+
+function offerComputerControl(): void {
+  bootstrapState.computerControl = setUpComputerControl();
 }
 
 function wireWorkspacePages(): Promise<void> {

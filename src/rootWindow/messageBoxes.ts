@@ -7,6 +7,7 @@ import {
 } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
+import { getKillSwitchLabel } from "../platform/computerControlSupport.shared.ts";
 import { isWindowOnScreen } from "../platform/windowPresence.ts";
 import { getRootWindow } from "./rootWindow.ts";
 
@@ -311,5 +312,18 @@ export function notifyUpdateStillChecking(): Promise<void> {
     message: t("dialog.updateCheckPending.message"),
     button: t("dialog.updateCheckError.ok"),
     defaultId: undefined,
+  });
+}
+
+export function askToAllowComputerControl(parent: BrowserWindow): Promise<boolean> {
+  return showConfirmation({
+    parent,
+    type: "question",
+    title: t(`dialog.computerControlAccess.${process.platform === "darwin" ? "title" : "titleComputer"}`),
+    message: t("dialog.computerControlAccess.message"),
+    detail: t("dialog.computerControlAccess.detail", { shortcut: getKillSwitchLabel(process.platform) }),
+    buttons: [t("dialog.computerControlAccess.allow"), t("common.cancel")],
+    defaultId: 0,
+    cancelId: 1,
   });
 }

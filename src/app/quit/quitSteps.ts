@@ -45,6 +45,10 @@ const drainWorkInFlight: readonly DrainStep[] = [
     run: () => bootstrapState.activeBootstrapIntegrityTask,
   },
   {
+    name: "computer-control admission close",
+    run: () => bootstrapState.computerControl?.prepareForShutdown(),
+  },
+  {
     // Hosted pages save their remaining state while they unload.
     name: "workspace-media admission close",
     drainsWithinMs: WORKSPACE_PAGES_END_WAIT_MS,
@@ -86,6 +90,7 @@ const teardownSteps: readonly QuitStep[] = [
   { name: "jump list cleanup", run: jumpList.tearDown },
   { name: "menu bar cleanup", run: () => menuBar.tearDown() },
   { name: "tray icon cleanup", run: () => trayIcon.tearDown() },
+  { name: "computer control cleanup", run: () => bootstrapState.computerControl?.tearDown() },
   { name: "app-auth loopback cleanup", run: () => appAuthLoopback.close() },
   { name: "root-window close guard release", run: allowRootWindowTeardownAfterQuitFlush },
 ];

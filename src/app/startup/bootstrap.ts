@@ -1,4 +1,5 @@
 import type { BrowserWindow } from "electron";
+import type { ComputerControl } from "../../computer-control/computerControl.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { getPendingRelaunchForBootstrap } from "../../lifecycle/relaunch.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
@@ -15,6 +16,7 @@ export const bootstrapState: {
   pendingUpdatesSetup?: Promise<void>;
   cancelBackgroundStartupTasks?: Undo;
   unwatchOverlay?: Undo;
+  computerControl?: ComputerControl;
   unwatchPersistPartitionChanges?: Undo;
   didHydratePersistedState: boolean;
   /** True if the saved state was corrupt and has been replaced. */

@@ -17,9 +17,9 @@ export const computerControl = {
     stop: "Stop",
   },
   accessError: {
-    closing: "Zorbel is closing. Try again after it has reopened.",
-    cooldown: "You declined a moment ago. Wait a little before trying again.",
-    inProgress: "Zorbel is already asking for access. Answer that question first.",
+    closing: "Zorbel is closing.",
+    cooldown: "Please wait a moment before requesting computer control again.",
+    inProgress: "Computer control setup is already in progress.",
     permissions:
       "Allow Zorbel in System Settings → Privacy & Security → {{inputList}} and Screen & System Audio Recording, then try again.",
     unavailableMas: "Computer control is unavailable in the Mac App Store version of Zorbel.",

@@ -42,7 +42,8 @@ const appName = once(() => trimmedText(1, 256));
 
 export const computerControlCommandSchema = once(() =>
   z.discriminatedUnion("action", [
-    z.strictObject({ action: z.enum(["screenshot", "cursor_position"]) }),
+    z.strictObject({ action: z.literal("screenshot") }),
+    z.strictObject({ action: z.literal("cursor_position") }),
     z.strictObject({
       action: z.enum(["mouse_move", "right_click", "middle_click", "double_click", "triple_click"]),
       coordinate: point(),

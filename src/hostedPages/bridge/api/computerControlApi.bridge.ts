@@ -2,6 +2,7 @@ import { computerControl } from "../../../i18n/en/computerControl.shared.ts";
 import type { ComputerControlCommand } from "../../../ipc/contracts/computerControlContracts.shared.ts";
 import { invokeValidated, subscribeToMain } from "../../../ipc/workspaceCalls.bridge.ts";
 import type { Undo } from "../../../lang/undo.shared.ts";
+import { isComputerControlPlatform } from "../../../platform/computerControlSupport.shared.ts";
 
 const DEFAULT_STATUS = {
   platformSupported: false,
@@ -10,13 +11,6 @@ const DEFAULT_STATUS = {
   accessibilityTrusted: false,
   screenRecordingGranted: false,
 };
-
-/** Neither the Mac App Store's sandbox nor Wayland lets an application send input to others. */
-function supportsComputerControl(): boolean {
-  if (process.mas) return false;
-  if (process.platform !== "linux") return process.platform === "darwin" || process.platform === "win32";
-  return process.env.XDG_SESSION_TYPE?.toLowerCase() !== "wayland" && !process.env.WAYLAND_DISPLAY;
-}
 
 const requests = {
   requestComputerControl: (command: ComputerControlCommand) =>
@@ -40,7 +34,7 @@ function createUnsupportedRequests(): typeof requests {
 }
 
 export function createComputerControlMembers() {
-  const isSupported = supportsComputerControl();
+  const isSupported = isComputerControlPlatform(process);
   const subscriptions = new Map<string, Undo>();
   let subscriptionCount = 0;
   return {

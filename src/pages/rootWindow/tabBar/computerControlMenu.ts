@@ -2,6 +2,7 @@ import { atom } from "jotai/vanilla";
 import { t } from "../../../i18n/translate.shared.ts";
 import type { DesktopIpcResult } from "../../../ipc/contracts.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
+import { getKillSwitchLabel } from "../../../platform/computerControlSupport.shared.ts";
 import { isComputerControlEnabledAtom } from "../../../state/settings/settings.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
@@ -77,7 +78,7 @@ export async function getComputerControlItems(): Promise<ChromeBarMenuItem[]> {
   if (status?.platformSupported === false) return [];
   const isMac = desktopProcess.platform === "darwin";
   const checked = isEnabled(status);
-  const shortcut = isMac ? "⌃⌥Esc" : "Ctrl+Alt+Esc";
+  const shortcut = getKillSwitchLabel(desktopProcess.platform);
   return [
     SEPARATOR,
     menuHeader(t("computerControl.title")),

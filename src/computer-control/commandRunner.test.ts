@@ -1,0 +1,161 @@
+import assert from "node:assert/strict";
+import { join } from "node:path";
+import { after, mock, test } from "node:test";
+import { setImmediate as nextTask } from "node:timers/promises";
+import { app, ClipboardItem, clipboard, desktopCapturer } from "electron";
+import { displayControls } from "../../runtime/shell/displays.ts";
+import { installAgentDesktop, takeAgentRequests } from "../testing/testAgentDesktop.ts";
+import { useNewProfile } from "../testing/testLaunch.ts";
+import { AgentDesktop } from "./agentDesktop.ts";
+import { CommandRunner } from "./commandRunner.ts";
+import { parseComputerControlCommand } from "./controlCommands.ts";
+
+// biome-ignore lint/correctness/useHookAtTopLevel: not a React hook
+const profile = useNewProfile({ after });
+mock.method(app, "getAppPath", () => profile);
+installAgentDesktop(profile, "linux");
+
+const runner = new CommandRunner();
+const run = (command: object, assertAuthorized = () => {}) =>
+  runner.dispatch(parseComputerControlCommand(command)!, assertAuthorized);
+const launch = (helper: AgentDesktop, name: string) =>
+  helper.run(["launch", name, "--activate", "--timeout", "15000"]);
+
+async function nextRequest(userData: string): Promise<string> {
+  for (;;) {
+    const [request] = takeAgentRequests(userData);
+    if (request) return request;
+    await nextTask();
+  }
+}
+
+test("gives each action its command line, with points mapped from the screenshot of a scaled display", async () => {
+  const left = displayControls.add({ bounds: { x: -1440, y: 0, width: 1440, height: 900 }, scaleFactor: 2 });
+  displayControls.moveCursor({ x: -720, y: 450 });
+  const { width, height } = await run({ action: "screenshot" });
+  assert.deepEqual([width, height], [1280, 800]);
+  assert.deepEqual(await run({ action: "cursor_position" }), { result: { x: 640, y: 400 } });
+  const zoomed = await run({ action: "zoom", region: [1080, 700, 5000, 5000] });
+  assert.deepEqual([zoomed.width, zoomed.height], [450, 225]);
+
+  const coordinate = { x: 640, y: 400 };
+  const ref = "@s1:e4";
+  const cases: [command: object, commandLine: string][] = [
+    [
+      { action: "left_click", coordinate, text: "Shift+fn+Command" },
+      "--headed mouse-click --xy=-1440,900 --modifiers meta --modifiers shift",
+    ],
+    [{ action: "middle_click", coordinate }, "--headed mouse-click --xy=-1440,900 --button middle"],
+    [{ action: "triple_click", coordinate }, "--headed mouse-click --xy=-1440,900 --count 3"],
+    [{ action: "mouse_move", coordinate: { x: 5000, y: -50 } }, "--headed mouse-move --xy=-2,0"],
+    [
+      { action: "left_click_drag", path: [{ x: 0, y: 0 }, { x: 9, y: 9 }, coordinate] },
+      "--headed drag --from-xy=-2880,0 --to-xy=-1440,900 --duration 350 --timeout-ms 8000",
+    ],
+    [
+      { action: "scroll", coordinate, scroll_direction: "down", scroll_amount: 2 },
+      "--headed mouse-wheel --x=-1440 --y=900 --dy=-6 --dx=0",
+    ],
+    [{ action: "launch_app", app_name: " Notes " }, "launch Notes --activate --timeout 15000"],
+    [{ action: "read_ui", app: "Notes", ref }, `snapshot --root ${ref} -i --compact --timeout-ms 8000`],
+    [
+      { action: "read_ui", app: "Notes", window_id: "w-1", query: "Save" },
+      "find --app Notes --window-id w-1 --text Save --limit 25 --timeout-ms 8000",
+    ],
+    [{ action: "read_ui", app: "Notes" }, "snapshot --app Notes -i --compact --timeout-ms 10000"],
+    [
+      { action: "ui_action", ref, operation: "set_value", value: "--secret" },
+      `set-value ${ref} --stdin < --secret`,
+    ],
+    [{ action: "ui_action", ref, operation: "select", value: "Blue" }, `select ${ref} Blue`],
+  ];
+  for (const [command, commandLine] of cases) {
+    await run(command);
+    assert.deepEqual(takeAgentRequests(profile), [commandLine]);
+  }
+
+  displayControls.change(left.id, { bounds: { x: -1024, y: 0, width: 1024, height: 768 } });
+  for (const action of ["left_click", "mouse_move"])
+    await assert.rejects(run({ action, coordinate }), /Display layout changed\./);
+  displayControls.remove(left.id);
+  await run({ action: "screenshot" });
+  await run({ action: "mouse_move", coordinate: { x: 1279, y: 719 } });
+  assert.deepEqual(takeAgentRequests(profile), ["--headed mouse-move --xy=1919,1079"]);
+});
+
+test("does not guess between alike displays whose sources have no display id", async (t) => {
+  const { getSources } = desktopCapturer;
+  t.mock.method(desktopCapturer, "getSources", async (options: Electron.SourcesOptions) =>
+    (await getSources(options)).map((source) => ({ ...source, display_id: "" })),
+  );
+  const { id } = displayControls.add({ bounds: { x: 1920, y: 0, width: 1024, height: 768 } });
+  t.after(() => displayControls.remove(id));
+  assert.equal((await run({ action: "screenshot" })).height, 720);
+  displayControls.change(id, { bounds: { x: 1920, y: 0, width: 1920, height: 1080 } });
+  await assert.rejects(run({ action: "screenshot" }), /returned no image/);
+});
+
+test("answers with the visible windows, and without the helper's internal ids", async () => {
+  assert.deepEqual(await run({ action: "read_ui" }), {
+    result: '[{"app":"Notes","title":"Shopping","window_id":"w-1","focused":true}]',
+  });
+  assert.deepEqual(await run({ action: "ui_action", ref: "@s1:e1", operation: "scroll_to" }), {
+    result: '{"post_state":{"focused":true}}',
+  });
+  takeAgentRequests(profile);
+});
+
+test("typing gives the clipboard back, also after a stop, unless the user has copied something since", async () => {
+  const readClipboard = async () => [(await clipboard.read())[0]?.types, await clipboard.readText()];
+  const before = [["text/plain", "text/html"], "mine"];
+  await clipboard.write([new ClipboardItem({ "text/plain": "mine", "text/html": "<b>mine</b>" })]);
+  await run({ action: "type", text: "word\r\n\r\n" });
+  assert.deepEqual(takeAgentRequests(profile), ["press ctrl+v", "press return", "press return"]);
+  assert.deepEqual(await readClipboard(), before);
+
+  let checks = 0;
+  await assert.rejects(
+    run({ action: "type", text: "word" }, () => assert.ok(++checks < 3, "stopped")),
+    /stopped/,
+  );
+  assert.deepEqual([takeAgentRequests(profile), await readClipboard()], [[], before]);
+
+  checks = 0;
+  await run({ action: "type", text: "word" }, () => void (++checks === 3 && clipboard.writeText("newer")));
+  assert.equal(await clipboard.readText(), "newer");
+  takeAgentRequests(profile);
+});
+
+test("reports each way in which the helper can fail", async (t) => {
+  const helper = new AgentDesktop();
+  const failures = {
+    Missing: { code: "APP_NOT_FOUND", message: "No such app. Check the name.", retrySafe: true },
+    Mute: { code: "INTERNAL", message: "agent-desktop launch failed", retrySafe: false },
+    Crash: { code: "INTERNAL", message: "agent-desktop exited without a result (code 3)." },
+    Flood: { code: "OUTPUT_TOO_LARGE" },
+  };
+  for (const [name, failure] of Object.entries(failures)) await assert.rejects(launch(helper, name), failure);
+  await assert.rejects(helper.run(["launch", "Hang", "--activate", "--timeout", "15000"], { timeoutMs: 1 }), {
+    message: "Timed out: launch",
+  });
+
+  t.mock.method(app, "getAppPath", () => join(profile, "elsewhere"));
+  await assert.rejects(launch(new AgentDesktop(), "Notes"), { code: "NOT_INSTALLED" });
+});
+
+test("a stop starts no further helper, signals the running one, and kills it if it stays", async (t) => {
+  // A home folder of its own, which helpers of earlier tests cannot write to.
+  const home = useNewProfile(t);
+  const helper = new AgentDesktop();
+  const locating = launch(helper, "Notes");
+  helper.dispose();
+  await assert.rejects(locating, { code: "STOPPED" });
+
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const running = launch(helper, "Stubborn");
+  assert.match(await nextRequest(home), /^launch Stubborn/);
+  helper.dispose();
+  assert.equal(await nextRequest(home), "SIGTERM");
+  t.mock.timers.tick(1500);
+  await assert.rejects(running, { code: "STOPPED" });
+});

@@ -1,0 +1,158 @@
+import { powerMonitor, type WebContents } from "electron";
+import { handle } from "../ipc/handle.ts";
+import { listenTo } from "../lang/listenTo.ts";
+import { combineUndos, type Undo } from "../lang/undo.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { isComputerControlPlatform } from "../platform/computerControlSupport.shared.ts";
+import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
+import { isRootWindowSender } from "../rootWindow/rootWindowSender.ts";
+import { currentViewAtom } from "../state/settings/currentView.shared.ts";
+import { isComputerControlEnabledAtom } from "../state/settings/settings.shared.ts";
+import { desktopStore } from "../store/store.shared.ts";
+import {
+  getActiveWorkspaceTabContents,
+  getAllWebContents,
+  isActiveWorkspaceTabContents,
+  isServerTabContents,
+  subscribeActiveWorkspaceChange,
+} from "../workspaceContents/workspaceContents.ts";
+import { CommandRunner } from "./commandRunner.ts";
+import { type AccessOutcome, createControlAccess } from "./controlAccess.ts";
+import { ControlSession } from "./controlSession.ts";
+import { createIndicator } from "./indicatorWindow.ts";
+import { createKillSwitch } from "./killSwitch.ts";
+
+const logger = createLogger("computer-control/main");
+
+const COMPUTER_CONTROL_STATUS_CHANNEL = "computer-control/status-changed";
+
+export type ComputerControl = NonNullable<ReturnType<typeof setUpComputerControl>>;
+
+/** Lets the hosted page's AI assistant drive the computer. Returns undefined where that is not possible. */
+export function setUpComputerControl() {
+  if (!isComputerControlPlatform(process)) return undefined;
+  logger.info(`Computer control available (${process.platform})`);
+
+  const stopByUser = () => session.stop();
+  const killSwitch = createKillSwitch(stopByUser);
+  const indicator = createIndicator(stopByUser);
+  const session: ControlSession = new ControlSession({
+    runner: new CommandRunner(),
+    guardActivity: killSwitch.register,
+    runWithClickThrough: indicator.runWithClickThrough,
+  });
+  const access = createControlAccess(session);
+
+  function followStatus(): void {
+    if (session.isActive()) showIndicator();
+    else {
+      killSwitch.unregister();
+      indicator.hide();
+    }
+    broadcastStatus(session).catch((error) =>
+      logger.warn("Failed to publish computer-control status", error),
+    );
+  }
+
+  function showIndicator(): void {
+    try {
+      indicator.show();
+    } catch (error) {
+      logger.warn("Failed to create the computer-control indicator", error);
+      session.stop(false);
+    }
+  }
+
+  const undo = combineUndos(
+    registerChannels(session, access),
+    desktopStore.sub(isComputerControlEnabledAtom, session.publishStatus),
+    session.subscribeStatus(followStatus),
+    watchInterruptions(() => session.stop(false)),
+  );
+
+  return {
+    isActive: () => session.isActive(),
+    subscribeStatus: session.subscribeStatus,
+    enable: access.enable,
+    turnOff: () => session.turnOff(),
+    stop: stopByUser,
+    prepareForShutdown: () => session.shutDown(),
+    tearDown(): void {
+      // First, while the status listener is there to remove the indicator and the kill switch.
+      session.shutDown();
+      undo();
+    },
+  };
+}
+
+function registerChannels(session: ControlSession, access: ReturnType<typeof createControlAccess>): Undo {
+  const withStatus = async (outcome: AccessOutcome) => ({ ...outcome, status: await session.getStatus() });
+  const orRootWindow = (isAllowed: (sender: WebContents) => boolean) => (sender: WebContents) =>
+    isAllowed(sender) || isRootWindowSender(sender);
+  const activeTabOnly = { mainFrameOnly: true, isAllowedSender: isActiveWorkspaceTabContents };
+  return combineUndos(
+    handle(
+      "computer-control/execute",
+      (sender, command) => session.execute(command, sender.getURL()),
+      activeTabOnly,
+    ),
+    handle("computer-control/get-status", () => session.getStatus(), {
+      isAllowedSender: orRootWindow(isServerTabContents),
+    }),
+    handle(
+      "computer-control/request-access",
+      (sender) => access.request(sender).then(withStatus),
+      activeTabOnly,
+    ),
+    handle(
+      "computer-control/stop",
+      () => {
+        session.stop();
+        return withStatus({ success: true });
+      },
+      { mainFrameOnly: true, isAllowedSender: orRootWindow(isActiveWorkspaceTabContents) },
+    ),
+    handle("computer-control/turn-off", () => withStatus({ success: session.turnOff() }), activeTabOnly),
+    handle(
+      "computer-control/set-enabled",
+      async (_sender, isEnabled) => ({ success: isEnabled ? await access.enable() : session.turnOff() }),
+      { isAllowedSender: isRootWindowSender },
+    ),
+  );
+}
+
+async function broadcastStatus(session: ControlSession): Promise<void> {
+  const status = await session.getStatus();
+  if (session.isShutdownPending) return;
+  for (const contents of [getLiveRootWindow()?.webContents, ...getAllWebContents()]) {
+    if (contents && !contents.isDestroyed()) contents.send(COMPUTER_CONTROL_STATUS_CHANNEL, status);
+  }
+}
+
+/** Calls `stop` when the user can no longer be watching, or the page that runs the agent goes away. */
+function watchInterruptions(stop: () => void): Undo {
+  const power = listenTo(powerMonitor);
+  power.on("suspend", stop);
+  power.on("lock-screen", stop);
+
+  let unwatchPage: Undo | undefined;
+  const watchActivePage = () => {
+    unwatchPage?.();
+    stop();
+    const contents = getActiveWorkspaceTabContents();
+    const page = contents ? listenTo(contents) : undefined;
+    page?.on(
+      "did-start-navigation",
+      ({ isMainFrame, isSameDocument }) => isMainFrame && !isSameDocument && stop(),
+    );
+    page?.on("render-process-gone", stop);
+    unwatchPage = page?.stop;
+  };
+  watchActivePage();
+  return combineUndos(
+    power.stop,
+    desktopStore.sub(currentViewAtom, stop),
+    subscribeActiveWorkspaceChange(watchActivePage),
+    () => unwatchPage?.(),
+  );
+}

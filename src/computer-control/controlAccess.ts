@@ -1,0 +1,88 @@
+import type { BrowserWindow, WebContents } from "electron";
+import { t } from "../i18n/translate.shared.ts";
+import { isTerminalActionActive } from "../lifecycle/terminalAction.ts";
+import { askToAllowComputerControl } from "../rootWindow/messageBoxes.ts";
+import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
+import { revealWindow } from "../rootWindow/visibility.ts";
+import { setIsComputerControlEnabled } from "../state/settings/settings.shared.ts";
+import { isActiveWorkspaceTabContents } from "../workspaceContents/workspaceContents.ts";
+import { describeMissingPermissions, requestComputerControlPermissions } from "./controlPermissions.ts";
+import type { ControlSession } from "./controlSession.ts";
+
+const COMPUTER_CONTROL_ACCESS_PROMPT_COOLDOWN_MS = 15_000;
+
+export interface AccessOutcome {
+  readonly success: boolean;
+  readonly canceled?: boolean;
+  readonly error?: string;
+}
+
+const fail = (error: string): AccessOutcome => ({ success: false, error });
+
+/** The two ways to turn computer control on. Only one of them runs at a time. */
+export function createControlAccess(session: ControlSession) {
+  let cooldownUntil = 0;
+  let isSetupPending = false;
+  let runningRequest: Promise<AccessOutcome> | undefined;
+
+  const isClosing = () => session.isShutdownPending || isTerminalActionActive();
+
+  async function runSetup<Result>(setUp: () => Promise<Result>): Promise<Result> {
+    isSetupPending = true;
+    try {
+      return await setUp();
+    } finally {
+      isSetupPending = false;
+    }
+  }
+
+  async function askForPermissionsAndEnable(window: BrowserWindow): Promise<AccessOutcome> {
+    const isGranted = await requestComputerControlPermissions(window);
+    if (isClosing()) return { success: false };
+    if (!isGranted) return fail(describeMissingPermissions());
+    setIsComputerControlEnabled(true);
+    // The write is ignored if an administrator has locked the setting.
+    return session.isEnabled() ? { success: true } : fail(t("computerControl.actionFailed"));
+  }
+
+  async function askUser(requester: WebContents): Promise<AccessOutcome> {
+    const window = getLiveRootWindow();
+    const confirm = (parent: BrowserWindow) => {
+      if (!isActiveWorkspaceTabContents(requester)) return false;
+      revealWindow(parent);
+      return askToAllowComputerControl(parent);
+    };
+    if (!window || !(session.isEnabled() || (await confirm(window))))
+      return { success: false, canceled: true };
+    return isClosing() ? { success: false } : askForPermissionsAndEnable(window);
+  }
+
+  async function runAccessRequest(requester: WebContents): Promise<AccessOutcome> {
+    if (isClosing()) return fail(t("computerControl.accessError.closing"));
+    if (session.isReady()) return { success: true };
+    if (Date.now() < cooldownUntil) return fail(t("computerControl.accessError.cooldown"));
+    if (isSetupPending) return fail(t("computerControl.accessError.inProgress"));
+    const outcome = await runSetup(() => askUser(requester));
+    // Counted from the answer. Otherwise a page could ask again at once after a dialog that stayed open long.
+    if (!outcome.success) cooldownUntil = Date.now() + COMPUTER_CONTROL_ACCESS_PROMPT_COOLDOWN_MS;
+    return outcome;
+  }
+
+  return {
+    /** Handles a hosted page's request. Concurrent requests share one dialog. */
+    request(requester: WebContents): Promise<AccessOutcome> {
+      runningRequest ??= runAccessRequest(requester).finally(() => {
+        runningRequest = undefined;
+      });
+      return runningRequest;
+    },
+
+    /** For the tray and the toolbar's menu, where choosing the item is the consent. */
+    async enable(): Promise<boolean> {
+      const window = getLiveRootWindow();
+      if (isSetupPending || isClosing() || !window) return false;
+      revealWindow(window);
+      return (await runSetup(() => askForPermissionsAndEnable(window))).success;
+    },
+  };
+}

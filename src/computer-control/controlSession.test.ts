@@ -1,0 +1,88 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { setImmediate as settle } from "node:timers/promises";
+import { setIsComputerControlEnabled } from "../state/settings/settings.shared.ts";
+import { ControlSession } from "./controlSession.ts";
+
+/** A session whose commands run until the test finishes them. */
+function createSession(t: TestContext, guardActivity = () => true) {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  setIsComputerControlEnabled(true);
+  const running: (() => void)[] = [];
+  const session = new ControlSession({
+    runner: {
+      async dispatch(_command, assertAuthorized) {
+        await new Promise<void>((resolve) => running.push(resolve));
+        assertAuthorized();
+        return {};
+      },
+      stop() {},
+      isInstalled: async () => true,
+    },
+    guardActivity,
+    runWithClickThrough: (run) => run(),
+  });
+  const execute = async (url = "https://team.palvix.test/") =>
+    String((await session.execute({ action: "screenshot" }, url)).error ?? "ok");
+  async function finishAll(): Promise<void> {
+    for (await settle(); running.length > 0; await settle()) {
+      assert.equal(running.length, 1, "one command runs at a time");
+      running.pop()!();
+    }
+  }
+  const executeWhole = async () => (await Promise.all([execute(), finishAll()]))[0];
+  return { session, execute, finishAll, executeWhole };
+}
+
+test("runs eight outstanding commands one at a time and refuses a ninth", async (t) => {
+  const { execute, finishAll } = createSession(t);
+  const answers = Array.from({ length: 9 }, () => execute());
+  await finishAll();
+  assert.deepEqual(await Promise.all(answers), [
+    ...Array(8).fill("ok"),
+    "Computer-control command queue is full",
+  ]);
+});
+
+for (const [byUser, queued, later] of [
+  [true, /pressed Stop/, /pressed Stop/],
+  [false, /before this step ran/, /^ok$/],
+] as const) {
+  test(`a stop ${byUser ? "by the user holds for 15 s" : "for another reason has no hold"} and voids admitted commands`, async (t) => {
+    const { session, execute, finishAll, executeWhole } = createSession(t);
+    const [first, second] = [execute(), execute()];
+    await settle();
+    session.stop(byUser);
+    await finishAll();
+    assert.match(await first, /before this step finished/);
+    assert.match(await second, queued);
+    assert.equal(session.isActive(), false);
+    t.mock.timers.tick(14_999);
+    assert.match(await executeWhole(), later);
+    t.mock.timers.tick(1);
+    assert.equal(await executeWhole(), "ok");
+  });
+}
+
+test("stays active while a slow command runs, and for 20 s after it", async (t) => {
+  const { session, execute, finishAll } = createSession(t);
+  const slow = execute();
+  await settle();
+  t.mock.timers.tick(24_000);
+  assert.equal(session.isActive(), true);
+  await Promise.all([finishAll(), slow]);
+  t.mock.timers.tick(19_999);
+  assert.equal(session.isActive(), true);
+  t.mock.timers.tick(1);
+  assert.equal(session.isActive(), false);
+});
+
+test("refuses commands without a kill switch, a workspace or the setting, and during the quit", async (t) => {
+  const { session, execute } = createSession(t, () => false);
+  assert.match(await execute(), /could not reserve its stop shortcut/);
+  assert.match(await execute("about:blank"), /needs an open Zorbel workspace/);
+  assert.equal(session.turnOff(), true);
+  assert.match(await execute(), /is off on this computer/);
+  session.shutDown();
+  assert.equal(await execute(), "Zorbel is closing.");
+});

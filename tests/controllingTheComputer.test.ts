@@ -1,0 +1,136 @@
+import { createMenuDriver } from "./support/menus.ts";
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, test } from "node:test";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { installAgentDesktop, takeAgentRequests } from "../src/testing/testAgentDesktop.ts";
+import { installBrokenApplication } from "./support/brokenApplication.ts";
+import type { Page } from "./support/page.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
+
+const KILL_SWITCH = "Control+Alt+Escape";
+
+const appPath = installBrokenApplication({ after }, {});
+installAgentDesktop(appPath, "darwin");
+
+// The tests share one application and run in order.
+const application = await startSignedIn({ appPath, platform: "darwin" }, WORKSPACE_SERVERS.slice(0, 1));
+const { rootPage, shownPage, answer, waitForMessageBox } = createUser(application);
+const profile = join(application.appData, "profile");
+
+interface Answer {
+  readonly ok?: boolean;
+  readonly success?: boolean;
+  readonly error?: string;
+}
+
+const home = () => shownPage("Larkspur");
+const execute = async (command: object, page?: Page) =>
+  (page ?? (await home())).evaluate<Answer>(`Zorbel.requestComputerControl(${JSON.stringify(command)})`);
+const requestAccess = async () => (await home()).evaluate<Answer>("Zorbel.requestComputerControlAccess()");
+const setEnabled = async (isEnabled: boolean) =>
+  (await rootPage()).evaluate<Answer>(`desktopIpc.invoke("computer-control/set-enabled", ${isEnabled})`);
+const isInControl = async () => (await application.automation.shortcuts.list()).length > 0;
+
+/** Lifts the hold after a stop by the user, and puts the agent in control. Returns the indicator's page. */
+async function takeControl(): Promise<Page> {
+  await setEnabled(false);
+  await setEnabled(true);
+  assert.equal((await execute({ action: "wait", duration: 0 })).ok, true);
+  const isShown = ({ looks, visible }: { looks: { title: string }; visible: boolean }) =>
+    visible && looks.title.includes("controlling");
+  await application.waitFor("the indicator", async () =>
+    (await application.automation.windows.list()).some(isShown),
+  );
+  return application.page("controlling this Mac");
+}
+
+test("a page gets control only after the user's consent and the OS's permission", async () => {
+  assert.match((await execute({ action: "screenshot" })).error!, /is off on this computer/);
+  const request = requestAccess();
+  assert.match(await answer("Allow"), /will be able to see your screen/);
+  assert.match((await waitForMessageBox()).message, /needs Accessibility permission/);
+  await application.automation.preferences.setAccessibilityTrusted(true);
+  await answer("Try again");
+  assert.equal((await request).success, true);
+
+  assert.equal((await execute({ action: "right_click", coordinate: { x: 1279, y: 0 } })).ok, true);
+  assert.match((await execute({ action: "key", text: "cmd+q" })).error!, /not allowed/);
+  assert.deepEqual(takeAgentRequests(profile), ["--headed mouse-click --xy=1919,0 --button right"]);
+  await execute({ action: "open_url", url: "https://EXAMPLE.org" });
+  assert.deepEqual(await application.automation.systemShell.readOpenedUrls(), ["https://example.org/"]);
+});
+
+test("the indicator's Stop link, the kill switch and the tray end a running helper and hold further commands", async () => {
+  const { automation } = application;
+  const stops: Record<string, (indicator: Page) => Promise<unknown>> = {
+    link: (indicator) => indicator.click("a").catch(() => {}),
+    key: () => automation.shortcuts.press(KILL_SWITCH),
+    async tray() {
+      const [icon] = await automation.tray.list();
+      await createMenuDriver(application, { tray: icon!.id }).pick("stopComputerControl");
+    },
+  };
+  for (const [name, stop] of Object.entries(stops)) {
+    const indicator = await takeControl();
+    const running = execute({ action: "launch_app", app_name: "Hang" });
+    await application.waitFor("the helper to start", () => takeAgentRequests(profile).length > 0);
+    await stop(indicator);
+    assert.equal((await running).error, "Computer control was stopped.", name);
+    assert.deepEqual([await isInControl(), (await automation.windows.list()).length], [false, 1], name);
+    assert.match((await execute({ action: "screenshot" })).error!, /pressed Stop/, name);
+  }
+});
+
+test("sleep, the lock screen, a reload and a tab switch stop the agent, and a background tab is refused", async () => {
+  const page = await home();
+  const interruptions = [
+    () => application.automation.power.raise("suspend"),
+    () => application.automation.power.raise("lock-screen"),
+    async () => {
+      await page.evaluate("window.isOld = true, void setTimeout(() => location.reload())");
+      await page.waitFor("!window.isOld && window.Zorbel !== undefined");
+    },
+    async () => (await rootPage()).click('button[aria-label="New tab"]'),
+  ];
+  await setEnabled(false);
+  await setEnabled(true);
+  for (const interrupt of interruptions) {
+    assert.equal((await execute({ action: "wait", duration: 0 }, page)).ok, true);
+    await interrupt();
+    await application.waitFor("the agent to stop", async () => !(await isInControl()));
+  }
+  await assert.rejects(execute({ action: "screenshot" }, page), /not permitted/);
+  await (await rootPage()).click('button[aria-label="Home"]');
+  await application.page(({ id, window }) => id === page.id && window !== undefined);
+});
+
+test("refuses commands while another program holds the kill switch, and new requests after a Cancel", async () => {
+  await application.automation.shortcuts.setTaken(KILL_SWITCH, true);
+  assert.match((await execute({ action: "screenshot" })).error!, /could not reserve its stop shortcut/);
+
+  await setEnabled(false);
+  const twice = "Promise.all([Zorbel.requestComputerControlAccess(), Zorbel.requestComputerControlAccess()])";
+  const requests = (await home()).evaluate(
+    `${twice}.then(async (answers) => [...answers, await Zorbel.requestComputerControlAccess()].map(({ canceled, error }) => canceled ?? error))`,
+  );
+  await answer("Cancel");
+  assert.deepEqual(await requests, [
+    true,
+    true,
+    "Please wait a moment before requesting computer control again.",
+  ]);
+});
+
+test("does not report success for a setting that an administrator has locked", async () => {
+  writeFileSync(
+    join(profile, "overridden-settings.json"),
+    JSON.stringify({ isComputerControlEnabled: false }),
+  );
+  await application.quit();
+  await application.restart({ platform: "linux" });
+  await application.waitForOutput(/initialization completed/);
+  assert.deepEqual(await setEnabled(true), { success: false });
+});
