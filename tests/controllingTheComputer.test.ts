@@ -1,4 +1,3 @@
-import { createMenuDriver } from "./support/menus.ts";
 import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -6,6 +5,7 @@ import { after, test } from "node:test";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { installAgentDesktop, takeAgentRequests } from "../src/testing/testAgentDesktop.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
+import { createMenuDriver } from "./support/menus.ts";
 import type { Page } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
