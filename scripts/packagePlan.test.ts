@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { generateKeyPairSync } from "node:crypto";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -40,4 +41,22 @@ test("claims associated domains only with a provisioning profile, and asks for n
   });
   assert.equal(ready.options.entitlements, undefined);
   assert.ok(ready.missing.every((item) => item.startsWith("native/")));
+});
+
+test("a Linux release needs a key that the updater can use", (context) => {
+  const root = createRoot(context, "native/linux-x64/agent-desktop", "native/linux-arm64/agent-desktop");
+  const lacksKey = (key?: string) =>
+    planPackage({ ...request, edition: "linux", root, environment: { ZORBEL_LINUX_UPDATE_PUBLIC_KEY: key } })
+      .missing.length > 0;
+  const { publicKey, privateKey } = generateKeyPairSync("ed25519");
+  const pem = publicKey.export({ type: "spki", format: "pem" }).toString();
+  assert.equal(lacksKey(pem.replaceAll("\n", "\\n")), false);
+  for (const key of [
+    undefined,
+    pem.slice(0, 40),
+    privateKey.export({ type: "pkcs8", format: "pem" }).toString(),
+    generateKeyPairSync("x25519").publicKey.export({ type: "spki", format: "pem" }).toString(),
+  ]) {
+    assert.ok(lacksKey(key));
+  }
 });

@@ -1,5 +1,7 @@
+import { createPublicKey } from "node:crypto";
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { parsePublicKeySetting } from "../src/updates/publicKeySetting.ts";
 
 /* Decides what goes into a package besides the application, and what a release may not lack. */
 
@@ -42,6 +44,15 @@ export interface PackagePlan {
   readonly missing: string[];
 }
 
+function isEd25519PublicKey(setting: string | undefined): boolean {
+  const pem = parsePublicKeySetting(setting);
+  try {
+    return pem !== null && createPublicKey(pem).asymmetricKeyType === "ed25519";
+  } catch {
+    return false;
+  }
+}
+
 export function planPackage(request: PackageRequest): PackagePlan {
   const { edition, architectures, isRelease, root, environment } = request;
   const folder = (architecture: string) => `native/${PLATFORMS[edition]}-${architecture}`;
@@ -55,6 +66,10 @@ export function planPackage(request: PackageRequest): PackagePlan {
   const helpers = present.length > 0 ? [{ from, to: ".", filter: present }] : [];
 
   const options: Record<string, unknown> = { forceCodeSigning: isRelease && edition !== "linux" };
+  // An AppImage that is released without the key can never update itself.
+  if (edition === "linux" && !isEd25519PublicKey(environment.ZORBEL_LINUX_UPDATE_PUBLIC_KEY)) {
+    missing.push("an Ed25519 public key in ZORBEL_LINUX_UPDATE_PUBLIC_KEY");
+  }
   if (PLATFORMS[edition] !== "darwin") return { options, helpers, missing };
 
   options.binaries = present.map((name) => `Contents/Resources/${name}`);

@@ -5,13 +5,16 @@ import fs from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, type TestContext, test } from "node:test";
-import { net } from "electron";
+import { app, net } from "electron";
 import { createUpdateFeed, getFeedPath } from "../../service/updates/updateFeed.ts";
+
+import { mockProcess } from "../testing/testProcess.ts";
 
 const feed = createUpdateFeed();
 process.env.ZORBEL_LINUX_UPDATE_PUBLIC_KEY = ` ${feed.publicKey.replaceAll("\n", "\\n")}`;
 const { installAppImageAtomically } = await import("./appImageInstall.ts");
 const { fetchLinuxUpdateSignature, verifyLinuxUpdateSignature } = await import("./appImageSignature.ts");
+const { isLinuxAppImageUpdateSupported } = await import("./updateBuildSettings.ts");
 
 const root = mkdtempSync(join(tmpdir(), "zorbel-app-image-"));
 after(() => rmSync(root, { recursive: true }));
@@ -25,6 +28,16 @@ async function download(version = "9.0.0") {
   writeFileSync(artifactPath, "new");
   return { artifactPath, version, signatureBase64: (await signature.text()).trim() };
 }
+
+test("an APPIMAGE variable inherited from another program does not turn updates on", (t) => {
+  const [APPIMAGE, APPDIR] = [join(root, "Some.AppImage"), mkdtempSync(join(root, ".mount_"))];
+  for (const file of [APPIMAGE, join(APPDIR, "program")]) writeFileSync(file, "");
+  t.mock.getter(app, "isPackaged", () => true);
+  mockProcess(t, { env: { APPIMAGE, APPDIR } });
+  assert.equal(isLinuxAppImageUpdateSupported(), false);
+  mockProcess(t, { execPath: join(APPDIR, "program") });
+  assert.equal(isLinuxAppImageUpdateSupported(), true);
+});
 
 test("a signature is valid only for its own canonical version and an Ed25519 key", async () => {
   const appImage = await download();

@@ -1,4 +1,6 @@
 import build from "../../electron-builder.json" with { type: "json" };
+import { resolveTrustedAppImagePath } from "../lifecycle/appImage.ts";
+import { parsePublicKeySetting } from "./publicKeySetting.ts";
 
 /** The folder that releases are published to. Ends in a slash, so that file names resolve inside it. */
 export const UPDATE_FEED_URL = build.publish.url.replace(/\/?$/, "/");
@@ -11,14 +13,10 @@ export const WINDOWS_ARM64_DOWNLOAD_URL = "https://download.palvix.example/deskt
  */
 export const LINUX_UPDATE_PUBLIC_KEY_PEM = parsePublicKeySetting(process.env.ZORBEL_LINUX_UPDATE_PUBLIC_KEY);
 
-/** Accepts "\n" for a line break, because many build systems keep a variable on one line. */
-export function parsePublicKeySetting(text = ""): string | null {
-  const pem = text.replaceAll("\\n", "\n").trim();
-  return pem.startsWith("-----BEGIN PUBLIC KEY-----") ? pem : null;
-}
-
+/**
+ * `APPIMAGE` alone proves nothing: a .deb installation that another AppImage has started, such as a browser,
+ * inherits that program's path, and an update would overwrite it.
+ */
 export function isLinuxAppImageUpdateSupported(): boolean {
-  return (
-    process.platform === "linux" && Boolean(process.env.APPIMAGE) && LINUX_UPDATE_PUBLIC_KEY_PEM !== null
-  );
+  return LINUX_UPDATE_PUBLIC_KEY_PEM !== null && resolveTrustedAppImagePath() !== undefined;
 }

@@ -5,7 +5,6 @@ import { setStagedUpdateVersion } from "../state/settings/updateSettings.shared.
 import { verifyStagedAppImage } from "./appImageSignature.ts";
 import { BackgroundTimer } from "./backgroundTimer.ts";
 import { MAC_NATIVE_UPDATE_STAGING_TIMEOUT_MS, waitForMacNativeStaging } from "./macStaging.ts";
-import { isLinuxAppImageUpdateSupported } from "./updateBuildSettings.ts";
 import type { UpdateClient } from "./updateClient.ts";
 import type { UpdaterState } from "./updaterState.ts";
 
@@ -130,9 +129,7 @@ export class UpdateDownloader {
     if (isAbandoned()) return;
     if (!state.policy.canInstallUpdates)
       throw new Error("Ignoring a downloaded update in an ineligible build");
-    const appImage = isLinuxAppImageUpdateSupported()
-      ? await verifyStagedAppImage(files, signal, version)
-      : null;
+    const appImage = process.platform === "linux" ? await verifyStagedAppImage(files, signal, version) : null;
     if (isAbandoned()) return;
 
     state.stagedAppImage = appImage;
