@@ -203,6 +203,8 @@ test("the update is staged again after a restart, installs, and keeps a link ope
     async () => !(await application.automation.windows.list())[0]?.visible,
   );
   const pipe = await open(download, "w");
+  // An impatient quit must not cut the install short.
+  await application.automation.application.quit();
   await application.startSecondInstance(`${server.url}documents`);
   const savedLinks = join(appData, "Zorbel/pending-update-launch-intents.json");
   await application.waitFor("the link to be saved", () => fs.existsSync(savedLinks));

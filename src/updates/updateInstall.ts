@@ -95,6 +95,10 @@ export class UpdateInstaller {
   }
 
   async #replaceAppImage(appImage: VerifiedAppImage, runAfterInstall: boolean): Promise<void> {
+    // The drain is complete, so nothing else stops a second quit request from cutting the install short.
+    app.on("before-quit", (event) => {
+      if (isUpdateInstallShutdownPending()) event.preventDefault();
+    });
     await assertPinnedAppImageSignature(appImage);
     if (!isUpdateInstallShutdownPending()) return;
     const result = await installAppImageAtomically(appImage);
