@@ -1,11 +1,8 @@
 import { app } from "electron";
 import { isTerminalActionActive } from "../lifecycle/terminalAction.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { setUpdateOperationStatus } from "../state/live/updateStatus.shared.ts";
-import { UPDATE_FEED_URL } from "./updateBuildSettings.ts";
-import type { UpdateClient } from "./updateClient.ts";
-import { applyConfiguration, loadConfiguration, type UpdatePolicy } from "./updateConfiguration.ts";
-import { dispatchUpdateError } from "./updateDialogs.ts";
+import { createLazyUpdateClient } from "./lazyUpdateClient.ts";
+import { applyConfiguration, loadConfiguration } from "./updateConfiguration.ts";
 import { clearPersistedReminderState } from "./updateReminder.ts";
 
 const logger = createLogger("updates");
@@ -25,20 +22,6 @@ export async function setupUpdates(): Promise<void> {
     clearPersistedReminderState();
     return;
   }
-  const [client, { startUpdater }] = await Promise.all([loadUpdateClient(policy), import("./updater.ts")]);
-  if (client && !isTerminalActionActive()) startUpdater(client, policy);
-}
-
-async function loadUpdateClient({
-  isDevelopmentUpdateCheckEnabled,
-}: UpdatePolicy): Promise<UpdateClient | undefined> {
-  try {
-    const { createUpdateClient } = await import("./updateClient.ts");
-    return createUpdateClient({ feedUrl: UPDATE_FEED_URL, isDevelopmentUpdateCheckEnabled, logger });
-  } catch (error) {
-    logger.error("updater initialization failed", error);
-    dispatchUpdateError(error);
-    setUpdateOperationStatus("unavailable");
-    return undefined;
-  }
+  const { startUpdater } = await import("./updater.ts");
+  if (!isTerminalActionActive()) startUpdater(createLazyUpdateClient(policy), policy);
 }

@@ -8,6 +8,7 @@ import {
 } from "../state/settings/updateSettings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { BackgroundTimer } from "./backgroundTimer.ts";
+import { UpdateClientLoadError } from "./lazyUpdateClient.ts";
 import { UPDATE_FEED_URL } from "./updateBuildSettings.ts";
 import {
   type CheckDialogs,
@@ -131,7 +132,9 @@ export class UpdateChecks {
       replaceUpdateStatus("checking", "idle");
       return;
     }
-    dispatchUpdateError(error);
+    // The user may have started a download while this check was running. The status then belongs to it.
+    if (!this.#state.isDownloadingOrStaged()) dispatchUpdateError(error);
+    if (error instanceof UpdateClientLoadError) setUpdateOperationStatus("unavailable");
     this.#dialogs.reportCheckError(describeUpdateError(error));
     if (reason === "restore-staged" && this.#state.stagedUpdateResumeVersion && !this.#reminder.isPending) {
       this.#reminder.schedule(REMIND_UPDATE_RETRY_DELAY_MS);

@@ -1,5 +1,5 @@
-// Built as a bundle of its own, which is read only if this build can check for updates. It must not import a
-// module that has state, because it would get a second copy.
+// Built as a bundle of its own, which is read at the first update check. It must not import a module that
+// has state, because it would get a second copy.
 import {
   AppImageUpdater,
   type AppUpdater,
@@ -7,9 +7,22 @@ import {
   MacUpdater,
   NsisUpdater,
 } from "electron-updater";
+import { MS_PER_MINUTE, withPromiseTimeout } from "../lang/time.shared.ts";
 import type { Logger } from "../logging/logger.shared.ts";
 
-interface UpdateClientEvents {
+/** The library's own time-out waits for a 'socket' event, which Electron's `net.request` never emits. */
+const UPDATE_CHECK_TIMEOUT_MS = 2 * MS_PER_MINUTE;
+
+const FORWARDED_EVENTS: readonly (keyof UpdateClientEvents)[] = [
+  "checking-for-update",
+  "update-available",
+  "update-not-available",
+  "download-progress",
+  "update-downloaded",
+  "error",
+];
+
+export interface UpdateClientEvents {
   "checking-for-update": [];
   "update-available": [{ readonly version: unknown }];
   "update-not-available": [];
@@ -30,6 +43,8 @@ export interface UpdateClient {
 interface UpdateClientOptions {
   readonly feedUrl: string;
   readonly isDevelopmentUpdateCheckEnabled: boolean;
+  /** Receives the events of the library. */
+  readonly events: NodeJS.EventEmitter<UpdateClientEvents>;
   readonly logger: Logger;
 }
 
@@ -59,27 +74,51 @@ function configure(updater: AppUpdater, options: UpdateClientOptions): void {
 export function createUpdateClient(options: UpdateClientOptions): UpdateClient {
   const updater = createPlatformUpdater();
   configure(updater, options);
+  const { events } = options;
+  for (const name of FORWARDED_EVENTS)
+    updater.on(name, (...values: UpdateClientEvents[typeof name]) => events.emit(name, ...values));
   let lastDownload: Promise<unknown> = Promise.resolve();
+  let isDownloading = false;
+
+  /** The only way to end a request of the library. Nothing else uses its session. */
+  const closeConnections = () => updater.netSession.closeAllConnections();
+
+  async function checkForUpdates(): Promise<unknown> {
+    try {
+      const check = updater.checkForUpdates();
+      return await withPromiseTimeout(check, UPDATE_CHECK_TIMEOUT_MS, "The update server did not answer");
+    } catch (error) {
+      // While the request is open, the library lets every later check wait for it.
+      if (!isDownloading) await closeConnections();
+      throw error;
+    }
+  }
 
   async function download(signal: AbortSignal): Promise<string[]> {
     signal.throwIfAborted();
     const token = new CancellationToken();
-    const cancel = () => token.cancel();
+    const cancel = () => {
+      token.cancel();
+      // A differential download ignores the token. If it has stalled, it would block every later download.
+      void closeConnections();
+    };
     signal.addEventListener("abort", cancel);
+    isDownloading = true;
     try {
       return await updater.downloadUpdate(token);
     } catch (error) {
-      // The library leaves the request of a cancelled or failed download open. Nothing else uses its session.
-      await updater.netSession.closeAllConnections();
+      // The library leaves the request of a failed download open.
+      await closeConnections();
       throw error;
     } finally {
+      isDownloading = false;
       signal.removeEventListener("abort", cancel);
     }
   }
 
   return {
-    events: updater as UpdateClient["events"],
-    checkForUpdates: () => updater.checkForUpdates(),
+    events,
+    checkForUpdates,
     downloadUpdate(signal) {
       // While a cancelled download is being cleaned up, the library would answer with that download's error.
       const result = lastDownload.then(() => download(signal));

@@ -84,6 +84,19 @@ test("the restart prompt waits for a call to end, and a manual check shows it at
   assert.deepEqual([updater.countDrains(), updater.getStatus()], [0, "ready"]);
 });
 
+test("a check that fails after the user has downloaded the update leaves it ready", async (t) => {
+  const updater = await startTestUpdater(t);
+  await updater.wait(STARTUP);
+  const answer = Promise.withResolvers<null>();
+  updater.client.feed = answer.promise;
+  await updater.wait(6 * HOUR);
+  await updater.send(INSTALL);
+  await updater.finishDownload();
+  answer.reject(new Error("Offline"));
+  await updater.wait();
+  assert.equal(updater.getStatus(), "ready");
+});
+
 test("a saved update is staged again silently, and becomes visible if the user clicks Install", async (t) => {
   const updater = await startAfterStaging(t);
   await updater.wait(STARTUP);
