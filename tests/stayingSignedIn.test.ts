@@ -134,6 +134,16 @@ test("with a locked credential store a disconnect names the cause, and signing o
   await pickFromTopBarMenu(application, `Disconnect ${JONAH.email}`);
   await answerNext(/^Disconnect/, "Disconnect");
   await answerNext(/credential store/, "OK");
+  await application.quit();
+  {
+    using saved = await openSavedAccounts(application);
+    assert.equal(saved.accounts.filter(({ refreshToken }) => refreshToken).length, 2);
+  }
+
+  await application.restart({ prepare: [["credentialStore", "setLocked", true]] });
+  await user.shownPage("Larkspur");
+  // Unlocking comes too late for this run.
+  await application.automation.credentialStore.setLocked(false);
   await pickFromTopBarMenu(application, "Sign Out of All Accounts");
   await answerNext(/every Zorbel account/, "Sign out");
   await answerNext(/server session is still active/, "OK");

@@ -81,15 +81,19 @@ for (const [channel, argument] of [
     const oldQuarantine = join(folder, `state.db.corrupt-${Date.now() - 31 * MS_PER_DAY}`);
     writeFileSync(oldQuarantine, "");
     await application.start();
-    await application.page("Larkspur");
+    const workspace = await application.page("Larkspur");
     await waitForSessions();
     await application.waitFor("the sweep", () => !existsSync(partitionPath(STALE)));
     assert.deepEqual(readdirSync(partitionPath()).toSorted(), [...DIRECTORIES, ...spared].toSorted());
     assert.ok(!existsSync(oldQuarantine));
 
+    await workspace.evaluate(
+      `addEventListener("pagehide", () => { document.cookie = "parting=1; max-age=3600"; })`,
+    );
     const rootPage = await application.page("index.html");
     const result = await rootPage.evaluate(`desktopIpc.invoke("${channel}", ${argument})`);
     assert.deepEqual(result, { success: true, remoteRevocation: "complete" });
+    await application.waitForOutput(/Cleared the partitions of the closed workspaces/);
     assert.deepEqual(readSavedCookies().flat(), []);
     await application.quit();
     assert.deepEqual(readSavedCookies().flat(), []);

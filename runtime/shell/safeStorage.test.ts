@@ -28,16 +28,26 @@ test("throws on unencrypted, corrupted or truncated input", () => {
 
 test("encryption is unavailable with a locked store or the basic_text backend", (context) => {
   context.after(() => {
-    credentialStoreControls.setLocked(false);
+    credentialStoreControls.forceLocked(false);
     credentialStoreControls.setBackend("gnome_libsecret");
   });
-  credentialStoreControls.setLocked(true);
+  credentialStoreControls.forceLocked(true);
   assert.equal(safeStorage.isEncryptionAvailable(), false);
   assert.throws(() => safeStorage.encryptString("x"), /not available/);
-  credentialStoreControls.setLocked(false);
+  credentialStoreControls.forceLocked(false);
   assert.equal(safeStorage.isEncryptionAvailable(), true);
   credentialStoreControls.setBackend("basic_text");
   assert.equal(safeStorage.isEncryptionAvailable(), false);
+});
+
+test("keeps its key, or its refusal, when the OS store changes during a run", (context) => {
+  context.after(() => credentialStoreControls.forceLocked(false));
+  for (const isLockedAtFirst of [true, false]) {
+    credentialStoreControls.forceLocked(isLockedAtFirst);
+    assert.equal(safeStorage.isEncryptionAvailable(), !isLockedAtFirst);
+    credentialStoreControls.setLocked(!isLockedAtFirst);
+    assert.equal(safeStorage.isEncryptionAvailable(), !isLockedAtFirst);
+  }
 });
 
 test("is available only after 'ready', and decrypts data from a previous run", async (context) => {

@@ -13,6 +13,8 @@ const IV_LENGTH = 12;
 const TAG_LENGTH = 16;
 
 let locked = false;
+/** Electron asks the OS store once, and keeps its key or its refusal until the process ends. */
+let wasRefused: boolean | undefined;
 let backend: Backend = "gnome_libsecret";
 let plainTextAllowed = false;
 let decryptionFails = false;
@@ -37,7 +39,9 @@ function readOrCreateKey(file: string): Buffer {
 }
 
 function isEncryptionAvailable(): boolean {
-  if (!isReady() || locked) return false;
+  if (!isReady()) return false;
+  wasRefused ??= locked;
+  if (wasRefused) return false;
   return process.platform !== "linux" || backend !== "basic_text" || plainTextAllowed;
 }
 
@@ -91,8 +95,14 @@ export const safeStorage: SafeStorage = {
 };
 
 export const credentialStoreControls = {
+  /** Locks or unlocks the OS store. An application that has already used it does not notice. */
   setLocked(value: boolean) {
     locked = value;
+  },
+  /** Like `setLocked`, but takes effect at once. For unit tests, which simulate many runs in one process. */
+  forceLocked(value: boolean) {
+    locked = value;
+    wasRefused = undefined;
   },
   setBackend(value: Backend) {
     backend = value;

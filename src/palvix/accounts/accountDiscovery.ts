@@ -41,7 +41,8 @@ export async function discoverLinkedAccounts(
   if (!result.ok) return result;
   const state = getState().palvix;
   const live = getMainOwnedAuthCredential(state, userHash, pendingLoginId);
-  if (!hasAuthority() || live?.accessToken !== used.accessToken || live.refreshToken !== used.refreshToken) {
+  // The refresh token may differ, since a linked account's rotation replaces it for the whole lineage.
+  if (!hasAuthority() || live?.accessToken !== used.accessToken) {
     return authStateChanged("Zorbel auth state changed while account discovery was in flight.");
   }
 

@@ -1,5 +1,8 @@
+import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
+import { getServerId, getServerPartition } from "../../servers/serverIdentity.shared.ts";
+import { unmountAllForServer, waitForClosingPages } from "../../serverView/views/unmount.ts";
 import type { ActionPayloads } from "../../store/actionPayloads.shared.ts";
-import { PALVIX_ACCOUNT_DISCONNECTED } from "../../store/actions.shared.ts";
+import { type DesktopAction, PALVIX_ACCOUNT_DISCONNECTED } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
 import { clearWorkspaceOnboardingSession } from "../onboarding/onboardingView.ts";
 import { abortWorkspaceHandoffs } from "../partitions/handoff/handoffRequest.ts";
@@ -10,6 +13,8 @@ import {
 import { forgetRotatedAccessToken } from "../tokens/rotatedAccessTokens.ts";
 import { suspendWorkspaceAuthSeeding } from "../tokens/seedAuthority.ts";
 import { commitAccountAction, type RequestingPage } from "./accountCommit.ts";
+
+const logger = createLogger("palvix/ipc");
 
 export type Disconnection = ActionPayloads[typeof PALVIX_ACCOUNT_DISCONNECTED];
 
@@ -27,22 +32,40 @@ export async function withAccountWorkStopped<Result>(
   }
 }
 
-/** Clears the account's partitions, then removes it from the state. */
+/** Clears the account's partitions, including any that `payload` does not list, then removes the account. */
 export async function removeAccountLocally(
   page: RequestingPage | undefined,
   payload: Disconnection,
-  partitions: readonly string[] = [],
 ): Promise<void> {
   const { userHash } = payload;
+  const partitions = [...(payload.partitions ?? []), ...getPartitionsOfAccount(userHash)];
   await Promise.all([
     clearServerPartitions(getAccountDisconnectPartitions({ partitions, userHash })),
     clearWorkspaceOnboardingSession([userHash]),
   ]);
-  commitAccountAction({ type: PALVIX_ACCOUNT_DISCONNECTED, payload }, page);
+  commitSignOut({ type: PALVIX_ACCOUNT_DISCONNECTED, payload }, page);
   forgetRotatedAccessToken(userHash);
 }
 
-export function getPartitionsOfAccount(owner: string): string[] {
+/**
+ * Commits a sign-out and closes the pages of the workspaces that it removes. Those pages were running while
+ * their partitions were cleared, and may write again on 'pagehide', so the partitions are cleared once more
+ * in the background. Throws, leaving the pages open, if the sign-out cannot be saved.
+ */
+export function commitSignOut(action: DesktopAction, page: RequestingPage | undefined): void {
+  const { servers } = getState();
+  commitAccountAction(action, page);
+  const remainingIds = new Set(getState().servers.map(getServerId));
+  const removed = servers.filter((server) => !remainingIds.has(getServerId(server)));
+  if (removed.length === 0) return;
+  for (const server of removed) unmountAllForServer(getServerId(server));
+  clearServerPartitions(removed.map(getServerPartition), waitForClosingPages()).then(
+    () => logger.info("Cleared the partitions of the closed workspaces", { workspaceCount: removed.length }),
+    (error) => logger.warn("Could not clear the partitions of the closed workspaces", errorLogFields(error)),
+  );
+}
+
+function getPartitionsOfAccount(owner: string): string[] {
   const { palvix, servers } = getState();
   return [...palvix.workspaces, ...servers].flatMap(({ accountUserHash, partition }) =>
     accountUserHash === owner && partition ? [partition] : [],

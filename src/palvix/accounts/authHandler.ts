@@ -7,6 +7,7 @@ import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { isWindowHidden } from "../../platform/windowPresence.ts";
 import {
   askToDisconnectAccount,
   askToSignOutAllAccounts,
@@ -80,7 +81,7 @@ function registerSignInHandlers(): Undo {
     handleRoot("palvix/oauth-auth", async (_page, _rootDomain, provider) => {
       const attempt = ++oauthAttemptGeneration;
       const window = getLiveRootWindow();
-      if (window && !window.isVisible()) window.show();
+      if (window && isWindowHidden(window)) window.show();
       try {
         const { rootDomain } = getState().palvix;
         cancelPendingPalvixOAuth("A newer sign-in attempt has replaced the previous one.", {

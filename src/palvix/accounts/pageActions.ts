@@ -13,12 +13,7 @@ import {
 } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
 import { commitAccountAction, type RequestingPage } from "./accountCommit.ts";
-import {
-  type Disconnection,
-  getPartitionsOfAccount,
-  removeAccountLocally,
-  withAccountWorkStopped,
-} from "./accountRemoval.ts";
+import { type Disconnection, removeAccountLocally, withAccountWorkStopped } from "./accountRemoval.ts";
 import {
   countIdentityMatches,
   getCredentialOfListedUser,
@@ -80,10 +75,10 @@ export async function commitPageAction(
       case PALVIX_ACCOUNTS_LOADED:
         return commit(page, secureAccountsLoadedCommit(state, action.payload));
       case PALVIX_ACCOUNT_DISCONNECTED:
-        return await disconnect(page, action.payload, action.payload.partitions);
+        return await disconnect(page, action.payload);
       case PALVIX_LOGOUT:
         if (!state.userHash) return commit(page, { type: PALVIX_LOGOUT });
-        return await disconnect(page, { userHash: state.userHash }, getPartitionsOfAccount(state.userHash));
+        return await disconnect(page, { userHash: state.userHash });
     }
   } catch (error) {
     logger.error("Durable renderer action commit failed", {
@@ -101,13 +96,9 @@ function commit(page: RequestingPage, action: DesktopAction | undefined): Commit
 }
 
 /** Revokes nothing: the page asks for this when the service has already rejected the session. */
-async function disconnect(
-  page: RequestingPage,
-  payload: Disconnection,
-  partitions: readonly string[] | undefined,
-): Promise<CommitResult> {
+async function disconnect(page: RequestingPage, payload: Disconnection): Promise<CommitResult> {
   assertAccountCanBeRemoved();
-  await withAccountWorkStopped(payload.userHash, () => removeAccountLocally(page, payload, partitions));
+  await withAccountWorkStopped(payload.userHash, () => removeAccountLocally(page, payload));
   return {
     success: true,
     committedType: PALVIX_ACCOUNT_DISCONNECTED,

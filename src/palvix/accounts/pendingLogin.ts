@@ -7,6 +7,7 @@ import {
   persistAndBroadcastMainAuthAction,
   type RequestingPage,
 } from "./accountCommit.ts";
+import { revokeReplacedSessions } from "./replacedSessions.ts";
 
 const logger = createLogger("palvix/ipc");
 
@@ -46,7 +47,8 @@ export function commitPendingLogin(page: RequestingPage, request: PendingLoginRe
     payloadIsValid: isValidPendingLoginPayload(request),
   };
   if (!passes(validity, "Rejected invalid pending-login commit")) return false;
-  const { pendingLogin } = getState().palvix;
+  const before = getState().palvix;
+  const { pendingLogin } = before;
   if (pendingLogin?.pendingLoginId !== request.pendingLoginId) {
     logger.warn("Rejected stale pending-login commit");
     return false;
@@ -66,6 +68,7 @@ export function commitPendingLogin(page: RequestingPage, request: PendingLoginRe
     logger.error("Pending-login commit failed", errorLogFields(error));
     return false;
   }
+  revokeReplacedSessions(before);
   const after = getState().palvix;
   const outcome = {
     pendingCleared: after.pendingLogin === null,

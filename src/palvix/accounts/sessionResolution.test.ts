@@ -86,3 +86,15 @@ test("a pending login is rotated, stages its linked accounts and commits only it
     [newest, newest],
   );
 });
+
+test("discovery survives a linked account's rotation, and keeps the newest refresh token", async (t) => {
+  const zorbel = await startWithAccounts(t, await signInLinked(MARA.userHash, JONAH.userHash));
+  await zorbel.resolveAuthSession(PAGE, { userHash: MARA.userHash });
+  zorbel.network.beforeAnswer = () => zorbel.resolveAuthSession(PAGE, { userHash: JONAH.userHash });
+  assert.ok((await zorbel.discoverLinkedAccounts(PAGE, { userHash: MARA.userHash })).ok);
+  const newest = service.authority.sessions.at(-1)?.refreshTokens[2];
+  assert.deepEqual(
+    zorbel.readAccounts().map(({ refreshToken }) => refreshToken),
+    [newest, newest],
+  );
+});

@@ -14,6 +14,7 @@ import { getRecentlyRotatedStoredSession, noteRotatedAccessToken } from "../toke
 import { captureWorkspaceSeedAuthority } from "../tokens/seedAuthority.ts";
 import { persistAndBroadcastMainAuthAction, type RequestingPage } from "./accountCommit.ts";
 import { getMainOwnedAuthCredential, type MainOwnedCredential } from "./mainCredentials.ts";
+import { mayBeSameSession } from "./replacedSessions.ts";
 import {
   authStateChanged,
   invalidApiRequest,
@@ -61,7 +62,11 @@ async function resolveAuthSessionUnderLock(
       palvixMainFetch,
     ),
   );
-  if (!result.ok) return result;
+  if (!result.ok) {
+    // The page disconnects an account whose token is rejected, which must not hit a sign-in made meanwhile.
+    const held = getMainOwnedAuthCredential(getState().palvix, userHash, pendingLoginId);
+    return held && !mayBeSameSession(used, held) ? authStateChanged(CHANGED_DURING_VALIDATION) : result;
+  }
   if (!hasAuthority()) return authStateChanged(CHANGED_DURING_VALIDATION);
 
   const session = result.value;

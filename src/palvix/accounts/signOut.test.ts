@@ -65,6 +65,22 @@ test("an account that survives a failed sign-out is refreshed again, and goes at
   assert.deepEqual(next.listUsers(), [JONAH.userHash]);
 });
 
+test("a pending login whose sign-out was interrupted is not resumed at the next start", async (t) => {
+  const zorbel = await startWithAccounts(t, []);
+  const pending = { ...(await service.signIn(MARA.userHash)), pendingLoginId: "attempt" };
+  zorbel.dispatch({ type: PALVIX_PENDING_LOGIN_STARTED, payload: pending });
+  zorbel.flushPendingStatePersistence();
+  zorbel.network.isOffline = true;
+  zorbel.failStateWrites();
+  await assert.rejects(zorbel.logoutAllAccounts(PAGE));
+  zorbel.end();
+
+  const next = await startAccounts(t);
+  assert.ok(next.getState().palvix.pendingLogin);
+  await next.seedWorkspaceCookiesFromPersistedState();
+  assert.equal(next.getState().palvix.pendingLogin, null);
+});
+
 test("discovery does not bring back a linked account whose revocation is queued or under way", async (t) => {
   for (const isOffline of [true, false]) {
     const zorbel = await startWithAccounts(t, await signInLinked(MARA.userHash, JONAH.userHash));
@@ -85,13 +101,13 @@ test("discovery does not bring back a linked account whose revocation is queued 
 });
 
 test("no single account can be removed while the credential store is locked, or was at launch", async (t) => {
-  t.after(() => credentialStoreControls.setLocked(false));
+  t.after(() => credentialStoreControls.forceLocked(false));
   await saveAccounts(t, await signInBoth());
   const revocations = service.authority.revocations.length;
   for (const isLockedAtLaunch of [true, false]) {
-    credentialStoreControls.setLocked(isLockedAtLaunch);
+    credentialStoreControls.forceLocked(isLockedAtLaunch);
     const zorbel = await startAccounts(t);
-    credentialStoreControls.setLocked(!isLockedAtLaunch);
+    credentialStoreControls.forceLocked(!isLockedAtLaunch);
     await assert.rejects(zorbel.disconnectAccount(PAGE, mara), /credential store/);
     const action = { type: PALVIX_ACCOUNT_DISCONNECTED, payload: mara };
     assert.deepEqual(await zorbel.commitPageAction(PAGE, action), { success: false });
@@ -99,24 +115,24 @@ test("no single account can be removed while the credential store is locked, or 
     zorbel.flushPendingStatePersistence();
     zorbel.end();
   }
-  credentialStoreControls.setLocked(false);
+  credentialStoreControls.forceLocked(false);
   assert.deepEqual((await startAccounts(t)).listUsers(), BOTH);
   assert.equal(service.authority.revocations.length, revocations);
 });
 
 test("signing out of all works with a locked store, and reports that the sessions are still active", async (t) => {
-  t.after(() => credentialStoreControls.setLocked(false));
+  t.after(() => credentialStoreControls.forceLocked(false));
   for (const isLockedAtLaunch of [true, false]) {
     await saveAccounts(t, await signInBoth());
-    credentialStoreControls.setLocked(isLockedAtLaunch);
+    credentialStoreControls.forceLocked(isLockedAtLaunch);
     const zorbel = await startAccounts(t);
-    credentialStoreControls.setLocked(true);
+    credentialStoreControls.forceLocked(true);
     assert.deepEqual(await zorbel.logoutAllAccounts(PAGE), {
       success: true,
       remoteRevocation: "credential-rejected",
     });
     zorbel.end();
-    credentialStoreControls.setLocked(false);
+    credentialStoreControls.forceLocked(false);
     assert.deepEqual((await startAccounts(t)).listUsers(), []);
   }
 });

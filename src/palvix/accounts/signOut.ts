@@ -13,8 +13,13 @@ import { clearAllWorkspaceSessions } from "../partitions/storage/clearPartitions
 import { cancelPendingPalvixOAuth } from "../signIn/browserSignIn.ts";
 import { queueAndDrainPalvixRevocations, type RevocationResult } from "../tokens/revocationQueue.ts";
 import { forgetRotatedAccessToken } from "../tokens/rotatedAccessTokens.ts";
-import { commitAccountAction, type RequestingPage } from "./accountCommit.ts";
-import { type Disconnection, removeAccountLocally, withAccountWorkStopped } from "./accountRemoval.ts";
+import type { RequestingPage } from "./accountCommit.ts";
+import {
+  commitSignOut,
+  type Disconnection,
+  removeAccountLocally,
+  withAccountWorkStopped,
+} from "./accountRemoval.ts";
 import { getCredentialsForRevocation } from "./revocationCredentials.ts";
 
 const logger = createLogger("palvix/ipc");
@@ -42,13 +47,13 @@ export async function disconnectAccount(
   page: RequestingPage,
   request: Disconnection,
 ): Promise<SignOutResult> {
-  const { userHash, partitions } = request;
+  const { userHash } = request;
   assertAccountCanBeRemoved();
   return withAccountWorkStopped(userHash, async () => {
     cancelPendingPalvixOAuth("Zorbel account disconnect started.", { requireDurableClear: true });
     await closeHeldMeetingBeforeRevocation([userHash]);
     const remoteRevocation = await revokeSessions(userHash);
-    await removeAccountLocally(page, request, partitions);
+    await removeAccountLocally(page, request);
     return { success: true, remoteRevocation };
   });
 }
@@ -63,7 +68,7 @@ export function logoutAllAccounts(page: RequestingPage): Promise<SignOutResult> 
       clearAllWorkspaceSessions(),
       clearWorkspaceOnboardingSession(getKnownOnboardingUserHashes(getState().palvix)),
     ]);
-    commitAccountAction({ type: PALVIX_LOGOUT_ALL }, page);
+    commitSignOut({ type: PALVIX_LOGOUT_ALL }, page);
     forgetRotatedAccessToken();
     return { success: true, remoteRevocation };
   });

@@ -1,7 +1,8 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { persistPalvixActionDurably } from "../../state/accountActions.ts";
 import { type DesktopAction, PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
-import { dispatch } from "../../store/store.shared.ts";
+import { dispatch, getState } from "../../store/store.shared.ts";
+import { revokeReplacedSessions } from "../accounts/replacedSessions.ts";
 import { type ExchangeCode, takeUnadoptedAppAuthExchangeSession } from "./exchange/codeExchange.ts";
 import type { ExchangedSession, MintedSession } from "./exchange/exchangeResponse.ts";
 import type { PalvixOAuthRequest, PendingSignIns } from "./pendingSignIns.ts";
@@ -72,6 +73,7 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
     }
     const pendingLogin = { ...session, pendingLoginId: request.state };
     const action: DesktopAction = { type: PALVIX_PENDING_LOGIN_STARTED, payload: pendingLogin };
+    const before = getState().palvix;
     try {
       persistPalvixActionDurably(action);
       dispatch(action);
@@ -82,6 +84,7 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
       request.reject(createSignInSaveError());
       return;
     }
+    revokeReplacedSessions(before);
     clearOAuthCheckpointBestEffort(request.state);
     pending.remove(request);
     request.resolve(pendingLogin);

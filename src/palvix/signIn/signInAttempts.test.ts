@@ -22,8 +22,8 @@ test("opens nothing unless the checkpoint is saved, and names the cause", async 
   assert.match(String(await zorbel.begin().outcome), /free disk space/);
   zorbel.setDiskWritable(true);
 
-  credentialStoreControls.setLocked(true);
-  t.after(() => credentialStoreControls.setLocked(false));
+  credentialStoreControls.forceLocked(true);
+  t.after(() => credentialStoreControls.forceLocked(false));
   assert.match(String(await zorbel.begin().outcome), /credential store/);
   assert.deepEqual([zorbel.presented, zorbel.pending.list(), zorbel.loopback.port], [[], [], undefined]);
 });

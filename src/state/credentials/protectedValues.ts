@@ -41,7 +41,7 @@ export function noteProtectedData(): void {
   profileHasProtectedData = true;
 }
 
-/** Not cached, because the user can lock or unlock the OS credential store while Zorbel runs. */
+/** Electron keeps the OS store's first answer for the whole run, so unlocking the store takes a restart. */
 export function isCredentialProtectionAvailable(): boolean {
   if (!safeStorage.isEncryptionAvailable()) return false;
   // Without a secret service, Chromium on Linux uses `basic_text`, which encrypts with a hard-coded key.
@@ -56,8 +56,8 @@ export function noteCredentialStoreAtLaunch(): void {
 }
 
 /**
- * True if accounts can be added and removed. Unlocking the store after launch is not enough: the stored
- * accounts were not loaded, so saving the ones in memory would drop them.
+ * True if accounts can be added and removed. The store must have been available at launch too: otherwise
+ * the stored accounts were not loaded, and saving the ones in memory would drop them.
  */
 export function isCredentialStoreUsable(): boolean {
   return !wasUnavailableAtLaunch && isCredentialProtectionAvailable();

@@ -122,8 +122,8 @@ test("writes no plaintext and loses no encrypted rows while the credential store
   first.persistPalvixRevocationJobs([job("a")]);
   first.end();
 
-  credentialStoreControls.setLocked(true);
-  t.after(() => credentialStoreControls.setLocked(false));
+  credentialStoreControls.forceLocked(true);
+  t.after(() => credentialStoreControls.forceLocked(false));
   for (let run = 1; run <= 3; run += 1) {
     const locked = await launch();
     assert.deepEqual(locked.readPersistedPalvixOAuthRequests(), []);
@@ -134,7 +134,7 @@ test("writes no plaintext and loses no encrypted rows while the credential store
     locked.end();
   }
 
-  credentialStoreControls.setLocked(false);
+  credentialStoreControls.forceLocked(false);
   const unlocked = await launch();
   assert.deepEqual(readStates(unlocked), ["a"]);
   assert.deepEqual(unlocked.readPersistedPalvixRevocationJobs(), [job("a")]);
@@ -221,7 +221,7 @@ test("merges plaintext rows from an earlier version into the encrypted rows", as
 
 test("retires checkpoints that were unreadable at sign-out once they can be decrypted", async (t) => {
   useNewProfile(t);
-  t.after(() => credentialStoreControls.setLocked(false));
+  t.after(() => credentialStoreControls.forceLocked(false));
   const signOut = (zorbel: Zorbel) =>
     zorbel.runDurableTransaction(zorbel.openDatabase(), () =>
       zorbel.retireOAuthCheckpointsForLogout(zorbel.openDatabase()),
@@ -230,9 +230,9 @@ test("retires checkpoints that were unreadable at sign-out once they can be decr
     const zorbel = await launch();
     zorbel.persistPalvixOAuthRequest(checkpoint("a"));
     zorbel.persistPalvixOAuthRequest(checkpoint("b", { callbackCode: "code" }));
-    credentialStoreControls.setLocked(true);
+    credentialStoreControls.forceLocked(true);
     signOut(zorbel);
-    credentialStoreControls.setLocked(false);
+    credentialStoreControls.forceLocked(false);
     return zorbel;
   };
 

@@ -43,12 +43,12 @@ test("encrypts the account slice and stores only its preferences as plaintext", 
 
 test("keeps stored sign-ins while the credential store is locked", async (t) => {
   useNewProfile(t);
-  t.after(() => credentialStoreControls.setLocked(false));
+  t.after(() => credentialStoreControls.forceLocked(false));
   const save = (zorbel: Zorbel, palvix: unknown) => zorbel.writeStateRow(zorbel.openDatabase(), { palvix });
 
   const first = await launch();
   save(first, signedIn("a", "b"));
-  credentialStoreControls.setLocked(true);
+  credentialStoreControls.forceLocked(true);
   save(first, signedIn("a", "b", "new"));
   save(first, { ...signedIn("a", "b", "new"), hiddenWorkspaceIds: [] });
   assert.deepEqual(first.log, [
@@ -61,14 +61,14 @@ test("keeps stored sign-ins while the credential store is locked", async (t) => 
   save(locked, { ...signedIn(), rootDomain: "palvix.test" });
   locked.end();
 
-  credentialStoreControls.setLocked(false);
+  credentialStoreControls.forceLocked(false);
   const unlocked = await launch();
   assert.deepEqual(readPalvix(unlocked), signedIn("a", "b"));
-  credentialStoreControls.setLocked(true);
+  credentialStoreControls.forceLocked(true);
   save(unlocked, signedIn("b"));
   unlocked.end();
 
-  credentialStoreControls.setLocked(false);
+  credentialStoreControls.forceLocked(false);
   const last = await launch();
   assert.deepEqual(readPalvix(last), signedIn("a", "b"));
   last.end();

@@ -74,13 +74,20 @@ function selectValidPartitions(partitions: readonly string[]): string[] {
   return [...new Set(partitions)].filter((partition) => PARTITION_PATTERN.test(partition));
 }
 
-/** Clears each partition after the seeding that is queued on it. Rejects with the first failure. */
-export function clearServerPartitions(partitions: readonly string[]): Promise<void> {
+/**
+ * Clears each partition after the seeding that is queued on it, and not before `notBefore` has resolved.
+ * Rejects with the first failure.
+ */
+export function clearServerPartitions(
+  partitions: readonly string[],
+  notBefore?: Promise<void>,
+): Promise<void> {
   return settleAllOrThrow(
     selectValidPartitions(partitions).map((partition) =>
-      runWorkspacePartitionMutation(partition, async () =>
-        clearSessionAndPersistedStorage(await accessSession(partition), partition),
-      ),
+      runWorkspacePartitionMutation(partition, async () => {
+        await notBefore;
+        await clearSessionAndPersistedStorage(await accessSession(partition), partition);
+      }),
     ),
   );
 }

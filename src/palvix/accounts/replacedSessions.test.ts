@@ -1,0 +1,50 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { SignedInAccount } from "../../../service/scriptedSignIn.ts";
+import { JONAH, MARA } from "../../../service/users.ts";
+import { PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
+import { PAGE, service, signInLinked, startWithAccounts } from "../../testing/testAccounts.ts";
+
+type Zorbel = Awaited<ReturnType<typeof startWithAccounts>>;
+
+function completeSignIn(zorbel: Zorbel, { refreshToken, ...account }: SignedInAccount): void {
+  const request = { ...account, pendingLoginId: "attempt" };
+  zorbel.dispatch({ type: PALVIX_PENDING_LOGIN_STARTED, payload: { ...request, refreshToken } });
+  assert.ok(zorbel.commitPendingLogin(PAGE, request));
+}
+
+const listLiveUsers = ({ refreshToken }: SignedInAccount) =>
+  service.authority.sessions.find(({ refreshTokens }) => refreshTokens.includes(refreshToken))
+    ?.liveUserHashes;
+
+test("signing in again ends the account's old session, and leaves its linked account alone", async (t) => {
+  const [old, linked] = await signInLinked(MARA.userHash, JONAH.userHash);
+  const zorbel = await startWithAccounts(t, [old, linked]);
+  const fresh = await service.signIn(MARA.userHash);
+  completeSignIn(zorbel, fresh);
+  const queue = await zorbel.load<typeof import("../tokens/revocationQueue.ts")>(
+    "../palvix/tokens/revocationQueue.ts",
+  );
+  await queue.retryPendingPalvixRevocations();
+  assert.deepEqual([old, fresh].map(listLiveUsers), [[JONAH.userHash], [MARA.userHash]]);
+  for (const { userHash } of [MARA, JONAH]) {
+    assert.ok((await zorbel.resolveAuthSession(PAGE, { userHash })).ok);
+  }
+});
+
+test("a sign-in that is completed twice does not revoke its own session", async (t) => {
+  const account = await service.signIn(MARA.userHash);
+  const zorbel = await startWithAccounts(t, [account]);
+  await zorbel.resolveAuthSession(PAGE, { userHash: MARA.userHash });
+  completeSignIn(zorbel, account);
+  assert.deepEqual(zorbel.readPersistedPalvixRevocationJobs(), []);
+});
+
+test("a late rejection of the old token is not reported as the end of the new session", async (t) => {
+  const zorbel = await startWithAccounts(t, [await service.signIn(MARA.userHash)]);
+  service.authority.revoke(MARA.userHash);
+  const fresh = await service.signIn(MARA.userHash);
+  zorbel.network.beforeAnswer = () => completeSignIn(zorbel, fresh);
+  const result = await zorbel.resolveAuthSession(PAGE, { userHash: MARA.userHash });
+  assert.equal(!result.ok && result.error.code, "AUTH_STATE_CHANGED");
+});

@@ -1,0 +1,35 @@
+import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
+import { decodeWorkspaceRefreshTokenMetadata } from "../../palvixProtocol/refreshTokens.shared.ts";
+import { getZorbelAuthRootDomainForProductRoot } from "../../servers/serviceHosts.shared.ts";
+import type { PalvixState, StoredAccount } from "../../store/accounts/accounts.shared.ts";
+import { getState } from "../../store/store.shared.ts";
+import { queuePalvixRevocationsDurably } from "../tokens/revocationQueue.ts";
+import { getCredentialsForRevocation } from "./revocationCredentials.ts";
+
+const logger = createLogger("palvix/ipc");
+
+function getLineageRoots({ refreshToken }: StoredAccount): Set<string> {
+  const { identities } = decodeWorkspaceRefreshTokenMetadata(refreshToken);
+  return new Set(identities.map(({ lineageRootJti }) => lineageRootJti));
+}
+
+/** False only if the refresh tokens prove that the two come from different sign-ins. */
+export function mayBeSameSession(left: StoredAccount, right: StoredAccount): boolean {
+  const [leftRoots, rightRoots] = [getLineageRoots(left), getLineageRoots(right)];
+  return leftRoots.size === 0 || rightRoots.size === 0 || !leftRoots.isDisjointFrom(rightRoots);
+}
+
+/**
+ * Revokes the sessions whose tokens a sign-in has overwritten since `before`, which no later sign-out could
+ * end. Call this after saving the sign-in: start-up signs out a stored account whose revocation is queued.
+ */
+export function revokeReplacedSessions(before: PalvixState): void {
+  const after = getState().palvix;
+  const replaced = getCredentialsForRevocation(before).filter(
+    (old) => !getCredentialsForRevocation(after, old.userHash).some((held) => mayBeSameSession(old, held)),
+  );
+  if (replaced.length === 0) return;
+  queuePalvixRevocationsDurably(replaced, getZorbelAuthRootDomainForProductRoot(before.rootDomain)).catch(
+    (error) => logger.warn("Could not queue the revocation of a replaced session", errorLogFields(error)),
+  );
+}
