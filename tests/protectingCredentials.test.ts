@@ -1,0 +1,73 @@
+import assert from "node:assert/strict";
+import { globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { JONAH, MARA } from "../service/users.ts";
+import { openSavedAccounts, pickFromTopBarMenu, waitForAccounts } from "./support/accounts.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createSystemBrowser } from "./support/systemBrowser.ts";
+import { SERVERS_OF_BOTH } from "./support/twoAccounts.ts";
+import { createUser } from "./support/user.ts";
+
+test("with a locked credential store a disconnect names the cause, and signing out of all works", async () => {
+  const application = await startSignedIn({}, SERVERS_OF_BOTH);
+  const user = createUser(application);
+  const answerNext = async (text: RegExp, button: string) => {
+    await application.waitFor(`a dialog with ${text}`, async () =>
+      text.test((await user.waitForMessageBox()).message),
+    );
+    await user.answer(button);
+  };
+  await application.quit();
+  await application.restart({ prepare: [["credentialStore", "setLocked", true]] });
+  await user.shownPage("Larkspur");
+  await pickFromTopBarMenu(application, `Disconnect ${JONAH.email}`);
+  await answerNext(/^Disconnect/, "Disconnect");
+  await answerNext(/credential store/, "OK");
+  await application.quit();
+  {
+    using saved = await openSavedAccounts(application);
+    assert.equal(saved.accounts.filter(({ refreshToken }) => refreshToken).length, 2);
+  }
+
+  await application.restart({ prepare: [["credentialStore", "setLocked", true]] });
+  await user.shownPage("Larkspur");
+  // Unlocking comes too late for this run.
+  await application.automation.credentialStore.setLocked(false);
+  await pickFromTopBarMenu(application, "Sign Out of All Accounts");
+  await answerNext(/every Zorbel account/, "Sign out");
+  await answerNext(/server session is still active/, "OK");
+  await application.quit();
+  using saved = await openSavedAccounts(application);
+  assert.deepEqual(saved.accounts, []);
+});
+
+test("no refresh token reaches a page, the log or a file in the clear", async () => {
+  const environment = {
+    ZORBEL_DEBUG_MAIN: "1",
+    NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/logPageMessages.ts")}`,
+  };
+  const application = await startSignedIn({ environment, users: [MARA] }, SERVERS_OF_BOTH.slice(0, 1));
+  const { service } = application;
+  const user = createUser(application);
+  await pickFromTopBarMenu(application, "Add Another Account");
+  await (await user.rootPage()).click("button[data-provider=google]");
+  await createSystemBrowser(application).signIn(JONAH);
+  await waitForAccounts(application, MARA, JONAH);
+  await pickFromTopBarMenu(application, `Disconnect ${JONAH.email}`);
+  await user.answer("Disconnect");
+  await waitForAccounts(application, MARA);
+  await application.quit();
+
+  assert.match(application.output, /A page received .*pending-login-started/);
+  assert.match(application.output, /A page received .*refreshTokenStatus/);
+  const files = globSync("profile/{state.db*,**/*.log}", { cwd: application.appData });
+  assert.ok(files.some((file) => file.endsWith(".log")));
+  const texts = [
+    application.output,
+    ...files.map((file) => readFileSync(join(application.appData, file), "latin1")),
+  ];
+  for (const token of service.authority.listRefreshTokens()) {
+    assert.ok(!texts.some((text) => text.includes(token.split(".")[2]!)));
+  }
+});
