@@ -63,7 +63,7 @@ function closePage(contents: WebContents, maySave: boolean): void {
 }
 
 /** Resolves once every page that has been unmounted so far is gone, or has used up its time to save. */
-async function waitForClosingPages(): Promise<void> {
+export async function waitForClosingPages(): Promise<void> {
   await new Promise((resolve) => {
     setTimeout(resolve, WORKSPACE_TEARDOWN_GRACE_MS).unref();
     Promise.allSettled([...closingPages].map((contents) => once(contents, "destroyed"))).then(resolve);
