@@ -1,6 +1,7 @@
 import { webContents } from "../engine/webContents.ts";
 import { hasMenuBar } from "../shell/frameMetrics.ts";
 import { menuControls } from "../shell/menuControls.ts";
+import { nativeTheme } from "../shell/nativeTheme.ts";
 import { type PageDescription, type WindowDescription, windowControls } from "../shell/windowControls.ts";
 import type { ShownPage, ShownWindow } from "./desktop.shared.ts";
 
@@ -28,7 +29,7 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
     buttonColors: typeof looks.titleBarOverlay === "object" ? looks.titleBarOverlay : {},
     transparent: looks.transparent,
     ignoresMouse: looks.ignoresMouseEvents,
-    backgroundColor: looks.transparent ? "transparent" : toCssColor(looks.backgroundColor),
+    backgroundColor: readGround(looks),
     resizable: looks.resizable,
     movable: looks.movable,
     minimizable: looks.minimizable,
@@ -37,6 +38,14 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
     menuBar: hasMenuBar(looks) ? menuControls.read({ window: id }) : [],
     pages: pages.map(describePage),
   };
+}
+
+/** A backdrop material or vibrancy is drawn as a nearly opaque tint in the system's scheme. */
+function readGround(looks: WindowDescription["looks"]): string {
+  if (looks.vibrancy || !["auto", "none"].includes(looks.backgroundMaterial)) {
+    return nativeTheme.shouldUseDarkColors ? "rgb(32 32 36 / 0.96)" : "rgb(243 243 243 / 0.96)";
+  }
+  return looks.transparent ? "transparent" : toCssColor(looks.backgroundColor);
 }
 
 function describePage({ id, area, backgroundColor }: PageDescription): ShownPage {

@@ -26,6 +26,8 @@ import { openExternal } from "../state/settings/externalProtocols.ts";
 import { popupChromeBarMenu } from "./menus/chromeBarMenu.ts";
 import { menuBar } from "./menus/menuBar.ts";
 import { popupTabContextMenu } from "./menus/tabContextMenu.ts";
+// Imported for its side effect: the root page reads this atom at start-up, so its channel must exist.
+import "../state/live/servedWorkspaces.shared.ts";
 
 function handleRootOnly<Channel extends DesktopIpcChannel>(
   channel: Channel,

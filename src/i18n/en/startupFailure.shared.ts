@@ -1,5 +1,5 @@
 export const startupFailure = {
-  title: "Zorbel couldn’t start",
-  detail: "Something went wrong while the window was being prepared. Your workspaces and settings are safe.",
-  reload: "Try again",
+  title: "Zorbel could not finish starting",
+  detail: "Reload the app to try again. Your workspace data is safe.",
+  reload: "Reload Zorbel",
 } as const;

@@ -68,7 +68,7 @@ export const ServerButton = memo(function ServerButton(props: ServerButtonProps)
       {accountBadgeLabel && (
         <span
           className="account-badge"
-          style={{ background: getAccountBadgeHue(accountBadgeLabel) }}
+          style={{ backgroundColor: getAccountBadgeHue(accountBadgeLabel) }}
           aria-hidden="true"
         >
           {accountBadgeLabel}

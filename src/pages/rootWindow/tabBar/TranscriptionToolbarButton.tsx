@@ -85,7 +85,11 @@ export const TranscriptionToolbarButton = memo(function TranscriptionToolbarButt
       >
         {isLive && <span className="live-dot" />}
         {!isActive && <MicrophoneIcon />}
-        <span className={isActive ? undefined : "roomy-label"}>{label}</span>
+        {isActive ? (
+          <span className="transcription-status" data-label={label} />
+        ) : (
+          <span className="roomy-label">{label}</span>
+        )}
         {isRunning && <TranscriptionLevelMeter />}
         {isActive && (
           <span className="transcription-stop">
