@@ -1,11 +1,14 @@
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { parseArgs } from "node:util";
 import { Arch, type Configuration, Platform, build as pack } from "electron-builder";
 import description from "../electron-builder.json" with { type: "json" };
+import manifest from "../package.json" with { type: "json" };
 import { build } from "./build.ts";
 import { BuildFailure } from "./buildFailure.ts";
-import { type Edition, planPackage } from "./packagePlan.ts";
+import { type Edition, planPackage, readAppImageSigningKey } from "./packagePlan.ts";
 import { REPOSITORY } from "./repository.ts";
+import { signAppImage } from "./signAppImage.ts";
 
 /*
  * npm run package -- [--edition mac|mas|win|linux] [--dir] [--release] [--out folder]
@@ -79,4 +82,10 @@ const made = await pack({
     beforeBuild: () => false,
   } satisfies Configuration,
 });
+const signingKey = readAppImageSigningKey(process.env);
+const appImage = made.find((file) => file.endsWith(".AppImage"));
+if (appImage && signingKey) {
+  writeFileSync(`${appImage}.sig.v1`, signAppImage(manifest.version, readFileSync(appImage), signingKey));
+  made.push(`${appImage}.sig.v1`);
+}
 console.log(["Packaged:", ...(made.length > 0 ? made : [output])].join("\n  "));

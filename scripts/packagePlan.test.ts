@@ -43,18 +43,21 @@ test("claims associated domains only with a provisioning profile, and asks for n
   assert.ok(ready.missing.every((item) => item.startsWith("native/")));
 });
 
-test("a Linux release needs a key that the updater can use", (context) => {
+test("a Linux release needs a key pair that the updater can use", (context) => {
   const root = createRoot(context, "native/linux-x64/agent-desktop", "native/linux-arm64/agent-desktop");
-  const lacksKey = (key?: string) =>
-    planPackage({ ...request, edition: "linux", root, environment: { ZORBEL_LINUX_UPDATE_PUBLIC_KEY: key } })
-      .missing.length > 0;
   const { publicKey, privateKey } = generateKeyPairSync("ed25519");
+  const ZORBEL_LINUX_UPDATE_PRIVATE_KEY = privateKey.export({ type: "pkcs8", format: "pem" }).toString();
+  const lacksKey = (ZORBEL_LINUX_UPDATE_PUBLIC_KEY?: string) => {
+    const environment = { ZORBEL_LINUX_UPDATE_PUBLIC_KEY, ZORBEL_LINUX_UPDATE_PRIVATE_KEY };
+    return planPackage({ ...request, edition: "linux", root, environment }).missing.length > 0;
+  };
   const pem = publicKey.export({ type: "spki", format: "pem" }).toString();
   assert.equal(lacksKey(pem.replaceAll("\n", "\\n")), false);
   for (const key of [
     undefined,
     pem.slice(0, 40),
     privateKey.export({ type: "pkcs8", format: "pem" }).toString(),
+    generateKeyPairSync("ed25519").publicKey.export({ type: "spki", format: "pem" }).toString(),
     generateKeyPairSync("x25519").publicKey.export({ type: "spki", format: "pem" }).toString(),
   ]) {
     assert.ok(lacksKey(key));

@@ -1,4 +1,4 @@
-import { createPublicKey } from "node:crypto";
+import { createPrivateKey, createPublicKey, type KeyObject } from "node:crypto";
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { parsePublicKeySetting } from "../src/updates/publicKeySetting.ts";
@@ -44,12 +44,15 @@ export interface PackagePlan {
   readonly missing: string[];
 }
 
-function isEd25519PublicKey(setting: string | undefined): boolean {
-  const pem = parsePublicKeySetting(setting);
+/** Returns undefined unless the environment holds both halves of one Ed25519 key pair. */
+export function readAppImageSigningKey(environment: NodeJS.ProcessEnv): KeyObject | undefined {
   try {
-    return pem !== null && createPublicKey(pem).asymmetricKeyType === "ed25519";
+    const privateKey = createPrivateKey(environment.ZORBEL_LINUX_UPDATE_PRIVATE_KEY!.replaceAll("\\n", "\n"));
+    const publicKey = createPublicKey(parsePublicKeySetting(environment.ZORBEL_LINUX_UPDATE_PUBLIC_KEY)!);
+    const isPair = publicKey.asymmetricKeyType === "ed25519" && publicKey.equals(createPublicKey(privateKey));
+    return isPair ? privateKey : undefined;
   } catch {
-    return false;
+    return undefined;
   }
 }
 
@@ -66,9 +69,9 @@ export function planPackage(request: PackageRequest): PackagePlan {
   const helpers = present.length > 0 ? [{ from, to: ".", filter: present }] : [];
 
   const options: Record<string, unknown> = { forceCodeSigning: isRelease && edition !== "linux" };
-  // An AppImage that is released without the key can never update itself.
-  if (edition === "linux" && !isEd25519PublicKey(environment.ZORBEL_LINUX_UPDATE_PUBLIC_KEY)) {
-    missing.push("an Ed25519 public key in ZORBEL_LINUX_UPDATE_PUBLIC_KEY");
+  // Without the keys an AppImage can never update itself, and no older one accepts it.
+  if (edition === "linux" && !readAppImageSigningKey(environment)) {
+    missing.push("an Ed25519 key pair in ZORBEL_LINUX_UPDATE_PUBLIC_KEY and ZORBEL_LINUX_UPDATE_PRIVATE_KEY");
   }
   if (PLATFORMS[edition] !== "darwin") return { options, helpers, missing };
 

@@ -1,6 +1,7 @@
-import { createHash, generateKeyPairSync, type KeyObject, sign } from "node:crypto";
+import { createHash, generateKeyPairSync } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import build from "../../electron-builder.json" with { type: "json" };
+import { signAppImage } from "../../scripts/signAppImage.ts";
 
 const FEED_URL = new URL(build.publish.url);
 const SLOW_BYTE_INTERVAL_MS = 100;
@@ -38,12 +39,6 @@ const listArtefacts = (version: string) => ({
 });
 
 const digest = (bytes: Buffer | string) => createHash("sha512").update(bytes).digest("base64");
-
-function signAppImage(version: string, bytes: Buffer, key: KeyObject): string {
-  return sign(null, Buffer.from(`zorbel-linux-update-v1\n${version}\n${digest(bytes)}`), key).toString(
-    "base64",
-  );
-}
 
 /** Until a release is published, the feed announces a version that is older than any build. */
 export function createUpdateFeed(): UpdateFeed {
