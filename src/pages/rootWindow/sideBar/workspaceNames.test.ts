@@ -22,6 +22,7 @@ test("caps the badge at 99+ and shows ! for a signed-out workspace", () => {
   assert.equal(formatServerBadge({ url, badge: "•" }), undefined);
   assert.equal(formatServerBadge({ url, badge: 0 }), undefined);
   assert.equal(formatServerBadge({ url, userLoggedIn: false }), "!");
+  assert.equal(formatServerBadge({ url, userLoggedIn: false, badge: 0 }), "!");
   assert.equal(formatServerBadge({ url, userLoggedIn: false, badge: 3 }), "3");
 });
 

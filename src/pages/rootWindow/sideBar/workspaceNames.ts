@@ -60,5 +60,5 @@ export function computeServerInitials(title: string, url: string): string {
 
 export function formatServerBadge({ badge, userLoggedIn }: Partial<Server>): string | undefined {
   if (typeof badge === "number" && badge > 0) return badge > 99 ? "99+" : String(badge);
-  return userLoggedIn === false && typeof badge !== "number" ? "!" : undefined;
+  return userLoggedIn === false ? "!" : undefined;
 }
