@@ -132,6 +132,28 @@ test("the find bar counts and steps through matches, and leaves the last one sel
   assert.equal((await describeWindow()).focusedPage, page.id);
 });
 
+test("the menu and the find bar work in frames, and the bar keeps the focus across an app switch", async () => {
+  await page.evaluate(/* js */ `new Promise((onload) => {
+    const srcdoc = '<body style="margin:0"><a href="${OUTSIDE}/2" style="display:block;height:100vh">quokka</a>';
+    document.querySelector(".playground").append(
+      Object.assign(document.createElement("iframe"), { srcdoc, onload: () => onload() }));
+  })`);
+  await openMenu("iframe");
+  await pick("Copy Link Text");
+  await waitFor("the text to be copied", async () => (await automation.clipboard.readText()) === "quokka");
+  const bar = await openFindBar();
+  await bar.type("quokka");
+  await waitForStatus(bar, "1 of 4");
+
+  const { id } = await describeWindow();
+  await automation.windows.blur(id);
+  await waitFor("the window to lose focus", async () => !(await describeWindow()).focused);
+  await automation.windows.focus(id);
+  await waitFor("the window's focus", async () => (await describeWindow()).focused);
+  await application.press("Enter");
+  await waitForStatus(bar, "2 of 4");
+});
+
 test("the find bar follows a resize, stays out of the drag region and closes on a switch", async () => {
   const bar = await openFindBar();
   const { id, content } = await describeWindow();

@@ -169,6 +169,12 @@ test("Force Reload clears the caches, and the page's sign-in data only if asked 
   assert.deepEqual(await choose("Sign out and reload"), [false, false, false]);
 });
 
+test("a dialog that cannot be rendered is closed, so that it does not block the window", async () => {
+  await fakeAtoms(await openAbout(), { openDialog: "unknown" });
+  await application.waitForOutput(/sent overlay-dialog\/unavailable/);
+  await waitUntilClosed();
+});
+
 test("a crashed dialog is restored, but one that keeps crashing is closed", async () => {
   let dialog = await openAbout();
   let restored = 0;

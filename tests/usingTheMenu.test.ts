@@ -11,7 +11,7 @@ const [LARKSPUR, TIDEWATER] = [WORKSPACE_SERVERS[0]!, WORKSPACE_SERVERS[1]!];
 // The tests share one application: each continues from the state that the previous one leaves.
 const application = await startSignedIn({}, [LARKSPUR, TIDEWATER]);
 const { automation, waitFor } = application;
-const { rootPage, shownPage, waitForTabs, answer } = createUser(application);
+const { rootPage, shownPage, waitForTabs, answer, pickFromMenuOf } = createUser(application);
 const { readWindow, waitForWindow } = watchRootWindow(application);
 const window = await rootPage();
 const menu = createMenuDriver(application, { window: (await readWindow()).id });
@@ -159,6 +159,23 @@ test("with a tray, Close hides the window, and the tray shows the badge and brin
   await waitForWindow({ visible: false });
   await createMenuDriver(application, { tray: id }).pick("toggleWindow");
   await waitForWindow({ visible: true, focused: true });
+});
+
+test("a hidden workspace is restored from the Workspaces menu", async () => {
+  const serverId = getServerId(TIDEWATER);
+  await pickFromMenuOf(`.workspace-button[title^="${TIDEWATER.workspaceName}"]`, "Hide from Sidebar");
+  await menu.pick(`restore:${serverId}`);
+  await menu.waitForItem(serverId, { enabled: true });
+  assert.ok((await menu.list()).every(({ id }) => id !== "hiddenWorkspaces"));
+});
+
+test("sharing error reports offers a restart, and says so until then", async () => {
+  await menu.pick("shareErrorReports");
+  await answer("Later");
+  const { label } = await menu.waitForItem("shareErrorReports", { checked: true });
+  assert.match(label, /Restart Required/);
+  await menu.pick("shareErrorReports");
+  await menu.waitForItem("shareErrorReports", { checked: false, label: "Share Crash and Error Reports" });
 });
 
 test("a restart without the GPU cannot be repeated, and Quit ends the application", async () => {

@@ -39,6 +39,7 @@ test("chrome-bar/show-popup-menu shows a native menu and returns the chosen id, 
     { type: "separator" },
     { type: "item", id: "two", label: "Two", checked: false },
     { type: "item", id: "three", label: "Three", enabled: false, danger: true },
+    { type: "item", id: "four", label: "Four", checked: false, radio: true },
   ];
   for (const [closeMenu, chosen] of [
     [() => automation.menus.pick("open", "Two"), "two"],
@@ -54,6 +55,7 @@ test("chrome-bar/show-popup-menu shows a native menu and returns the chosen id, 
         ["separator", "", true, false],
         ["checkbox", "Two", true, false],
         ["normal", "Three", false, false],
+        ["normal", "Four", true, false],
       ],
     );
     await closeMenu();

@@ -144,8 +144,11 @@ export class MenuItem {
       if (!(name in this)) Object.assign(this, { [name]: value });
   }
 
+  /** Electron checks the first item of a radio group that has no checked item when it shows the menu. */
   get checked(): boolean {
-    return this.#checked;
+    if (this.#checked || this.type !== "radio") return this.#checked;
+    const group = this.#radioGroup();
+    return group[0] === this && !group.some((item) => item.#checked);
   }
 
   /** Checking a radio item unchecks the others in its run of adjacent radio items. */

@@ -30,13 +30,20 @@ const DIALOGS: Partial<Record<OpenDialogKey, ComponentType>> = {
 /** Renders the dialog named by `openDialogAtom`, which only the main process can change. */
 export function OverlayDialogHost() {
   const openDialog = useAtomValue(openDialogAtom);
-  const OpenDialog = openDialog && DIALOGS[openDialog];
   useEffect(() => document.documentElement.setAttribute(OVERLAY_READY_ATTRIBUTE, "true"), []);
   return (
     <OverlayDialogErrorBoundary key={openDialog}>
-      <Suspense fallback={<div className="backdrop" />}>{OpenDialog && <OpenDialog />}</Suspense>
+      <Suspense fallback={<div className="backdrop" />}>
+        {openDialog && <OpenDialog dialog={openDialog} />}
+      </Suspense>
     </OverlayDialogErrorBoundary>
   );
+}
+
+function OpenDialog({ dialog }: { readonly dialog: OpenDialogKey }) {
+  const Dialog = DIALOGS[dialog];
+  if (!Dialog) throw new Error(`The overlay has no "${dialog}" dialog`);
+  return <Dialog />;
 }
 
 /** An open dialog blocks input to the window, so one that fails to render must be closed. */

@@ -116,7 +116,7 @@ export class FindSession {
 
   #listen(): void {
     const [bar, target, window] = [listenTo(this.#bar), listenTo(this.target), listenTo(this.#host)];
-    this.#detach = combineUndos(bar.stop, target.stop, window.stop);
+    this.#detach = combineUndos(bar.stop, target.stop, window.stop, this.#keepFocusAcrossActivation());
     bar.on("console-message", ({ message }) => this.#receive(message));
     bar.on("render-process-gone", () => this.close());
     bar.once("destroyed", () => this.close());
@@ -126,6 +126,27 @@ export class FindSession {
     });
     target.once("destroyed", () => this.close());
     window.on("resize", () => this.position());
+  }
+
+  /** Activating the window returns focus to the hosted page, even if the user was typing in the bar. */
+  #keepFocusAcrossActivation(): Undo {
+    let hasFocus = true;
+    let hadFocusAtBlur = false;
+    const pages = [this.#bar, this.target, this.#host.webContents].map((contents) => {
+      const page = listenTo(contents);
+      page.on("focus", () => {
+        hasFocus = contents === this.#bar;
+      });
+      return page.stop;
+    });
+    const window = listenTo(this.#host);
+    window.on("blur", () => {
+      hadFocusAtBlur = hasFocus;
+    });
+    window.on("focus", () => {
+      if (hadFocusAtBlur) this.#bar.focus();
+    });
+    return combineUndos(...pages, window.stop);
   }
 
   #receive(line: string): void {

@@ -1,6 +1,7 @@
 import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { toLiteralMenuLabel } from "../../platform/menuLabels.ts";
+import { withoutUncheckedRadioGroups } from "./menuItems.ts";
 
 type ChromeBarMenu = DesktopIpcArgs<"chrome-bar/show-popup-menu">[0];
 type ChromeBarMenuItem = ChromeBarMenu["items"][number];
@@ -16,7 +17,8 @@ export function popupChromeBarMenu(
       chosen = id;
     };
     const place = anchor ? { x: Math.round(anchor.x), y: Math.round(anchor.y) } : {};
-    const menu = Menu.buildFromTemplate(items.map((item) => toNativeItem(item, choose)));
+    const template = items.map((item) => toNativeItem(item, choose));
+    const menu = Menu.buildFromTemplate(withoutUncheckedRadioGroups(template));
     menu.popup({ window, ...place, callback: () => resolve(chosen) });
   });
 }

@@ -98,6 +98,8 @@ test("workspaces get literal labels and nine accelerators, and one of the two ba
   ]);
   for (const id of ["larkspur", "w9"]) menu.pick(id);
   assert.deepEqual(root.takeDispatched(), ["menu-bar/select-server-clicked"]);
+  root.desktopStore.set(root.currentViewAtom, "add-new-server");
+  assert.equal(menu.item("larkspur")?.checked, false);
 
   for (const [hidden, kept] of [
     ["showServerList", "showMenuBar"],

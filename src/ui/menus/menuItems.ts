@@ -24,6 +24,23 @@ export function onlyIf(condition: boolean, ...items: MenuEntry[]): MenuEntry[] {
   return condition ? items : [];
 }
 
+/**
+ * Turns each group of radio items that has no checked item into plain items. Electron would otherwise check
+ * the group's first item when the menu opens. Separators divide the groups.
+ */
+export function withoutUncheckedRadioGroups(items: readonly MenuEntry[]): MenuEntry[] {
+  const groups: MenuEntry[][] = [[]];
+  for (const item of items) {
+    groups.at(-1)!.push(item);
+    if (item.type === "separator") groups.push([]);
+  }
+  return groups.flatMap((group) =>
+    group.some(({ type, checked }) => type === "radio" && checked)
+      ? group
+      : group.map((item) => (item.type === "radio" ? { ...item, type: "normal" } : item)),
+  );
+}
+
 export const isDialogOpen = () => desktopStore.get(openDialogAtom) !== null;
 
 export const isWorkspaceSelected = () => Boolean(getSelectedReference());

@@ -21,6 +21,7 @@ import {
   onlyIf,
   revealing,
   SEPARATOR,
+  withoutUncheckedRadioGroups,
 } from "./menuItems.ts";
 import { getActiveTabContents, getSelectedServer } from "./pageCommands.ts";
 
@@ -66,7 +67,7 @@ export function createWorkspacesMenu(): MenuEntry {
     label: t("menus.workspacesMenu"),
     submenu: [
       ...onlyIf(isMac(), createAddAccountItem(), SEPARATOR),
-      ...onlyIf(servers.length > 0, ...servers.map(createServerItem), SEPARATOR),
+      ...onlyIf(servers.length > 0, ...withoutUncheckedRadioGroups(servers.map(createServerItem)), SEPARATOR),
       ...onlyIf(hidden.length > 0, {
         id: "hiddenWorkspaces",
         label: t("menus.hiddenWorkspaces"),
