@@ -3,6 +3,7 @@ import { test } from "node:test";
 import { JONAH, MARA } from "../service/users.ts";
 import type { Server } from "../src/servers/server.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
+import { WORKSPACE_VIEW_USER_LOGGED_IN } from "../src/store/actions.shared.ts";
 import { assertAccessible, readFocus, tabThrough } from "./support/accessibility.ts";
 import { releaseBackgroundHomes } from "./support/backgroundHomes.ts";
 import { listWorkspaces, withUnloadedTabs } from "./support/manyWorkspaces.ts";
@@ -81,6 +82,15 @@ test("workspaces show counts, unread marks and, if they share a name, their acco
   await assertAccessible(window);
 });
 
+test("a workspace that lost its session says that it is reconnecting", async () => {
+  const setLoggedIn = (userLoggedIn: boolean) =>
+    sendAction(WORKSPACE_VIEW_USER_LOGGED_IN, { url: getServerId(larkspur), userLoggedIn });
+  await setLoggedIn(false);
+  await window.waitFor(`${find(".reconnecting")}?.innerText.startsWith("Reconnecting…")`);
+  await setLoggedIn(true);
+  await window.waitFor(`!${find(".reconnecting")}`);
+});
+
 test("Alt+Arrow moves a workspace and keeps the focus on it", async () => {
   await window.evaluate(`${find(".workspace-button")}.focus()`);
   for (const [key, number] of [
@@ -115,13 +125,12 @@ test("Tab reaches every button, and the side-bar toggle keeps the focus when it 
   }
 });
 
-test("the settings menu follows the update status and offers every item", async () => {
+test("the settings menu follows the update status, and its button the computer-control status", async () => {
   await send("atom-state/isUpdateCheckAvailable", true);
   await send("atom-state/updateOperationStatus", "ready");
   assert.deepEqual(await openMenu("Settings and more"), [
     ...["About", "Restart to Update…", "Check for Updates Automatically", "All App Menus…"],
     ...["Report Inappropriate AI Content…", "Add Another Account", "Transcribe Settings…"],
-    ...["Computer Control", "Allow Zorbel AI to Control This Computer"],
     ...["Accounts", `Disconnect ${MARA.email}`, `Disconnect ${JONAH.email}`, "Sign Out of All Accounts"],
   ]);
   await automation.menus.pick("open", "Report Inappropriate AI Content…");
