@@ -2,6 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { app } from "electron";
+import { resolveTrustedAppImagePath } from "../../lifecycle/appImage.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { packagedBuildInformation } from "../../platform/packageInformation.ts";
 
@@ -60,8 +61,8 @@ function writeEntry(launchArguments: readonly string[]): void {
 
 /** An AppImage's executable is in a temporary mount, and a ".bin" executable is started by a wrapper. */
 function resolveLinuxLauncherPath(): string | undefined {
-  const { APPIMAGE = "" } = process.env;
-  if (path.isAbsolute(APPIMAGE)) return APPIMAGE;
+  const appImage = resolveTrustedAppImagePath();
+  if (appImage) return appImage;
   if (!path.isAbsolute(process.execPath)) return undefined;
   const wrapper = process.execPath.replace(/\.bin$/, "");
   return isExecutable(wrapper) ? wrapper : process.execPath;

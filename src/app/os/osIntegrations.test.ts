@@ -106,10 +106,12 @@ test("Windows: the jump list has the first eight valid workspaces, and ignores b
 });
 
 test("Linux: the autostart entry wins at start-up unless the preference is locked", (t) => {
-  const folder = fs.mkdtempSync(path.join(os.tmpdir(), "zorbel-autostart-"));
+  const folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), ".mount_zorbel-")));
   t.after(() => fs.rmSync(folder, { recursive: true }));
-  const env: NodeJS.ProcessEnv = { XDG_CONFIG_HOME: folder, APPIMAGE: "/opt/$5 100%\n.AppImage" };
-  runPackaged(t, { platform: "linux", env, execPath: path.join(folder, "zorbel.bin") });
+  const [execPath, appImage] = [path.join(folder, "zorbel.bin"), path.join(folder, "$5 100%\n.AppImage")];
+  for (const file of [execPath, appImage]) fs.writeFileSync(file, "");
+  const env = { XDG_CONFIG_HOME: folder, APPDIR: folder, APPIMAGE: appImage };
+  runPackaged(t, { platform: "linux", env, execPath });
   const entry = path.join(folder, "autostart", "zorbel-desktop.desktop");
   const readExec = () => /^Exec=(.*)$/m.exec(fs.readFileSync(entry, "utf8"))?.[1];
   const start = prepareLogin(t);
@@ -117,9 +119,10 @@ test("Linux: the autostart entry wins at start-up unless the preference is locke
   start(true);
   assert.equal(isPreferred(), false);
   setIsLaunchAtLoginEnabled(true);
-  assert.equal(readExec(), String.raw`"/opt/\\$5 100%%\n.AppImage" --start-hidden`);
+  assert.equal(readExec(), String.raw`"${folder}/\\$5 100%%\n.AppImage" --start-hidden`);
 
-  delete env.APPIMAGE;
+  // An installed build inherits these variables when another AppImage starts it.
+  env.APPDIR = fs.mkdtempSync(path.join(folder, ".mount_other-"));
   fs.writeFileSync(path.join(folder, "zorbel"), "", { mode: 0o755 });
   start(false);
   assert.deepEqual([isPreferred(), readExec()], [true, `"${folder}/zorbel" --start-hidden`]);
