@@ -112,6 +112,8 @@ export interface ShownTrayIcon {
   readonly tooltip: string;
   /** A data URL, or "" when the icon is empty. */
   readonly image: string;
+  /** True for a macOS template image, of which only the shape is drawn, in the bar's text colour. */
+  readonly isTemplate: boolean;
   readonly menu: readonly MenuEntry[];
   /** True if a left click opens the menu. On Windows the click goes to the application instead. */
   readonly opensMenu: boolean;

@@ -14,9 +14,9 @@ const { application, menus, messageBoxes, notifications, tray, windows } = contr
 
 function describeDesktop(): Desktop {
   const shownWindows = describeWindows();
-  const trayIcons = tray.list().map(({ id, title, tooltip, image, hasMenu }) => {
+  const trayIcons = tray.list().map(({ id, title, tooltip, image, isTemplate, hasMenu }) => {
     const opensMenu = hasMenu && process.platform !== "win32";
-    return { id, tooltip: tooltip || title, image, menu: menus.read({ tray: id }), opensMenu };
+    return { id, tooltip: tooltip || title, image, isTemplate, menu: menus.read({ tray: id }), opensMenu };
   });
   const { size, scaleFactor } = displays.getPrimaryDisplay();
   return {

@@ -126,7 +126,9 @@ function createFromPath(path: string): ElectronNativeImage {
     const file = readFileSync(path);
     // Electron reads .ico files only on Windows.
     const isIco = process.platform === "win32" && path.toLowerCase().endsWith(".ico");
-    return createFromBuffer(isIco ? readLargestIcoImage(file) : file);
+    const image = createFromBuffer(isIco ? readLargestIcoImage(file) : file);
+    image.setTemplateImage(process.platform === "darwin" && /Template(@[\d.]+x)?\.\w+$/.test(path));
+    return image;
   } catch {
     return createEmpty();
   }

@@ -140,6 +140,7 @@ export const trayControls = {
       title: icon.title,
       tooltip: icon.tooltip,
       image: icon.image.isEmpty() ? "" : icon.image.toDataURL(),
+      isTemplate: icon.image.isTemplateImage(),
       imageChanges: icon.imageChanges,
       hasMenu: icon.menu !== null,
       balloon: icon.balloon && { title: icon.balloon.title, content: icon.balloon.content },

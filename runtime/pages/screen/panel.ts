@@ -56,6 +56,7 @@ function createTrayButton({ id }: ShownTrayIcon, screen: Screen): Entry<ShownTra
     update(icon) {
       shown = icon;
       image.src = icon.image;
+      image.classList.toggle("template", icon.isTemplate);
       button.title = icon.tooltip;
       button.ariaLabel = icon.tooltip || "Tray icon";
     },
