@@ -20,6 +20,9 @@ export interface DesktopApi {
   startIntegrationOAuth(url: string): Promise<boolean>;
   cancelIntegrationOAuth(): Promise<boolean>;
   onIntegrationOAuthDeepLink(callback: (link: string, verifier?: string) => void): () => void;
+  requestComputerControlAccess(): Promise<{ success: boolean; error?: string }>;
+  requestComputerControl(command: object): Promise<{ error?: string; width?: number; height?: number }>;
+  turnOffComputerControl(): Promise<{ success: boolean }>;
 }
 
 declare global {

@@ -49,6 +49,18 @@ async function retirePopups(desktop: DesktopApi): Promise<boolean> {
   return nonce !== false && desktop.completePopupRetirement(nonce);
 }
 
+async function askForControl(desktop: DesktopApi): Promise<string> {
+  const { success, error = "Refused" } = await desktop.requestComputerControlAccess();
+  return success ? "Allowed" : error;
+}
+
+/** Only for commands that work without the native agent-desktop program. */
+const agentCommand = (id: string, label: string, expected: string, command: object) =>
+  control(id, label, expected, async (desktop) => {
+    const { error, width, height } = await desktop.requestComputerControl(command);
+    return error ?? (width ? `${width} × ${height} pixels` : "Done");
+  });
+
 function switchScheme(desktop: DesktopApi, scheme: "light" | "dark"): void {
   document.documentElement.style.colorScheme = scheme;
   desktop.setColorScheme(scheme);
@@ -116,6 +128,30 @@ export const BRIDGE_SECTIONS: readonly Section[] = [
       ),
       sender("scheme-light", "Light", "The window and its boundary line follow", (desktop) =>
         switchScheme(desktop, "light"),
+      ),
+    ],
+  },
+  {
+    title: "Computer control",
+    controls: [
+      control(
+        "control-access",
+        "Ask for control",
+        "A consent dialog; Cancel blocks it for 15 seconds",
+        askForControl,
+      ),
+      agentCommand("control-screenshot", "Take a screenshot", "A bar with Stop, for 20 seconds", {
+        action: "screenshot",
+      }),
+      agentCommand("control-wait", "Work for 5 seconds", "Fails after Stop or a tab switch", {
+        action: "wait",
+        duration: 5,
+      }),
+      request(
+        "control-off",
+        "Turn control off",
+        "The bar goes and commands are refused",
+        async (desktop) => (await desktop.turnOffComputerControl()).success,
       ),
     ],
   },
