@@ -33,6 +33,18 @@ const requestAccess = async () => (await home()).evaluate<Answer>("Zorbel.reques
 const setEnabled = async (isEnabled: boolean) =>
   (await rootPage()).evaluate<Answer>(`desktopIpc.invoke("computer-control/set-enabled", ${isEnabled})`);
 const isInControl = async () => (await application.automation.shortcuts.list()).length > 0;
+const findTrayMenu = async () =>
+  createMenuDriver(application, { tray: (await application.automation.tray.list())[0]!.id });
+
+async function openToolbarMenu() {
+  await (await rootPage()).click('button[aria-label="Settings and more"]');
+  return application.waitFor("the menu", () => application.automation.menus.readOpen());
+}
+
+async function pickFromToolbar(label: string): Promise<void> {
+  await openToolbarMenu();
+  await application.automation.menus.pick("open", label);
+}
 
 /** Lifts the hold after a stop by the user, and puts the agent in control. Returns the indicator's page. */
 async function takeControl(): Promise<Page> {
@@ -63,15 +75,31 @@ test("a page gets control only after the user's consent and the OS's permission"
   assert.deepEqual(await application.automation.systemShell.readOpenedUrls(), ["https://example.org/"]);
 });
 
-test("the indicator's Stop link, the kill switch and the tray end a running helper and hold further commands", async () => {
+test("the tray and the toolbar's menu turn control off and on, and the page receives the status", async () => {
+  const page = await home();
+  await page.evaluate("Zorbel.subscribeComputerControlStatus((status) => (window.isArmed = status.armed))");
+  const tray = await findTrayMenu();
+  const toggles = [
+    () => tray.pick("allowComputerControl"),
+    () => pickFromToolbar("Allow Zorbel AI to Control This Mac"),
+  ];
+  for (const toggle of toggles) {
+    for (const isOn of [false, true]) {
+      await toggle();
+      await page.waitFor(`window.isArmed === ${isOn}`);
+      await tray.waitForItem("allowComputerControl", { checked: isOn });
+    }
+  }
+});
+
+test("each of the user's stops, and a crash of the indicator, ends a running helper and holds further commands", async () => {
   const { automation } = application;
   const stops: Record<string, (indicator: Page) => Promise<unknown>> = {
     link: (indicator) => indicator.click("a").catch(() => {}),
     key: () => automation.shortcuts.press(KILL_SWITCH),
-    async tray() {
-      const [icon] = await automation.tray.list();
-      await createMenuDriver(application, { tray: icon!.id }).pick("stopComputerControl");
-    },
+    tray: async () => (await findTrayMenu()).pick("stopComputerControl"),
+    toolbar: () => pickFromToolbar("Stop Zorbel AI"),
+    crash: (indicator) => automation.pages.crash(indicator.id),
   };
   for (const [name, stop] of Object.entries(stops)) {
     const indicator = await takeControl();
@@ -133,4 +161,12 @@ test("does not report success for a setting that an administrator has locked", a
   await application.restart({ platform: "linux" });
   await application.waitForOutput(/initialization completed/);
   assert.deepEqual(await setEnabled(true), { success: false });
+});
+
+test("under Wayland the page is told that control is unavailable, and the toolbar does not offer it", async () => {
+  await application.quit();
+  await application.restart({ environment: { ZORBEL_DEV_USER_DATA: profile, WAYLAND_DISPLAY: "wayland-0" } });
+  await application.waitForOutput(/initialization completed/);
+  assert.match((await execute({ action: "screenshot" })).error!, /available/);
+  assert.doesNotMatch(JSON.stringify(await openToolbarMenu()), /Computer Control/);
 });

@@ -67,7 +67,8 @@ export class AgentDesktop {
     });
     this.#running.add(child);
     try {
-      child.stdin.on("error", () => {}).end(stdin);
+      // Without a free file descriptor there are no pipes, and 'error' follows in the next tick.
+      child.stdin?.on("error", () => {}).end(stdin);
       return readEnvelope(await collectOutput(child, timeoutMs, args[0] ?? "command"));
     } finally {
       this.#running.delete(child);

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, mock, test } from "node:test";
 import { setImmediate as nextTask } from "node:timers/promises";
@@ -124,6 +125,18 @@ test("typing gives the clipboard back, also after a stop, unless the user has co
   await run({ action: "type", text: "word" }, () => void (++checks === 3 && clipboard.writeText("newer")));
   assert.equal(await clipboard.readText(), "newer");
   takeAgentRequests(profile);
+});
+
+test("presses media keys with the desktop's tools on Linux, and names one that is missing", async (t) => {
+  const { PATH } = process.env;
+  process.env.PATH = profile;
+  t.after(() => Object.assign(process.env, { PATH }));
+  writeFileSync(join(profile, "pactl"), '#!/bin/sh\necho "$@" > "$0.log"\n', { mode: 0o755 });
+  await run({ action: "media_control", control: "volume_down" });
+  assert.equal(readFileSync(join(profile, "pactl.log"), "utf8"), "set-sink-volume @DEFAULT_SINK@ -5%\n");
+  await assert.rejects(run({ action: "media_control", control: "next" }), {
+    message: "Media control needs playerctl on this Linux system.",
+  });
 });
 
 test("reports each way in which the helper can fail", async (t) => {

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { setIsComputerControlEnabled } from "../state/settings/settings.shared.ts";
+import { lockRendererAtomWritesToPolicy } from "../store/atomSync.shared.ts";
 import { ControlSession } from "./controlSession.ts";
 
 /** A session whose commands run until the test finishes them. */
@@ -75,6 +76,17 @@ test("stays active while a slow command runs, and for 20 s after it", async (t) 
   assert.equal(session.isActive(), true);
   t.mock.timers.tick(1);
   assert.equal(session.isActive(), false);
+});
+
+test("turning off under an administrator's lock stops the agent, reports failure and keeps a hold", async (t) => {
+  const { session, executeWhole } = createSession(t);
+  lockRendererAtomWritesToPolicy(["isComputerControlEnabled"]);
+  t.after(() => lockRendererAtomWritesToPolicy([]));
+  await executeWhole();
+  assert.deepEqual([session.turnOff(), session.isActive()], [false, false]);
+  session.stop();
+  session.turnOff();
+  assert.match(await executeWhole(), /pressed Stop/);
 });
 
 test("refuses commands without a kill switch, a workspace or the setting, and during the quit", async (t) => {

@@ -8,5 +8,8 @@ exposeSandboxedIpcBridge({
     ZORBEL_DEBUG: process.env.ZORBEL_DEBUG ?? "",
     ZORBEL_EXTERNAL_MEETING_DEBUG: process.env.ZORBEL_EXTERNAL_MEETING_DEBUG ?? "",
     ZORBEL_SYSTEM_VERSION: process.getSystemVersion(),
+    // For `isComputerControlPlatform`.
+    XDG_SESSION_TYPE: process.env.XDG_SESSION_TYPE ?? "",
+    WAYLAND_DISPLAY: process.env.WAYLAND_DISPLAY ?? "",
   },
 });

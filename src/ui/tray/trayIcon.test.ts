@@ -9,7 +9,7 @@ const readTray = () => controls.tray.list()[0]!;
 const readTexts = () => [readTray().title, readTray().tooltip.replace(app.getName(), "App")];
 const menu = driveMenu(() => ({ tray: readTray().id }));
 
-async function setUpTray(t: TestContext, platform: NodeJS.Platform) {
+async function setUpTray(t: TestContext, platform: NodeJS.Platform, { isControlLocked = false } = {}) {
   const root = await showWindowForMenus(t, platform);
   const { trayIcon } = await root.load<typeof import("./trayIcon.ts")>("../ui/tray/trayIcon.ts");
   let isActive = false;
@@ -25,7 +25,10 @@ async function setUpTray(t: TestContext, platform: NodeJS.Platform) {
       return () => {};
     },
     enable: async () => false,
-    turnOff: () => root.setIsComputerControlEnabled(false),
+    turnOff() {
+      if (!isControlLocked) root.setIsComputerControlEnabled(false);
+      return !isControlLocked;
+    },
     stop: () => setControlled(false),
   });
   t.after(() => trayIcon.tearDown());
@@ -142,6 +145,13 @@ test("under a dialog or during shutdown, only the items that stop something stay
   );
   for (const id of ["stopComputerControl", "allowComputerControl"]) menu.pick(id);
   assert.equal(menu.listEnabled().at(-2), "stopSharing");
+});
+
+test("computer control stays ticked if it cannot be turned off", async (t) => {
+  const { root } = await setUpTray(t, "darwin", { isControlLocked: true });
+  root.setIsComputerControlEnabled(true);
+  menu.pick("allowComputerControl");
+  assert.equal(menu.item("allowComputerControl")?.checked, true);
 });
 
 test("Windows: an open menu is rebuilt only after it closes, and progress never rebuilds it", async (t) => {

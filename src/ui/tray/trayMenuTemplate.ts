@@ -159,6 +159,10 @@ function createComputerControlItems(control: TrayComputerControl, rebuildMenu: (
     // Electron has already ticked the checkbox.
     rebuildMenu();
   }
+  function turnOff(): void {
+    // Electron has already cleared the checkbox.
+    if (!control.turnOff()) rebuildMenu();
+  }
   return [
     SEPARATOR,
     {
@@ -168,7 +172,7 @@ function createComputerControlItems(control: TrayComputerControl, rebuildMenu: (
       checked: isEnabled,
       // The user must always be able to turn it off.
       enabled: isEnabled || canStartAction(),
-      click: ({ checked }) => (checked ? enable() : control.turnOff()),
+      click: ({ checked }) => (checked ? enable() : turnOff()),
     },
     ...onlyIf(control.isActive(), {
       id: "stopComputerControl",

@@ -15,7 +15,8 @@ export interface TrayComputerControl {
   subscribeStatus(listener: () => void): Undo;
   /** Resolves to false if the OS permissions were not granted. */
   enable(): Promise<boolean>;
-  turnOff(): void;
+  /** Returns false if an administrator has locked the setting on. */
+  turnOff(): boolean;
   stop(): void;
 }
 

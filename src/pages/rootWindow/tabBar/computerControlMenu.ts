@@ -2,7 +2,11 @@ import { atom } from "jotai/vanilla";
 import { t } from "../../../i18n/translate.shared.ts";
 import type { DesktopIpcResult } from "../../../ipc/contracts.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
-import { getKillSwitchLabel } from "../../../platform/computerControlSupport.shared.ts";
+import {
+  getKillSwitchLabel,
+  isComputerControlPlatform,
+  usesDeviceControlPrivacyName,
+} from "../../../platform/computerControlSupport.shared.ts";
 import { isComputerControlEnabledAtom } from "../../../state/settings/settings.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
@@ -14,14 +18,12 @@ const logger = createLogger("ui/ComputerControlMenu");
 type ComputerControlStatus = DesktopIpcResult<"computer-control/get-status">;
 
 const ID_PREFIX = "computer-control:";
-/** macOS renamed the Accessibility permission in this version. */
-const FIRST_MACOS_WITH_DEVICE_CONTROL = 27;
 
 const statusAtom = atom<ComputerControlStatus | undefined>(undefined);
 const isActiveAtom = atom((get) => get(statusAtom)?.active === true);
 const isFollowingAtom = atom(false);
 
-const canExist = () => !desktopProcess.mas && ["darwin", "win32", "linux"].includes(desktopProcess.platform);
+const canExist = () => isComputerControlPlatform(desktopProcess);
 
 // Follows the status for the rest of the page's life, since the tab bar is recreated with each selection.
 statusAtom.onMount = (setStatus) => {
@@ -45,8 +47,7 @@ function isEnabled(status: ComputerControlStatus | undefined): boolean {
 
 function getMissingPermissionItems(status: ComputerControlStatus | undefined): ChromeBarMenuItem[] {
   const isMac = desktopProcess.platform === "darwin";
-  const majorVersion = Number.parseInt(desktopProcess.env.ZORBEL_SYSTEM_VERSION ?? "", 10);
-  const isRenamed = isMac && majorVersion >= FIRST_MACOS_WITH_DEVICE_CONTROL;
+  const isRenamed = isMac && usesDeviceControlPrivacyName(desktopProcess.env.ZORBEL_SYSTEM_VERSION ?? "");
   const permissions = [
     {
       name: "accessibility",
