@@ -18,7 +18,7 @@ async function prepare(cleanUp: AsyncDisposableStack, count: number) {
   const application = cleanUp.use(await startApplication({ ...profile, environment }));
   await application.waitForOutput(/initialization completed/);
   const window = await application.page("index.html");
-  await window.waitFor(`document.querySelector(".tab")`);
+  await window.waitFor(`document.querySelector(".tab") !== null`);
 
   const time = (selector: string, act: string) =>
     window.evaluate<number>(`new Promise((resolve) => {
