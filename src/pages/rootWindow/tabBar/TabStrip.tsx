@@ -40,6 +40,7 @@ export function TabStrip({ serverId, serverUrl, tabs, activeTabId }: TabStripPro
 
   useEffect(() => {
     const strip = stripRef.current!;
+    const area = strip.parentElement!;
     const observer = new ResizeObserver(() => scrollTabStrip(strip, { smooth: false }));
     observer.observe(strip);
     // Not `onWheel`, whose listener is passive.
@@ -47,34 +48,38 @@ export function TabStrip({ serverId, serverUrl, tabs, activeTabId }: TabStripPro
     strip.addEventListener("wheel", onWheel, { passive: false });
     // Not `onPointerLeave`, which React misses when the hovered tab has been removed.
     const onLeave = () => releaseTabWidths(strip);
-    strip.addEventListener("pointerleave", onLeave);
+    area.addEventListener("pointerleave", onLeave);
     return () => {
       observer.disconnect();
       strip.removeEventListener("wheel", onWheel);
-      strip.removeEventListener("pointerleave", onLeave);
+      area.removeEventListener("pointerleave", onLeave);
     };
   }, []);
 
   return (
-    <div ref={stripRef} className="tab-strip" onScroll={(event) => updateTabStripEdges(event.currentTarget)}>
-      {tabs.map((tab, index) => (
-        <Tab
-          key={tab.id}
-          serverId={serverId}
-          tab={tab}
-          isActive={tab.id === activeTabId}
-          shortcutNumber={tabShortcutNumber(index, count)}
-        />
-      ))}
-      <div className="new-tab">
-        <ChromeButton
-          label={t("sidebar.newTab")}
-          hint={formatTabShortcut("T")}
-          onClick={() => addTab(serverId, serverUrl)}
-        >
-          <PlusIcon />
-        </ChromeButton>
+    <div className="tab-area">
+      <div
+        ref={stripRef}
+        className="tab-strip"
+        onScroll={(event) => updateTabStripEdges(event.currentTarget)}
+      >
+        {tabs.map((tab, index) => (
+          <Tab
+            key={tab.id}
+            serverId={serverId}
+            tab={tab}
+            isActive={tab.id === activeTabId}
+            shortcutNumber={tabShortcutNumber(index, count)}
+          />
+        ))}
       </div>
+      <ChromeButton
+        label={t("sidebar.newTab")}
+        hint={formatTabShortcut("T")}
+        onClick={() => addTab(serverId, serverUrl)}
+      >
+        <PlusIcon />
+      </ChromeButton>
     </div>
   );
 }

@@ -1,6 +1,8 @@
 /* Measures the tab strip and publishes the results as attributes for tabBar.css, without a React render. */
 
 const TOLERANCE_PX = 1;
+/** The width of the fade at a scrolled edge (`--fade` in tabBar.css). */
+const EDGE_FADE_PX = 12;
 
 export function updateTabStripEdges(strip: HTMLElement): void {
   const { scrollLeft, scrollWidth, clientWidth } = strip;
@@ -8,23 +10,22 @@ export function updateTabStripEdges(strip: HTMLElement): void {
   strip.dataset.scrolledEnd = String(scrollWidth - clientWidth - scrollLeft > TOLERANCE_PX);
 }
 
-/** Brings the active tab into the part of the strip that the new-tab button does not cover. */
+/** Brings the active tab into view, clear of the faded edges. */
 export function scrollTabStrip(strip: HTMLElement, { smooth }: { readonly smooth: boolean }): void {
   const { scrollLeft, scrollWidth, clientWidth } = strip;
   if (clientWidth === 0) return;
-  const endWidth = strip.querySelector<HTMLElement>(".new-tab")?.offsetWidth ?? 0;
   const isOverflowing = scrollWidth - clientWidth > TOLERANCE_PX;
   const tab = strip.querySelector<HTMLElement>(".tab[data-active=true]");
   if (isOverflowing && tab) {
-    const endAligned = tab.offsetLeft + tab.offsetWidth - (clientWidth - endWidth);
+    const startAligned = tab.offsetLeft - EDGE_FADE_PX;
+    const endAligned = tab.offsetLeft + tab.offsetWidth + EDGE_FADE_PX - clientWidth;
     // The start wins if the strip is narrower than the tab.
-    const left = Math.max(0, Math.round(Math.min(tab.offsetLeft, Math.max(scrollLeft, endAligned))));
+    const left = Math.max(0, Math.round(Math.min(startAligned, Math.max(scrollLeft, endAligned))));
     const isAnimated = smooth && !matchMedia("(prefers-reduced-motion: reduce)").matches;
     strip.scrollTo({ left, behavior: isAnimated ? "smooth" : "instant" });
   }
   updateTabStripEdges(strip);
   strip.dataset.overflowing = String(isOverflowing);
-  strip.style.setProperty("--tab-strip-end-width", `${endWidth}px`);
 }
 
 export function scrollTabStripByWheel(strip: HTMLElement, event: WheelEvent): void {
