@@ -115,7 +115,7 @@ test("a script gets nothing without a gesture, except a question and the way to 
 
 test("a background tab gets nothing, even right after a click in it", async () => {
   await page.click("h1");
-  await root.click(".new-tab button");
+  await root.click(".tab-area > button");
   await page.waitFor("document.hidden");
   await tryControls("a background tab", playground.clickByScript, 1);
   await undoEffects();

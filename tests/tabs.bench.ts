@@ -23,7 +23,7 @@ interface Actions {
 }
 
 const IN_ZORBEL: Actions = {
-  open: `document.querySelector(".new-tab button").click()`,
+  open: `document.querySelector(".tab-area > button").click()`,
   closeNewest: `[...document.querySelectorAll(".tab-close")].at(-1).click()`,
   show: (index) => `document.querySelectorAll(".tab-title")[${index}].click()`,
 };

@@ -65,7 +65,7 @@ async function answerMessageBoxes(random: Random): Promise<void> {
 
 async function openTab(): Promise<void> {
   if (selected.tabs.length === MAX_TABS) return;
-  await click(".new-tab button");
+  await click(".tab-area > button");
   selected.active = (await readTabs())[workspaces.indexOf(selected)]!.tabs.at(-1)!;
   assert.ok(!selected.tabs.includes(selected.active));
   selected.tabs.push(selected.active);
