@@ -3,8 +3,9 @@ import { createReadStream } from "node:fs";
 import path from "node:path";
 import { net } from "electron";
 import canonicalVersion from "semver/functions/valid.js";
+import { discardBody } from "../lang/discardBody.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { discardBody, readBoundedTextResponse } from "../palvix/api/responseBodies.ts";
+import { readBoundedTextResponse } from "../palvix/api/responseBodies.ts";
 import { LINUX_UPDATE_PUBLIC_KEY_PEM, UPDATE_FEED_URL } from "./updateBuildSettings.ts";
 
 const logger = createLogger("updates/linuxAppImage");

@@ -7,7 +7,7 @@ import {
 } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
-import { openWorkspaceFindBar } from "../../serverView/findBar/findBar.ts";
+import { openWorkspaceFindBar } from "../../serverView/findBar/findInPage.ts";
 import { isDeveloperModeEnabledAtom } from "../../state/settings/settings.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import { getDownloadMenuItems } from "../downloads/workspaceDownloads.ts";

@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import { discardBody } from "../../lang/discardBody.ts";
 import { isBoundedPalvixAuthToken } from "../../palvixProtocol/jsonWebTokens.shared.ts";
 import { USER_HASH_PATTERN } from "../../palvixProtocol/tokenClaims.shared.ts";
 import { NATIVE_LOGOUT_REQUEST_ID_PATTERN } from "../../state/credentials/revocationJobs.ts";
@@ -11,7 +12,6 @@ import {
   withPalvixApiResponse,
 } from "./apiRequest.ts";
 import {
-  discardBody,
   MAX_AUTH_RESPONSE_LENGTH,
   readBoundedPalvixJson,
   readPalvixApiErrorResponse,

@@ -1,3 +1,4 @@
+import { discardBody } from "../../lang/discardBody.ts";
 import { omitUndefined } from "../../lang/records.shared.ts";
 import { truncateByCodePoint } from "../../lang/text.shared.ts";
 import { isRecord } from "../../lang/values.shared.ts";
@@ -13,11 +14,6 @@ type ReadableResponse = Pick<Response, "headers"> & Partial<Pick<Response, "body
 interface DecodingOptions {
   /** Fail on malformed UTF-8 instead of replacing it. */
   readonly fatalDecoding?: boolean;
-}
-
-/** Releases the connection of a response whose body is not needed. Never fails and does not wait. */
-export function discardBody(response: Pick<ReadableResponse, "body">): void {
-  response.body?.cancel().catch(() => {});
 }
 
 /** Reads a stream to its end, but cancels it at the first chunk that exceeds `limit` bytes. */

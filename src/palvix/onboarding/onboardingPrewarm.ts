@@ -62,7 +62,7 @@ async function prewarmPage(session: Session, url: URL, signal: AbortSignal): Pro
 
   const assets = collectAssetUrls(html, url.origin);
   const limit = createConcurrencyLimiter(PREWARM_CONCURRENCY);
-  await Promise.allSettled(assets.map((asset) => limit(() => get(asset).then(discardBody))));
+  await Promise.allSettled(assets.map((asset) => limit(() => get(asset).then(drainBody))));
   signal.throwIfAborted();
   const details = { path: url.pathname, assets: assets.length, durationMs: Date.now() - startedAt };
   logger.info("[onboarding] Prewarmed hosted page assets", details);
@@ -74,7 +74,7 @@ function collectAssetUrls(html: string, origin: string): string[] {
 }
 
 /** Chromium caches a response only if its body is read to the end. */
-async function discardBody({ body }: Response): Promise<void> {
+async function drainBody({ body }: Response): Promise<void> {
   let size = 0;
   for await (const chunk of body ?? []) {
     size += chunk.byteLength;

@@ -1,3 +1,4 @@
+import { discardBody } from "../../lang/discardBody.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { freeDiskBytes, writeFileAtomic } from "./shellFiles.ts";
 import {
@@ -7,14 +8,7 @@ import {
   type ShellPack,
   type ShellWarmTier,
 } from "./shellManifest.ts";
-import {
-  ByteReader,
-  discardBody,
-  fetchJson,
-  fetchPublic,
-  readAtMost,
-  type ShellWarmTarget,
-} from "./shellRequests.ts";
+import { ByteReader, fetchJson, fetchPublic, readAtMost, type ShellWarmTarget } from "./shellRequests.ts";
 import type { ShellStore } from "./shellStore.ts";
 import type { WarmPacing } from "./warmPacing.ts";
 

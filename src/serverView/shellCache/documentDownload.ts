@@ -1,12 +1,7 @@
+import { discardBody } from "../../lang/discardBody.ts";
 import type { Warm } from "./buildDownload.ts";
 import { isShellDocumentUrl, SHELL_PINNED_DOCUMENTS, shellFetchPath } from "./shellDocumentUrls.ts";
-import {
-  discardBody,
-  fetchAnonymously,
-  JSON_REQUEST_TIMEOUT_MS,
-  readAtMost,
-  type ShellOrigin,
-} from "./shellRequests.ts";
+import { fetchAnonymously, JSON_REQUEST_TIMEOUT_MS, readAtMost, type ShellOrigin } from "./shellRequests.ts";
 import type { ShellDocument } from "./shellStore.ts";
 
 const MAX_DOCUMENT_BYTES = 4 * 1024 * 1024;

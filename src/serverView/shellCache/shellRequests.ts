@@ -1,4 +1,5 @@
 import type { Session } from "electron";
+import { discardBody } from "../../lang/discardBody.ts";
 import type { ShellGroup } from "./shellGroups.ts";
 
 /* The cache's own requests. None sends or stores a cookie, follows a redirect or reads an endless body. */
@@ -49,11 +50,6 @@ export async function readJsonBody(response: Response): Promise<unknown> {
   const bytes = await readAtMost(response, MAX_JSON_BYTES);
   if (!bytes) throw new Error("JSON answer is larger than the cap");
   return JSON.parse(new TextDecoder().decode(bytes));
-}
-
-/** Frees the connection. */
-export function discardBody({ body }: Response): void {
-  body?.cancel().catch(() => {});
 }
 
 /** Returns undefined as soon as the body exceeds `limit`. */

@@ -1,11 +1,12 @@
 import { net, type Session } from "electron";
+import { discardBody } from "../../lang/discardBody.ts";
 import { sleep } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { passThrough } from "./passThrough.ts";
 import { shellDocumentPathname } from "./shellDocumentUrls.ts";
 import { resolveEligibleShellGroup, type ShellGroup } from "./shellGroups.ts";
 import { SHELL_VERSION_PATH, shellVersionSchema } from "./shellManifest.ts";
-import { discardBody, fetchAnonymously, readJsonBody, type ShellOrigin } from "./shellRequests.ts";
+import { fetchAnonymously, readJsonBody, type ShellOrigin } from "./shellRequests.ts";
 import type { ShellStore } from "./shellStore.ts";
 import { serveFromStore } from "./storedResponses.ts";
 

@@ -2,7 +2,7 @@ import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { noteActiveWorkspaceContents } from "../../rootWindow/launchSplash/launchSplashView.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { setActiveKey } from "../../workspaceContents/workspaceContents.ts";
-import { closeWorkspaceFindBarUnlessFor, raiseWorkspaceFindBarFor } from "../findBar/findBar.ts";
+import { closeWorkspaceFindBarUnlessFor, raiseWorkspaceFindBarFor } from "../findBar/findInPage.ts";
 import { focusHostPage } from "./focus.ts";
 import { warnOnFailure } from "./log.ts";
 import { applyViewPaintPolicy } from "./paintPolicy.ts";

@@ -1,6 +1,6 @@
 import type { Rectangle } from "electron";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
-import { repositionWorkspaceFindBarFor } from "../findBar/findBar.ts";
+import { repositionWorkspaceFindBarFor } from "../findBar/findInPage.ts";
 import { isRailBesideBounds, isRailToggle, toCoveringBounds } from "./geometry.ts";
 import { deferBoundsUntilHtmlFullScreenEnds } from "./htmlFullScreen.ts";
 import { setWorkspaceRailBeside } from "./rail.ts";

@@ -2,7 +2,7 @@ import type { BrowserWindow, Rectangle } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
-import { closeWorkspaceFindBar, repositionWorkspaceFindBarFor } from "../findBar/findBar.ts";
+import { closeWorkspaceFindBar, repositionWorkspaceFindBarFor } from "../findBar/findInPage.ts";
 import { isRailBesideBounds } from "./geometry.ts";
 import { warnOnFailure } from "./log.ts";
 import { setWorkspaceRailBeside } from "./rail.ts";

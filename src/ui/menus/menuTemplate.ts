@@ -3,7 +3,7 @@ import { isMainErrorReportingRestartRequired } from "../../errorReporting/errorR
 import { t } from "../../i18n/translate.shared.ts";
 import { SUPPORT_EMAIL_URL } from "../../palvix/supportMail.ts";
 import { CHROME_BAR_HEIGHT } from "../../rootWindow/chromeBar.shared.ts";
-import { openWorkspaceFindBar } from "../../serverView/findBar/findBar.ts";
+import { openWorkspaceFindBar } from "../../serverView/findBar/findInPage.ts";
 import { isUpdateCheckAvailableAtom } from "../../state/live/updateStatus.shared.ts";
 import { openExternal } from "../../state/settings/externalProtocols.ts";
 import {

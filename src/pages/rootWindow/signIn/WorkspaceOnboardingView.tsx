@@ -9,7 +9,7 @@ import { invokeMain } from "../invokeMain.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
 import { useRootStateSelector } from "../useStore.ts";
 import { useWorkspaceSync } from "../workspaceSync/accountServices.ts";
-import { useAccountActions } from "./accountActions.ts";
+import { useAccountActions } from "./accountCommands.ts";
 import {
   AuthChromeBar,
   AuthLayout,
@@ -24,7 +24,7 @@ import { useFocusReturn } from "./useFocusReturn.ts";
 import { type SetupState, WorkspaceSetup } from "./workspaceSetup.ts";
 import "./workspaceSetup.css";
 
-/** The screen for an account that has no workspace. Mount it anew for each account. */
+/** The screen for an account that has no workspace. Needs a new instance for each account. */
 export function WorkspaceOnboardingView() {
   const userHash = useRootStateSelector(({ palvix }) => palvix.userHash ?? "");
   const { syncWorkspaces } = useWorkspaceSync();

@@ -141,7 +141,7 @@ export class WorkspaceSetup {
     this.state.update({ workspaceCheck: (await this.#syncWorkspaces()) ? "empty" : "failed" });
   }
 
-  /** Looks for a workspace that was created in the browser, or that somebody added the account to. */
+  /** Looks for a workspace that was created in the browser, or that the account was added to. */
   checkPeriodically(): Undo {
     const check = () => {
       if (navigator.onLine && document.visibilityState === "visible") void this.#syncWorkspaces();

@@ -26,7 +26,7 @@ import {
   SEPARATOR,
   useMenuButton,
 } from "../popupMenu.ts";
-import { useAccountActions } from "../signIn/accountActions.ts";
+import { useAccountActions } from "../signIn/accountCommands.ts";
 import { useKnownAccounts } from "../signIn/knownAccounts.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
 import {

@@ -5,7 +5,7 @@ import { setOverlayVisible } from "../../rootWindow/overlay/overlayView.ts";
 import { findTestPage, host, mountLoaded, settle, tab, VIEW_BOUNDS } from "../../testing/testViews.ts";
 import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "../views/activation.ts";
 import { setServerWebContentsViewBounds } from "../views/bounds.ts";
-import { openWorkspaceFindBar } from "./findBar.ts";
+import { openWorkspaceFindBar } from "./findInPage.ts";
 
 async function openBar() {
   const page = await mountLoaded();
