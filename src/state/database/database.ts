@@ -8,10 +8,13 @@ import { quarantineCorruptDatabase } from "./quarantine.ts";
 const logger = createLogger("app/persistence");
 
 const BUSY_TIMEOUT_MS = 5000;
+const SQLITE_BUSY = 5;
 const SQLITE_CORRUPT = 11;
 const SQLITE_NOTADB = 26;
 
 let dbHandle: DatabaseSync | undefined;
+/** Waiting for a lock blocks the main thread, so after one fruitless wait further opens fail at once. */
+let didTimeOutOnLock = false;
 let stateWritesBlockedUntilRestart = false;
 let persistedStateRepairRequired = false;
 
@@ -85,7 +88,7 @@ function createDatabase(dbPath: string): DatabaseSync {
   const db = new DatabaseSync(dbPath, {
     allowExtension: false,
     enableForeignKeyConstraints: true,
-    timeout: BUSY_TIMEOUT_MS,
+    timeout: didTimeOutOnLock ? 0 : BUSY_TIMEOUT_MS,
   });
   try {
     db.exec("PRAGMA journal_mode = WAL");
@@ -93,8 +96,10 @@ function createDatabase(dbPath: string): DatabaseSync {
     db.exec("PRAGMA secure_delete = ON");
     db.exec("CREATE TABLE IF NOT EXISTS kv (key TEXT PRIMARY KEY NOT NULL, value TEXT NOT NULL)");
     prepareCredentialRows(db);
+    db.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS}`);
     return db;
   } catch (error) {
+    didTimeOutOnLock ||= getSqliteResultCode(error) === SQLITE_BUSY;
     closeQuietly(db);
     throw error;
   }
@@ -120,10 +125,14 @@ export function recreateDatabaseCorruptedOnRead(error: unknown): DatabaseSync {
 }
 
 export function isSqliteCorruptionError(error: unknown): boolean {
+  const code = getSqliteResultCode(error);
+  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB;
+}
+
+function getSqliteResultCode(error: unknown): number | undefined {
   const errcode = error instanceof Error && "errcode" in error ? error.errcode : undefined;
-  if (typeof errcode !== "number") return false;
   // `errcode` is an extended result code; its low byte is the primary result code.
-  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(errcode & 0xff);
+  return typeof errcode === "number" ? errcode & 0xff : undefined;
 }
 
 /**
