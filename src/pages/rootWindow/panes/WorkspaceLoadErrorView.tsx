@@ -104,11 +104,12 @@ export function WorkspaceLoadErrorView({ failure, isVisible, onReload }: Workspa
 
 function ReloadCountdown({ seconds }: { readonly seconds: number }) {
   const [before, countdown, after] = t("loadingError.reloadCountdown", { seconds }).split(/<\/?countdown>/);
+  // One element, or the button's flex gap would separate the number from its parentheses.
   return (
-    <>
+    <span>
       {before}
       <span className="countdown">{countdown}</span>
       {after}
-    </>
+    </span>
   );
 }
