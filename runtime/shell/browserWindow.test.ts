@@ -41,7 +41,7 @@ suite("BrowserWindow", { concurrency: true }, () => {
   test("passes bounds, visibility and focus on to embedded views", async (context) => {
     const script = `${common} runAndExit(async () => {
       const window = new BrowserWindow({ width: 640, height: 480, frame: false });
-      const views = [new WebContentsView(), new WebContentsView()];
+      const views = [1, 2].map(() => new WebContentsView({ webPreferences: { focusOnNavigation: false } }));
       for (const view of views) {
         window.contentView.addChildView(view);
         view.setBounds({ x: 10, y: 20, width: 300.7, height: 200 });
