@@ -126,7 +126,7 @@ export function createPage(id: number, automation: Remote<Automation>, waitFor: 
 
 /**
  * Returns a script that finds the element's centre, or reports why it cannot be clicked: it is missing,
- * hidden, disabled, moving or covered.
+ * hidden, disabled, unstyled, moving or covered.
  */
 function findInPage(selector: string, text: string | RegExp | undefined): string {
   const pattern = text instanceof RegExp ? String(text) : "undefined";
@@ -141,6 +141,8 @@ function findInPage(selector: string, text: string | RegExp | undefined): string
     const element = elements.find((candidate) => candidate.checkVisibility({ visibilityProperty: true }));
     if (!element) return { problem: elements.length > 0 ? "hidden" : "no matching element" };
     if (element.matches(":disabled, [aria-disabled=true]")) return { problem: "disabled" };
+    const lacksStyles = [...document.querySelectorAll("link[rel=stylesheet]")].some(({ sheet }) => !sheet);
+    if (lacksStyles && document.readyState !== "complete") return { problem: "not styled yet" };
     element.scrollIntoView({ block: "nearest", inline: "nearest", behavior: "instant" });
 
     const before = element.getBoundingClientRect();
