@@ -168,7 +168,8 @@ test("two accounts of one workspace never see each other's cookies or data", asy
 
 test("the window follows the workspace's colour scheme, and so does a tab before it loads", async () => {
   const waitForScheme = async (scheme: string) => {
-    await window.waitFor(`(document.documentElement.dataset.colorScheme ?? "light") === "${scheme}"`);
+    const hasLightText = `getComputedStyle(document.body).color === "rgb(242, 242, 244)"`;
+    await window.waitFor(`(${hasLightText}) === ${scheme === "dark"}`);
     await waitFor(
       `workspace:chrome-scheme to be ${scheme}`,
       () => lastSentOn("workspace:chrome-scheme") === `"${scheme}"`,

@@ -9,6 +9,7 @@ import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import type { Server } from "../src/servers/server.shared.ts";
 import { launch, useNewProfile } from "../src/testing/testLaunch.ts";
+import { assertAccessible } from "./support/accessibility.ts";
 import { startApplication } from "./support/application.ts";
 import type { Page } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";
@@ -148,6 +149,7 @@ test("an unreachable workspace shows an error notice and can be reloaded from it
     "the root page to have focus",
     async () => (await application.automation.windows.list())[0]?.focusedPage === window.id,
   );
+  await assertAccessible(window);
   await restoreService();
   await window.click(".notice button");
   await shownPage(NAMES[2]!);
