@@ -1,9 +1,9 @@
 import { execFileSync } from "node:child_process";
 import { type Service, startService } from "../service/service.ts";
-import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { MS_PER_MINUTE, sleep } from "../src/lang/time.shared.ts";
 import type { Server } from "../src/servers/server.shared.ts";
 import { startApplication } from "./support/application.ts";
+import { listWorkspaces } from "./support/manyWorkspaces.ts";
 import { takeOverClock } from "./support/pageClock.ts";
 import { createSignedInProfile } from "./support/signedIn.ts";
 
@@ -12,11 +12,10 @@ const TABS = ["inbox", "chats", "documents"];
 const SETTLE_MS = 3000;
 
 function createWorkspaces(count: number): Server[] {
-  return Array.from({ length: count }, (_, index) => {
-    const server = WORKSPACE_SERVERS[index % WORKSPACE_SERVERS.length]!;
-    const tabs = TABS.map((path) => ({ id: path, url: server.url + path }));
-    return { ...server, workspaceUserId: 60_000 + index, tabs };
-  });
+  return listWorkspaces(count).map((server) => ({
+    ...server,
+    tabs: TABS.map((path) => ({ id: path, url: server.url + path })),
+  }));
 }
 
 /** Returns the resident memory of all descendants of this process, in kilobytes by process id. */
