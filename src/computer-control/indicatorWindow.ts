@@ -1,7 +1,8 @@
-import { BrowserWindow, screen } from "electron";
+import { type BrowserWindow, screen } from "electron";
 import { createHardenedWebPreferences, restrictWindowNavigation } from "../ipc/pageSecurity.ts";
 import { listenTo } from "../lang/listenTo.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { createFloatingBrowserWindow } from "../rootWindow/floatingWindow/floatingAppearance.ts";
 import { buildIndicatorPage, INDICATOR_BACKGROUND, STOP_URL } from "./indicatorPage.ts";
 
 const logger = createLogger("computer-control/indicator");
@@ -11,8 +12,6 @@ const MIN_INDICATOR_WIDTH = 240;
 const SCREEN_INSET = 16;
 const INDICATOR_HEIGHT = 40;
 const INDICATOR_TOP_MARGIN = 8;
-
-const WINDOW_TYPES: Partial<Record<NodeJS.Platform, string>> = { darwin: "panel", win32: "toolbar" };
 
 /**
  * The bar above all windows while the agent is in control. `stop` is called for its Stop link, and whenever
@@ -50,12 +49,6 @@ export function createIndicator(stop: () => void) {
       barWidth = LAYOUT_WIDTH;
       const window = createWindow();
       current = window;
-      // Keeps the bar out of the agent's screenshots.
-      window.setContentProtection(true);
-      window.setAlwaysOnTop(true, "screen-saver");
-      // Without `skipTransformProcessType`, macOS would remove the app from the dock.
-      window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
-
       const stopIfCurrent = () => {
         if (current === window) stop();
       };
@@ -99,26 +92,11 @@ export function createIndicator(stop: () => void) {
 }
 
 function createWindow(): BrowserWindow {
-  // Transparency needs a compositor, which a Linux desktop may lack.
-  const transparent = process.platform !== "linux";
-  return new BrowserWindow({
+  return createFloatingBrowserWindow({
     width: LAYOUT_WIDTH,
     height: INDICATOR_HEIGHT,
-    show: false,
-    frame: false,
-    type: WINDOW_TYPES[process.platform],
-    transparent,
-    backgroundColor: transparent ? "#00000000" : INDICATOR_BACKGROUND,
-    resizable: false,
-    movable: false,
+    opaqueColor: INDICATOR_BACKGROUND,
     focusable: false,
-    fullscreenable: false,
-    minimizable: false,
-    maximizable: false,
-    alwaysOnTop: true,
-    skipTaskbar: true,
-    hasShadow: false,
-    acceptFirstMouse: true,
     webPreferences: createHardenedWebPreferences({ autoplayPolicy: "user-gesture-required" }),
   });
 }

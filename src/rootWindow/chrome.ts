@@ -19,6 +19,7 @@ export type ChromeScheme = "dark" | "light";
 export const CHROME_SURFACE_COLOR = "#0b0b0f";
 export const CHROME_SURFACE_COLOR_LIGHT = "#ebebe8";
 const NO_COLOR = "#00000000";
+const APP_BACKGROUND_COLOR: Record<ChromeScheme, string> = { dark: "#131318", light: "#f3f3f1" };
 
 const hasBackdropMaterial = supportsWindowsBackdropMaterial(process.platform, process.getSystemVersion());
 
@@ -28,6 +29,11 @@ const windowsWithBackdrop = new WeakSet<BrowserWindow>();
 
 export function getOsChromeScheme(): ChromeScheme {
   return nativeTheme.shouldUseDarkColors ? "dark" : "light";
+}
+
+/** The background of everything that is not chrome. Follows the OS theme unless `theme` is "dark" or "light". */
+export function getAppBackgroundColor(theme?: string): string {
+  return APP_BACKGROUND_COLOR[theme === "dark" || theme === "light" ? theme : getOsChromeScheme()];
 }
 
 function getEffectiveScheme(): ChromeScheme {

@@ -7,10 +7,10 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { tryParseJson } from "../../lang/values.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { getAppBackgroundColor } from "../../rootWindow/chrome.ts";
 import { raiseLaunchSplash } from "../../rootWindow/launchSplash/launchSplashView.ts";
 import { ensureOverlayOnTop, yieldInputToOverlay } from "../../rootWindow/overlay/overlayView.ts";
 import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
-import { getAppBackgroundColor } from "../views/backgroundColor.ts";
 import { findLiveEntryByContentsId } from "../views/registry.ts";
 import { getViewBounds } from "../views/viewPlacement.ts";
 import {

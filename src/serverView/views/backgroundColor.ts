@@ -1,12 +1,5 @@
-import { type ChromeScheme, getOsChromeScheme } from "../../rootWindow/chrome.ts";
+import { getAppBackgroundColor } from "../../rootWindow/chrome.ts";
 import { isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
-
-const APP_BACKGROUND_COLOR: Record<ChromeScheme, string> = { dark: "#131318", light: "#f3f3f1" };
-
-/** Follows the OS theme unless `theme` is "dark" or "light". */
-export function getAppBackgroundColor(theme?: string): string {
-  return APP_BACKGROUND_COLOR[theme === "dark" || theme === "light" ? theme : getOsChromeScheme()];
-}
 
 /** Sets the colour shown until the page paints, to avoid a white flash before each load. */
 export function applyWorkspaceBackgroundColor(entry: WorkspaceViewEntry): void {

@@ -1,0 +1,45 @@
+import { BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
+
+/** Neither type takes the focus from another application when its window is shown. */
+const WINDOW_TYPES: Partial<Record<NodeJS.Platform, string>> = { darwin: "panel", win32: "toolbar" };
+
+export interface FloatingAppearance extends BrowserWindowConstructorOptions {
+  /** The background on Linux, where transparency needs a compositor that the desktop may lack. */
+  readonly opaqueColor: string;
+  /** False keeps the window out of screenshots and screen shares, where the OS supports that. */
+  readonly isCapturable?: boolean;
+}
+
+/** Creates a hidden, frameless window that stays above all others, on every workspace. */
+export function createFloatingBrowserWindow({
+  opaqueColor,
+  isCapturable = false,
+  ...options
+}: FloatingAppearance): BrowserWindow {
+  const transparent = process.platform !== "linux";
+  const window = new BrowserWindow({
+    show: false,
+    frame: false,
+    type: WINDOW_TYPES[process.platform],
+    transparent,
+    backgroundColor: transparent ? "#00000000" : opaqueColor,
+    resizable: false,
+    movable: false,
+    focusable: process.platform !== "win32",
+    fullscreenable: false,
+    minimizable: false,
+    maximizable: false,
+    alwaysOnTop: true,
+    skipTaskbar: true,
+    hasShadow: false,
+    acceptFirstMouse: true,
+    ...options,
+  });
+  window.setContentProtection(!isCapturable);
+  window.setAlwaysOnTop(true, "screen-saver");
+  // Without `skipTransformProcessType`, macOS would remove the app from the dock.
+  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
+  // Windows shows its window menu for a right click on a drag region.
+  window.on("system-context-menu", (event) => event.preventDefault());
+  return window;
+}

@@ -1,0 +1,167 @@
+import path from "node:path";
+import { app, type BrowserWindow, type Rectangle, screen, type WebPreferences } from "electron";
+import type { DesktopIpcArgs, DesktopIpcChannel } from "../../ipc/contracts.shared.ts";
+import { createValidatedIpcListener } from "../../ipc/gate.ts";
+import { getLocalAppUrl } from "../../ipc/localPages.ts";
+import {
+  createHardenedWebPreferences,
+  isMainFrame,
+  restrictWindowNavigation,
+} from "../../ipc/pageSecurity.ts";
+import { listenTo } from "../../lang/listenTo.ts";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { getAppBackgroundColor } from "../chrome.ts";
+import { createFloatingBrowserWindow, type FloatingAppearance } from "./floatingAppearance.ts";
+
+export type FloatingWindowFailure =
+  | { readonly kind: "crashed"; readonly reason: string }
+  | { readonly kind: "load-failed"; readonly error: unknown }
+  /** The page did not send its ready message in time. */
+  | { readonly kind: "not-ready" }
+  | { readonly kind: "unresponsive" }
+  /** The window was closed, but not by `destroy`. */
+  | { readonly kind: "closed" };
+
+export interface FloatingWindowOptions {
+  /** The page's file, such as "native-card.html". */
+  readonly page: string;
+  /** Query parameters of the page's URL. */
+  readonly query?: Readonly<Record<string, string>>;
+  /** The bridge script's file name without its endings, such as "nativeCard". */
+  readonly bridge: string;
+  /** The page sends this message once it can receive messages. */
+  readonly readyChannel: DesktopIpcChannel;
+  readonly readyTimeoutMs?: number;
+  /** How long a page may be unresponsive before that counts as a failure. */
+  readonly unresponsiveTimeoutMs?: number;
+  readonly appearance?: Partial<FloatingAppearance>;
+  readonly webPreferences?: WebPreferences;
+  readonly onReady: () => void;
+  /** Is not called after `destroy`. The window stays open until then, except for "closed". */
+  readonly onFailure: (failure: FloatingWindowFailure) => void;
+  /** Called when a display is added, removed or changed. */
+  readonly onDisplayChange?: () => void;
+}
+
+/**
+ * A small window of the app that floats above all others, such as the call cards. It only ever shows its own
+ * local page, and only that page can send messages to it.
+ */
+export class FloatingWindow {
+  readonly window: BrowserWindow;
+  readonly #options: FloatingWindowOptions;
+  readonly #displays = listenTo(screen);
+  #isReady = false;
+  #isDestroyed = false;
+  #readyTimer: NodeJS.Timeout | undefined;
+  #unresponsiveTimer: NodeJS.Timeout | undefined;
+
+  constructor(options: FloatingWindowOptions) {
+    this.#options = options;
+    const { page, query = {}, appearance, webPreferences } = options;
+    this.window = createFloatingBrowserWindow({
+      opaqueColor: getAppBackgroundColor(),
+      ...appearance,
+      webPreferences: createHardenedWebPreferences({
+        preload: path.join(app.getAppPath(), "app", `${options.bridge}.bridge.js`),
+        autoplayPolicy: "user-gesture-required",
+        backgroundThrottling: false,
+        ...webPreferences,
+      }),
+    });
+    const url = new URL(getLocalAppUrl(page));
+    for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
+    restrictWindowNavigation(this.window.webContents, (target) => tryParseUrl(target)?.href === url.href);
+    this.#watch();
+    this.window.loadURL(url.href).catch((error) => this.#fail({ kind: "load-failed", error }));
+  }
+
+  get isReady(): boolean {
+    return this.#isReady && this.isAlive;
+  }
+
+  get isAlive(): boolean {
+    return !this.#isDestroyed && !this.window.isDestroyed();
+  }
+
+  /** Listens for messages from the window's page, which must match the channel's contract. */
+  on<Channel extends DesktopIpcChannel>(
+    channel: Channel,
+    listener: (...args: DesktopIpcArgs<Channel>) => void,
+  ): void {
+    const { webContents } = this.window;
+    webContents.ipc.on(
+      channel,
+      createValidatedIpcListener<Channel>(
+        channel,
+        (_event, ...args) => listener(...args),
+        ({ senderFrame }) => this.isAlive && isMainFrame(senderFrame, webContents),
+      ),
+    );
+  }
+
+  /** Messages sent before the page is ready are dropped, so `onReady` must send the current state. */
+  send(channel: string, ...args: unknown[]): void {
+    if (this.isReady) this.window.webContents.send(channel, ...args);
+  }
+
+  /** Moves the window and shows it, or raises it if it is visible. Never takes the focus. */
+  showAt(bounds: Rectangle): void {
+    if (!this.isAlive) return;
+    this.window.setBounds(bounds);
+    if (this.window.isVisible()) this.window.moveTop();
+    else this.window.showInactive();
+  }
+
+  destroy(): void {
+    this.#stop();
+    if (!this.window.isDestroyed()) this.window.destroy();
+  }
+
+  #watch(): void {
+    const { window } = this;
+    const { readyChannel, readyTimeoutMs, unresponsiveTimeoutMs = 0, onDisplayChange } = this.#options;
+    if (readyTimeoutMs !== undefined) {
+      this.#readyTimer = setTimeout(() => this.#fail({ kind: "not-ready" }), readyTimeoutMs).unref();
+    }
+    this.on(readyChannel, () => {
+      clearTimeout(this.#readyTimer);
+      this.#isReady = true;
+      this.#options.onReady();
+    });
+
+    window.webContents.on("render-process-gone", (_event, { reason }) =>
+      this.#fail({ kind: "crashed", reason }),
+    );
+    window.on("unresponsive", () => {
+      this.#unresponsiveTimer ??= setTimeout(
+        () => this.#fail({ kind: "unresponsive" }),
+        unresponsiveTimeoutMs,
+      ).unref();
+    });
+    window.on("responsive", () => {
+      clearTimeout(this.#unresponsiveTimer);
+      this.#unresponsiveTimer = undefined;
+    });
+    window.once("closed", () => {
+      this.#fail({ kind: "closed" });
+      this.#stop();
+    });
+
+    if (!onDisplayChange) return;
+    this.#displays.on("display-added", onDisplayChange);
+    this.#displays.on("display-removed", onDisplayChange);
+    this.#displays.on("display-metrics-changed", onDisplayChange);
+  }
+
+  #fail(failure: FloatingWindowFailure): void {
+    if (!this.#isDestroyed) this.#options.onFailure(failure);
+  }
+
+  #stop(): void {
+    this.#isDestroyed = true;
+    clearTimeout(this.#readyTimer);
+    clearTimeout(this.#unresponsiveTimer);
+    this.#displays.stop();
+  }
+}
