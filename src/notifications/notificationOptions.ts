@@ -1,0 +1,86 @@
+import * as z from "zod/mini";
+import { list, numberBetween, once, strictRecord, text, title } from "../ipc/schemas.shared.ts";
+import { isBoundedString, isPlainRecord } from "../lang/values.shared.ts";
+import {
+  getSerializedNotificationLength,
+  isNotificationIconWithinLimit,
+  NOTIFICATION_LIMITS,
+} from "./notificationLimits.shared.ts";
+
+const MAX_DATA_DEPTH = 4;
+const MAX_DATA_ENTRIES = 64;
+const MAX_DATA_KEY_LENGTH = 128;
+const MAX_VIBRATIONS = 32;
+const MAX_VIBRATION_MS = 60_000;
+
+function isNotificationData(value: unknown, depth = 0): boolean {
+  if (value === null || typeof value === "boolean") return true;
+  if (typeof value === "number") return Number.isFinite(value);
+  if (typeof value === "string") return value.length <= NOTIFICATION_LIMITS.route;
+  if (depth >= MAX_DATA_DEPTH) return false;
+  const isMember = (member: unknown) => isNotificationData(member, depth + 1);
+  if (Array.isArray(value)) return value.length <= MAX_DATA_ENTRIES && value.every(isMember);
+  if (!isPlainRecord(value)) return false;
+  const entries = Object.entries(value);
+  return (
+    entries.length <= MAX_DATA_ENTRIES &&
+    entries.every(([key, member]) => isBoundedString(key, MAX_DATA_KEY_LENGTH) && isMember(member))
+  );
+}
+
+function isWithinSerializedLimit(request: object): boolean {
+  try {
+    return getSerializedNotificationLength(request) <= NOTIFICATION_LIMITS.serialized;
+  } catch {
+    return false;
+  }
+}
+
+const notificationOptions = once(() => {
+  const flag = () => z.optional(z.boolean());
+  const textOf = (maxLength: number) => z.optional(text(0, maxLength));
+  const route = () => textOf(NOTIFICATION_LIMITS.route);
+  const vibration = () => numberBetween(0, MAX_VIBRATION_MS);
+  const action = strictRecord({
+    title: title(NOTIFICATION_LIMITS.actionTitle),
+    action: textOf(100),
+    icon: textOf(NOTIFICATION_LIMITS.iconUrl),
+  });
+  return strictRecord({
+    title: title(NOTIFICATION_LIMITS.title),
+    subtitle: textOf(NOTIFICATION_LIMITS.subtitle),
+    body: textOf(NOTIFICATION_LIMITS.body),
+    /** Requests with the same tag replace each other. */
+    tag: textOf(NOTIFICATION_LIMITS.tag),
+    /** A `data:` URI, or an https URL in the workspace. */
+    icon: z.optional(z.string().check(z.refine(isNotificationIconWithinLimit))),
+    silent: z.optional(z.nullable(z.boolean())),
+    canReply: flag(),
+    requireInteraction: flag(),
+    /** Alert again when the request replaces an earlier one with its tag. */
+    renotify: flag(),
+    actions: z.optional(list(action, NOTIFICATION_LIMITS.actions)),
+    url: route(),
+    href: route(),
+    link: route(),
+    path: route(),
+    roomUrl: route(),
+    redirect_url: route(),
+    data: z.optional(z.custom<unknown>((value) => isNotificationData(value))),
+    // Part of the web's notification options, with no native equivalent.
+    badge: textOf(NOTIFICATION_LIMITS.iconUrl),
+    image: textOf(NOTIFICATION_LIMITS.iconUrl),
+    lang: textOf(64),
+    dir: z.optional(z.enum(["auto", "ltr", "rtl"])),
+    timestamp: z.optional(z.int().check(z.nonnegative())),
+    vibrate: z.optional(z.union([vibration(), list(vibration(), MAX_VIBRATIONS)])),
+  }).check(z.refine(isWithinSerializedLimit));
+});
+
+export type NotificationOptions = z.infer<ReturnType<typeof notificationOptions>>;
+
+/** Returns undefined if the request has an unknown field, or a value of the wrong type or size. */
+export function parseNotificationOptions(request: unknown): NotificationOptions | undefined {
+  const parsed = z.safeParse(notificationOptions(), request);
+  return parsed.success ? parsed.data : undefined;
+}

@@ -1,0 +1,41 @@
+import {
+  getServerReferenceByWebContentsId,
+  getServerUrlByWebContentsId,
+  getTabIdByWebContentsId,
+} from "../workspaceContents/workspaceContents.ts";
+
+/** A hosted page that asked for a notification. */
+export interface PageNotificationSource {
+  readonly sourceWebContentsId: number;
+  /** The process id and the frame id of the frame that asked. */
+  readonly sourceFrame: readonly [processId: number, frameId: number];
+}
+
+/** A workspace notifier, which speaks for a workspace that has no live page. */
+export interface NotifierNotificationSource {
+  readonly notifierWorkspace: { readonly serverReference: string; readonly serverUrl: string };
+}
+
+export type NotificationSource = PageNotificationSource | NotifierNotificationSource;
+
+export function isPageSource(source: NotificationSource | undefined): source is PageNotificationSource {
+  return source !== undefined && "sourceWebContentsId" in source;
+}
+
+export function getSourceServerUrl(source: NotificationSource | undefined): string | undefined {
+  if (!source) return undefined;
+  return isPageSource(source)
+    ? getServerUrlByWebContentsId(source.sourceWebContentsId)
+    : source.notifierWorkspace.serverUrl;
+}
+
+export function getSourceServerReference(source: NotificationSource | undefined): string | undefined {
+  if (!source) return undefined;
+  return isPageSource(source)
+    ? getServerReferenceByWebContentsId(source.sourceWebContentsId)
+    : source.notifierWorkspace.serverReference;
+}
+
+export function getSourceTabId(source: NotificationSource | undefined): string | undefined {
+  return isPageSource(source) ? getTabIdByWebContentsId(source.sourceWebContentsId) : undefined;
+}

@@ -1,0 +1,229 @@
+import { randomUUID } from "node:crypto";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
+import type { Server } from "../../servers/server.shared.ts";
+import {
+  findServerById,
+  findServerByReference,
+  getServerId,
+  tryNormalizeHttpUrl,
+} from "../../servers/serverIdentity.shared.ts";
+import {
+  buildChatTabUrl,
+  findMatchingTab,
+  findPreferredWorkspaceChatTab,
+} from "../../servers/tabMatching.shared.ts";
+import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
+import { getKnownServers, getSelectedReference } from "../../serverView/serverReferences.ts";
+import {
+  SERVER_TAB_ACTIVATED,
+  SERVER_TAB_ADDED,
+  SIDE_BAR_SERVER_SELECTED,
+  WORKSPACE_VIEW_FOCUS_REQUESTED,
+} from "../../store/actions.shared.ts";
+import { dispatch } from "../../store/store.shared.ts";
+import { type NotificationRegistry, notificationRegistry } from "../notificationRegistry.ts";
+import { getSourceTabId, type NotificationSource } from "../notificationSource.ts";
+import { resolveNotificationTargetUrl } from "../notificationTarget.shared.ts";
+import { createTabNavigation } from "./tabNavigation.ts";
+
+const logger = createLogger("notifications");
+
+/** How long a new chat tab may take to reach the store before another one is opened. */
+const PENDING_CHAT_TAB_MS = 10_000;
+
+export interface FocusResult {
+  readonly openedNewTab: boolean;
+}
+
+export interface ChatFocusOptions {
+  readonly targetUrl?: string;
+  /** The tab that must not be used, even if it shows a chat. */
+  readonly excludeTabId?: string;
+}
+
+/**
+ * Returns the server id that selects the workspace. If two accounts are members of it, the selected account
+ * wins.
+ */
+export function resolveServerSelectionReference(server: string): string {
+  const servers = getKnownServers();
+  const url = tryNormalizeHttpUrl(server);
+  const selected = getSelectedReference();
+  const selectedUrl = selected && findServerById(servers, selected)?.url;
+  if (selected && url && tryNormalizeHttpUrl(selectedUrl) === url) return selected;
+  const known = findServerByReference(servers, server);
+  return known ? getServerId(known) : (url ?? server);
+}
+
+export function resolveServerUrl(serverReference: string): string {
+  const known = findServerByReference(getKnownServers(), serverReference);
+  return known?.url ?? tryNormalizeHttpUrl(serverReference) ?? serverReference;
+}
+
+/** Moves a target on another host of the workspace to `workspaceUrl`. Returns undefined for a foreign target. */
+export function resolveSameOriginNotificationTarget(
+  targetUrl: string,
+  workspaceUrl: string,
+): string | undefined {
+  const target = resolveNotificationTargetUrl(workspaceUrl, targetUrl);
+  const workspace = tryParseUrl(workspaceUrl);
+  if (!target || !workspace) return undefined;
+  const { origin, pathname, search, hash } = new URL(target);
+  if (origin === workspace.origin) return target;
+  return getMatchingServerUrl(target, [workspaceUrl]) && workspace.origin + pathname + search + hash;
+}
+
+function reveal(failureMessage: string): void {
+  revealRootWindowForUserActivation().catch((error) => logger.error(failureMessage, error));
+}
+
+function requestFocus(reference: string): void {
+  dispatch({ type: WORKSPACE_VIEW_FOCUS_REQUESTED, payload: { url: reference, view: "server" } });
+}
+
+function select(reference: string): void {
+  dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: reference });
+}
+
+/**
+ * Brings a workspace forward, and in it a tab or a chat. A `server` argument is a server id or a workspace
+ * URL. During a shutdown nothing happens.
+ */
+export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNotificationUnavailable">) {
+  const tabNavigation = createTabNavigation();
+  /** Chat tabs that were just added here, by server id. */
+  const pendingChatTabs = new Map<string, { readonly tabId: string; readonly timer: NodeJS.Timeout }>();
+
+  function forgetPendingChatTab(reference: string): void {
+    clearTimeout(pendingChatTabs.get(reference)?.timer);
+    pendingChatTabs.delete(reference);
+  }
+
+  function rememberPendingChatTab(reference: string, tabId: string): void {
+    forgetPendingChatTab(reference);
+    const timer = setTimeout(() => pendingChatTabs.delete(reference), PENDING_CHAT_TAB_MS).unref();
+    pendingChatTabs.set(reference, { tabId, timer });
+  }
+
+  function focusWorkspace(server: string): void {
+    if (registry.isNotificationUnavailable()) return;
+    const reference = resolveServerSelectionReference(server);
+    select(reference);
+    requestFocus(reference);
+    reveal("Failed to focus workspace for notification click:");
+  }
+
+  function focusWorkspaceTarget(server: string, targetUrl: string): FocusResult {
+    if (registry.isNotificationUnavailable()) return { openedNewTab: false };
+    const reference = resolveServerSelectionReference(server);
+    const destination = resolveSameOriginNotificationTarget(targetUrl, resolveServerUrl(reference));
+    const known = findServerByReference(getKnownServers(), reference);
+    if (!destination || !known) {
+      focusWorkspace(server);
+      return { openedNewTab: false };
+    }
+    const existingTabId = findMatchingTab(known.tabs ?? [], destination)?.id;
+    const tabId = existingTabId ?? randomUUID();
+    select(reference);
+    if (existingTabId) {
+      dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId } });
+    } else {
+      dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl: destination, tabId } });
+    }
+    tabNavigation.navigateTab({
+      serverReference: reference,
+      tabUrl: destination,
+      options: { existingTabId: tabId, targetUrl: destination, skipStateDispatch: true },
+    });
+    requestFocus(reference);
+    reveal("Failed to route notification click to workspace target:");
+    return { openedNewTab: !existingTabId };
+  }
+
+  /** Activates or opens the chat tab. Returns its id. */
+  function showChatTab(
+    reference: string,
+    { tabs = [] }: Server,
+    { chatUrl, destination, excludeTabId }: { chatUrl: string; destination: string; excludeTabId?: string },
+  ): FocusResult & { readonly tabId: string; readonly isStored: boolean } {
+    const candidates = tabs.filter(({ id }) => id !== excludeTabId);
+    const stored = findPreferredWorkspaceChatTab(candidates, chatUrl, destination);
+    if (stored) {
+      forgetPendingChatTab(reference);
+      dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId: stored.id } });
+      return { openedNewTab: false, tabId: stored.id, isStored: true };
+    }
+    const pending = pendingChatTabs.get(reference);
+    if (pending) return { openedNewTab: false, tabId: pending.tabId, isStored: false };
+    const tabId = randomUUID();
+    rememberPendingChatTab(reference, tabId);
+    dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl: destination, tabId } });
+    return { openedNewTab: true, tabId, isStored: false };
+  }
+
+  function focusWorkspaceChat(
+    server: string,
+    { targetUrl, excludeTabId }: ChatFocusOptions = {},
+  ): FocusResult {
+    if (registry.isNotificationUnavailable()) return { openedNewTab: false };
+    const reference = resolveServerSelectionReference(server);
+    const known = findServerByReference(getKnownServers(), reference);
+    if (!known) {
+      requestFocus(reference);
+      reveal("Failed to reveal Zorbel for an unknown workspace:");
+      return { openedNewTab: false };
+    }
+    const chatUrl = buildChatTabUrl(known.url);
+    const destination = (targetUrl && resolveSameOriginNotificationTarget(targetUrl, known.url)) || chatUrl;
+    select(reference);
+    const { openedNewTab, tabId, isStored } = showChatTab(reference, known, {
+      chatUrl,
+      destination,
+      excludeTabId,
+    });
+    if (destination !== chatUrl) {
+      tabNavigation.navigateTab({
+        serverReference: reference,
+        tabUrl: isStored ? chatUrl : destination,
+        options: {
+          matchingMode: "workspace-chat",
+          existingTabId: tabId,
+          targetUrl: destination,
+          skipStateDispatch: true,
+        },
+      });
+    }
+    reveal("Failed to route notification click to chat tab:");
+    requestFocus(reference);
+    return { openedNewTab };
+  }
+
+  /** Shows the tab that created the notification. */
+  function focusNotificationSource(source: NotificationSource | undefined, server: string): void {
+    if (registry.isNotificationUnavailable()) return;
+    const reference = resolveServerSelectionReference(server);
+    const tabId = getSourceTabId(source);
+    select(reference);
+    if (tabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId } });
+    requestFocus(reference);
+    reveal("Failed to focus notification source:");
+  }
+
+  return {
+    focusWorkspace,
+    focusWorkspaceTarget,
+    focusWorkspaceChat,
+    focusNotificationSource,
+    watchRootRendererReadiness: tabNavigation.watchRootRendererReadiness,
+    forgetPendingChatTabs(): void {
+      for (const reference of [...pendingChatTabs.keys()]) forgetPendingChatTab(reference);
+    },
+  };
+}
+
+export type WorkspaceFocus = ReturnType<typeof createWorkspaceFocus>;
+
+export const workspaceFocus = createWorkspaceFocus(notificationRegistry);
+export const { focusWorkspace, focusWorkspaceTarget, focusWorkspaceChat } = workspaceFocus;
