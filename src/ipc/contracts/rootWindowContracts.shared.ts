@@ -81,6 +81,8 @@ const display = () =>
     isPrimary: z.boolean(),
     isInternal: z.boolean(),
   });
+/** `width` and `height` are in physical pixels. */
+export type DisplayInfo = z.output<ReturnType<typeof display>>;
 
 const captureSource = () =>
   strictRecord({
@@ -91,6 +93,7 @@ const captureSource = () =>
     appIconDataURL: z.optional(text(0, 5_000_000)),
     display: z.optional(display()),
   });
+export type ScreenSource = z.output<ReturnType<typeof captureSource>>;
 
 const sourceList = () =>
   strictRecord({
@@ -99,6 +102,7 @@ const sourceList = () =>
     screenAvailability: z.enum(["available", "session-locked", "unavailable"]),
     supportsSystemAudio: z.boolean(),
   });
+export type ScreenSourceList = z.output<ReturnType<typeof sourceList>>;
 
 /** Channels used by the root window's page and the overlay. */
 export const rootWindowContracts = {

@@ -97,7 +97,7 @@ async function prompt(host: BrowserWindow, entry: WorkspaceViewEntry, hang: Hang
       noLink: true,
       signal,
     });
-    if (response === RELOAD_BUTTON && !signal.aborted) restartHungRenderer(webContents);
+    if (response === RELOAD_BUTTON && !signal.aborted) restartRenderer(webContents);
   } catch (error) {
     logger.warn("[wcv] could not show the unresponsive-workspace prompt", error);
   }
@@ -111,11 +111,12 @@ function resolveWorkspaceDisplayName({ serverId, serverUrl }: WorkspaceViewEntry
 export function reloadIfRendererHung(contents: WebContents): boolean {
   if (!hangs.has(contents)) return false;
   logger.warn("[wcv] reloading a hung workspace renderer in a fresh process");
-  restartHungRenderer(contents);
+  restartRenderer(contents);
   return true;
 }
 
-function restartHungRenderer(contents: WebContents): void {
+/** Ends the page's process and loads the page again in a new one. */
+export function restartRenderer(contents: WebContents): void {
   if (contents.isDestroyed()) return;
   const reloadIfAlive = () => {
     if (!contents.isDestroyed()) contents.reload();

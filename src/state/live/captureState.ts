@@ -2,24 +2,15 @@ import type { ClipRecordingState } from "../../ipc/contracts/captureContracts.sh
 import { createListeners } from "../../lang/listeners.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import type { CapturePillState } from "../../screenSharing/pill/capturePillState.shared.ts";
 
 const logger = createLogger("screen-sharing");
 
 /** The running screen share or clip, as the tray and the other native surfaces show it. */
-export interface NativeScreenSharingState {
-  readonly isSharing: boolean;
-  readonly isStopPending: boolean;
-  readonly stopFailed: boolean;
+export type NativeScreenSharingState = Omit<CapturePillState, "isCollapsed"> & {
+  /** True while the capture pill is collapsed. */
   readonly areControlsHidden: boolean;
-  readonly purpose: "screen-share" | "clip";
-  readonly isClipSaving?: true;
-  readonly isClipStopPending?: true;
-  readonly clip?: Omit<ClipRecordingState, "cameraOnly">;
-  /** Set for a camera-only clip, which needs no share grant. */
-  readonly isClipRecordingWithoutGrant?: true;
-  readonly sourceName?: string;
-  readonly sharingSinceMs?: number;
-}
+};
 
 export const NO_SCREEN_SHARING: NativeScreenSharingState = {
   isSharing: false,

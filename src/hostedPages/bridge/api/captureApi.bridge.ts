@@ -12,21 +12,16 @@ import {
   wasAccepted,
 } from "../../../ipc/workspaceCalls.bridge.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
+import { supportsNativeClipCameraOverlay } from "../../../platform/captureSupport.shared.ts";
 import { readLaunchArgument } from "../launchArguments.bridge.ts";
 
-/** The first Windows build that can keep a window out of a screen capture. */
-const WINDOWS_CAPTURE_EXCLUSION_BUILD = 19_041;
-
 function supportsClipCameraOverlay(): boolean {
-  if (process.platform === "win32") {
-    return (
-      Number.parseInt(process.getSystemVersion().split(".")[2] ?? "", 10) >= WINDOWS_CAPTURE_EXCLUSION_BUILD
-    );
-  }
-  if (process.platform !== "linux") return true;
-  // Wayland does not let an application position its windows.
-  const displayServer = readLaunchArgument("--zorbel-ozone-platform");
-  return displayServer === "x11" || (displayServer !== "wayland" && !process.env.WAYLAND_DISPLAY?.trim());
+  return supportsNativeClipCameraOverlay(
+    process.platform,
+    process.getSystemVersion(),
+    process.env.WAYLAND_DISPLAY,
+    readLaunchArgument("--zorbel-ozone-platform"),
+  );
 }
 
 const isFraction = (value: unknown): value is number => typeof value === "number" && value >= 0 && value <= 1;

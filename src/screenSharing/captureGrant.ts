@@ -1,0 +1,103 @@
+import type { WebContents, WebFrameMain } from "electron";
+import type { Undo } from "../lang/undo.shared.ts";
+import type { ScreenCapturePurpose } from "./pill/capturePillState.shared.ts";
+
+/** A captured screen or window. */
+export interface GrantedSource {
+  /** Null for a window, for the system's own picker, and for a screen whose display is unknown. */
+  readonly displayId: number | null;
+  readonly name: string | null;
+  readonly isScreen: boolean;
+}
+
+/**
+ * A hosted page's permission to capture. Lasts from the user's pick until the capture has ended or the page's
+ * document is gone. While it lasts, the page may swap the source for another one that the user picks.
+ */
+export class CaptureGrant {
+  readonly frame: WebFrameMain;
+  readonly owner: WebContents;
+  readonly origin: string;
+  readonly startedAt = Date.now();
+  purpose: ScreenCapturePurpose = "screen-share";
+  #source: GrantedSource;
+  #sourceCount = 1;
+  #isConfirmed = false;
+  /** The sources, first or later ones, for which the page has not yet reported success or failure. */
+  #unsettledSources = 1;
+  #confirmedSource: GrantedSource | undefined;
+  /** The capture of `#confirmedSource` ended while a later source was still unconfirmed. */
+  #hasConfirmedCaptureEnded = false;
+  readonly #releases: Undo[] = [];
+
+  constructor(frame: WebFrameMain, owner: WebContents, source: GrantedSource) {
+    this.frame = frame;
+    this.owner = owner;
+    this.origin = frame.origin;
+    this.#source = source;
+  }
+
+  get isAlive(): boolean {
+    return !this.owner.isDestroyed() && !this.frame.isDestroyed();
+  }
+
+  get source(): GrantedSource {
+    return this.#source;
+  }
+
+  /** Changes with each source, so that an action offered for one cannot act on another. */
+  get sourceCount(): number {
+    return this.#sourceCount;
+  }
+
+  /** True once the page has reported that it captures the current source. */
+  get isConfirmed(): boolean {
+    return this.#isConfirmed;
+  }
+
+  replaceSource(source: GrantedSource): void {
+    this.#source = source;
+    this.#sourceCount += 1;
+    this.#unsettledSources += 1;
+    this.#isConfirmed = false;
+    this.purpose = "screen-share";
+  }
+
+  confirmSource(): void {
+    this.#unsettledSources = Math.max(0, this.#unsettledSources - 1);
+    this.#confirmedSource = this.#source;
+    this.#hasConfirmedCaptureEnded = false;
+    this.#isConfirmed = true;
+  }
+
+  /**
+   * Handles a source whose capture could not start. Returns "kept" if the page still captures the source
+   * before it, which is then the current one again.
+   */
+  failSource(): "ignored" | "kept" | "over" {
+    if (this.#unsettledSources === 0) return "ignored";
+    this.#unsettledSources -= 1;
+    if (this.#unsettledSources > 0) return "ignored";
+    if (!this.#confirmedSource || this.#hasConfirmedCaptureEnded) return "over";
+    this.#source = this.#confirmedSource;
+    this.#isConfirmed = true;
+    return "kept";
+  }
+
+  /** Handles the end of all captures. Returns false if the current source may still be about to start. */
+  endTracks(isStopPending: boolean): boolean {
+    if (this.#isConfirmed || isStopPending) return true;
+    this.#hasConfirmedCaptureEnded ||= this.#confirmedSource !== undefined;
+    return false;
+  }
+
+  /** Adds something to undo when the grant ends. */
+  whenOver(release: Undo): void {
+    this.#releases.push(release);
+  }
+
+  /** Called by `CaptureSession` only. */
+  release(): void {
+    for (const release of this.#releases.splice(0)) release();
+  }
+}

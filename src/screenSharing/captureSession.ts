@@ -1,0 +1,145 @@
+import type { WebContents, WebFrameMain } from "electron";
+import type { ClipRecordingState } from "../ipc/contracts/captureContracts.shared.ts";
+import { createListeners } from "../lang/listeners.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { publishNativeScreenSharingState } from "../state/live/captureState.ts";
+import type { CaptureGrant } from "./captureGrant.ts";
+import type { CapturePillState } from "./pill/capturePillState.shared.ts";
+
+const logger = createLogger("screen-sharing/overlay");
+
+/** The clips that are recorded or saved. Written by clips/, which calls `publish` after each change. */
+export interface ClipRows {
+  /** The last report of the page that holds the grant. */
+  recording: ClipRecordingState | null;
+  /** Set from the first "stop" command until the grant's page has let go of the capture. */
+  isStopRequested: boolean;
+  /** A clip that is still being saved after its grant has ended. */
+  saving: (ClipOfFrame & { readonly owner: WebContents }) | null;
+  /** A clip of the camera alone, which needs no grant and gets no capture pill. */
+  cameraOnly: ClipOfFrame | null;
+}
+
+interface ClipOfFrame {
+  readonly frame: WebFrameMain;
+  readonly state: ClipRecordingState;
+}
+
+/** The pill, as far as the session needs it. */
+interface CaptureControls {
+  /** Shows, refreshes or hides the pill. Throws if its window cannot be created. */
+  update(): void;
+  recordCreationFailure(error: unknown): void;
+}
+
+type GrantChange = "started" | "source-replaced" | "purpose-changed" | "ended";
+
+/**
+ * What is being captured, and the state of its controls. At most one page captures at a time. Whoever changes
+ * a field calls `publish` afterwards, which updates the pill, the tray and the other native surfaces.
+ */
+export class CaptureSession {
+  readonly clips: ClipRows = { recording: null, isStopRequested: false, saving: null, cameraOnly: null };
+  /** "failed" lasts only as long as the pill says so. */
+  stopState: "idle" | "pending" | "failed" = "idle";
+  isCollapsed = false;
+  /** Set when the pill was given up after repeated failures. A new grant clears it. */
+  hasLostControls = false;
+  /** Set when a quit begins. From then on nothing new is captured. */
+  isShutdownPending = false;
+  #grant: CaptureGrant | undefined;
+  readonly #controls: CaptureControls;
+  readonly #grantListeners = createListeners<[GrantChange, CaptureGrant]>((error) =>
+    logger.error("Screen sharing grant listener failed", error),
+  );
+
+  constructor(controls: CaptureControls) {
+    this.#controls = controls;
+  }
+
+  /** Calls the listener before the change is published, and for "ended" while the page keeps its marks. */
+  readonly onGrantChange = this.#grantListeners.add;
+
+  /** Undefined if the page or its frame is gone, even before `endGrant` was called for it. */
+  get grant(): CaptureGrant | undefined {
+    return this.#grant?.isAlive ? this.#grant : undefined;
+  }
+
+  /** True while the pill is wanted. */
+  get hasCaptureRow(): boolean {
+    return this.grant !== undefined || this.clips.saving !== null;
+  }
+
+  get cameraOnlyClip(): ClipOfFrame | undefined {
+    const { cameraOnly } = this.clips;
+    return cameraOnly && !cameraOnly.frame.isDestroyed() ? cameraOnly : undefined;
+  }
+
+  /** Does not publish, so that the caller can handle a pill that cannot be created. */
+  startGrant(grant: CaptureGrant): void {
+    this.#dropGrant();
+    this.#grant = grant;
+    this.isCollapsed = false;
+    this.hasLostControls = false;
+    this.#grantListeners.notify("started", grant);
+  }
+
+  /** Call after changing the grant's source or purpose. Does not publish. */
+  notifyGrantChange(change: "source-replaced" | "purpose-changed"): void {
+    if (change === "source-replaced") this.isCollapsed = false;
+    if (this.#grant) this.#grantListeners.notify(change, this.#grant);
+  }
+
+  /** Ends this grant, unless another one has taken its place. */
+  endGrant(grant = this.#grant): void {
+    if (!grant || grant !== this.#grant) return;
+    this.#dropGrant();
+    this.publish();
+  }
+
+  #dropGrant(): void {
+    const grant = this.#grant;
+    this.#grant = undefined;
+    if (!grant) return;
+    this.#grantListeners.notify("ended", grant);
+    grant.release();
+  }
+
+  /** Updates everything that shows the session. A pill that cannot be created counts as a failed pill. */
+  publish(): void {
+    try {
+      this.publishOrThrow();
+    } catch (error) {
+      this.#controls.recordCreationFailure(error);
+    }
+  }
+
+  /** Like `publish`, but throws if the pill cannot be created. */
+  publishOrThrow(): void {
+    if (!this.hasCaptureRow) this.isCollapsed = false;
+    const { isCollapsed, ...state } = this.getPillState();
+    const take = this.clips.recording ?? this.cameraOnlyClip?.state ?? null;
+    publishNativeScreenSharingState({ ...state, areControlsHidden: isCollapsed }, take);
+    this.#controls.update();
+  }
+
+  getPillState(): CapturePillState {
+    const { grant, stopState, isCollapsed } = this;
+    const { saving, recording, isStopRequested } = this.clips;
+    const cameraOnly = grant ? undefined : this.cameraOnlyClip;
+    const clip = saving?.state ?? recording ?? cameraOnly?.state;
+    return {
+      isSharing: grant !== undefined,
+      isStopPending: stopState === "pending",
+      stopFailed: stopState === "failed",
+      isCollapsed,
+      purpose: saving || cameraOnly ? "clip" : (grant?.purpose ?? "screen-share"),
+      ...(saving && { isClipSaving: true }),
+      ...(isStopRequested && { isClipStopPending: true }),
+      ...(clip && { clip }),
+      ...(cameraOnly && { isClipRecordingWithoutGrant: true }),
+      ...(grant?.source.name && { sourceName: grant.source.name }),
+      ...(grant && { sharingSinceMs: grant.startedAt }),
+    };
+  }
+}
