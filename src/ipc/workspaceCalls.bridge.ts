@@ -1,13 +1,13 @@
 import { ipcRenderer } from "electron";
 import { config } from "zod/mini";
 import type { Undo } from "../lang/undo.shared.ts";
-import { reportUnhandledError } from "../logging/logger.shared.ts";
 import {
   type DesktopIpcArgs,
   type DesktopIpcChannel,
   type DesktopIpcResult,
   parseDesktopIpcArgs,
 } from "./contracts.shared.ts";
+import { subscribeToMain } from "./mainMessages.bridge.ts";
 
 // Zod's JIT uses `new Function`, which the CSP of hosted pages blocks and reports to their server.
 config({ jitless: true });
@@ -27,32 +27,6 @@ export type FirstArgument<Channel extends DesktopIpcChannel> = DesktopIpcArgs<Ch
 /** Resolves to the answer's `accepted` field, or to false if the call was refused or failed. */
 export function wasAccepted(answer: Promise<{ accepted: boolean }>): Promise<boolean> {
   return answer.then(({ accepted }) => Boolean(accepted)).catch(() => false);
-}
-
-/** Sends a one-way message. It is only type-checked here; the main process validates it. */
-export function sendReport<Channel extends DesktopIpcChannel>(
-  channel: Channel,
-  ...args: DesktopIpcArgs<Channel>
-): void {
-  ipcRenderer.send(channel, ...args);
-}
-
-/**
- * Listens to messages from the main process. Withholds Electron's event, which leads to `ipcRenderer`, and
- * keeps a listener that throws from starving the others.
- */
-export function subscribeToMain(channel: string, listener: (...args: unknown[]) => void): Undo {
-  const receive = (_event: unknown, ...args: unknown[]) => {
-    try {
-      listener(...args);
-    } catch (error) {
-      reportUnhandledError(error);
-    }
-  };
-  ipcRenderer.on(channel, receive);
-  return () => {
-    ipcRenderer.removeListener(channel, receive);
-  };
 }
 
 export interface SerializedIpcError {

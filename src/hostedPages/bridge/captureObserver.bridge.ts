@@ -1,5 +1,5 @@
 import { contextBridge } from "electron";
-import { sendReport, subscribeToMain } from "../../ipc/workspaceCalls.bridge.ts";
+import { sendReport, subscribeToMain } from "../../ipc/mainMessages.bridge.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { type CaptureReporter, trackCapturesInMainWorld } from "./captureTracking.bridge.ts";
 

@@ -1,8 +1,9 @@
 import { contextBridge, webFrame } from "electron";
 import { loadingError } from "../../i18n/en/loadingError.shared.ts";
+import { sendReport } from "../../ipc/mainMessages.bridge.ts";
 import { MAX_PAGE_LEAVING_URL_LENGTH, PAGE_LEAVING_CHANNEL } from "../../ipc/pageLeaving.shared.ts";
 import { WORKSPACE_TOUCH_GESTURE_CHANNEL } from "../../ipc/schemas.shared.ts";
-import { invokeValidated, sendReport } from "../../ipc/workspaceCalls.bridge.ts";
+import { invokeValidated } from "../../ipc/workspaceCalls.bridge.ts";
 import { getWorkspaceServerUrl } from "./serverUrl.bridge.ts";
 
 /* Small adjustments that fit a hosted page into the application without any call from the page. */

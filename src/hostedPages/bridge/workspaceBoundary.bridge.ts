@@ -3,7 +3,7 @@ import {
   WORKSPACE_CHROME_SCHEME_CHANNEL,
   WORKSPACE_RAIL_CHANNEL,
 } from "../../ipc/boundaryMessages.shared.ts";
-import { subscribeToMain } from "../../ipc/workspaceCalls.bridge.ts";
+import { subscribeToMain } from "../../ipc/mainMessages.bridge.ts";
 import { readLaunchArgument } from "./launchArguments.bridge.ts";
 
 /*

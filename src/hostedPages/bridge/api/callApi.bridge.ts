@@ -2,12 +2,8 @@ import {
   CALL_REFERENCE_PATTERN,
   type IncomingCallState,
 } from "../../../ipc/contracts/callContracts.shared.ts";
-import {
-  type FirstArgument,
-  invokeValidated,
-  subscribeToMain,
-  wasAccepted,
-} from "../../../ipc/workspaceCalls.bridge.ts";
+import { subscribeToMain } from "../../../ipc/mainMessages.bridge.ts";
+import { type FirstArgument, invokeValidated, wasAccepted } from "../../../ipc/workspaceCalls.bridge.ts";
 
 const MAX_CALLER_NAME_LENGTH = 200;
 const DESKTOP_CALL_COMMANDS = ["toggle-mic", "toggle-camera", "leave"] as const;

@@ -1,16 +1,11 @@
 import { type DesktopIpcArgs, parseDesktopIpcResult } from "../../../ipc/contracts.shared.ts";
+import { sendReport, subscribeToMain } from "../../../ipc/mainMessages.bridge.ts";
 import {
   CLIP_SPOOL_APPEND_CHANNEL,
   CLIP_SPOOL_RELEASE_CHANNEL,
   CLIP_SPOOL_TAKE_RECOVERED_CHANNEL,
 } from "../../../ipc/schemas.shared.ts";
-import {
-  type FirstArgument,
-  invokeValidated,
-  sendReport,
-  subscribeToMain,
-  wasAccepted,
-} from "../../../ipc/workspaceCalls.bridge.ts";
+import { type FirstArgument, invokeValidated, wasAccepted } from "../../../ipc/workspaceCalls.bridge.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 import { supportsNativeClipCameraOverlay } from "../../../platform/captureSupport.shared.ts";
 import { readLaunchArgument } from "../launchArguments.bridge.ts";

@@ -1,6 +1,7 @@
 import { computerControl } from "../../../i18n/en/computerControl.shared.ts";
 import type { ComputerControlCommand } from "../../../ipc/contracts/computerControlContracts.shared.ts";
-import { invokeValidated, subscribeToMain } from "../../../ipc/workspaceCalls.bridge.ts";
+import { subscribeToMain } from "../../../ipc/mainMessages.bridge.ts";
+import { invokeValidated } from "../../../ipc/workspaceCalls.bridge.ts";
 import type { Undo } from "../../../lang/undo.shared.ts";
 import { isComputerControlPlatform } from "../../../platform/computerControlSupport.shared.ts";
 

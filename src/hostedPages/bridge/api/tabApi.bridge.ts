@@ -1,6 +1,7 @@
 import { parseDesktopIpcArgs, parseDesktopIpcResult } from "../../../ipc/contracts.shared.ts";
+import { subscribeToMain } from "../../../ipc/mainMessages.bridge.ts";
 import { WORKSPACE_CLIPBOARD_WRITE_CHANNEL } from "../../../ipc/schemas.shared.ts";
-import { invokeValidated, subscribeToMain } from "../../../ipc/workspaceCalls.bridge.ts";
+import { invokeValidated } from "../../../ipc/workspaceCalls.bridge.ts";
 import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 
 async function writeTextToClipboard(text: string): Promise<boolean> {

@@ -1,10 +1,6 @@
 import type { DesktopIpcResult } from "../../../ipc/contracts.shared.ts";
-import {
-  type FirstArgument,
-  invokeValidated,
-  subscribeToMain,
-  wasAccepted,
-} from "../../../ipc/workspaceCalls.bridge.ts";
+import { subscribeToMain } from "../../../ipc/mainMessages.bridge.ts";
+import { type FirstArgument, invokeValidated, wasAccepted } from "../../../ipc/workspaceCalls.bridge.ts";
 import { createListeners } from "../../../lang/listeners.shared.ts";
 import type { Undo } from "../../../lang/undo.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";

@@ -1,5 +1,6 @@
+import { sendReport } from "../../../ipc/mainMessages.bridge.ts";
 import { WORKSPACE_COLOR_SCHEME_REPORT_CHANNEL } from "../../../ipc/schemas.shared.ts";
-import { type FirstArgument, invokeValidated, sendReport } from "../../../ipc/workspaceCalls.bridge.ts";
+import { type FirstArgument, invokeValidated } from "../../../ipc/workspaceCalls.bridge.ts";
 import { callIslandMembers, callMembers } from "./callApi.bridge.ts";
 import { captureOutcomeMembers, createClipMembers } from "./captureApi.bridge.ts";
 import { createComputerControlMembers } from "./computerControlApi.bridge.ts";

@@ -1,0 +1,130 @@
+import { type Display, Menu, type MenuItemConstructorOptions, nativeTheme, screen } from "electron";
+import { listenTo } from "../../lang/listenTo.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { getAppBackgroundColor } from "../../rootWindow/chrome.ts";
+import {
+  FloatingWindow,
+  type FloatingWindowFailure,
+} from "../../rootWindow/floatingWindow/floatingWindow.ts";
+import {
+  NATIVE_CARD_STATE_CHANNEL,
+  type NativeCardAction,
+  type NativeCardState,
+} from "./nativeCardProtocol.shared.ts";
+
+const logger = createLogger("notifications/native-card");
+
+const WINDOW_WIDTH = 344;
+const WINDOW_MARGIN = 12;
+const MIN_WINDOW_HEIGHT = 1;
+const MAX_WINDOW_HEIGHT = 2000;
+const READY_TIMEOUT_MS = 4000;
+
+interface CardWindowOptions {
+  readonly readState: () => NativeCardState;
+  readonly onAction: (cardId: string, action: NativeCardAction) => void;
+  /** Returns the menu to open, if any. */
+  readonly onMenuRequest: (cardId: string) => readonly MenuItemConstructorOptions[] | undefined;
+  readonly onFailure: () => void;
+}
+
+/** The window that shows all cards. It is visible only while there are cards and their height is known. */
+export class CardWindow {
+  readonly #options: CardWindowOptions;
+  readonly #floating: FloatingWindow;
+  readonly #theme = listenTo(nativeTheme);
+  #contentHeight = 0;
+  #displayId: number | undefined;
+
+  constructor(options: CardWindowOptions) {
+    this.#options = options;
+    this.#floating = new FloatingWindow({
+      page: "native-card.html",
+      query: { platform: process.platform },
+      bridge: "nativeCard",
+      readyChannel: "native-card/ready",
+      readyTimeoutMs: READY_TIMEOUT_MS,
+      appearance: { width: WINDOW_WIDTH, height: MIN_WINDOW_HEIGHT, focusable: false },
+      onReady: () => this.update(),
+      onFailure: (failure) => this.#fail(failure),
+      onDisplayChange: () => this.#floating.window.isVisible() && this.#place(),
+    });
+    this.#floating.on("native-card/action", options.onAction);
+    this.#floating.on("native-card/open-menu", (cardId, point) => this.#openMenu(cardId, point));
+    this.#floating.on("native-card/resize", (height) => {
+      this.#contentHeight = height;
+      if (options.readState().cards.length === 0) this.#floating.window.hide();
+      else this.#place();
+    });
+    this.#theme.on("updated", () => this.#followTheme());
+  }
+
+  /** Call after every change of the cards. */
+  update(): void {
+    const state = this.#options.readState();
+    this.#floating.send(NATIVE_CARD_STATE_CHANNEL, state);
+    if (state.cards.length === 0 && this.#floating.isAlive) this.#floating.window.hide();
+  }
+
+  destroy(): void {
+    this.#theme.stop();
+    this.#floating.destroy();
+  }
+
+  /** Uses the corner where the OS shows its own notifications. */
+  #place(): void {
+    const { workArea } = this.#chooseDisplay();
+    const available = workArea.height - 2 * WINDOW_MARGIN;
+    const height = Math.max(MIN_WINDOW_HEIGHT, Math.min(this.#contentHeight, MAX_WINDOW_HEIGHT, available));
+    const isAtBottom = process.platform === "win32";
+    this.#floating.showAt({
+      x: workArea.x + workArea.width - WINDOW_WIDTH - WINDOW_MARGIN,
+      y: isAtBottom ? workArea.y + workArea.height - height - WINDOW_MARGIN : workArea.y + WINDOW_MARGIN,
+      width: WINDOW_WIDTH,
+      height,
+    });
+  }
+
+  /** Stays on one display while the window is visible, so that no card moves away from the pointer. */
+  #chooseDisplay(): Display {
+    const current = this.#floating.window.isVisible()
+      ? screen.getAllDisplays().find(({ id }) => id === this.#displayId)
+      : undefined;
+    const display = current ?? screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
+    this.#displayId = display.id;
+    return display;
+  }
+
+  #openMenu(cardId: string, { x, y }: { readonly x: number; readonly y: number }): void {
+    const template = this.#options.onMenuRequest(cardId);
+    if (!template) return;
+    const { window } = this.#floating;
+    Menu.buildFromTemplate([...template]).popup({ window, x: Math.round(x), y: Math.round(y) });
+  }
+
+  #followTheme(): void {
+    if (process.platform === "linux") this.#floating.window.setBackgroundColor(getAppBackgroundColor());
+    this.update();
+  }
+
+  #fail(failure: FloatingWindowFailure): void {
+    if (failure.kind === "load-failed") logger.error("Failed to load the native card window", failure.error);
+    logger.error(describeFailure(failure));
+    this.#options.onFailure();
+  }
+}
+
+function describeFailure(failure: FloatingWindowFailure): string {
+  switch (failure.kind) {
+    case "closed":
+      return "Native card window closed unexpectedly";
+    case "crashed":
+      return `Native card renderer exited (${failure.reason})`;
+    case "unresponsive":
+      return "Native card renderer became unresponsive";
+    case "not-ready":
+      return "Native card renderer did not become ready";
+    case "load-failed":
+      return "Native card window failed to load";
+  }
+}
