@@ -50,7 +50,7 @@ export function decodeJwtPayload<Schema extends z.ZodMiniType>(
 
 export function decodeJwtExpiryMs(token: unknown): number | null {
   const expiry = decodeJwtPayload(token, jwtClaimsRecord)?.exp;
-  return typeof expiry === "number" ? expiry * MS_PER_SECOND : null;
+  return typeof expiry === "number" && Number.isFinite(expiry) ? expiry * MS_PER_SECOND : null;
 }
 
 export function resolveAccessTokenExpiry(accessToken: string, nowMs = Date.now()): number {

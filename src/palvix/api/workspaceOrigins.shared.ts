@@ -22,7 +22,8 @@ export interface WorkspaceLocation {
   readonly serverUrl?: string;
 }
 
-function hasAllowedWorkspaceOriginTransport(url: URL): boolean {
+/** True if the URL is https without a custom port, or on a loopback host. It must not carry credentials. */
+export function hasAllowedWorkspaceOriginTransport(url: URL): boolean {
   const hasUserInfo = Boolean(url.username || url.password);
   return isHttpsOrLoopbackUrl(url) && !hasUserInfo && (!url.port || isLoopbackHost(url.hostname));
 }
