@@ -12,8 +12,15 @@ export interface TranscriptionIndicatorState {
 
 export type TranscriptionIndicatorCommand = "open" | "pause" | "resume" | "stop";
 
+export interface TranscriptLine {
+  readonly id: number;
+  readonly text: string;
+  /** True for the user's own speech. */
+  readonly isSelf: boolean;
+}
+
 /** Returns the latest lines of the running transcription. */
-export type TranscriptProvider = () => Promise<readonly unknown[]>;
+export type TranscriptProvider = () => Promise<readonly TranscriptLine[]>;
 
 type Listener<Value> = (value: Value) => void;
 

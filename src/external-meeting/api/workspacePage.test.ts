@@ -1,0 +1,50 @@
+import assert from "node:assert/strict";
+import { mock, test } from "node:test";
+import { session, type WebContents, webContents } from "electron";
+import type { WorkspaceEntry } from "../../store/accounts/accounts.shared.ts";
+import {
+  setServerReferenceForWebContentsId,
+  setWebContentsForServerUrl,
+} from "../../workspaceContents/workspaceContents.ts";
+import { resolveWorkspacePage } from "./workspacePage.ts";
+
+const URL = "https://acme.palvix.test/";
+const SERVER = { url: URL, partition: "persist:acme", webContentsId: 2 };
+const WORKSPACE = { chatUrl: URL, subdomain: "acme", serverUrl: "palvix.test" } as WorkspaceEntry;
+
+const sessions = new Map<string, object>();
+mock.method(session, "fromPartition", (name: string) => {
+  if (!sessions.has(name)) sessions.set(name, {});
+  return sessions.get(name) as never;
+});
+mock.method(console, "error", () => {});
+
+function createContents(id: number, url: string, partition = "persist:acme") {
+  const page = { id, url, isGone: false };
+  return Object.assign(page, {
+    session: session.fromPartition(partition),
+    isDestroyed: () => page.isGone,
+    getURL: () => page.url,
+  });
+}
+
+test("finds an open page of the workspace's own partition and origin", () => {
+  const home = createContents(1, `${URL}chat`);
+  const remembered = createContents(2, URL);
+  const other = createContents(3, URL, "persist:other");
+  const tab = createContents(4, `${URL}files`);
+  for (const contents of [other, tab, home]) {
+    setWebContentsForServerUrl(URL, contents as unknown as WebContents);
+  }
+  setServerReferenceForWebContentsId(home.id, "acme");
+  mock.method(webContents, "fromId", (id: number) => (id === 2 ? remembered : undefined) as never);
+
+  const find = () => resolveWorkspacePage({ workspace: WORKSPACE, server: SERVER, serverId: "acme" });
+  assert.equal(find()?.contents.id, home.id);
+  home.url = "https://elsewhere.example/";
+  assert.equal(find()?.contents.id, remembered.id);
+  remembered.isGone = true;
+  assert.equal(find()?.contents.id, tab.id);
+  tab.url = "";
+  assert.equal(find(), undefined);
+});

@@ -1,0 +1,61 @@
+import { session, type WebContents, webContents } from "electron";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { getExternalMeetingCanonicalWorkspaceOrigin } from "../../palvix/api/workspaceApiOrigin.shared.ts";
+import {
+  getAllWebContents,
+  getWebContentsByServerReference,
+} from "../../workspaceContents/workspaceContents.ts";
+import type { WorkspaceTarget } from "./workspaceTarget.ts";
+
+const logger = createLogger("external-meeting");
+
+export interface WorkspacePage {
+  readonly contents: WebContents;
+  readonly origin: string;
+  readonly partition: string;
+}
+
+export function isLiveContents(contents: WebContents | null | undefined): contents is WebContents {
+  return Boolean(contents) && !contents!.isDestroyed();
+}
+
+/** True if the page is in the partition and has not navigated to another origin. */
+export function isExactWorkspaceContents(
+  contents: WebContents | null | undefined,
+  partition: string,
+  origin: string,
+): contents is WebContents {
+  try {
+    return (
+      isLiveContents(contents) &&
+      contents.session === session.fromPartition(partition) &&
+      new URL(contents.getURL()).origin === origin
+    );
+  } catch {
+    return false;
+  }
+}
+
+/** Returns a live hosted page of the workspace, preferably its home page. */
+export function resolveWorkspacePage({
+  workspace,
+  server,
+  serverId,
+}: WorkspaceTarget): WorkspacePage | undefined {
+  const partition = server.partition || workspace.partition;
+  const origin = getExternalMeetingCanonicalWorkspaceOrigin(workspace);
+  if (!partition || !origin) {
+    logger.error("The workspace to transcribe in has no partition or origin");
+    return undefined;
+  }
+  const registered = getAllWebContents();
+  const candidates = [
+    getWebContentsByServerReference(serverId),
+    server.webContentsId === undefined ? undefined : webContents.fromId(server.webContentsId),
+    ...registered,
+  ];
+  const contents = candidates.find((candidate) => isExactWorkspaceContents(candidate, partition, origin));
+  if (contents) return { contents, origin, partition };
+  logger.error(`No open page belongs to the workspace to transcribe in; pages=${registered.length}`);
+  return undefined;
+}

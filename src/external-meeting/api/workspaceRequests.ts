@@ -1,0 +1,71 @@
+import type { Session } from "electron";
+import { JSON_REQUEST_HEADERS } from "../../palvix/api/apiRequest.ts";
+import { readBoundedJsonResponse } from "../../palvix/api/responseBodies.ts";
+
+const MAX_EXTERNAL_MEETING_RESPONSE_BYTES = 65_536;
+
+/** Where a workspace's API is, and the credentials for it. */
+export interface WorkspaceApi {
+  /** The session of the workspace's partition, which has its cookies. */
+  readonly session: Session;
+  readonly accessToken: string;
+  readonly origin: string;
+}
+
+/** Sends the session's cookies, but never lets the access token follow a redirect to another host. */
+export const AUTHORIZED_REQUEST = { credentials: "include", redirect: "error" } as const;
+
+interface WorkspaceRequestOptions {
+  readonly method?: "GET" | "POST";
+  readonly body?: object;
+  readonly timeoutMs: number;
+}
+
+export interface WorkspaceJsonResult {
+  readonly ok: boolean;
+  readonly status: number;
+  /** Null unless `ok`. */
+  readonly payload: unknown;
+}
+
+/** Rejects if the request fails or the body is too large or is not JSON, but not for an error status. */
+export async function requestWorkspaceJson(
+  { session, accessToken, origin }: WorkspaceApi,
+  path: string,
+  { method = "GET", body, timeoutMs }: WorkspaceRequestOptions,
+): Promise<WorkspaceJsonResult> {
+  return withAbortDeadline(timeoutMs, async (signal) => {
+    const response = await session.fetch(new URL(path, origin).href, {
+      ...AUTHORIZED_REQUEST,
+      method,
+      cache: "no-store",
+      headers: { ...JSON_REQUEST_HEADERS, Authorization: `Bearer ${accessToken}` },
+      body: body && JSON.stringify(body),
+      signal,
+    });
+    const { ok, status } = response;
+    const payload = ok
+      ? await readBoundedJsonResponse(
+          response,
+          MAX_EXTERNAL_MEETING_RESPONSE_BYTES,
+          () => new Error("Zorbel returned an oversized meeting response"),
+        )
+      : null;
+    return { ok, status, payload };
+  });
+}
+
+/** Aborts the signal after `timeoutMs`, and once `request` has settled, to release its connection. */
+export async function withAbortDeadline<Result>(
+  timeoutMs: number,
+  request: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const controller = new AbortController();
+  const deadline = setTimeout(() => controller.abort(), timeoutMs).unref();
+  try {
+    return await request(controller.signal);
+  } finally {
+    clearTimeout(deadline);
+    controller.abort();
+  }
+}
