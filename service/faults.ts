@@ -25,7 +25,7 @@ export type Fault =
   | { readonly kind: "stall"; readonly afterActing?: boolean }
   /** Carries the request out, then resets the connection. */
   | { readonly kind: "lose-answer" }
-  /** Carries the request out, and pads the answer with white space to 2 MiB. */
+  /** Carries the request out, and pads the answer with white space to more than 2 MiB. */
   | { readonly kind: "oversized" };
 
 export interface FaultTarget {
@@ -41,8 +41,8 @@ interface Exchange {
   readonly url: URL;
   readonly response: ServerResponse;
   readonly connection: Socket | undefined;
-  /** Carries the request out. */
-  act(): Promise<Response>;
+  /** Carries the request out. Resolves to undefined once a WebSocket is open. */
+  act(): Promise<Response | undefined>;
 }
 
 export interface Faults {
@@ -58,7 +58,7 @@ interface ActiveFault extends FaultTarget {
   times: number;
 }
 
-const OVERSIZED_BYTES = 2 * 1024 * 1024;
+const OVERSIZED_BYTES = 2 * 1024 * 1024 + 1;
 
 async function applyFault({ fault, removal }: ActiveFault, { response, connection, act }: Exchange) {
   switch (fault.kind) {
@@ -88,13 +88,17 @@ async function applyFault({ fault, removal }: ActiveFault, { response, connectio
     case "hang":
       return undefined;
     case "stall": {
-      const answer = fault.afterActing ? await act() : undefined;
+      if (!fault.afterActing) {
+        await removal;
+        return act();
+      }
+      const answer = await act();
       await removal;
-      return answer ?? act();
+      return answer;
     }
     case "oversized": {
       const answer = await act();
-      return new Response((await answer.text()).padEnd(OVERSIZED_BYTES), answer);
+      return answer && new Response((await answer.text()).padEnd(OVERSIZED_BYTES), answer);
     }
   }
 }

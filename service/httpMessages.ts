@@ -45,6 +45,15 @@ export async function sendResponse(source: Response, response: ServerResponse): 
   response.end(Buffer.from(await source.arrayBuffer()));
 }
 
+export function toReceivedRequest(
+  scheme: "http" | "https",
+  message: IncomingMessage,
+  body: string,
+): ReceivedRequest {
+  const { href: url } = new URL(message.url ?? "/", `${scheme}://${message.headers.host}`);
+  return { method: message.method ?? "GET", url, headers: readHeaders(message), body };
+}
+
 export const toRequest = ({ url, method, headers, body }: ReceivedRequest) =>
   new Request(url, { method, headers, body: body === "" ? undefined : body });
 
@@ -55,9 +64,7 @@ export function createListener(
 ) {
   return async (message: IncomingMessage, response: ServerResponse) => {
     try {
-      const { href: url } = new URL(message.url ?? "/", `${scheme}://${message.headers.host}`);
-      const body = await readBody(message);
-      await handle({ method: message.method ?? "GET", url, headers: readHeaders(message), body }, response);
+      await handle(toReceivedRequest(scheme, message, await readBody(message)), response);
     } catch (error) {
       // Ignore the error if the client has disconnected or the response has already started.
       if (response.headersSent || response.destroyed) return;

@@ -6,6 +6,7 @@ import type { LogoutRequest } from "./authority/nativeLogout.ts";
 import type { NativeSession, Revocation, Rotation } from "./authority/nativeSessions.ts";
 import type { SigningKey } from "./authority/tokenSigner.ts";
 import { createSampleDirectory, type DirectoryRecords } from "./directory.ts";
+import type { MemberRecord } from "./notifier/member.ts";
 
 /** Everything that the service remembers, as plain JSON. */
 export interface Records extends DirectoryRecords {
@@ -18,6 +19,7 @@ export interface Records extends DirectoryRecords {
   readonly logoutRequests: LogoutRequest[];
   readonly handoffCodes: HandoffCode[];
   readonly browserSessions: BrowserSession[];
+  readonly members: MemberRecord[];
 }
 
 /** Loads the records from `file`. Without a file they start from the sample data and are never saved. */
@@ -33,6 +35,7 @@ export function openRecords(file: string | undefined): { records: Records; save(
     logoutRequests: [],
     handoffCodes: [],
     browserSessions: [],
+    members: [],
     ...JSON.parse(saved),
   };
   return {

@@ -11,14 +11,19 @@ import { parseServedHost, SERVED_HOST_PATTERNS } from "./environments.ts";
 import { ERROR_REPORT_HOST, errorReportSite } from "./errorReports.ts";
 import { createFaults, type Fault, type FaultTarget } from "./faults.ts";
 import { createListener, listen, type ReceivedRequest, sendResponse, toRequest } from "./httpMessages.ts";
+import type { Member } from "./notifier/member.ts";
+import { createNotifierSocket, type NotifierControls } from "./notifier/notifierSocket.ts";
 import { FOREIGN_HOST } from "./pages/playground/addresses.ts";
 import { type PlainPages, servePlainPages } from "./plainPages.ts";
 import { createPlayground } from "./playground/playgroundRoutes.ts";
+import { createRouteFinder } from "./routes.ts";
 import { openRecords } from "./savedRecords.ts";
 import { type SignedInAccount, signInByScript } from "./scriptedSignIn.ts";
 import { createWebShell, type WebShell } from "./shell/webShell.ts";
 import { createRouter } from "./sites.ts";
 import { createUpdateFeed, UPDATE_FEED_HOST, type UpdateFeed } from "./updates/updateFeed.ts";
+import { MARA } from "./users.ts";
+import { createUpgradeListener } from "./webSockets.ts";
 
 const HOST_PATTERNS = [...SERVED_HOST_PATTERNS, FOREIGN_HOST];
 
@@ -37,7 +42,10 @@ export interface Service {
   readonly requests: readonly ReceivedRequest[];
   readonly authority: AuthorityControls;
   readonly directory: Directory;
+  /** Finds what a user has in a workspace: chat rooms, notifications and calls. Mara if no user is given. */
+  member(label: string, userHash?: string): Member;
   readonly updates: UpdateFeed;
+  readonly notifier: NotifierControls;
   readonly shell: Pick<WebShell, "publish">;
   /** Signs a sample user in without a browser, and returns the tokens. */
   signIn(userHash: string, options?: SignInOptions): Promise<SignedInAccount>;
@@ -62,6 +70,8 @@ export async function startService({
   const { records, save } = openRecords(recordsFile);
   const authority = await createAuthority(records);
   const route = createRouter(authority, save);
+  const notifier = createNotifierSocket(authority);
+  const findSocket = createRouteFinder({ "GET /ws": notifier.endpoint });
   const playground = createPlayground();
   const updates = createUpdateFeed();
   const shell = createWebShell();
@@ -80,18 +90,23 @@ export async function startService({
     return (await playground(request)) ?? (host ? route(request, host) : new Response(null, { status: 421 }));
   }
 
-  async function receive(received: ReceivedRequest, response: ServerResponse): Promise<void> {
+  async function receive(
+    received: ReceivedRequest,
+    response: ServerResponse,
+    act: () => Promise<Response | undefined> = () => handle(toRequest(received)),
+  ): Promise<void> {
     requests.push(received);
     const answer = await faults.apply({
       url: new URL(received.url),
       response,
       connection: connections.get(response.socket?.remotePort ?? 0),
-      act: () => handle(toRequest(received)),
+      act,
     });
     if (answer) await sendResponse(answer, response);
   }
 
   const server = createServer({ key, cert: certificate }, createListener("https", receive));
+  server.on("upgrade", createUpgradeListener(authority, findSocket, receive));
   server.on("connection", (socket: Socket) => {
     const port = socket.remotePort ?? 0;
     connections.set(port, socket);
@@ -112,6 +127,12 @@ export async function startService({
     requests,
     authority: createAuthorityControls(authority),
     directory: authority.directory,
+    member(label, userHash = MARA.userHash) {
+      const member = authority.members.list(userHash).find(({ workspace }) => workspace.label === label);
+      if (!member) throw new Error(`${userHash} is no member of ${label}`);
+      return member;
+    },
+    notifier: notifier.controls,
     updates,
     shell,
     signIn: (userHash, { root = DEVELOPMENT_ROOT, linked = [] } = {}) =>

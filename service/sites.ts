@@ -1,10 +1,12 @@
 import { CALLBACK_PAGE, exchangeAppSignInCode } from "./authority/appSignIn.ts";
-import type { Authority, Endpoint } from "./authority/authority.ts";
+import { type Authority, type Endpoint, recordRefusal } from "./authority/authority.ts";
 import { exchangeHandoff, mintRootHandoff, mintWorkspaceHandoff } from "./authority/handoffApi.ts";
 import { nativeLogout } from "./authority/nativeLogout.ts";
 import { createFailure, Refusal } from "./authority/refusal.ts";
 import { bootstrap, getKeySet, refreshSession } from "./authority/sessionApi.ts";
 import type { ServedHost } from "./environments.ts";
+import { NOTIFIER_API } from "./notifier/notifierApi.ts";
+import { createRouteFinder, type Route } from "./routes.ts";
 import { createWorkspace, getVisitor, showAccountSettings, showCreateWorkspace } from "./web/accountSite.ts";
 import { createCardPage, html } from "./web/html.ts";
 import {
@@ -45,10 +47,11 @@ const AUTHORITY_API: Routes = {
   [`POST ${API_PATHS.handoffExchange}`]: exchangeHandoff,
 };
 
-const WORKSPACE_API: Routes = {
+const findWorkspaceEndpoint = createRouteFinder<Endpoint>({
   [`POST ${API_PATHS.workspaceMint}`]: mintWorkspaceHandoff,
   [`POST ${API_PATHS.handoffExchange}`]: exchangeHandoff,
-};
+  ...NOTIFIER_API,
+});
 
 /** What a browser asks of the authority. Only these are also served over plain http. */
 const AUTHORITY_PAGES: Routes = {
@@ -70,13 +73,13 @@ const serveOtherPath: Endpoint = async (_authority, { url }) => {
   return file;
 };
 
-function findEndpoint({ method, url }: Request, { label }: ServedHost): Endpoint {
-  const { protocol, pathname } = new URL(url);
-  const route = `${method} ${pathname}`;
-  if (label !== undefined) return WORKSPACE_API[route] ?? serveWorkspace;
-  return (
-    AUTHORITY_PAGES[route] ?? (protocol === "https:" ? AUTHORITY_API[route] : undefined) ?? serveOtherPath
-  );
+function findRoute(request: Request, { label }: ServedHost): Route<Endpoint> {
+  if (label !== undefined)
+    return findWorkspaceEndpoint(request) ?? { endpoint: serveWorkspace, parameters: {} };
+  const { protocol, pathname } = new URL(request.url);
+  const route = `${request.method} ${pathname}`;
+  const endpoint = AUTHORITY_PAGES[route] ?? (protocol === "https:" ? AUTHORITY_API[route] : undefined);
+  return { endpoint: endpoint ?? serveOtherPath, parameters: {} };
 }
 
 export type Router = (request: Request, host: ServedHost) => Promise<Response>;
@@ -85,12 +88,12 @@ export type Router = (request: Request, host: ServedHost) => Promise<Response>;
 export function createRouter(authority: Authority, save: () => void): Router {
   async function respond(request: Request, host: ServedHost): Promise<Response> {
     try {
-      return await findEndpoint(request, host)(authority, request, host);
+      const { endpoint, parameters } = findRoute(request, host);
+      return await endpoint(authority, request, host, parameters);
     } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      const { status, key, message } = error;
-      authority.refusals.push({ url: request.url, status, key, message });
-      if (!request.headers.get("accept")?.includes("text/html")) return createFailure(error);
+      const refusal = recordRefusal(authority, request.url, error);
+      const { status, message } = refusal;
+      if (!request.headers.get("accept")?.includes("text/html")) return createFailure(refusal);
       return createCardPage({ title: "This link does not work", content: html`<p>${message}.</p>`, status });
     } finally {
       save();

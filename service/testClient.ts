@@ -1,4 +1,7 @@
+import { EventEmitter } from "node:events";
 import { after } from "node:test";
+import { connect } from "node:tls";
+import { WebSocket } from "ws";
 import { PALVIX_CLIENT_ID } from "../src/palvixProtocol/clientRegistration.shared.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { createSecret } from "./authority/secrets.ts";
@@ -21,26 +24,53 @@ export async function startTestClient(options?: Parameters<typeof startService>[
   const service = await startService(options);
   after(() => service.stop());
 
-  /** Sends a POST if there is a body. `outcome` is the status, followed by the error key if there is one. */
-  async function call(url: string, body?: object, headers: Fields = {}) {
+  /**
+   * Sends a POST if there is a body, or `null` for a POST without one. `outcome` is the status, followed by the
+   * error key if there is one.
+   */
+  async function call<Data = Fields>(url: string, body?: object | null, headers: Fields = {}) {
     const response = await service.handle(
       new Request(new URL(url, ORIGIN), {
-        method: body ? "POST" : "GET",
-        headers: { "content-type": "application/json", ...headers },
-        body: JSON.stringify(body),
+        method: body === undefined ? "GET" : "POST",
+        headers: { ...(body && { "content-type": "application/json" }), ...headers },
+        body: body && JSON.stringify(body),
       }),
     );
-    const answer = (await response.json()) as { data?: Fields; errors?: { key: string }[] };
+    const answer = (await response.json()) as { data?: Data; errors?: { key: string }[] };
     return {
       outcome: [response.status, answer.errors?.[0]?.key].join(" ").trim(),
-      data: answer.data ?? (answer as Fields),
+      data: answer.data ?? (answer as Data),
       cookies: response.headers.getSetCookie(),
+    };
+  }
+
+  /** Opens a WebSocket. `receive` resolves to the next message, or to the refused status or close reason. */
+  function openSocket(url: string, protocol: string) {
+    const [host, port] = service.network.hosts["*.palvix.test"]!.split(":");
+    const address = { host, port: Number(port), servername: new URL(url).host };
+    const socket = new WebSocket(url, protocol, {
+      createConnection: () => connect({ ...address, ca: service.network.certificate }),
+    });
+    const received = new EventEmitter();
+    const events = EventEmitter.on(received, "event");
+    socket.on("message", (data) => received.emit("event", JSON.parse(data.toString())));
+    socket.on("close", (code, reason) => received.emit("event", `${code} ${reason}`.trim()));
+    socket.on("unexpected-response", (request, { statusCode }) => {
+      received.emit("event", statusCode);
+      request.destroy();
+    });
+    socket.on("error", () => {});
+    return {
+      socket,
+      send: (message: object) => socket.send(JSON.stringify(message)),
+      receive: async () => (await events.next()).value?.[0],
     };
   }
 
   return {
     service,
     call,
+    openSocket,
     refresh: ({ refreshToken: refresh_token, userHash }: SignedInAccount, headers?: Fields) =>
       call(
         API_PATHS.refresh,

@@ -7,7 +7,7 @@ export interface User {
   readonly email: string;
 }
 
-function createUser(userId: number, name: string): User {
+export function createUser(userId: number, name: string): User {
   const words = name.toLowerCase().split(" ");
   return { userId, name, userHash: words.join("-"), email: `${words.join(".")}@${DEVELOPMENT_ROOT}` };
 }

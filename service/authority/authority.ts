@@ -1,8 +1,10 @@
 import { Directory } from "../directory.ts";
 import type { ServedHost } from "../environments.ts";
+import { Members } from "../notifier/members.ts";
 import type { Records } from "../savedRecords.ts";
 import { BrowserSessions } from "./browserSessions.ts";
 import { NativeSessions } from "./nativeSessions.ts";
+import { Refusal } from "./refusal.ts";
 import { TokenSigner } from "./tokenSigner.ts";
 
 /*
@@ -21,6 +23,7 @@ export interface RefusedRequest {
 export interface Authority {
   readonly records: Records;
   readonly directory: Directory;
+  readonly members: Members;
   readonly signer: TokenSigner;
   readonly nativeSessions: NativeSessions;
   readonly browserSessions: BrowserSessions;
@@ -35,15 +38,19 @@ export type Endpoint = (
   authority: Authority,
   request: Request,
   host: ServedHost,
+  /** The decoded ":name" segments of the endpoint's path. */
+  parameters: Readonly<Record<string, string>>,
 ) => Response | Promise<Response>;
 
 export async function createAuthority(records: Records): Promise<Authority> {
   const now = () => Date.now() + authority.clockShiftMs;
   const signer = new TokenSigner(records.keys, now);
   const nativeSessions = new NativeSessions(records, signer);
+  const directory = new Directory(records);
   const authority: Authority = {
     records,
-    directory: new Directory(records),
+    directory,
+    members: new Members(records.members, directory),
     signer,
     nativeSessions,
     browserSessions: new BrowserSessions(records, signer, nativeSessions),
@@ -54,4 +61,12 @@ export async function createAuthority(records: Records): Promise<Authority> {
   };
   if (records.keys.length === 0) await signer.rotateKey();
   return authority;
+}
+
+/** Keeps a refusal's reason for tests, and returns the refusal. Throws any other error. */
+export function recordRefusal({ refusals }: Authority, url: string, error: unknown): Refusal {
+  if (!(error instanceof Refusal)) throw error;
+  const { status, key, message } = error;
+  refusals.push({ url, status, key, message });
+  return error;
 }

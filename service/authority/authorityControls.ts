@@ -30,6 +30,8 @@ export interface AuthorityControls {
   signWrongly(): () => void;
   /** Moves the service's clock, which expires codes and tokens. Returns a function that moves it back. */
   shiftClock(milliseconds: number): () => void;
+  /** Makes every access token issued so far count as expired. Refreshed ones are accepted again. */
+  expireAccessTokens(): void;
   /** Applies to access tokens issued from now on. */
   setAccessTokenLifetime(seconds: number): void;
 }
@@ -84,6 +86,7 @@ export function createAuthorityControls(authority: Authority): AuthorityControls
         authority.clockShiftMs -= milliseconds;
       };
     },
+    expireAccessTokens: () => nativeSessions.expireAccessTokens(),
     setAccessTokenLifetime(seconds) {
       nativeSessions.accessLifetimeSeconds = seconds;
     },

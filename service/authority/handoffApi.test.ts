@@ -29,7 +29,7 @@ function mint(
   return call(origin + API_PATHS.workspaceMint, { ...target, ...change }, authorize(account));
 }
 
-const createExchange = ({ data }: Awaited<ReturnType<typeof call>>) => ({
+const createExchange = ({ data }: Awaited<ReturnType<typeof mint>>) => ({
   code: data.code,
   exchange_nonce: randomUUID().replaceAll("-", ""),
 });

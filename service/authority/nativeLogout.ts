@@ -1,7 +1,14 @@
 import * as z from "zod/mini";
 import type { Authority, Endpoint } from "./authority.ts";
 import type { Revocation } from "./nativeSessions.ts";
-import { createFailure, createSuccess, parseJsonBody, Refusal, refuseCookies } from "./refusal.ts";
+import {
+  createFailure,
+  createSuccess,
+  parseJsonBody,
+  Refusal,
+  readBearerToken,
+  refuseCookies,
+} from "./refusal.ts";
 
 export interface LogoutRequest {
   readonly id: string;
@@ -31,7 +38,7 @@ async function readProof(
     return { sessionId: session.id, userHash: body.user_hash, proof: "refresh" };
   }
   if (!hasBearer) return undefined;
-  const { session, user } = await nativeSessions.readAccessToken(root, request);
+  const { session, user } = await nativeSessions.readAccessToken(root, readBearerToken(request));
   return { sessionId: session.id, userHash: user.userHash, proof: "access" };
 }
 

@@ -4,7 +4,7 @@ import {
 } from "../../src/palvixProtocol/clientRegistration.shared.ts";
 import type { Records } from "../savedRecords.ts";
 import { findUser, type User } from "../users.ts";
-import { Refusal } from "./refusal.ts";
+import { Refusal, readBearerToken } from "./refusal.ts";
 import { createSessionId, SESSION_ID_LENGTH, sha256 } from "./secrets.ts";
 import type { TokenSigner } from "./tokenSigner.ts";
 
@@ -56,6 +56,13 @@ interface RefreshClaims {
   readonly jti: Identities;
 }
 
+interface AccessClaims {
+  readonly sid: string;
+  readonly user_hash: string;
+  /** Tokens of an earlier batch than the current one count as expired. */
+  readonly batch: number;
+}
+
 export const REFRESH_LIFETIME_SECONDS = 90 * 24 * 60 * 60;
 
 export function createIdentities(users: readonly User[]): Identities {
@@ -82,12 +89,20 @@ function deriveSuccessor(identities: Identities): Identities {
 /** Creates, rotates and ends the desktop application's sessions. */
 export class NativeSessions {
   accessLifetimeSeconds = 30 * 60;
+  #accessBatch = 0;
+  readonly #listeners = new Set<() => void>();
   readonly #records: Records;
   readonly #signer: TokenSigner;
 
   constructor(records: Records, signer: TokenSigner) {
     this.#records = records;
     this.#signer = signer;
+  }
+
+  /** Calls the listener after access tokens have stopped being accepted. Returns a function that removes it. */
+  subscribe(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
   }
 
   find(id: string): NativeSession | undefined {
@@ -130,25 +145,40 @@ export class NativeSessions {
     return { session, claims };
   }
 
-  /** Verifies a request's bearer token, without asking whether its account is still signed in. */
-  async readAccessToken(root: string, { headers }: Request): Promise<SessionAccount> {
-    const token = /^Bearer (\S+)$/.exec(headers.get("authorization") ?? "")?.[1];
-    if (!token) throw new Refusal(401, "ACCESS_TOKEN_NOT_DEFINED", "The request has no bearer token");
-    const claims = await this.#signer.verify<{ sid: string; user_hash: string }>("access", root, token);
+  /** Verifies an access token, without asking whether its account is still signed in. */
+  async readAccessToken(root: string, token: string | undefined): Promise<SessionAccount> {
+    if (!token) throw new Refusal(401, "ACCESS_TOKEN_NOT_DEFINED", "The request has no access token");
+    const claims = await this.#signer.verify<AccessClaims>("access", root, token);
+    if (claims.batch < this.#accessBatch)
+      throw new Refusal(401, "ACCESS_TOKEN_EXPIRED", "The token has expired early");
     const session = this.find(claims.sid);
     if (!session) throw new Refusal(401, "UNAUTHORIZED", "The session is unknown");
     return { session, user: findUser(claims.user_hash)! };
   }
 
+  /** Returns the signed-in account that an access token was issued to. */
+  async identify(root: string, token: string | undefined): Promise<SessionAccount> {
+    const account = await this.readAccessToken(root, token);
+    if (!account.session.liveUserHashes.includes(account.user.userHash))
+      throw new Refusal(401, "UNAUTHORIZED", "The account has signed out");
+    return account;
+  }
+
   /** Returns the signed-in account that a request names by its bearer token and `x-user` header. */
   async authenticate(root: string, request: Request): Promise<SessionAccount> {
-    const { session, user: holder } = await this.readAccessToken(root, request);
+    const { session } = await this.identify(root, readBearerToken(request));
     const user = findUser(request.headers.get("x-user"));
     if (!user || !session.userHashes.includes(user.userHash))
       throw new Refusal(403, "USER_NOT_IN_TOKEN", "The x-user header names no account of the token");
-    if (![holder, user].every(({ userHash }) => session.liveUserHashes.includes(userHash)))
+    if (!session.liveUserHashes.includes(user.userHash))
       throw new Refusal(401, "UNAUTHORIZED", "The account has signed out");
     return { session, user };
+  }
+
+  /** Makes every access token issued so far count as expired, whatever its expiry says. */
+  expireAccessTokens(): void {
+    this.#accessBatch += 1;
+    this.#notify();
   }
 
   /** Ends one account of a session. Its tokens and browser sessions are checked against this on each use. */
@@ -157,6 +187,11 @@ export class NativeSessions {
     if (!session?.liveUserHashes.includes(revocation.userHash)) return;
     session.liveUserHashes = session.liveUserHashes.filter((userHash) => userHash !== revocation.userHash);
     this.#records.revocations.push(revocation);
+    this.#notify();
+  }
+
+  #notify(): void {
+    for (const listener of this.#listeners) listener();
   }
 
   async #addRefreshToken({ id, root, refreshTokens }: NativeSession, jti: Identities): Promise<void> {
@@ -168,6 +203,7 @@ export class NativeSessions {
     const expires_in = this.accessLifetimeSeconds;
     const access_token = await this.#signer.sign("access", session.root, expires_in, {
       sid: session.id,
+      batch: this.#accessBatch,
       jti: createSessionId(),
       sub: String(user.userId),
       user_hash: user.userHash,

@@ -36,6 +36,15 @@ export function parseInput<T>(schema: z.ZodMiniType<T>, input: unknown): T {
   throw new Refusal(400, "INVALID_REQUEST", `Missing, unknown or malformed: ${names.join(", ") || "body"}`);
 }
 
+/** Returns undefined for text that is not JSON, which no schema accepts. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
 export function parseQuery<T>(schema: z.ZodMiniType<T>, { searchParams }: URL): T {
   const doubled = [...searchParams.keys()].find((name) => searchParams.getAll(name).length > 1);
   if (doubled !== undefined) throw new Refusal(400, "INVALID_REQUEST", `Given more than once: ${doubled}`);
@@ -45,13 +54,16 @@ export function parseQuery<T>(schema: z.ZodMiniType<T>, { searchParams }: URL): 
 export async function parseJsonBody<T>(schema: z.ZodMiniType<T>, request: Request): Promise<T> {
   if (request.headers.get("content-type")?.split(";")[0] !== "application/json")
     throw new Refusal(415, "UNSUPPORTED_MEDIA_TYPE", "The body must be sent as application/json");
-  return parseInput(schema, await request.json().catch(() => undefined));
+  return parseInput(schema, parseJson(await request.text()));
 }
 
 export function refuseCookies({ headers }: Request): void {
   if (headers.has("cookie"))
     throw new Refusal(400, "COOKIES_NOT_ALLOWED", "This request must carry no cookies");
 }
+
+export const readBearerToken = ({ headers }: Request) =>
+  /^Bearer (\S+)$/.exec(headers.get("authorization") ?? "")?.[1];
 
 /** Returns every value that the request's cookies have under this name. */
 export function readCookies({ headers }: Request, name: string): string[] {
