@@ -1,4 +1,5 @@
 import { app, session } from "electron";
+import { setupIncomingCallCards } from "../calls/incoming/setupIncomingCallCards.ts";
 import { setUpComputerControl } from "../computer-control/computerControl.ts";
 import { loadErrorReportingClient, setupMainErrorHandling } from "../errorReporting/errorReporting.ts";
 import { mainI18n } from "../i18n/mainI18n.ts";
@@ -111,6 +112,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "launch at login", run: setupLaunchAtLogin },
   { name: "sign-in presenter", run: installPalvixOAuthPresenter },
   { name: "account channels", run: startPalvixAuthHandler },
+  { name: "incoming calls", run: showIncomingCalls },
   { name: "power-save blocker", run: meetingPowerSaveBlocker.setUp },
   { name: "computer control", run: offerComputerControl },
   { name: "workspaces", run: wireWorkspacePages },
@@ -189,6 +191,10 @@ function beginUpdatesSetup(): void {
   bootstrapState.pendingUpdatesSetup = import("../updates/setupUpdates.ts")
     .then(({ setupUpdates }) => setupUpdates())
     .catch((error) => logger.error("[Startup] updates failed", error));
+}
+
+function showIncomingCalls(): void {
+  bootstrapState.tearDownIncomingCallCards = setupIncomingCallCards();
 }
 
 function offerComputerControl(): void {

@@ -1,5 +1,6 @@
 import { allowRootWindowTeardownAfterQuitFlush } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { closeAllNativeCards } from "../../notifications/cards/nativeCards.ts";
 import { waitForBackgroundWorkspaceSeeding } from "../../palvix/accounts/restore/sessionRestore.ts";
 import {
   flushActivePersistPartitionCookies,
@@ -90,6 +91,8 @@ const teardownSteps: readonly QuitStep[] = [
   { name: "jump list cleanup", run: jumpList.tearDown },
   { name: "menu bar cleanup", run: () => menuBar.tearDown() },
   { name: "tray icon cleanup", run: () => trayIcon.tearDown() },
+  { name: "incoming-call cleanup", run: () => bootstrapState.tearDownIncomingCallCards?.() },
+  { name: "native card cleanup", run: closeAllNativeCards },
   { name: "computer control cleanup", run: () => bootstrapState.computerControl?.tearDown() },
   { name: "app-auth loopback cleanup", run: () => appAuthLoopback.close() },
   { name: "root-window close guard release", run: allowRootWindowTeardownAfterQuitFlush },

@@ -16,6 +16,7 @@ export const bootstrapState: {
   pendingUpdatesSetup?: Promise<void>;
   cancelBackgroundStartupTasks?: Undo;
   unwatchOverlay?: Undo;
+  tearDownIncomingCallCards?: Undo;
   computerControl?: ComputerControl;
   unwatchPersistPartitionChanges?: Undo;
   didHydratePersistedState: boolean;

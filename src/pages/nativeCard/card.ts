@@ -56,12 +56,12 @@ function createActions({ id, primaryLabel, secondaryLabel, hasMenu, menuLabel }:
   return create(
     "div",
     "actions",
-    secondaryLabel && createButton("secondary", secondaryLabel, () => nativeCard.action(id, "secondary")),
+    secondaryLabel && createButton("action", secondaryLabel, () => nativeCard.action(id, "secondary")),
     create(
       "span",
       "split",
-      createButton("primary", primaryLabel, () => nativeCard.action(id, "primary")),
-      hasMenu && createIconButton("primary menu", CHEVRON_DOWN, menuLabel, openMenu),
+      createButton("action", primaryLabel, () => nativeCard.action(id, "primary")),
+      hasMenu && createIconButton("action menu", CHEVRON_DOWN, menuLabel, openMenu),
     ),
   );
 }
@@ -69,8 +69,10 @@ function createActions({ id, primaryLabel, secondaryLabel, hasMenu, menuLabel }:
 /** Draws a bar that shrinks until the card expires. */
 function createExpiryBar(expiresAt: number): HTMLElement {
   const bar = create("i", "expiry");
-  const duration = Math.max(0, expiresAt - Date.now());
-  bar.animate({ transform: ["scaleX(1)", "scaleX(0)"] }, { duration, fill: "forwards" });
+  bar.animate(
+    { transform: ["scaleX(1)", "scaleX(0)"] },
+    { duration: Math.max(0, expiresAt - Date.now()), fill: "forwards", pseudoElement: "::after" },
+  );
   return bar;
 }
 
@@ -88,7 +90,7 @@ export function createCard(card: NativeCardView): HTMLElement {
   body.id = `${id}-body`;
 
   const element = create(
-    "article",
+    "section",
     "card",
     initials ? create("span", "avatar", initials) : create("span", "avatar logo", draw("", LOGO_MARK)),
     body,

@@ -1,0 +1,67 @@
+import { globalShortcut } from "electron";
+import { t } from "../../i18n/translate.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+
+const logger = createLogger("notifications/incoming-call");
+
+const ACCEPT_SHORTCUT = { accelerator: "CommandOrControl+Shift+A", key: "A" };
+const DECLINE_SHORTCUT = { accelerator: "CommandOrControl+Shift+D", key: "D" };
+
+export type CallAnswer = "primary" | "secondary";
+
+/** The system-wide shortcuts that answer a call. Another application may already have taken them. */
+export class CallShortcuts {
+  readonly #answer: (answer: CallAnswer) => void;
+  readonly #registered = new Set<string>();
+  #isActive = false;
+
+  constructor(answer: (answer: CallAnswer) => void) {
+    this.#answer = answer;
+  }
+
+  /** Does not retry a refused shortcut until `release` was called. */
+  register(): void {
+    if (this.#isActive) return;
+    this.#isActive = true;
+    this.#registerOne(ACCEPT_SHORTCUT.accelerator, "primary");
+    this.#registerOne(DECLINE_SHORTCUT.accelerator, "secondary");
+  }
+
+  release(): void {
+    this.#isActive = false;
+    for (const accelerator of this.#registered) {
+      try {
+        globalShortcut.unregister(accelerator);
+      } catch (error) {
+        logger.warn("Failed to unregister an incoming-call shortcut", error);
+      }
+    }
+    this.#registered.clear();
+  }
+
+  /** Returns the line that explains the shortcuts, or undefined unless both are registered. */
+  describe(acceptLabel: string, declineLabel: string): string | undefined {
+    const isComplete = [ACCEPT_SHORTCUT, DECLINE_SHORTCUT].every(({ accelerator }) =>
+      this.#registered.has(accelerator),
+    );
+    if (!isComplete) return undefined;
+    return t("nativeCard.call.shortcutHint", {
+      primaryKeys: formatShortcut(ACCEPT_SHORTCUT),
+      primary: acceptLabel,
+      secondaryKeys: formatShortcut(DECLINE_SHORTCUT),
+      secondary: declineLabel,
+    });
+  }
+
+  #registerOne(accelerator: string, answer: CallAnswer): void {
+    try {
+      if (globalShortcut.register(accelerator, () => this.#answer(answer))) this.#registered.add(accelerator);
+    } catch (error) {
+      logger.warn("Failed to register an incoming-call shortcut", error);
+    }
+  }
+}
+
+function formatShortcut({ key }: { readonly key: string }): string {
+  return process.platform === "darwin" ? `⇧⌘${key}` : `Ctrl+Shift+${key}`;
+}
