@@ -24,6 +24,8 @@ export class FakeWebContents extends EventEmitter {
   readonly ipc = new EventEmitter();
   readonly loads: Call[] = [];
   readonly scripts: Call[] = [];
+  /** Each message as its channel and arguments. */
+  readonly sent: unknown[][] = [];
   /** The `dataset` of the document's root element. */
   readonly dataset: Record<string, string> = {};
   readonly mainFrame = {
@@ -31,6 +33,7 @@ export class FakeWebContents extends EventEmitter {
   };
   #isDestroyed = false;
 
+  send = (...message: unknown[]) => void this.sent.push(message);
   isDestroyed = () => this.#isDestroyed;
   isCrashed = () => false;
   isFocused = () => false;

@@ -1,11 +1,8 @@
 import type { NativeCardView } from "../../notifications/cards/nativeCardProtocol.shared.ts";
-
-const SVG = "http://www.w3.org/2000/svg";
+import { drawShape, LOGO_MARK } from "../kit/drawShape.ts";
 
 const CROSS = "m6.5 6.5 7 7M13.5 6.5l-7 7";
 const CHEVRON_DOWN = "m6.5 8.5 3.5 3.5 3.5-3.5";
-/** Zorbel's logo, a bowl above a bar. */
-const LOGO_MARK = "M2 3.5h16a8 8 0 0 1-16 0ZM2 14h16v1.75H2Z";
 
 const MENU_GAP = 6;
 
@@ -16,16 +13,6 @@ function create(tag: string, className: string, ...children: Child[]): HTMLEleme
   element.className = className;
   element.append(...children.filter((child) => child !== undefined && child !== false));
   return element;
-}
-
-function draw(className: string, shape: string): SVGElement {
-  const drawing = document.createElementNS(SVG, "svg");
-  drawing.setAttribute("class", className);
-  drawing.setAttribute("viewBox", "0 0 20 20");
-  drawing.setAttribute("aria-hidden", "true");
-  const path = drawing.appendChild(document.createElementNS(SVG, "path"));
-  path.setAttribute("d", shape);
-  return drawing;
 }
 
 function createButton(className: string, content: Child, onClick: (button: HTMLElement) => void) {
@@ -43,7 +30,7 @@ function createIconButton(
   label: string,
   onClick: (button: HTMLElement) => void,
 ) {
-  const button = createButton(className, draw("icon", shape), onClick);
+  const button = createButton(className, drawShape("icon", shape), onClick);
   button.ariaLabel = label;
   return button;
 }
@@ -92,7 +79,7 @@ export function createCard(card: NativeCardView): HTMLElement {
   const element = create(
     "section",
     "card",
-    initials ? create("span", "avatar", initials) : create("span", "avatar logo", draw("", LOGO_MARK)),
+    initials ? create("span", "avatar", initials) : create("span", "avatar logo", drawShape("", LOGO_MARK)),
     body,
     createIconButton("close", CROSS, dismissLabel, () => nativeCard.action(id, "dismiss")),
     createActions(card),

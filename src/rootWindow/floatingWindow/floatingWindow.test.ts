@@ -27,16 +27,14 @@ async function open(t: TestContext, options: Partial<FloatingWindowOptions> = {}
   });
   t.after(() => floating.destroy());
   const page = floating.window.webContents as unknown as FakeWebContents;
-  const sent: unknown[][] = [];
-  Object.assign(page, { send: (...message: unknown[]) => sent.push(message) });
   Object.assign(page.mainFrame, { processId: 1, frameToken: "main" });
   const receive = (channel: string, args: unknown[] = [], senderFrame: unknown = page.mainFrame) =>
     page.ipc.emit(channel, { sender: page, senderFrame }, ...args);
-  return { floating, page, events, sent, receive, tick: (ms: number) => t.mock.timers.tick(ms) };
+  return { floating, page, events, receive, tick: (ms: number) => t.mock.timers.tick(ms) };
 }
 
 test("sends to its page only once that is ready, and ignores other frames and bad arguments", async (t) => {
-  const { floating, events, sent, receive, tick } = await open(t);
+  const { floating, page, events, receive, tick } = await open(t);
   const heights: number[] = [];
   floating.on("native-card/resize", (height) => heights.push(height));
   floating.send("native-card/state", 1);
@@ -47,7 +45,7 @@ test("sends to its page only once that is ready, and ignores other frames and ba
   receive("native-card/resize", [40]);
   receive("native-card/resize", ["tall"]);
   tick(5000);
-  assert.deepEqual([events, sent, heights], [["ready"], [["native-card/state", 2]], [40]]);
+  assert.deepEqual([events, page.sent, heights], [["ready"], [["native-card/state", 2]], [40]]);
 });
 
 type Opened = Awaited<ReturnType<typeof open>>;

@@ -105,12 +105,17 @@ export class FloatingWindow {
     if (this.isReady) this.window.webContents.send(channel, ...args);
   }
 
-  /** Moves the window and shows it, or raises it if it is visible. Never takes the focus. */
+  /** Shows the window, or raises it if it is visible. Never takes the focus. */
+  show(): void {
+    if (!this.isAlive) return;
+    if (this.window.isVisible()) this.window.moveTop();
+    else this.window.showInactive();
+  }
+
   showAt(bounds: Rectangle): void {
     if (!this.isAlive) return;
     this.window.setBounds(bounds);
-    if (this.window.isVisible()) this.window.moveTop();
-    else this.window.showInactive();
+    this.show();
   }
 
   destroy(): void {

@@ -1,0 +1,185 @@
+import type { DockLayout, TranscriptionDockApi } from "../../external-meeting/dock/dockProtocol.shared.ts";
+import { screenSharing } from "../../i18n/en/screenSharing.shared.ts";
+import { formatClockDuration } from "../../lang/clockDuration.shared.ts";
+import { MS_PER_SECOND } from "../../lang/time.shared.ts";
+import type { TranscriptionIndicatorState, TranscriptLine } from "../../state/live/transcriptionIndicator.ts";
+import { drawShape, LOGO_MARK } from "../kit/drawShape.ts";
+import { makeDraggable } from "./dragPill.ts";
+import "../kit/theme.css";
+import "./transcriptionDock.css";
+
+declare global {
+  const transcriptionDock: TranscriptionDockApi;
+}
+
+const texts = screenSharing.transcriptionDock;
+
+const EXPAND_DELAY_MS = 120;
+const COLLAPSE_DELAY_MS = 450;
+const CLOCK_TICK_MS = 500;
+const STICKY_SCROLL_DISTANCE = 48;
+
+const PAUSE = "M7 5.5v9M13 5.5v9";
+const PLAY = "m7 5 8 5-8 5Z";
+const STOP = "M6 6h8v8H6Z";
+
+const find = <Found extends HTMLElement>(id: string) => document.querySelector<Found>(`#${id}`)!;
+const root = document.documentElement;
+const panel = find("panel");
+const pill = find<HTMLButtonElement>("pill");
+const pauseButton = find<HTMLButtonElement>("pause");
+const stopButton = find<HTMLButtonElement>("stop");
+const lineList = find("lines");
+
+let state: TranscriptionIndicatorState | undefined;
+let layout: DockLayout = { isExpanded: false, pillTop: 0 };
+let lines: readonly TranscriptLine[] = [];
+let litDots = 0;
+let clock: ReturnType<typeof setInterval> | undefined;
+
+const isPaused = () => (state?.pausedAt ?? null) !== null;
+const isPending = () => !state || state.status === "starting" || state.status === "finishing";
+
+function getTone(): string {
+  if (isPaused()) return "paused";
+  if (isPending()) return "pending";
+  return state!.status === "streaming" ? "live" : "warning";
+}
+
+function getStatusText(): string {
+  if (isPaused()) return texts.paused;
+  const status = state?.status ?? "starting";
+  return status === "streaming" ? texts.transcribing : texts[status];
+}
+
+/** Changes text only when needed, because assistive technology announces every change of a live region. */
+function setText(element: HTMLElement, text: string): void {
+  if (element.textContent !== text) element.textContent = text;
+}
+
+function label(button: HTMLButtonElement, text: string, shape: string): void {
+  if (button.title === text) return;
+  button.title = text;
+  button.ariaLabel = text;
+  button.replaceChildren(drawShape("icon", shape));
+}
+
+function showElapsedTime(): void {
+  const { startedAt = null, pausedAt = null, pausedTotalMs = 0 } = state ?? {};
+  const elapsed = startedAt === null ? "" : (pausedAt ?? Date.now()) - startedAt - pausedTotalMs;
+  setText(find("elapsed"), elapsed === "" ? "" : formatClockDuration(elapsed / MS_PER_SECOND));
+}
+
+function updateClock(): void {
+  clearInterval(clock);
+  showElapsedTime();
+  const isRunning = (state?.startedAt ?? null) !== null && !isPaused() && state?.status !== "finishing";
+  if (layout.isExpanded && isRunning) clock = setInterval(showElapsedTime, CLOCK_TICK_MS);
+}
+
+function showDots(): void {
+  const isLive = state?.status === "streaming" && !isPaused();
+  for (const [index, dot] of [...find("dots").children].entries()) {
+    dot.toggleAttribute("data-lit", isLive && index < litDots);
+  }
+}
+
+function showLines(): void {
+  const { scrollHeight, scrollTop, clientHeight } = lineList;
+  const isAtBottom = scrollHeight - scrollTop - clientHeight <= STICKY_SCROLL_DISTANCE;
+  const paragraphs = lines.map(({ text, isSelf }) => {
+    const line = document.createElement("p");
+    line.textContent = text;
+    line.toggleAttribute("data-self", isSelf);
+    return line;
+  });
+  if (paragraphs.length === 0) {
+    const notice = document.createElement("p");
+    notice.className = "notice";
+    notice.textContent = isPaused() ? texts.paused : texts.listening;
+    paragraphs.push(notice);
+  }
+  lineList.replaceChildren(...paragraphs);
+  if (isAtBottom) lineList.scrollTop = lineList.scrollHeight;
+}
+
+function showState(next: TranscriptionIndicatorState): void {
+  const wasPaused = isPaused();
+  state = next;
+  root.dataset.tone = getTone();
+  setText(find("status"), getStatusText());
+  pill.title = next.label ? `${texts.open} — ${next.label}` : texts.open;
+  label(pauseButton, isPaused() ? texts.resume : texts.pause, isPaused() ? PLAY : PAUSE);
+  pauseButton.disabled = isPending();
+  stopButton.disabled = next.status === "finishing";
+  updateClock();
+  showDots();
+  if (isPaused() !== wasPaused) showLines();
+}
+
+function showLayout(next: DockLayout): void {
+  layout = next;
+  panel.inert = !next.isExpanded;
+  pill.style.top = `${next.pillTop}px`;
+  updateClock();
+  if (next.isExpanded) showLines();
+}
+
+let hoverTimer: ReturnType<typeof setTimeout> | undefined;
+let isHovered = false;
+
+function reportHover(): void {
+  clearTimeout(hoverTimer);
+  if (isDragging()) return;
+  hoverTimer = setTimeout(
+    () => transcriptionDock.setHover(isHovered),
+    isHovered ? EXPAND_DELAY_MS : COLLAPSE_DELAY_MS,
+  );
+}
+
+const isDragging = makeDraggable(pill, { onMove: transcriptionDock.moveTo, onEnd: reportHover });
+
+for (const [event, isInside] of [
+  ["pointerenter", true],
+  ["pointerleave", false],
+] as const) {
+  root.addEventListener(event, () => {
+    isHovered = isInside;
+    reportHover();
+  });
+}
+
+/** Selecting text in the transcript ends with a click, which must not open the meeting. */
+function open(): void {
+  if (getSelection()?.isCollapsed !== false) transcriptionDock.sendCommand("open");
+}
+
+pill.addEventListener("click", open);
+panel.addEventListener("click", open);
+pauseButton.addEventListener("click", (event) => {
+  event.stopPropagation();
+  transcriptionDock.sendCommand(isPaused() ? "resume" : "pause");
+});
+stopButton.addEventListener("click", (event) => {
+  event.stopPropagation();
+  transcriptionDock.sendCommand("stop");
+});
+
+document.title = texts.transcribing;
+panel.ariaLabel = texts.panelLabel;
+lineList.ariaLabel = texts.panelLabel;
+pill.ariaLabel = texts.open;
+pill.prepend(drawShape("mark", LOGO_MARK));
+label(stopButton, texts.stop, STOP);
+
+transcriptionDock.onState(showState);
+transcriptionDock.onLayout(showLayout);
+transcriptionDock.onLevel((count) => {
+  litDots = count;
+  showDots();
+});
+transcriptionDock.onLines((latest) => {
+  lines = latest;
+  showLines();
+});
+transcriptionDock.ready();
