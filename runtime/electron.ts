@@ -15,7 +15,7 @@ import { BrowserWindow } from "./shell/browserWindow.ts";
 import { ClipboardItem, clipboard } from "./shell/clipboard.ts";
 import { readBrowserArguments } from "./shell/commandLine.ts";
 import { crashReporter } from "./shell/crashReporter.ts";
-import { desktopCapturer } from "./shell/desktopCapturer.ts";
+import { desktopCapturer, drawSourceById } from "./shell/desktopCapturer.ts";
 import { dialog, showDownloadDialog, showPageDialog } from "./shell/dialog.ts";
 import { getDisplayMatching, screen } from "./shell/displays.ts";
 import { globalShortcut } from "./shell/globalShortcut.ts";
@@ -50,6 +50,7 @@ connectApplication({
   showPageDialog: (contents, shown) => showPageDialog(findWindow(contents), shown),
   chooseSavePath: (contents, name, signal) =>
     showDownloadDialog(contents && findWindow(contents), name, signal),
+  drawCaptureSource: drawSourceById,
   // Fire and forget: the permission was already granted, and the page gets no result.
   openExternal: (url) => void shell.openExternal(url).catch(() => {}),
   createWindow: (options) => new BrowserWindow(options) as never,

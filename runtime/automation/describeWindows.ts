@@ -2,7 +2,12 @@ import { webContents } from "../engine/webContents.ts";
 import { hasMenuBar } from "../shell/frameMetrics.ts";
 import { menuControls } from "../shell/menuControls.ts";
 import { nativeTheme } from "../shell/nativeTheme.ts";
-import { type PageDescription, type WindowDescription, windowControls } from "../shell/windowControls.ts";
+import {
+  type PageDescription,
+  toCssColor,
+  type WindowDescription,
+  windowControls,
+} from "../shell/windowControls.ts";
 import type { ShownPage, ShownWindow } from "./desktop.shared.ts";
 
 const TRAFFIC_LIGHTS = { x: 12, y: 12 };
@@ -60,9 +65,4 @@ function readButtonPosition(looks: WindowDescription["looks"]): ShownWindow["but
   if (process.platform === "darwin") return trafficLightPosition ?? TRAFFIC_LIGHTS;
   if (!titleBarOverlay) return undefined;
   return { x: 0, y: 0, height: (titleBarOverlay !== true && titleBarOverlay.height) || CAPTION_HEIGHT };
-}
-
-/** Converts Electron's #AARRGGBB to CSS's #RRGGBBAA. */
-function toCssColor(color: string): string {
-  return color.replace(/^#([\da-f]{2})([\da-f]{6})$/i, "#$2$1");
 }

@@ -98,5 +98,10 @@ export const pages = {
   setHangTimeout(milliseconds: number) {
     heartbeat.timeout = milliseconds;
   },
+  /** Ends the page's screen captures or their system audio, as when the OS stops them. */
+  endCapture(id: number, kind: "audio" | "video") {
+    const { frames, reports, worlds } = findPage(id);
+    reports.dispatch(frames.main, worlds.settings.endCapture, kind);
+  },
   unhang: (id: number) => findPage(id).devtools.sendAndForget("Runtime.terminateExecution"),
 };

@@ -8,6 +8,7 @@ import type {
   Size,
 } from "electron";
 import { runSettings } from "../settings.ts";
+import type { SourcePicture } from "./inPage/worldSettings.ts";
 import type { Session } from "./session.ts";
 import type { WebContents } from "./webContents.ts";
 
@@ -38,6 +39,8 @@ export interface Application {
     fileName: string,
     signal: AbortSignal,
   ): Promise<string | undefined>;
+  /** Draws a screen or window. Resolves to null if it no longer exists. */
+  drawCaptureSource(id: string): Promise<SourcePicture | null>;
   /** Opens a URL in the OS, after the page was granted the "openExternal" permission. */
   openExternal(url: string): void;
   /** Emits 'web-contents-created' synchronously. */
@@ -82,6 +85,7 @@ let application: Application = {
   pressAccelerator: () => false,
   showPageDialog: async (_contents, { type }) => ({ accept: type === "alert" }),
   chooseSavePath: async () => undefined,
+  drawCaptureSource: async () => null,
   openExternal() {},
   webContentsCreated() {},
   sessionCreated() {},

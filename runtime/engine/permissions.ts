@@ -1,6 +1,6 @@
 import type { Session as ElectronSession } from "electron";
 import type { Page } from "./chromiumPage.ts";
-import type { PermissionDetails, PermissionName, Report } from "./inPage/worldSettings.ts";
+import type { PermissionDetails, PermissionName } from "./inPage/worldSettings.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 
 export type PermissionRequestHandler = Parameters<ElectronSession["setPermissionRequestHandler"]>[0];
@@ -51,22 +51,6 @@ export class Permissions {
     };
     return new Promise((resolve) => {
       handler(this.#page.contents as never, permission, (granted) => resolve(granted === true), details);
-    });
-  }
-
-  /** Handles a page's permission request and sends the result as a DOM event, which both worlds receive. */
-  async answer(
-    frame: WebFrameMain,
-    { id, permission, details }: Extract<Report, { type: "permission" }>,
-  ): Promise<void> {
-    const granted = await this.request(frame, permission, details);
-    const executionContextId = this.#page.frames.contextOf(frame, "page");
-    if (executionContextId === undefined) return;
-    const name = JSON.stringify(this.#page.worlds.settings.answer);
-    this.#page.devtools.sendAndForget("Runtime.callFunctionOn", {
-      executionContextId,
-      functionDeclaration: `function (detail) { document.dispatchEvent(new CustomEvent(${name}, { detail })) }`,
-      arguments: [{ value: { id, granted } }],
     });
   }
 }

@@ -1,5 +1,6 @@
 import { createEvent, emitSafely } from "../shell/shellEvents.ts";
 import type { Page } from "./chromiumPage.ts";
+import { drawSource, requestDisplayMedia } from "./displayCapture.ts";
 import type { Report } from "./inPage/worldSettings.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
 
@@ -44,7 +45,15 @@ export class Reports {
         emitSafely(contents, report.entered ? "enter-html-full-screen" : "leave-html-full-screen");
         break;
       case "permission":
-        void this.#page.permissions.answer(frame, report);
+        void this.#answer(frame, report, () =>
+          this.#page.permissions.request(frame, report.permission, report.details),
+        );
+        break;
+      case "displayMedia":
+        void this.#answer(frame, report, () => requestDisplayMedia(this.#page, frame, report));
+        break;
+      case "sourcePicture":
+        void this.#answer(frame, report, () => drawSource(report.source).catch(() => null));
         break;
       case "playing":
         this.#play(WebFrameMain.documentOf(frame)!.frameId, report);
@@ -53,6 +62,23 @@ export class Reports {
         this.hasBeforeUnloadHandler = true;
         break;
     }
+  }
+
+  /** Sends the answer to a report as a DOM event, which both worlds receive. */
+  async #answer(frame: WebFrameMain, { id }: { id: string }, compute: () => Promise<unknown>): Promise<void> {
+    this.dispatch(frame, this.#page.worlds.settings.answer, { id, answer: await compute() });
+  }
+
+  /** Dispatches one of the stand-in's own events on the frame's document. */
+  dispatch(frame: WebFrameMain, name: string, detail: unknown): void {
+    const executionContextId = this.#page.frames.contextOf(frame, "page");
+    if (executionContextId === undefined) return;
+    this.#page.devtools.sendAndForget("Runtime.callFunctionOn", {
+      executionContextId,
+      functionDeclaration:
+        "function (name, detail) { document.dispatchEvent(new CustomEvent(name, { detail })) }",
+      arguments: [{ value: name }, { value: detail }],
+    });
   }
 
   /** Forgets what the main frame's document and its subframes have reported. */

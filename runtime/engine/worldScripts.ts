@@ -20,6 +20,7 @@ export function createWorldSettings(): WorldSettings {
     visibility: `visibility-${secret}`,
     consumed: `consumed-${secret}`,
     answer: `answer-${secret}`,
+    endCapture: `endCapture-${secret}`,
     report: `report-${secret}`,
     send: `send-${secret}`,
     receive: `receive-${secret}`,

@@ -1,42 +1,58 @@
-import type { DesktopCapturer, DesktopCapturerSource, Display, NativeImage, Size } from "electron";
-import { stackedWindows } from "./desktop.ts";
-import { screen } from "./displays.ts";
-import { nativeImage } from "./nativeImage.ts";
-import { encodePng } from "./png.ts";
+import type { DesktopCapturer, DesktopCapturerSource, Size } from "electron";
+import type { SourcePicture } from "../engine/inPage/worldSettings.ts";
+import { runSettings } from "../settings.ts";
+import { type CaptureSource, drawCaptureSource, listCaptureSources } from "./captureSources.ts";
+import { drawThumbnail } from "./drawThumbnail.ts";
+import { openMessageBox } from "./messageBoxRegistry.ts";
+import { nativeImage, toNativeImage } from "./nativeImage.ts";
+import { isScreenCaptureAllowed } from "./systemPreferences.ts";
 
-const DESKTOP_COLOR = Buffer.from([64, 72, 120, 255]);
-const WINDOW_COLOR = Buffer.from([240, 240, 240, 255]);
+const DEFAULT_THUMBNAIL_SIZE = { width: 150, height: 150 };
 
-/** Draws the display with a plain rectangle for each window that a capture may see. */
-function drawThumbnail({ bounds: area }: Display, limit: Size): NativeImage {
-  const scale = Math.min(limit.width / area.width, limit.height / area.height);
-  const [width, height] = [Math.round(area.width * scale), Math.round(area.height * scale)];
-  if (width === 0 || height === 0) return nativeImage.createEmpty();
-  const pixels = Buffer.alloc(width * height * 4, DESKTOP_COLOR);
-  const toPixel = (offset: number, size: number) => Math.min(Math.max(Math.round(offset * scale), 0), size);
-  for (const window of stackedWindows()) {
-    if (!window.isShown() || window.looks.contentProtected) continue;
-    const { x, y, ...size } = window.placement.bounds;
-    const [left, right] = [toPixel(x - area.x, width), toPixel(x - area.x + size.width, width)];
-    for (let row = toPixel(y - area.y, height); row < toPixel(y - area.y + size.height, height); row += 1) {
-      pixels.fill(WINDOW_COLOR, (row * width + left) * 4, (row * width + right) * 4);
-    }
-  }
-  return nativeImage.createFromBuffer(encodePng({ width, height, pixels }));
+/** What the user has picked in the desktop portal, by the id that the application got for it. */
+const portalSources = new Map<string, string>();
+
+/** Wayland shows its own picker, a message box here, and tells only that something was picked. */
+async function pickInPortal(): Promise<DesktopCapturerSource[]> {
+  const sources = listCaptureSources(["screen", "window"]);
+  const { response } = await openMessageBox({
+    title: "Desktop Portal",
+    message: "Share your screen with Zorbel?",
+    buttons: [...sources.map(({ name }) => name), "Cancel"],
+    cancelId: sources.length,
+  });
+  const picked = sources[response];
+  if (!picked) return [];
+  const id = `screen:${portalSources.size + 1}:0`;
+  portalSources.set(id, picked.id);
+  return [{ id, name: "", display_id: "", thumbnail: nativeImage.createEmpty(), appIcon: null as never }];
+}
+
+async function describeSource(source: CaptureSource, size: Size, withIcon: boolean) {
+  const hasThumbnail = size.width > 0 && size.height > 0;
+  return {
+    id: source.id,
+    name: source.name,
+    display_id: source.displayId,
+    thumbnail: hasThumbnail
+      ? drawThumbnail(await drawCaptureSource(source), size)
+      : nativeImage.createEmpty(),
+    appIcon: (withIcon && source.icon ? toNativeImage(source.icon) : null) as never,
+  };
 }
 
 export const desktopCapturer: DesktopCapturer = {
-  async getSources({ types, thumbnailSize = { width: 150, height: 150 } }) {
-    if (types.includes("window"))
-      throw new Error("desktopCapturer.getSources does not list windows in the stand-in");
-    return screen.getAllDisplays().map(
-      (display, index): DesktopCapturerSource => ({
-        id: `screen:${process.platform === "darwin" ? display.id : index}:0`,
-        name: `Screen ${index + 1}`,
-        display_id: String(display.id),
-        thumbnail: drawThumbnail(display, thumbnailSize),
-        appIcon: null as never,
-      }),
-    );
+  async getSources({ types, thumbnailSize = DEFAULT_THUMBNAIL_SIZE, fetchWindowIcons = false }) {
+    if (runSettings().platform.wayland) return pickInPortal();
+    if (process.platform === "darwin" && !isScreenCaptureAllowed()) throw new Error("Failed to get sources.");
+    const sources = listCaptureSources(types as ("screen" | "window")[]);
+    return Promise.all(sources.map((source) => describeSource(source, thumbnailSize, fetchWindowIcons)));
   },
 };
+
+/** Resolves to null if the source no longer exists. */
+export async function drawSourceById(id: string): Promise<SourcePicture | null> {
+  const realId = portalSources.get(id) ?? id;
+  const source = listCaptureSources(["screen", "window"]).find((source) => source.id === realId);
+  return source ? drawCaptureSource(source) : null;
+}

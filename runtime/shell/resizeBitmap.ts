@@ -21,19 +21,28 @@ export function resizeBitmap(
 ): Bitmap {
   const [columns, rows] = [computeWeights(width, size.width), computeWeights(height, size.height)];
   const resized = new Uint8Array(size.width * size.height * 4);
-  for (const [y, row] of rows.entries()) {
-    for (const [x, column] of columns.entries()) {
-      const sum = [0, 0, 0, 0] as [number, number, number, number];
-      for (const [dy, rowWeight] of row.weights.entries()) {
-        for (const [dx, columnWeight] of column.weights.entries()) {
+  // Plain loops: iterators and small arrays would take most of the time here.
+  for (let y = 0; y < size.height; y++) {
+    const row = rows[y]!;
+    for (let x = 0; x < size.width; x++) {
+      const column = columns[x]!;
+      let [red, green, blue, alpha] = [0, 0, 0, 0];
+      for (let dy = 0; dy < row.weights.length; dy++) {
+        for (let dx = 0; dx < column.weights.length; dx++) {
           const at = ((row.start + dy) * width + column.start + dx) * 4;
-          const opacity = pixels[at + 3]! * rowWeight * columnWeight;
-          for (let channel = 0; channel < 3; channel++) sum[channel]! += pixels[at + channel]! * opacity;
-          sum[3] += opacity;
+          const opacity = pixels[at + 3]! * row.weights[dy]! * column.weights[dx]!;
+          red += pixels[at]! * opacity;
+          green += pixels[at + 1]! * opacity;
+          blue += pixels[at + 2]! * opacity;
+          alpha += opacity;
         }
       }
-      const colors = sum.slice(0, 3).map((value) => (sum[3] > 0 ? Math.round(value / sum[3]) : 0));
-      resized.set([...colors, Math.round(sum[3])], (y * size.width + x) * 4);
+      if (alpha === 0) continue;
+      const at = (y * size.width + x) * 4;
+      resized[at] = Math.round(red / alpha);
+      resized[at + 1] = Math.round(green / alpha);
+      resized[at + 2] = Math.round(blue / alpha);
+      resized[at + 3] = Math.round(alpha);
     }
   }
   return { ...size, pixels: resized };

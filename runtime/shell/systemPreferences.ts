@@ -75,6 +75,8 @@ export const systemPreferences = withMembers(
   notBuilt,
 ) satisfies SystemPreferences;
 
+export const isScreenCaptureAllowed = () => access.screen === "granted";
+
 export const preferenceControls = {
   /** Also resolves a pending `askForMediaAccess`, unless `status` is "not-determined". */
   setMediaAccess(medium: Medium, status: Access) {

@@ -1,7 +1,7 @@
 import type { Rectangle } from "electron";
+import { BaseWindow } from "./baseWindow.ts";
 import { stackedWindows } from "./desktop.ts";
-import type { NativeWindow } from "./nativeWindow.ts";
-import { setFullScreenDelay } from "./nativeWindow.ts";
+import { type NativeWindow, nativeWindow, setFullScreenDelay } from "./nativeWindow.ts";
 import { createEvent, emitSafely, emitVetoable } from "./shellEvents.ts";
 import type { ViewNode } from "./viewNode.ts";
 import { setThumbarButtonsAccepted } from "./windowAppearance.ts";
@@ -35,6 +35,11 @@ export interface PageDescription {
   /** Relative to the window's content area. */
   readonly area: Rectangle;
   readonly backgroundColor: string;
+}
+
+/** Converts Electron's #AARRGGBB to CSS's #RRGGBBAA. */
+export function toCssColor(color: string): string {
+  return color.replace(/^#([\da-f]{2})([\da-f]{6})$/i, "#$2$1");
 }
 
 function describePages(node: ViewNode | undefined, content: Rectangle): PageDescription[] {
@@ -78,6 +83,11 @@ function describe(window: NativeWindow): WindowDescription {
   };
 }
 
+/** Not a control, because an image cannot be serialised. */
+export function readWindowIcon(id: number): WindowLooks["icon"] {
+  return find(id).looks.icon;
+}
+
 function find(id: number): NativeWindow {
   const window = stackedWindows().find((window) => window.id === id);
   if (!window) throw new Error(`There is no window ${id}`);
@@ -94,6 +104,16 @@ function emitSessionEnd(id: number, name: "query-session-end" | "session-end"): 
 export const windowControls = {
   /** Lists the windows in z-order, bottom first. */
   list: (): WindowDescription[] => stackedWindows().map(describe),
+
+  /** Opens an empty window of another program. */
+  openForeign({ title, ...bounds }: { title: string } & Partial<Rectangle>): number {
+    const handle = new BaseWindow({ ...bounds, title, show: false });
+    handle.removeMenu();
+    const window = nativeWindow(handle);
+    window.isForeign = true;
+    window.showInactive();
+    return window.id;
+  },
 
   focus: (id: number) => find(id).focus(),
   blur: (id: number) => find(id).blur(),

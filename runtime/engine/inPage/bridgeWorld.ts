@@ -1,5 +1,6 @@
 import { createCloner } from "../clone.shared.ts";
 import { createCrossing, type Packed } from "./crossing.ts";
+import { provideDisplayMedia } from "./displayCapture.ts";
 import { followVisibility } from "./documentVisibility.ts";
 import { Emitter } from "./emitter.ts";
 import { joinWorlds } from "./joinWorlds.ts";
@@ -23,6 +24,7 @@ declare global {
 
 followVisibility();
 guardPermissions();
+provideDisplayMedia();
 fetchFromOwnSchemes();
 guardSockets();
 

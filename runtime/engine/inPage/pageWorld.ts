@@ -1,6 +1,7 @@
 import { guardBlobNavigation } from "./blobNavigation.ts";
 import { trackConsumedInput } from "./consumedInput.ts";
 import { createCrossing, type Packed } from "./crossing.ts";
+import { provideDisplayMedia } from "./displayCapture.ts";
 import { followVisibility, pauseAnimationFrames } from "./documentVisibility.ts";
 import { evaluate } from "./evaluate.ts";
 import { guardExternalNavigation } from "./externalNavigation.ts";
@@ -23,6 +24,7 @@ trackConsumedInput();
 guardNewWindows();
 guardBlobNavigation();
 guardPermissions();
+provideDisplayMedia();
 fetchFromOwnSchemes();
 guardSockets();
 guardExternalNavigation();

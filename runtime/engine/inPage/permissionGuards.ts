@@ -1,6 +1,6 @@
-import { report } from "./reportSender.ts";
+import { requestFromMain } from "./mainRequests.ts";
 import { ask } from "./syncRequest.ts";
-import { type PermissionDetails, type PermissionName, settings } from "./worldSettings.ts";
+import type { PermissionDetails, PermissionName } from "./worldSettings.ts";
 
 type Method = (...parameters: never[]) => unknown;
 
@@ -16,19 +16,11 @@ const NAMES: Readonly<Record<string, [PermissionName, PermissionDetails?]>> = {
   "speaker-selection": ["speaker-selection"],
 };
 
-const waiting = new Map<string, (granted: boolean) => void>();
-
 /**
  * Wraps the APIs that need a permission so that they ask the main process first; Chromium itself grants
  * everything. Runs in both worlds, because each has its own copy of the prototypes.
  */
 export function guardPermissions(): void {
-  document.addEventListener(settings.answer, (event) => {
-    const { id, granted } = (event as CustomEvent<{ id: string; granted: boolean }>).detail;
-    waiting.get(id)?.(granted);
-    waiting.delete(id);
-  });
-
   // Some of these interfaces are undefined outside secure contexts.
   guard(globalThis.MediaDevices, "getUserMedia", "media", (constraints: MediaStreamConstraints = {}) => ({
     mediaTypes: (["audio", "video"] as const).filter((type) => constraints[type]),
@@ -44,11 +36,7 @@ export function guardPermissions(): void {
 }
 
 function request(permission: PermissionName, details: PermissionDetails = {}): Promise<boolean> {
-  const id = `${Math.random()}`;
-  return new Promise((resolve) => {
-    waiting.set(id, resolve);
-    report({ type: "permission", id, permission, details });
-  });
+  return requestFromMain({ type: "permission", permission, details });
 }
 
 function check(permission: PermissionName, details: PermissionDetails = {}): boolean {

@@ -12,8 +12,10 @@ export interface WorldSettings {
   readonly ask: string;
   /** The binding through which either world sends a `Report` to the main process. */
   readonly report: string;
-  /** The event that carries the result of a permission request. */
+  /** The event that carries the answer to a report that has an id. */
   readonly answer: string;
+  /** The event that ends the page's screen captures, as when their source goes away. */
+  readonly endCapture: string;
   /** The binding through which the bridge world sends IPC messages to the main process. */
   readonly send: string;
   /** The global function through which the main process sends IPC messages to the bridge world. */
@@ -41,7 +43,9 @@ export type Report =
   | { type: "fullScreen"; entered: boolean }
   | { type: "playing"; players: number; audible: boolean }
   | { type: "beforeUnloadHandler" }
-  | { type: "permission"; id: string; permission: PermissionName; details: PermissionDetails };
+  | { type: "permission"; id: string; permission: PermissionName; details: PermissionDetails }
+  | { type: "displayMedia"; id: string; audio: boolean; userGesture: boolean }
+  | { type: "sourcePicture"; id: string; source: string };
 
 export type PermissionName =
   | "clipboard-read"
@@ -58,6 +62,28 @@ export interface PermissionDetails {
   readonly mediaTypes?: ("audio" | "video")[];
   readonly externalURL?: string;
 }
+
+/** What a capture source looks like right now: plain rectangles and pictures of pages, bottom first. */
+export interface SourcePicture {
+  readonly width: number;
+  readonly height: number;
+  readonly layers: readonly SourceLayer[];
+}
+
+export interface SourceLayer {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+  readonly color?: string;
+  /** A PNG, in base64. */
+  readonly picture?: string;
+}
+
+/** Either the granted source's id, or the `DOMException` that `getDisplayMedia` rejects with. */
+export type CaptureAnswer =
+  | { readonly source: string; readonly hasAudio: boolean }
+  | { readonly error: string; readonly message: string };
 
 export type Disposition = "default" | "foreground-tab" | "background-tab" | "new-window" | "other";
 
