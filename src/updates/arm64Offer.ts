@@ -1,4 +1,5 @@
 import { app } from "electron";
+import { BackgroundTimer } from "../lang/backgroundTimer.ts";
 import { MS_PER_MINUTE } from "../lang/time.shared.ts";
 import { isTerminalActionActive } from "../lifecycle/terminalAction.ts";
 import { createLogger } from "../logging/logger.shared.ts";
@@ -9,7 +10,6 @@ import {
   setHasArm64BuildOfferShown,
 } from "../state/settings/updateSettings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
-import { BackgroundTimer } from "./backgroundTimer.ts";
 import { DISRUPTIVE_UPDATE_PROMPT_RETRY_MS, isDisruptiveUpdatePromptSafe } from "./promptGate.ts";
 import { WINDOWS_ARM64_DOWNLOAD_URL } from "./updateBuildSettings.ts";
 

@@ -1,6 +1,6 @@
+import { BackgroundTimer } from "../lang/backgroundTimer.ts";
 import { isTerminalActionActive } from "../lifecycle/terminalAction.ts";
 import { isMeetingDisruptionRisk } from "../workspaceContents/disruptionRisk.ts";
-import { BackgroundTimer } from "./backgroundTimer.ts";
 
 export const DISRUPTIVE_UPDATE_PROMPT_RETRY_MS = 30_000;
 

@@ -1,4 +1,5 @@
 import { app, powerMonitor } from "electron";
+import { BackgroundTimer } from "../lang/backgroundTimer.ts";
 import { MS_PER_HOUR } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { setUpdateOperationStatus } from "../state/live/updateStatus.shared.ts";
@@ -7,7 +8,6 @@ import {
   updateChannelAtom,
 } from "../state/settings/updateSettings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
-import { BackgroundTimer } from "./backgroundTimer.ts";
 import { UpdateClientLoadError } from "./lazyUpdateClient.ts";
 import { UPDATE_FEED_URL } from "./updateBuildSettings.ts";
 import {

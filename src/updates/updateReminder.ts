@@ -1,3 +1,4 @@
+import { BackgroundTimer } from "../lang/backgroundTimer.ts";
 import { MS_PER_DAY, MS_PER_HOUR } from "../lang/time.shared.ts";
 import {
   setUpdateReminderDeadline,
@@ -6,7 +7,6 @@ import {
   updateReminderNextAttemptAtAtom,
 } from "../state/settings/updateSettings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
-import { BackgroundTimer } from "./backgroundTimer.ts";
 import type { UpdaterState } from "./updaterState.ts";
 
 export const REMIND_UPDATE_RETRY_DELAY_MS = MS_PER_HOUR;

@@ -5,11 +5,10 @@ export class BackgroundTimer {
 
   constructor(stopped: AbortSignal) {
     this.#stopped = stopped;
-    stopped.addEventListener("abort", () => this.cancel(), { once: true });
   }
 
   get isArmed(): boolean {
-    return this.#timeout !== undefined;
+    return this.#timeout !== undefined && !this.#stopped.aborted;
   }
 
   /** Replaces the pending timeout, if there is one. */
@@ -18,7 +17,7 @@ export class BackgroundTimer {
     if (this.#stopped.aborted) return;
     this.#timeout = setTimeout(() => {
       this.#timeout = undefined;
-      run();
+      if (!this.#stopped.aborted) run();
     }, delayMs).unref();
   }
 
