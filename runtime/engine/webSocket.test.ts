@@ -53,6 +53,15 @@ test("net.WebSocket sends the session's cookies only with useSessionCookies", as
   assert.equal((await once(socket, "close"))[0], 4001);
 });
 
+test("a net.WebSocket can be closed while it is connecting, without an error listener", async () => {
+  const socket = new WebSocket(address(), { session: session.fromPartition("sockets") as never });
+  const closed = new Promise<{ code: number }>((resolve) => {
+    socket.onclose = resolve;
+  });
+  socket.close();
+  assert.equal((await closed).code, 1006);
+});
+
 test("onBeforeRequest can block a page's WebSocket", async () => {
   const own = session.fromPartition("blocked sockets");
   const page = openPage({ session: own as never });

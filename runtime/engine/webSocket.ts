@@ -26,6 +26,8 @@ export class WebSocket extends Socket {
           request.destroy(error),
         ),
     });
+    // Electron's WebSocket is an `EventTarget`, which ignores an error that nobody listens to.
+    this.on("error", () => {});
   }
 }
 
