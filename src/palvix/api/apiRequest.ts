@@ -25,20 +25,24 @@ export function isRedirectedResponse(response: Response, requestedUrl: string): 
   return Boolean(response.url) && tryParseUrl(response.url)?.origin !== new URL(requestedUrl).origin;
 }
 
+export interface PalvixRequestInit extends RequestInit {
+  readonly timeoutMs?: number;
+}
+
 /**
  * Sends a request without cookies and without following redirects. The deadline also covers `consume`, and
  * the request is aborted when that returns, so the response cannot be read afterwards.
  */
 export async function withPalvixApiResponse<Result>(
   input: string | URL | Request,
-  init: RequestInit,
+  { timeoutMs = PALVIX_API_REQUEST_TIMEOUT_MS, ...init }: PalvixRequestInit,
   operation: string,
   fetchImpl: PalvixFetch,
   consume: (response: Response) => Result | Promise<Result>,
 ): Promise<Result> {
   const controller = new AbortController();
   const { signal } = controller;
-  const deadline = setTimeout(() => controller.abort(), PALVIX_API_REQUEST_TIMEOUT_MS).unref();
+  const deadline = setTimeout(() => controller.abort(), timeoutMs).unref();
   try {
     const response = await fetchImpl(input, { ...init, credentials: "omit", redirect: "error", signal });
     if (isRedirectedResponse(response, input instanceof Request ? input.url : String(input))) {

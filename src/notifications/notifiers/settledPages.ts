@@ -1,0 +1,105 @@
+import type { WebContents } from "electron";
+import { LOAD_ABORTED } from "../../ipc/workspaceViewEvent.shared.ts";
+import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
+import { listenTo } from "../../lang/listenTo.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
+import {
+  getAllWebContents,
+  getServerReferenceByWebContentsId,
+} from "../../workspaceContents/workspaceContents.ts";
+
+/** A page needs this long after its load to connect and to show its own notifications. */
+const PAGE_SETTLE_MS = 6000;
+const SETTLE_CHECK_SLACK_MS = 50;
+
+/** Knows which workspaces have a page that delivers their notifications itself. */
+export class SettledPages {
+  readonly #onChange: () => void;
+  readonly #stopping = new AbortController();
+  readonly #pages = new Map<WebContents, WatchedPage>();
+
+  /** `onChange` is called when a page may have settled, and when one is gone. */
+  constructor(onChange: () => void) {
+    this.#onChange = onChange;
+  }
+
+  /** Also starts to watch the workspace's pages. */
+  hasSettledPage(serverId: string): boolean {
+    return getAllWebContents()
+      .filter((contents) => getServerReferenceByWebContentsId(contents.id) === serverId)
+      .map((contents) => this.#watch(contents))
+      .some((page) => page?.isSettled());
+  }
+
+  stop(): void {
+    this.#stopping.abort();
+    for (const page of this.#pages.values()) page.stop();
+    this.#pages.clear();
+  }
+
+  #watch(contents: WebContents): WatchedPage | undefined {
+    if (contents.isDestroyed()) return undefined;
+    const known = this.#pages.get(contents);
+    if (known) return known;
+    const page = new WatchedPage(contents, this.#stopping.signal, this.#onChange);
+    this.#pages.set(contents, page);
+    contents.once("destroyed", () => {
+      if (!this.#pages.delete(contents)) return;
+      page.stop();
+      this.#onChange();
+    });
+    return page;
+  }
+}
+
+class WatchedPage {
+  readonly #contents: WebContents;
+  readonly #settling: BackgroundTimer;
+  readonly #onSettled: () => void;
+  readonly #stopListening: Undo;
+  #loadedAt: number | undefined;
+  #hasFailed = false;
+
+  constructor(contents: WebContents, stopped: AbortSignal, onChange: () => void) {
+    this.#contents = contents;
+    this.#settling = new BackgroundTimer(stopped);
+    this.#onSettled = onChange;
+    const page = listenTo(contents);
+    page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
+      if (isMainFrame && !isSameDocument) this.#forgetLoad();
+    });
+    page.on("did-finish-load", () => this.#markLoaded());
+    page.on("did-fail-load", (_event, errorCode, _description, _url, isMainFrame) => {
+      if (isMainFrame && errorCode !== LOAD_ABORTED) this.#hasFailed = true;
+    });
+    page.on("render-process-gone", () => {
+      this.#forgetLoad();
+      onChange();
+    });
+    this.#stopListening = page.stop;
+  }
+
+  isSettled(): boolean {
+    if (this.#contents.isCrashed() || this.#contents.isLoadingMainFrame() || this.#hasFailed) return false;
+    this.#markLoaded();
+    return Date.now() - this.#loadedAt! >= PAGE_SETTLE_MS;
+  }
+
+  stop(): void {
+    this.#stopListening();
+    this.#settling.cancel();
+  }
+
+  #forgetLoad(): void {
+    this.#loadedAt = undefined;
+    this.#hasFailed = false;
+    this.#settling.cancel();
+  }
+
+  /** Also called for a page that had loaded before it was watched. */
+  #markLoaded(): void {
+    if (this.#loadedAt !== undefined) return;
+    this.#loadedAt = Date.now();
+    this.#settling.arm(PAGE_SETTLE_MS + SETTLE_CHECK_SLACK_MS, this.#onSettled);
+  }
+}
