@@ -1,12 +1,12 @@
 import { t } from "../../i18n/translate.shared.ts";
 import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
+import { callAt } from "../../lang/callAt.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { describeCaller } from "../../notifications/cards/callerTexts.ts";
-import {
-  actOnNativeCard,
-  type NativeCardHandle,
-  type NativeCardOutcome,
-  showNativeCard,
+import type {
+  NativeCardHandle,
+  NativeCardOutcome,
+  NativeCards,
 } from "../../notifications/cards/nativeCards.ts";
 import { observedRings } from "../../notifications/notifiers/observedRings.ts";
 import { type CallAnswer, CallShortcuts } from "./callShortcuts.ts";
@@ -16,7 +16,6 @@ const logger = createLogger("notifications/incoming-call");
 
 const FIRST_RETRY_MS = 1000;
 const MAX_RETRIES = 3;
-const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
 
 type OwnerId = RingOwner["id"];
 
@@ -24,7 +23,7 @@ interface RingingCall {
   owner: RingOwner;
   ring: IncomingCallState;
   card?: NativeCardHandle | undefined;
-  /** The user has closed a card of this call, or answered it through another owner. */
+  /** The user has closed or answered a card of this call. */
   isDismissed: boolean;
   /** How often the card could not be shown since the user last answered one. */
   presentationFailures: number;
@@ -37,11 +36,16 @@ interface RingingCall {
  * same call: two tabs of a workspace, or its notifier and a page that has just loaded. It still gets one card.
  */
 export class IncomingCallCards {
+  readonly #nativeCards: Pick<NativeCards, "show" | "act">;
   /** In the order in which they began to ring. */
   readonly #calls = new Map<OwnerId, RingingCall>();
   /** By workspace. Outlives the ring, because a page may report it again. */
   readonly #dismissedRings = new Map<OwnerId, IncomingCallState>();
   readonly #shortcuts = new CallShortcuts((answer) => this.#answerNewestCard(answer));
+
+  constructor(nativeCards: Pick<NativeCards, "show" | "act">) {
+    this.#nativeCards = nativeCards;
+  }
 
   /** Returns false if the call is no longer ringing, or older than the workspace's latest one. */
   setRing(owner: RingOwner, ring: IncomingCallState): boolean {
@@ -116,8 +120,7 @@ export class IncomingCallCards {
 
   #armExpiry(call: RingingCall): void {
     clearTimeout(call.expiryTimer);
-    const delay = Math.min(Math.max(0, call.ring.expires_at - Date.now()), MAX_TIMER_DELAY_MS);
-    call.expiryTimer = setTimeout(() => this.#endCall(call), delay).unref();
+    call.expiryTimer = callAt(call.ring.expires_at, () => this.#endCall(call));
   }
 
   #endCall(call: RingingCall): void {
@@ -147,7 +150,7 @@ export class IncomingCallCards {
     // Registered first, because the card mentions the shortcuts only if the OS accepts them.
     this.#shortcuts.register();
     try {
-      call.card = showNativeCard({
+      call.card = this.#nativeCards.show({
         ...describeCaller(ring),
         kind: "call",
         subtitle: describeKind(ring),
@@ -184,12 +187,13 @@ export class IncomingCallCards {
       return;
     }
     call.presentationFailures = 0;
+    // Before the answer, because the owner may end its ring at once, which shows the card of another report.
+    for (const report of this.#findReportsOf(call)) report.isDismissed = true;
     if (outcome === "secondary") owner.decline(ring);
     else if (outcome === "dismiss" || !owner.accept(ring)) {
       this.#dismiss(call);
       return;
     }
-    for (const report of this.#findReportsOf(call)) report.isDismissed = true;
     this.#endCall(call);
   }
 
@@ -209,7 +213,6 @@ export class IncomingCallCards {
 
   #dismiss(call: RingingCall): void {
     call.owner.silence(call.ring);
-    call.isDismissed = true;
     this.#dismissedRings.set(getWorkspaceKey(call.owner), call.ring);
   }
 
@@ -219,7 +222,7 @@ export class IncomingCallCards {
 
   #answerNewestCard(answer: CallAnswer): void {
     const card = this.#findNewestOpenCard();
-    if (card) actOnNativeCard(card.id, answer);
+    if (card) this.#nativeCards.act(card.id, answer);
   }
 
   /** The shortcuts belong to the other applications again as soon as no call card is open. */

@@ -1,5 +1,6 @@
 import type { MenuItemConstructorOptions } from "electron";
 import { getCatalogueLanguage, getWritingDirection, t } from "../../i18n/translate.shared.ts";
+import { callAt } from "../../lang/callAt.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getOsChromeScheme } from "../../rootWindow/chrome.ts";
@@ -14,7 +15,6 @@ import type {
 const logger = createLogger("notifications/native-card");
 
 const IDLE_DESTROY_MS = 45_000;
-const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
 
 /**
  * "dismiss" is the close button, the card's expiry, or a shutdown. "unavailable" means that the card could not
@@ -93,9 +93,7 @@ export class NativeCards {
   }
 
   #armExpiry(id: string, { expiresAt }: NativeCardSpec): NodeJS.Timeout | undefined {
-    if (!expiresAt) return undefined;
-    const delay = Math.min(Math.max(0, expiresAt - Date.now()), MAX_TIMER_DELAY_MS);
-    return setTimeout(() => this.act(id, "dismiss"), delay).unref();
+    return expiresAt ? callAt(expiresAt, () => this.act(id, "dismiss")) : undefined;
   }
 
   #forget(id: string): void {
@@ -178,7 +176,7 @@ function report({ onAction }: NativeCardSpec, outcome: NativeCardOutcome): void 
   }
 }
 
-const nativeCards = new NativeCards();
+export const nativeCards = new NativeCards();
 
 export const showNativeCard = (spec: NativeCardSpec): NativeCardHandle => nativeCards.show(spec);
 export const actOnNativeCard = (id: string, outcome: NativeCardOutcome): void => nativeCards.act(id, outcome);

@@ -1,0 +1,218 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { controls } from "../../../runtime/shell/controls.ts";
+import { becomeReady } from "../../../runtime/shell/readiness.ts";
+import { setUpTranslator } from "../../i18n/translate.shared.ts";
+import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
+import type { NativeCardOutcome, NativeCardSpec } from "../../notifications/cards/nativeCards.ts";
+import { IncomingCallCards } from "./incomingCallCards.ts";
+import type { RingOwner } from "./ringOwners.ts";
+
+becomeReady();
+await setUpTranslator();
+
+const RINGS_FOR_MS = 45_000;
+
+const createRing = (call: number, changes: Partial<IncomingCallState> = {}): IncomingCallState => ({
+  meeting_hash: `meeting-${call}`,
+  call_id: `00000000-0000-4000-8000-00000000000${call}`,
+  call_epoch: "epoch",
+  call_order: call,
+  kind: "call",
+  caller_name: `Caller ${call}`,
+  expires_at: Date.now() + RINGS_FOR_MS,
+  ...changes,
+});
+
+function start(t: TestContext) {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"], now: 1_000_000 });
+  const open = new Map<string, NativeCardSpec>();
+  const shown: NativeCardSpec[] = [];
+  const answers: string[] = [];
+  let failure: Error | undefined;
+
+  function act(id: string, outcome: NativeCardOutcome): void {
+    const spec = open.get(id);
+    open.delete(id);
+    spec?.onAction(outcome);
+  }
+
+  const cards = new IncomingCallCards({
+    act,
+    show(spec) {
+      if (failure) throw failure;
+      const id = `card-${shown.push(spec)}`;
+      open.set(id, spec);
+      return {
+        id,
+        close: () => void open.delete(id),
+        get isOpen() {
+          return open.has(id);
+        },
+      };
+    },
+  });
+  t.after(() => cards.clear());
+
+  return {
+    cards,
+    shown,
+    answers,
+    /** Titles of the open cards. */
+    readOpen: () => [...open.values()].map(({ title }) => title),
+    actOnLast: (outcome: NativeCardOutcome) => act([...open.keys()].at(-1)!, outcome),
+    setFailure: (error?: Error) => (failure = error),
+    tick: (ms: number) => t.mock.timers.tick(ms),
+    createOwner: (id: number | string, changes: Partial<RingOwner> = {}): RingOwner => ({
+      id,
+      serverReference: "workspace",
+      isInView: () => false,
+      isCurrent: () => true,
+      accept: ({ caller_name }) => Boolean(answers.push(`accepted ${caller_name}`)),
+      decline: ({ caller_name }) => answers.push(`declined ${caller_name}`),
+      silence: ({ caller_name }) => answers.push(`silenced ${caller_name}`),
+      ...changes,
+    }),
+  };
+}
+
+test("describes the call, and answers the newest one by shortcut", (t) => {
+  const { cards, createOwner, shown, answers, readOpen } = start(t);
+  cards.setRing(createOwner(1), createRing(1, { call_kind: "video", caller_name: " ana  de souza " }));
+  const { title, subtitle, initials, shortcutHint, primaryLabel, secondaryLabel, expiresAt } = shown[0]!;
+  assert.deepEqual(
+    [title, subtitle, initials, shortcutHint, primaryLabel, secondaryLabel, expiresAt],
+    [
+      ...["ana  de souza", "Incoming video call", "AD", "Ctrl+Shift+A Accept · Ctrl+Shift+D Decline"],
+      ...["Accept", "Decline", Date.now() + RINGS_FOR_MS],
+    ],
+  );
+  const invitation = createRing(2, { kind: "invite", caller_name: "" });
+  cards.setRing(createOwner(2, { serverReference: "other" }), invitation);
+  assert.deepEqual(
+    [shown[1]!.title, shown[1]!.subtitle, shown[1]!.initials, shown[1]!.primaryLabel],
+    ["Unknown caller", "Live meeting invite", undefined, "Join"],
+  );
+  assert.ok(controls.shortcuts.press("CommandOrControl+Shift+D"));
+  assert.ok(controls.shortcuts.press("CommandOrControl+Shift+A"));
+  assert.deepEqual(answers, ["declined ", "accepted  ana  de souza "]);
+  assert.deepEqual([readOpen(), controls.shortcuts.list()], [[], []]);
+});
+
+test("does without the hint, but keeps one shortcut, if another application has the other", (t) => {
+  const { cards, createOwner, shown, answers } = start(t);
+  controls.shortcuts.setTaken("CommandOrControl+Shift+D", true);
+  t.after(() => controls.shortcuts.setTaken("CommandOrControl+Shift+D", false));
+  cards.setRing(createOwner(1), createRing(1));
+  assert.equal(shown[0]!.shortcutHint, undefined);
+  controls.shortcuts.press("CommandOrControl+Shift+A");
+  assert.deepEqual(answers, ["accepted Caller 1"]);
+});
+
+test("shows a card only while the user does not see the call in its page", (t) => {
+  const { cards, createOwner, readOpen } = start(t);
+  let isInView = true;
+  cards.setRing(createOwner(1, { isInView: () => isInView }), createRing(1));
+  assert.deepEqual(readOpen(), []);
+  isInView = false;
+  cards.sync();
+  assert.deepEqual(readOpen(), ["Caller 1"]);
+  isInView = true;
+  cards.sync();
+  assert.deepEqual([readOpen(), controls.shortcuts.list()], [[], []]);
+});
+
+test("redraws a changed ring, and replaces it only by a newer call", (t) => {
+  const { cards, createOwner, shown, readOpen, tick } = start(t);
+  const [page, notifier] = [createOwner(1), createOwner("workspace")];
+  const ring = createRing(2);
+  assert.ok(cards.setRing(page, ring));
+  assert.ok(cards.setRing(page, { ...ring }));
+  assert.equal(shown.length, 1);
+  assert.ok(cards.setRing(page, { ...ring, caller_name: "Renamed" }));
+  assert.deepEqual([readOpen(), shown.length], [["Renamed"], 2]);
+
+  assert.equal(cards.setRing(notifier, createRing(1)), false);
+  assert.equal(cards.setRing(page, { ...ring, call_order: 3 }), false);
+  assert.equal(cards.setRing(page, createRing(3, { expires_at: Date.now() })), false);
+  assert.deepEqual(readOpen(), ["Renamed"]);
+  assert.ok(cards.setRing(page, createRing(4)));
+  assert.deepEqual(readOpen(), ["Caller 4"]);
+  tick(RINGS_FOR_MS);
+  assert.deepEqual([readOpen(), cards.getRing(page.id)], [[], undefined]);
+});
+
+test("shows one card for a call that a page and the notifier of its workspace report", (t) => {
+  const { cards, createOwner, readOpen, actOnLast } = start(t);
+  const [page, notifier] = [createOwner(1), createOwner("workspace")];
+  cards.setRing(notifier, createRing(1));
+  cards.setRing(page, createRing(1));
+  assert.deepEqual(readOpen(), ["Caller 1"]);
+  cards.endRing(notifier);
+  assert.deepEqual(readOpen(), ["Caller 1"]);
+  cards.setRing(notifier, createRing(1));
+  actOnLast("primary");
+  cards.sync();
+  assert.deepEqual(readOpen(), []);
+});
+
+test("leaves a dismissed ring without a card, until the page has another document", (t) => {
+  const { cards, createOwner, readOpen, actOnLast, answers } = start(t);
+  const page = createOwner(1);
+  cards.setRing(page, createRing(1));
+  actOnLast("dismiss");
+  cards.sync();
+  cards.endRing(page);
+  cards.setRing(page, createRing(1));
+  cards.setRing(createOwner("workspace"), createRing(1));
+  assert.deepEqual([readOpen(), answers], [[], ["silenced Caller 1"]]);
+  cards.endRing(createOwner("workspace"));
+  cards.forgetOwner(page);
+  cards.setRing(page, createRing(1));
+  assert.deepEqual(readOpen(), ["Caller 1"]);
+  cards.setRing(page, createRing(2));
+  assert.deepEqual(readOpen(), ["Caller 2"]);
+});
+
+test("dismisses a call that its page cannot accept any more", (t) => {
+  const { cards, createOwner, readOpen, actOnLast, answers } = start(t);
+  cards.setRing(createOwner(1, { accept: () => false }), createRing(1));
+  actOnLast("primary");
+  cards.sync();
+  assert.deepEqual([readOpen(), answers], [[], ["silenced Caller 1"]]);
+});
+
+test("drops the answer to a call that a newer one has replaced", (t) => {
+  const { cards, createOwner, readOpen, actOnLast, answers } = start(t);
+  cards.setRing(createOwner("workspace", { isCurrent: () => false }), createRing(1));
+  actOnLast("primary");
+  assert.deepEqual([readOpen(), answers], [[], []]);
+});
+
+test("tries an unavailable card again after 1, 2 and 4 seconds, then silences the call", (t) => {
+  const { cards, createOwner, readOpen, actOnLast, answers, tick } = start(t);
+  cards.setRing(createOwner("workspace"), createRing(1));
+  for (const delay of [1000, 2000, 4000]) {
+    actOnLast("unavailable");
+    cards.sync();
+    tick(delay - 1);
+    assert.deepEqual(readOpen(), []);
+    tick(1);
+    assert.deepEqual(readOpen(), ["Caller 1"]);
+  }
+  assert.deepEqual(answers, []);
+  actOnLast("unavailable");
+  tick(10_000);
+  cards.sync();
+  assert.deepEqual([readOpen(), answers], [[], ["silenced Caller 1"]]);
+});
+
+test("releases the shortcuts if the card's window cannot be created, and tries again later", (t) => {
+  const { cards, createOwner, readOpen, setFailure } = start(t);
+  setFailure(new Error("no window"));
+  assert.ok(cards.setRing(createOwner(1), createRing(1)));
+  assert.deepEqual(controls.shortcuts.list(), []);
+  setFailure();
+  cards.sync();
+  assert.deepEqual(readOpen(), ["Caller 1"]);
+});
