@@ -38,8 +38,8 @@ function start(t: TestContext) {
   }
 
   const cards = new IncomingCallCards({
-    act,
-    show(spec) {
+    actOnNativeCard: act,
+    showNativeCard(spec) {
       if (failure) throw failure;
       const id = `card-${shown.push(spec)}`;
       open.set(id, spec);

@@ -4,9 +4,10 @@ import { callAt } from "../../lang/callAt.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { describeCaller } from "../../notifications/cards/callerTexts.ts";
 import type {
+  actOnNativeCard,
   NativeCardHandle,
   NativeCardOutcome,
-  NativeCards,
+  showNativeCard,
 } from "../../notifications/cards/nativeCards.ts";
 import { observedRings } from "../../notifications/notifiers/observedRings.ts";
 import { type CallAnswer, CallShortcuts } from "./callShortcuts.ts";
@@ -31,19 +32,24 @@ interface RingingCall {
   expiryTimer?: NodeJS.Timeout | undefined;
 }
 
+interface NativeCardFunctions {
+  readonly showNativeCard: typeof showNativeCard;
+  readonly actOnNativeCard: typeof actOnNativeCard;
+}
+
 /**
  * Shows a card for each incoming call that the user does not see in its own page. Several owners may report the
  * same call: two tabs of a workspace, or its notifier and a page that has just loaded. It still gets one card.
  */
 export class IncomingCallCards {
-  readonly #nativeCards: Pick<NativeCards, "show" | "act">;
+  readonly #nativeCards: NativeCardFunctions;
   /** In the order in which they began to ring. */
   readonly #calls = new Map<OwnerId, RingingCall>();
   /** By workspace. Outlives the ring, because a page may report it again. */
   readonly #dismissedRings = new Map<OwnerId, IncomingCallState>();
   readonly #shortcuts = new CallShortcuts((answer) => this.#answerNewestCard(answer));
 
-  constructor(nativeCards: Pick<NativeCards, "show" | "act">) {
+  constructor(nativeCards: NativeCardFunctions) {
     this.#nativeCards = nativeCards;
   }
 
@@ -150,7 +156,7 @@ export class IncomingCallCards {
     // Registered first, because the card mentions the shortcuts only if the OS accepts them.
     this.#shortcuts.register();
     try {
-      call.card = this.#nativeCards.show({
+      call.card = this.#nativeCards.showNativeCard({
         ...describeCaller(ring),
         kind: "call",
         subtitle: describeKind(ring),
@@ -222,7 +228,7 @@ export class IncomingCallCards {
 
   #answerNewestCard(answer: CallAnswer): void {
     const card = this.#findNewestOpenCard();
-    if (card) this.#nativeCards.act(card.id, answer);
+    if (card) this.#nativeCards.actOnNativeCard(card.id, answer);
   }
 
   /** The shortcuts belong to the other applications again as soon as no call card is open. */

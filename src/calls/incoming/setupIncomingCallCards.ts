@@ -3,7 +3,7 @@ import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared
 import { handle, mainFrameOnly } from "../../ipc/handle.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
-import { nativeCards } from "../../notifications/cards/nativeCards.ts";
+import { actOnNativeCard, showNativeCard } from "../../notifications/cards/nativeCards.ts";
 import { subscribeToNotifierRings } from "../../notifications/notifiers/notifierRings.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
@@ -19,7 +19,7 @@ import { createNotifierRingOwner, createPageRingOwner } from "./ringOwners.ts";
 
 /** Shows the calls that hosted pages and notifiers report. Needs the root window. */
 export function setupIncomingCallCards(): Undo {
-  const cards = new IncomingCallCards(nativeCards);
+  const cards = new IncomingCallCards({ showNativeCard, actOnNativeCard });
   const pages = watchRingingPages(cards);
   const sync = () => cards.sync();
 

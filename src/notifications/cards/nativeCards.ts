@@ -176,7 +176,7 @@ function report({ onAction }: NativeCardSpec, outcome: NativeCardOutcome): void 
   }
 }
 
-export const nativeCards = new NativeCards();
+const nativeCards = new NativeCards();
 
 export const showNativeCard = (spec: NativeCardSpec): NativeCardHandle => nativeCards.show(spec);
 export const actOnNativeCard = (id: string, outcome: NativeCardOutcome): void => nativeCards.act(id, outcome);

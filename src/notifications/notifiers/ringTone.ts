@@ -141,9 +141,3 @@ function createWindow(): BrowserWindow {
     }),
   });
 }
-
-const ringTone = new RingTone();
-
-export const holdNotifierRingAudio = (): Undo => ringTone.hold();
-export const playNotifierRingTone = (): void => void ringTone.play();
-export const shutdownNotifierAudio = (): void => ringTone.shutDown();
