@@ -5,7 +5,7 @@ export interface Mail {
   readonly from: string;
   readonly subject: string;
   readonly time: string;
-  readonly unread?: boolean;
+  unread?: boolean;
   /** Paragraphs. "[label](url)" is a link, here and in documents. */
   readonly text: readonly string[];
 }
@@ -14,7 +14,7 @@ export interface Room {
   readonly id: string;
   readonly name: string;
   readonly topic: string;
-  readonly unread: number;
+  unread: number;
   readonly messages: readonly { readonly from: string; readonly time: string; readonly text: string }[];
 }
 
@@ -38,8 +38,13 @@ export interface WorkspaceContents {
 export interface WorkspacePage {
   readonly label: string;
   readonly name: string;
-  readonly contents: WorkspaceContents;
-  readonly otherWorkspaces: readonly { readonly name: string; readonly url: string }[];
+  readonly userHash: string;
+  contents: WorkspaceContents;
+  readonly otherWorkspaces: readonly {
+    readonly label: string;
+    readonly name: string;
+    readonly url: string;
+  }[];
 }
 
 const ME = "Mara Lindqvist";

@@ -23,6 +23,7 @@ import { createWebShell, type WebShell } from "./shell/webShell.ts";
 import { createRouter } from "./sites.ts";
 import { createUpdateFeed, UPDATE_FEED_HOST, type UpdateFeed } from "./updates/updateFeed.ts";
 import { MARA } from "./users.ts";
+import { createPageSocket } from "./web/memberApi.ts";
 import { createUpgradeListener } from "./webSockets.ts";
 
 const HOST_PATTERNS = [...SERVED_HOST_PATTERNS, FOREIGN_HOST];
@@ -71,7 +72,10 @@ export async function startService({
   const authority = await createAuthority(records);
   const route = createRouter(authority, save);
   const notifier = createNotifierSocket(authority);
-  const findSocket = createRouteFinder({ "GET /ws": notifier.endpoint });
+  const findSocket = createRouteFinder({
+    "GET /ws": notifier.endpoint,
+    "GET /ws/page": createPageSocket(authority),
+  });
   const playground = createPlayground();
   const updates = createUpdateFeed();
   const shell = createWebShell();

@@ -13,6 +13,9 @@ export interface DesktopApi {
   openCapturePermissionSettings(source: "microphone" | "camera" | "system"): Promise<boolean>;
   prepareOutgoingCall(kind: "voice" | "video"): Promise<string | null>;
   bindOutgoingCall(intentId: string, meetingHash: string): Promise<boolean>;
+  setIncomingCall(call: object | null): Promise<boolean>;
+  prepareIncomingCall(meetingHash: string, callId?: string): Promise<boolean>;
+  onIncomingCallAction(callback: (action: "accept" | "decline", meetingHash: string) => void): () => void;
   beginPopupRetirement(): Promise<string | false>;
   completePopupRetirement(nonce: string): Promise<boolean>;
   prepareIntegrationOAuth(): Promise<string | false>;

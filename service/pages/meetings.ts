@@ -20,7 +20,7 @@ let unsavedClip: Clip | undefined;
 
 export const isLive = () => isInMeeting || unsavedClip !== undefined;
 
-function setInMeeting(isIn: boolean): void {
+export function setInMeeting(isIn: boolean): void {
   isInMeeting = isIn;
   window.Zorbel?.setMeetingActive?.(isIn);
   refresh();
