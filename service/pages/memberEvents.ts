@@ -19,9 +19,9 @@ interface CenterItem {
   };
 }
 
-function notify(title: string, body: string, path: string, tag: string): void {
+function notify(title: string, path: string, options: NotificationOptions): void {
   if (document.hasFocus() && location.pathname === path) return;
-  new Notification(title, { body, tag }).onclick = () => void navigate(path);
+  new Notification(title, options).onclick = () => void navigate(path);
 }
 
 /** Uses the same tags as the desktop application, so that nothing is shown twice when the page takes over. */
@@ -29,14 +29,15 @@ function alertAbout({ type, data }: Frame, { userHash, contents }: WorkspacePage
   if (type === "notification") {
     const { notification_id, workspace_id, is_silent, desktop_notification: text } = data as CenterItem;
     const tag = `notification:${workspace_id}:${notification_id}:desktop`;
-    if (text && !is_silent) notify(text.title, text.body, text.redirect_url, tag);
+    if (text && !is_silent) notify(text.title, text.redirect_url, { body: text.body, tag });
   }
   if (type === "messenger:message:new" || type === "messenger:thread:reply:new") {
     const { message } = data as { message: ChatMessage };
     const { chat_room_hash: id, chat_message_hash: hash, author, body } = message;
     if (author.user_hash === userHash) return;
     const room = contents.rooms.find((one) => one.id === id)?.name ?? id;
-    notify(`${room} · ${author.first_name}`, body, `/chats/${id}`, `messenger:${id}:${hash}:${userHash}`);
+    const tag = `messenger:${id}:${hash}:${userHash}`;
+    notify(`${room} · ${author.first_name}`, `/chats/${id}`, { body, tag, icon: author.avatar_url });
   }
 }
 
