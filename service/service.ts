@@ -11,6 +11,8 @@ import { parseServedHost, SERVED_HOST_PATTERNS } from "./environments.ts";
 import { ERROR_REPORT_HOST, errorReportSite } from "./errorReports.ts";
 import { createFaults, type Fault, type FaultTarget } from "./faults.ts";
 import { createListener, listen, type ReceivedRequest, sendResponse, toRequest } from "./httpMessages.ts";
+import type { Meetings } from "./meetings/meetings.ts";
+import { createTranscriptionSocket, type TranscriptionControls } from "./meetings/transcriptionSocket.ts";
 import type { Member } from "./notifier/member.ts";
 import { createNotifierSocket, type NotifierControls } from "./notifier/notifierSocket.ts";
 import { FOREIGN_HOST } from "./pages/playground/addresses.ts";
@@ -47,6 +49,8 @@ export interface Service {
   member(label: string, userHash?: string): Member;
   readonly updates: UpdateFeed;
   readonly notifier: NotifierControls;
+  readonly meetings: Meetings;
+  readonly transcription: TranscriptionControls;
   readonly shell: Pick<WebShell, "publish">;
   /** Signs a sample user in without a browser, and returns the tokens. */
   signIn(userHash: string, options?: SignInOptions): Promise<SignedInAccount>;
@@ -72,8 +76,10 @@ export async function startService({
   const authority = await createAuthority(records);
   const route = createRouter(authority, save);
   const notifier = createNotifierSocket(authority);
+  const transcription = createTranscriptionSocket(authority);
   const findSocket = createRouteFinder({
     "GET /ws": notifier.endpoint,
+    "GET /ws/transcribe/:meeting": transcription.endpoint,
     "GET /ws/page": createPageSocket(authority),
   });
   const playground = createPlayground();
@@ -137,6 +143,8 @@ export async function startService({
       return member;
     },
     notifier: notifier.controls,
+    meetings: authority.meetings,
+    transcription: transcription.controls,
     updates,
     shell,
     signIn: (userHash, { root = DEVELOPMENT_ROOT, linked = [] } = {}) =>

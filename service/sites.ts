@@ -5,6 +5,7 @@ import { nativeLogout } from "./authority/nativeLogout.ts";
 import { createFailure, Refusal } from "./authority/refusal.ts";
 import { bootstrap, getKeySet, refreshSession } from "./authority/sessionApi.ts";
 import type { ServedHost } from "./environments.ts";
+import { MEETING_API } from "./meetings/meetingApi.ts";
 import { NOTIFIER_API } from "./notifier/notifierApi.ts";
 import { createRouteFinder, type Route } from "./routes.ts";
 import { createWorkspace, getVisitor, showAccountSettings, showCreateWorkspace } from "./web/accountSite.ts";
@@ -52,6 +53,7 @@ const findWorkspaceEndpoint = createRouteFinder<Endpoint>({
   [`POST ${API_PATHS.workspaceMint}`]: mintWorkspaceHandoff,
   [`POST ${API_PATHS.handoffExchange}`]: exchangeHandoff,
   ...NOTIFIER_API,
+  ...MEETING_API,
   ...MEMBER_API,
 });
 
