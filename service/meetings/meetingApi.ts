@@ -10,7 +10,7 @@ import {
 } from "../authority/refusal.ts";
 import type { ServedHost } from "../environments.ts";
 import type { Member } from "../notifier/member.ts";
-import type { Meeting } from "./meetings.ts";
+import { createMeetingFrame, type Meeting } from "./meetings.ts";
 
 /*
  * What the desktop application asks about a meeting that it transcribes. The requests carry the account's token.
@@ -80,6 +80,7 @@ function step(context: Context, name: string, status?: Meeting["status"]): objec
   const meeting = findMeeting(context);
   meeting.steps.push(name);
   if (status) meeting.status = status;
+  context.member.send(createMeetingFrame(meeting));
   return {};
 }
 
@@ -91,10 +92,13 @@ export const MEETING_API: Readonly<Record<string, Endpoint>> = {
     MEETING_HEADERS,
     noFields,
     z.strictObject({ data: z.strictObject({ name: z.string(), client_request_id: z.uuidv4() }) }),
-    ({ authority: { meetings }, member: { workspace } }, { body: { data } }) => {
+    ({ authority: { meetings }, member }, { body: { data } }) => {
       const { name, client_request_id: clientRequestId } = data;
-      const existing = meetings.findRequested(workspace.label, clientRequestId);
-      return toReference(existing ?? meetings.add(workspace.label, { name, clientRequestId }));
+      const { label } = member.workspace;
+      const meeting =
+        meetings.findRequested(label, clientRequestId) ?? meetings.add(label, { name, clientRequestId });
+      member.send(createMeetingFrame(meeting));
+      return toReference(meeting);
     },
   ),
   [`GET ${CREATE_PATH}/request/:id`]: endpoint(

@@ -1,4 +1,5 @@
 import { createSessionId } from "../authority/secrets.ts";
+import type { Frame } from "../notifier/frames.ts";
 import type { Member } from "../notifier/member.ts";
 import { WORKSPACES } from "../workspaces.ts";
 import { type CalendarEntry, type CalendarItem, createCalendarItem } from "./calendar.ts";
@@ -8,7 +9,7 @@ export interface TranscriptLine {
   readonly meeting_transcription_id: number;
   readonly text: string;
   readonly status: "completed";
-  /** "OTHER_SPEAKER" for the sound of the computer, in which the other participants speak. */
+  /** `OTHER_SPEAKER` for the sound of the computer, in which the other participants speak. */
   readonly speaker_name: string;
   readonly user: { readonly user_hash: string };
 }
@@ -27,6 +28,7 @@ export interface Meeting {
   readonly lines: TranscriptLine[];
 }
 
+export const OTHER_SPEAKER = "OTHER_SPEAKER";
 export const SAMPLE_MEETING_HASH = "weekly-round";
 
 export const createSampleMeetings = (): Meeting[] =>
@@ -39,6 +41,12 @@ export const createSampleMeetings = (): Meeting[] =>
     steps: [],
     lines: [],
   }));
+
+/** Tells the workspace's page that a meeting has changed. The notifier's clients ignore frames of this type. */
+export const createMeetingFrame = ({ meeting_hash }: Meeting): Frame => ({
+  type: "meeting:updated",
+  data: { meeting_hash },
+});
 
 /** The workspaces' meetings and calendars. */
 export class Meetings {
@@ -96,9 +104,9 @@ export class Meetings {
       meeting_transcription_id: meeting.lines.length + 1,
       text,
       status: "completed",
-      speaker_name: isOtherSpeaker ? "OTHER_SPEAKER" : name,
+      speaker_name: isOtherSpeaker ? OTHER_SPEAKER : name,
       user: { user_hash: userHash },
     });
-    member.send({ type: "meeting:transcription", data: { meeting_hash: meeting.meeting_hash } });
+    member.send(createMeetingFrame(meeting));
   }
 }

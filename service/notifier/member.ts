@@ -1,5 +1,5 @@
 import { createSessionId } from "../authority/secrets.ts";
-import { getWorkspaceContents } from "../sampleContent.ts";
+import { getSampleContents } from "../sampleContent.ts";
 import type { User } from "../users.ts";
 import type { WorkspaceProfile } from "../workspaces.ts";
 import { Calls } from "./calls.ts";
@@ -69,7 +69,7 @@ export function createMemberRecord(
   workspace: WorkspaceProfile,
   { name }: User,
 ): MemberRecord {
-  const { rooms, inbox } = getWorkspaceContents(workspace, name);
+  const { rooms, inbox } = getSampleContents(workspace, name);
   return {
     workspaceUserId,
     rooms: rooms.map((room) => ({

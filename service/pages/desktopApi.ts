@@ -16,6 +16,9 @@ export interface DesktopApi {
   setIncomingCall(call: object | null): Promise<boolean>;
   prepareIncomingCall(meetingHash: string, callId?: string): Promise<boolean>;
   onIncomingCallAction(callback: (action: "accept" | "decline", meetingHash: string) => void): () => void;
+  startTranscription(meeting: { meetingHash: string; title: string }): Promise<string>;
+  stopTranscription(): Promise<boolean>;
+  onTranscriptionState(callback: (state: { meetingHash: string | null } | null) => void): () => void;
   beginPopupRetirement(): Promise<string | false>;
   completePopupRetirement(nonce: string): Promise<boolean>;
   prepareIntegrationOAuth(): Promise<string | false>;

@@ -7,6 +7,7 @@ import { followMember } from "./memberEvents.ts";
 import { showPlayground } from "./playground/playgroundView.ts";
 import { followLinks, handleBeforeDiscard } from "./router.ts";
 import { showSettings } from "./settingsView.ts";
+import { findTranscript, followTranscription, showTranscript } from "./transcript.ts";
 import { countUnread } from "./unread.ts";
 import { showChats, showDocuments, showInbox, showNotFound, type View } from "./views.ts";
 
@@ -21,7 +22,11 @@ const MODULES = [
   {
     path: "meetings",
     label: "Meetings",
-    show: (contents: WorkspaceContents) => (isCallPage() ? showCall(contents) : showMeetings(contents)),
+    show(contents: WorkspaceContents) {
+      const meeting = findTranscript(contents);
+      if (meeting) return showTranscript(meeting);
+      return isCallPage() ? showCall(contents) : showMeetings(contents);
+    },
   },
   { path: "documents", label: "Documents", show: showDocuments },
   { path: "settings", label: "Your profile", show: showSettings },
@@ -97,7 +102,7 @@ function update(contents: WorkspaceContents): void {
   page.contents = contents;
   const field = main.querySelector<HTMLInputElement>(".composer input");
   const isFocused = field === document.activeElement;
-  if (["inbox", "chats"].includes(currentPath) && !field?.value) show();
+  if (["inbox", "chats", "meetings"].includes(currentPath) && !field?.value) show();
   else showFrame();
   if (isFocused) main.querySelector<HTMLElement>(".composer input")?.focus();
 }
@@ -111,6 +116,7 @@ handleBeforeDiscard();
 show();
 followMember(page, update);
 followCallCard();
+followTranscription(() => page.contents);
 document.documentElement.dataset.zorbelAppRendered = "true";
 window.Zorbel?.setUserLoggedIn?.(true);
 reportColorScheme();

@@ -39,6 +39,8 @@ const EVENTS = {
   video: ({ calls }: Member) => calls.ring({ kind: "video" }),
   invitation: ({ calls }: Member) => calls.invite(),
   "hang-up": ({ calls }: Member) => calls.cancel(),
+  calendar: ({ workspace }: Member, { meetings }: Authority) =>
+    meetings.schedule(workspace.label, Date.now() + 60_000),
 };
 export type MemberEvent = keyof typeof EVENTS;
 
@@ -50,7 +52,7 @@ const eventSchema = z.strictObject({
 
 export const MEMBER_API: Readonly<Record<string, Endpoint>> = {
   "GET /api/v1/web/contents": async (authority, request, host) =>
-    createSuccess(getMemberContents(await identifyVisitor(authority, request, host))),
+    createSuccess(getMemberContents(authority, await identifyVisitor(authority, request, host))),
   /** The path of a mail or a chat room. */
   "POST /api/v1/web/read": post(z.strictObject({ path: z.string() }), (member, { path }) => {
     const [, , id = ""] = path.split("/");
@@ -71,10 +73,12 @@ export const MEMBER_API: Readonly<Record<string, Endpoint>> = {
       if (call) calls.answer(call, outcome, "web");
     },
   ),
-  "POST /api/v1/web/event": post(eventSchema, ({ user }, { event, label, delaySeconds }, { members }) => {
-    const recipient = members.list(user.userHash).find(({ workspace }) => workspace.label === label);
+  "POST /api/v1/web/event": post(eventSchema, ({ user }, { event, label, delaySeconds }, authority) => {
+    const recipient = authority.members
+      .list(user.userHash)
+      .find(({ workspace }) => workspace.label === label);
     if (!recipient) throw new Refusal(404, "NOT_FOUND", "The user is no member of that workspace");
-    setTimeout(() => EVENTS[event](recipient), delaySeconds * 1000).unref();
+    setTimeout(() => EVENTS[event](recipient, authority), delaySeconds * 1000).unref();
   }),
 };
 

@@ -1,12 +1,17 @@
+import type { Authority } from "../authority/authority.ts";
+import { OTHER_SPEAKER } from "../meetings/meetings.ts";
 import type { Member } from "../notifier/member.ts";
-import { getWorkspaceContents, type WorkspaceContents } from "../sampleContent.ts";
+import { getSampleContents, type WorkspaceContents } from "../sampleContent.ts";
+
+const SHOWN_LINES = 50;
 
 const formatTime = (date: string) =>
   new Date(date).toLocaleTimeString("en-GB", { hour: "numeric", minute: "2-digit" });
 
 /** Returns what a workspace's page shows a member: the sample content, and what the member has received since. */
-export function getMemberContents({ workspace, user, rooms, messages, items }: Member): WorkspaceContents {
-  const sample = getWorkspaceContents(workspace, user.name);
+export function getMemberContents({ meetings }: Authority, member: Member): WorkspaceContents {
+  const { workspace, user, rooms, messages, items } = member;
+  const sample = getSampleContents(workspace, user.name);
   const unread = new Set(
     items.filter((item) => !item.is_read).map((item) => item.desktop_notification?.redirect_url),
   );
@@ -17,6 +22,15 @@ export function getMemberContents({ workspace, user, rooms, messages, items }: M
   });
   return {
     ...sample,
+    meetings: meetings.list(workspace.label).map(({ meeting_hash: hash, name, status, lines }) => ({
+      hash,
+      name,
+      status,
+      lines: lines.slice(-SHOWN_LINES).map(({ speaker_name, text }) => ({
+        speaker: speaker_name === OTHER_SPEAKER ? "Other speakers" : speaker_name,
+        text,
+      })),
+    })),
     inbox: [...received.toReversed(), ...sample.inbox].map((mail) => ({
       ...mail,
       unread: unread.has(`/inbox/${mail.id}`),

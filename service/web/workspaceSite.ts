@@ -16,14 +16,14 @@ const MODULES = ["", "dashboard", "inbox", "chats", "meetings", "documents", "se
 const SHELL_PATH = "/start";
 const SHELL_DOCUMENT = html`<html lang="en"><title>Palvix</title><script>location.replace("/")</script></html>`;
 
-function renderApplication({ members }: Authority, root: string, member: Member) {
+function renderApplication(authority: Authority, root: string, member: Member) {
   const { workspace, user } = member;
   const page: WorkspacePage = {
     label: workspace.label,
     name: workspace.name,
     userHash: user.userHash,
-    contents: getMemberContents(member),
-    otherWorkspaces: [...new Set(members.list(user.userHash).map((one) => one.workspace))]
+    contents: getMemberContents(authority, member),
+    otherWorkspaces: [...new Set(authority.members.list(user.userHash).map((one) => one.workspace))]
       .filter((other) => other !== workspace)
       .map(({ label, name }) => ({ label, name, url: workspaceUrl({ label }, root) })),
   };
