@@ -115,6 +115,24 @@ test("a call accepted in its page gets the microphone in its tab", async () => {
   await leaveCall(await waitForCall("Your microphone and camera are on"));
 });
 
+test("the calls of two workspaces are stacked, and the shortcuts answer the newer one", async () => {
+  await automation.windows.blur(windowId);
+  const first = calls.ring();
+  await waitForCards("Ines Okafor: Incoming voice call");
+  const cards = await application.page("native-card.html");
+  await cards.evaluate(`document.querySelector(".card").isKept = true`);
+  const second = service.member("tidewater").calls.ring({ caller: "Bo Lind" });
+  await waitForCards("Ines Okafor: Incoming voice call", "Bo Lind: Incoming voice call");
+  await automation.shortcuts.press(DECLINE);
+  await waitForCards("Ines Okafor: Incoming voice call");
+  assert.ok(await cards.evaluate(`document.querySelector(".card").isKept`));
+  await automation.shortcuts.press(DECLINE);
+  await waitFor(
+    "both calls to be declined",
+    () => first.outcome === "declined" && second.outcome === "declined",
+  );
+});
+
 test("quitting closes the cards", async () => {
   await automation.windows.blur(windowId);
   calls.ring();
