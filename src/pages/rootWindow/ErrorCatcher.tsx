@@ -2,7 +2,7 @@ import { Component, type ErrorInfo, type ReactNode } from "react";
 import { t } from "../../i18n/translate.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { Button } from "../kit/Button.tsx";
-import { invokeMain } from "./invokeMain.ts";
+import { invokeMain } from "../kit/invokeMain.ts";
 
 const logger = createLogger("ui/ErrorCatcher");
 

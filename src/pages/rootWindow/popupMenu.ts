@@ -2,7 +2,7 @@ import { type MouseEvent, useRef } from "react";
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { truncateByCodePoint } from "../../lang/text.shared.ts";
 import type { Logger } from "../../logging/logger.shared.ts";
-import { invokeMain } from "./invokeMain.ts";
+import { invokeMain } from "../kit/invokeMain.ts";
 
 export type ChromeBarMenuItem = DesktopIpcArgs<"chrome-bar/show-popup-menu">[0]["items"][number];
 type MenuChoice = Extract<ChromeBarMenuItem, { type: "item" }>;

@@ -4,7 +4,7 @@ import { sanitizeWorkspaceUrlForPersistence } from "../../servers/urlPersistence
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { SERVER_TAB_ACTIVATED, SERVER_TAB_ADDED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
-import { invokeMain } from "./invokeMain.ts";
+import { invokeMain } from "../kit/invokeMain.ts";
 
 /* Tab commands, used both by the tab bar and for requests from the main process. */
 

@@ -2,7 +2,7 @@ import { atom } from "jotai/vanilla";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 
 /*
  * Views outlive a crash of this page. Their panes adopt them at start-up, since a view without a pane would

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from "react";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { createViewDiscardScheduler } from "./viewDiscardScheduler.ts";
 
 const logger = createLogger("ui/workspaceView");

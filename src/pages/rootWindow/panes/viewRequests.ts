@@ -2,7 +2,7 @@ import type { DesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
 import type { Undo } from "../../../lang/undo.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import type { ViewIdentity } from "../../../servers/viewKey.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 
 /*
  * IPC requests that mount, activate and position a view. Replies that arrive after cancellation are ignored.

@@ -1,7 +1,7 @@
 import { type MouseEvent, memo, useEffect, useRef } from "react";
 import { t } from "../../../i18n/translate.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
 import { ServerLogo } from "./ServerLogo.tsx";
 import { showServerMenu } from "./serverMenu.ts";

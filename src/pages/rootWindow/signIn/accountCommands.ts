@@ -7,7 +7,7 @@ import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNT_DISCONNECTED, PALVIX_LOGOUT_ALL } from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { desktopStore, getState } from "../../../store/store.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
 import { collectPartitions } from "../workspaceSync/accountWorkspaces.ts";
 

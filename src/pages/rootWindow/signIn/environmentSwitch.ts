@@ -4,7 +4,7 @@ import { normalizePalvixRootDomain } from "../../../servers/serviceHosts.shared.
 import { PALVIX_LOGOUT_ALL, PALVIX_SET_ROOT_DOMAIN } from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { getState, select } from "../../../store/store.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { pageDispatch } from "../pageDispatch.ts";
 import { createScreenState } from "./screenState.ts";
 import { describeError } from "./signInErrorTexts.ts";

@@ -8,7 +8,7 @@ import type { PendingLogin } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_LOGIN_SUCCEEDED, PALVIX_PENDING_LOGIN_UPDATED } from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { getState, watch } from "../../../store/store.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
 import { getAccounts, listAccounts, resolveAuthSession } from "../workspaceSync/accountCalls.ts";
 import type { FreshLogin } from "../workspaceSync/accountSync.ts";

@@ -1,4 +1,4 @@
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 
 const CHANNEL = "palvix/set-workspace-auth-network-suspended";
 

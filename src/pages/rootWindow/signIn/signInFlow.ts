@@ -13,7 +13,7 @@ import {
 } from "../../../store/actions.shared.ts";
 import type { RootState } from "../../../store/rootState.shared.ts";
 import { desktopStore, getState, select, watch } from "../../../store/store.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { pageDispatch, selectWorkspace } from "../pageDispatch.ts";
 import { collectPartitions } from "../workspaceSync/accountWorkspaces.ts";
 import { type CompleteLogin, loginFlowActiveAtom } from "./loginCompletion.ts";

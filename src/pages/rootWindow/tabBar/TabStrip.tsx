@@ -3,7 +3,7 @@ import { t } from "../../../i18n/translate.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import type { ServerTab } from "../../../servers/server.shared.ts";
 import { CloseIcon, PlusIcon } from "../../kit/icons.tsx";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { addTab, closeTab, showTab } from "../tabCommands.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
 import { formatTabShortcut, getTabDisplayTitle, tabShortcutNumber } from "./tabNames.ts";

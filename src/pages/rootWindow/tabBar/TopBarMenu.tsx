@@ -16,7 +16,7 @@ import * as actions from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../../../store/store.shared.ts";
 import { getUpdateMenuItem } from "../../../ui/menus/updateMenuItem.shared.ts";
 import { MoreIcon } from "../../kit/icons.tsx";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { showAccountScreen } from "../pageDispatch.ts";
 import {
   type ChromeBarMenuItem,

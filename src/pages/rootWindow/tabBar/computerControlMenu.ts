@@ -9,8 +9,8 @@ import {
 } from "../../../platform/computerControlSupport.shared.ts";
 import { isComputerControlEnabledAtom } from "../../../state/settings/settings.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
-import { invokeMain } from "../invokeMain.ts";
 import { type ChromeBarMenuItem, menuHeader, menuItem, SEPARATOR } from "../popupMenu.ts";
 
 const logger = createLogger("ui/ComputerControlMenu");

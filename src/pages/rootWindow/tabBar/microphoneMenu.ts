@@ -6,7 +6,7 @@ import {
   setExternalMeetingMicDevice,
 } from "../../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { type ChromeBarMenuItem, menuHeader, menuItem, SEPARATOR } from "../popupMenu.ts";
 
 const logger = createLogger("ui/MicrophoneMenuButton");

@@ -6,7 +6,7 @@ import type { ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { SIDE_BAR_SERVER_RELOAD } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
 import { CheckIcon, ChevronDownIcon, CloseIcon, LinkIcon, ReloadIcon } from "../../kit/icons.tsx";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { menuItem, SEPARATOR, useMenuButton } from "../popupMenu.ts";
 import { showTab } from "../tabCommands.ts";
 import { ChromeButton } from "./ChromeButton.tsx";

@@ -10,7 +10,7 @@ import type {
   BootstrapAccount,
   PalvixAccountList,
 } from "../../../palvixProtocol/bootstrapAccounts.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 
 /* Service calls. The main process makes them for the page, because only it holds the refresh tokens. */
 

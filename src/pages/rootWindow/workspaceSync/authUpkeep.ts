@@ -5,7 +5,7 @@ import type { PalvixState } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNT_DISCONNECTED, PALVIX_LOGOUT } from "../../../store/actions.shared.ts";
 import type { RootState } from "../../../store/rootState.shared.ts";
 import { getState } from "../../../store/store.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { commitAuthActionDurably } from "./durableAuthCommit.ts";
 import { RETRY_BASE_MS, type RetryState, startWorkspaceSyncLoop } from "./syncLoop.ts";
 import type { WorkspaceSync } from "./workspaceSync.ts";

@@ -6,7 +6,7 @@ import {
 } from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { getState } from "../../../store/store.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 
 const logger = createLogger("palvix/durableRendererAuth");
 

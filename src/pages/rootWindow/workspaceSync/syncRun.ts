@@ -8,7 +8,7 @@ import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
 import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_ADD_WORKSPACE, PALVIX_WORKSPACES_LOADED } from "../../../store/actions.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { pageDispatch, selectWorkspace } from "../pageDispatch.ts";
 import { type AccountSyncResult, type FreshLogin, planAccountsToSync, syncAccount } from "./accountSync.ts";
 import {

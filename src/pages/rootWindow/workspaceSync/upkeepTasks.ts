@@ -10,8 +10,8 @@ import {
   SIDE_BAR_RESTORE_SERVER_CLICKED,
 } from "../../../store/actions.shared.ts";
 import { desktopStore, getState, listen } from "../../../store/store.shared.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
-import { invokeMain } from "../invokeMain.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
 import type { CompleteLogin } from "../signIn/loginCompletion.ts";
 import { findServerOfAccount } from "./accountWorkspaces.ts";

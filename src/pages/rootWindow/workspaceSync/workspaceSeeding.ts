@@ -8,7 +8,7 @@ import { isWorkspaceAuthSurfaceNavigation } from "../../../servers/authSurfaces.
 import type { Server } from "../../../servers/server.shared.ts";
 import { parseWorkspaceServerAuthority } from "../../../servers/serviceHosts.shared.ts";
 import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
-import { invokeMain } from "../invokeMain.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import type { FreshLogin } from "./accountSync.ts";
 import type { SyncSnapshot } from "./syncSnapshot.ts";
 
