@@ -5,7 +5,7 @@ export interface Mail {
   readonly from: string;
   readonly subject: string;
   readonly time: string;
-  unread?: boolean;
+  readonly unread?: boolean;
   /** Paragraphs. "[label](url)" is a link, here and in documents. */
   readonly text: readonly string[];
 }
@@ -14,7 +14,7 @@ export interface Room {
   readonly id: string;
   readonly name: string;
   readonly topic: string;
-  unread: number;
+  readonly unread: number;
   readonly messages: readonly { readonly from: string; readonly time: string; readonly text: string }[];
 }
 
@@ -27,21 +27,7 @@ export interface SharedDocument {
   readonly text: readonly string[];
 }
 
-/** A meeting that the desktop application can transcribe. */
-export interface TranscribedMeeting {
-  readonly hash: string;
-  readonly name: string;
-  readonly status: "SCHEDULED" | "DELAYED" | "LIVE" | "ENDED";
-  /** The newest lines. */
-  readonly lines: readonly { readonly speaker: string; readonly text: string }[];
-}
-
-/** What is in a workspace, and what a member has received there. */
-export interface WorkspaceContents extends SampleContents {
-  readonly meetings: readonly TranscribedMeeting[];
-}
-
-export interface SampleContents {
+export interface WorkspaceContents {
   readonly me: { readonly name: string; readonly role: string; readonly about: string };
   readonly inbox: readonly Mail[];
   readonly rooms: readonly Room[];
@@ -52,18 +38,13 @@ export interface SampleContents {
 export interface WorkspacePage {
   readonly label: string;
   readonly name: string;
-  readonly userHash: string;
-  contents: WorkspaceContents;
-  readonly otherWorkspaces: readonly {
-    readonly label: string;
-    readonly name: string;
-    readonly url: string;
-  }[];
+  readonly contents: WorkspaceContents;
+  readonly otherWorkspaces: readonly { readonly name: string; readonly url: string }[];
 }
 
 const ME = "Mara Lindqvist";
 
-const larkspur: SampleContents = {
+const larkspur: WorkspaceContents = {
   me: { name: ME, role: "Design lead", about: "Type, grids and the occasional lamp." },
   inbox: [
     {
@@ -231,7 +212,7 @@ const larkspur: SampleContents = {
   ],
 };
 
-const tidewater: SampleContents = {
+const tidewater: WorkspaceContents = {
   me: { name: ME, role: "Guest, data graphics", about: "Here for the tide lines." },
   inbox: [
     {
@@ -313,7 +294,7 @@ const tidewater: SampleContents = {
   ],
 };
 
-const emberoak: SampleContents = {
+const emberoak: WorkspaceContents = {
   me: { name: ME, role: "Friend of the house", about: "Draws the menus." },
   inbox: [
     {
@@ -357,11 +338,11 @@ const emberoak: SampleContents = {
   ],
 };
 
-const SAMPLES: ReadonlyMap<string, SampleContents> = new Map(
+const SAMPLES: ReadonlyMap<string, WorkspaceContents> = new Map(
   Object.entries({ larkspur, tidewater, emberoak }),
 );
 
-const createFirstContents = (name: string): SampleContents => ({
+const createFirstContents = (name: string): WorkspaceContents => ({
   me: { name: ME, role: "Member", about: "" },
   inbox: [
     {
@@ -386,10 +367,10 @@ const createFirstContents = (name: string): SampleContents => ({
 });
 
 /** Returns what a member sees in a workspace. One without sample content looks newly created. */
-export function getSampleContents(
+export function getWorkspaceContents(
   { label, name }: { readonly label: string; readonly name: string },
   memberName: string,
-): SampleContents {
+): WorkspaceContents {
   const contents = SAMPLES.get(label) ?? createFirstContents(name);
   return memberName === ME ? contents : { ...contents, me: { name: memberName, role: "Member", about: "" } };
 }

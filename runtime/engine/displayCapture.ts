@@ -1,6 +1,5 @@
 import type { WebFrameMain as ElectronWebFrameMain, Streams } from "electron";
 import { getApplication } from "./applicationHooks.ts";
-import { isSystemAudioSilent } from "./audioDevices.ts";
 import type { Page } from "./chromiumPage.ts";
 import type { CaptureAnswer, SourceLayer, SourcePicture } from "./inPage/worldSettings.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
@@ -23,11 +22,7 @@ export async function requestDisplayMedia(
         throw new TypeError("Video was requested, but no video stream was provided");
       }
       if (!streams) return resolve(REFUSED);
-      resolve({
-        source: identify(streams.video!),
-        hasAudio: request.audio && streams.audio !== undefined,
-        isSilent: isSystemAudioSilent(),
-      });
+      resolve({ source: identify(streams.video!), hasAudio: request.audio && streams.audio !== undefined });
     };
     const { audio, userGesture } = request;
     const details = { audioRequested: audio, videoRequested: true, userGesture };

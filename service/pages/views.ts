@@ -1,7 +1,6 @@
 import type { Mail, Room, SharedDocument, WorkspaceContents } from "../sampleContent.ts";
 import { avatar, element, icon, withLinks } from "./element.ts";
-import { post } from "./serviceApi.ts";
-import { markRead } from "./unread.ts";
+import { isRead, markRead } from "./unread.ts";
 
 export interface View {
   readonly title: string;
@@ -12,11 +11,12 @@ const emptyPane = (picture: Parameters<typeof icon>[0], text: string) =>
   element("div", { class: "empty" }, element("p", {}, icon(picture), text));
 
 function mailRow(mail: Mail, openId: string | undefined): HTMLElement {
+  const unread = mail.unread && !isRead(mail.id);
   return element(
     "a",
     {
       href: `/inbox/${mail.id}`,
-      class: mail.unread ? "row unread" : "row",
+      class: unread ? "row unread" : "row",
       "aria-current": mail.id === openId ? "true" : undefined,
     },
     avatar(mail.from),
@@ -28,7 +28,7 @@ function mailRow(mail: Mail, openId: string | undefined): HTMLElement {
 
 export function showInbox({ inbox }: WorkspaceContents, id: string | undefined): View {
   const mail = inbox.find((one) => one.id === id);
-  if (mail) markRead(mail, `/inbox/${mail.id}`);
+  if (mail) markRead(mail.id);
   const pane = mail
     ? element(
         "article",
@@ -66,18 +66,21 @@ function message(from: string, time: string, text: string): HTMLElement {
   );
 }
 
-function composer(room: Room): HTMLElement {
+function composer(room: Room, me: string, messages: HTMLElement): HTMLElement {
   const field = element("input", {
     name: "message",
     placeholder: `Message ${room.name}`,
     "aria-label": `Message ${room.name}`,
     autocomplete: "off",
   });
-  const send = async (event: Event) => {
+  const send = (event: Event) => {
     event.preventDefault();
     const text = field.value.trim();
-    // The message appears once the service has sent it back to this page.
-    if (text !== "" && (await post("message", { room: room.id, text }))) field.value = "";
+    if (text === "") return;
+    const time = new Date().toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+    messages.append(message(me, time, text));
+    messages.lastElementChild?.scrollIntoView();
+    field.value = "";
   };
   return element(
     "form",
@@ -87,20 +90,21 @@ function composer(room: Room): HTMLElement {
   );
 }
 
-export function showChats({ rooms }: WorkspaceContents, id: string | undefined): View {
+export function showChats({ rooms, me }: WorkspaceContents, id: string | undefined): View {
   const room = rooms.find((one) => one.id === id);
-  if (room) markRead(room, `/chats/${room.id}`);
+  if (room) markRead(`room:${room.id}`);
   const list = element(
     "nav",
     { class: "list", "aria-label": "Rooms" },
     element("h2", {}, "Chats"),
     ...rooms.map((one) => {
+      const unread = isRead(`room:${one.id}`) ? 0 : one.unread;
       const last = one.messages.at(-1);
       return element(
         "a",
         {
           href: `/chats/${one.id}`,
-          class: one.unread > 0 ? "row unread" : "row",
+          class: unread > 0 ? "row unread" : "row",
           "aria-current": one === room ? "true" : undefined,
         },
         avatar(one.name),
@@ -124,12 +128,17 @@ export function showChats({ rooms }: WorkspaceContents, id: string | undefined):
       content: element("div", { class: "split" }, list, emptyPane("chats", "Choose a room to join in.")),
     };
   }
+  const messages = element(
+    "ol",
+    {},
+    ...room.messages.map(({ from, time, text }) => message(from, time, text)),
+  );
   const pane = element(
     "section",
     { class: "room" },
     element("header", {}, element("h1", {}, room.name), element("small", {}, room.topic)),
-    element("ol", {}, ...room.messages.map(({ from, time, text }) => message(from, time, text))),
-    composer(room),
+    messages,
+    composer(room, me.name, messages),
   );
   return { title: room.name, content: element("div", { class: "split open" }, list, pane) };
 }

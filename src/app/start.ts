@@ -17,9 +17,11 @@ import { createRootWindow } from "../rootWindow/createRootWindow.ts";
 import { watchOverlayVisibility, wireOpenDialogMirror } from "../rootWindow/overlay/openDialogMirror.ts";
 import { presentRootWindowUnderLaunchSplash, showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
+import { createScreenSharing } from "../screenSharing/screenSharing.ts";
 import { preconnectStartupWorkspace } from "../serverView/preconnect.ts";
 import { initializeShellStore } from "../serverView/shellCache/shellCache.ts";
 import { mountSelectedHomeAhead } from "../serverView/views/earlyHomeMount.ts";
+import { getNativeScreenSharingState } from "../state/live/captureState.ts";
 import { mergePersistableValues, watchAndPersistChanges } from "../state/loadState.ts";
 import {
   ACTION_BUS_FORWARD_CHANNEL,
@@ -28,6 +30,7 @@ import {
 import { createMainActionBus } from "../store/mainStore.ts";
 import { menuBar } from "../ui/menus/menuBar.ts";
 import { trayIcon } from "../ui/tray/trayIcon.ts";
+import { setNativeScreenSharingDisruptionProbe } from "../workspaceContents/disruptionRisk.ts";
 import {
   hasPendingDeepLinkLaunch,
   loadPendingUpdateLaunchIntent,
@@ -85,6 +88,7 @@ const prepareReadyServices: readonly StartupStep[] = [
   { name: "local pages", run: () => installLocalAppProtocol(session.defaultSession) },
   { name: "shell cache", run: initializeShellStore },
   { name: "dock icon", run: () => void applyReadyAppBranding() },
+  { name: "display-media policy", run: installDisplayMediaPolicy },
   { name: "preconnect", run: preconnectStartupWorkspace },
   { name: "action bus", run: installActionBus },
   { name: "open-dialog mirror", run: wireOpenDialogMirror },
@@ -113,9 +117,11 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "sign-in presenter", run: installPalvixOAuthPresenter },
   { name: "account channels", run: startPalvixAuthHandler },
   { name: "incoming calls", run: showIncomingCalls },
+  { name: "screen sharing", run: offerScreenSharing },
   { name: "power-save blocker", run: meetingPowerSaveBlocker.setUp },
   { name: "computer control", run: offerComputerControl },
   { name: "workspaces", run: wireWorkspacePages },
+  { name: "screen-share channels", run: () => bootstrapState.screenSharing?.registerChannels() },
   { name: "clear-cache dialog", run: handleClearCacheDialog },
   { name: "updates ready", isIntegrityTask: true, run: () => bootstrapState.pendingUpdatesSetup },
   { name: "early home", run: mountSelectedHomeAhead },
@@ -195,6 +201,16 @@ function beginUpdatesSetup(): void {
 
 function showIncomingCalls(): void {
   bootstrapState.tearDownIncomingCallCards = setupIncomingCallCards();
+}
+
+function installDisplayMediaPolicy(): void {
+  bootstrapState.screenSharing = createScreenSharing();
+  bootstrapState.screenSharing.installSessionPolicy();
+}
+
+function offerScreenSharing(): void {
+  bootstrapState.screenSharing?.setUp();
+  setNativeScreenSharingDisruptionProbe(() => getNativeScreenSharingState().isSharing);
 }
 
 function offerComputerControl(): void {

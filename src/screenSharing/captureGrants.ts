@@ -79,6 +79,12 @@ export class CaptureGrants {
     return grant ? this.#replaceSource(grant, source) : this.#start(frame, source);
   }
 
+  /** Call if the page did not get its stream after all. */
+  endCapture(frame: WebFrameMain): void {
+    const { grant } = this.#session;
+    if (grant?.frame === frame) this.#session.endGrant(grant);
+  }
+
   #start(frame: WebFrameMain, source: GrantedSource): boolean {
     const owner = getEligibleOwner(frame)!;
     const session = this.#session;

@@ -2,6 +2,7 @@ import type { WebContents, WebFrameMain } from "electron";
 import type { ClipRecordingState } from "../ipc/contracts/captureContracts.shared.ts";
 import { createListeners } from "../lang/listeners.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { supportsPillCaptureExclusion } from "../platform/captureSupport.shared.ts";
 import { publishNativeScreenSharingState } from "../state/live/captureState.ts";
 import type { CaptureGrant } from "./captureGrant.ts";
 import type { CapturePillState } from "./pill/capturePillState.shared.ts";
@@ -70,6 +71,11 @@ export class CaptureSession {
     return this.grant !== undefined || this.clips.saving !== null;
   }
 
+  get isPillBurnedIntoCapture(): boolean {
+    const isScreen = this.grant?.source.isScreen === true;
+    return isScreen && !supportsPillCaptureExclusion(process.platform, process.getSystemVersion());
+  }
+
   get cameraOnlyClip(): ClipOfFrame | undefined {
     const { cameraOnly } = this.clips;
     return cameraOnly && !cameraOnly.frame.isDestroyed() ? cameraOnly : undefined;
@@ -118,8 +124,13 @@ export class CaptureSession {
   publishOrThrow(): void {
     if (!this.hasCaptureRow) this.isCollapsed = false;
     const { isCollapsed, ...state } = this.getPillState();
-    const take = this.clips.recording ?? this.cameraOnlyClip?.state ?? null;
-    publishNativeScreenSharingState({ ...state, areControlsHidden: isCollapsed }, take);
+    publishNativeScreenSharingState(
+      { ...state, areControlsHidden: isCollapsed },
+      {
+        recordingTake: this.clips.recording ?? this.cameraOnlyClip?.state ?? null,
+        isPillBurnedIntoCapture: this.isPillBurnedIntoCapture,
+      },
+    );
     this.#controls.update();
   }
 

@@ -4,7 +4,6 @@ import { provideDisplayMedia } from "./displayCapture.ts";
 import { followVisibility } from "./documentVisibility.ts";
 import { Emitter } from "./emitter.ts";
 import { joinWorlds } from "./joinWorlds.ts";
-import { hideUnpluggedMicrophones } from "./microphones.ts";
 import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import type { BridgeMessage } from "./pageWorld.ts";
 import { guardPermissions } from "./permissionGuards.ts";
@@ -24,7 +23,6 @@ declare global {
 }
 
 followVisibility();
-hideUnpluggedMicrophones();
 guardPermissions();
 provideDisplayMedia();
 fetchFromOwnSchemes();

@@ -25,6 +25,7 @@ import { type DrainStep, type QuitStep, runDrainSteps, runIsolatedStep } from ".
 
 const logger = createLogger("main");
 
+const SCREEN_CAPTURE_QUIT_WAIT_MS = 20_000;
 const WORKSPACE_PAGES_END_WAIT_MS = 1500;
 const IN_FLIGHT_ROTATION_QUIT_WAIT_MS = 6000;
 const BACKGROUND_SEEDING_QUIT_WAIT_MS = 2500;
@@ -48,6 +49,11 @@ const drainWorkInFlight: readonly DrainStep[] = [
   {
     name: "computer-control admission close",
     run: () => bootstrapState.computerControl?.prepareForShutdown(),
+  },
+  {
+    name: "Screen-capture shutdown drain",
+    drainsWithinMs: SCREEN_CAPTURE_QUIT_WAIT_MS,
+    run: () => bootstrapState.screenSharing?.prepareForShutdown(),
   },
   {
     // Hosted pages save their remaining state while they unload.
@@ -91,6 +97,7 @@ const teardownSteps: readonly QuitStep[] = [
   { name: "jump list cleanup", run: jumpList.tearDown },
   { name: "menu bar cleanup", run: () => menuBar.tearDown() },
   { name: "tray icon cleanup", run: () => trayIcon.tearDown() },
+  { name: "screen sharing cleanup", run: () => bootstrapState.screenSharing?.tearDown() },
   { name: "incoming-call cleanup", run: () => bootstrapState.tearDownIncomingCallCards?.() },
   { name: "native card cleanup", run: closeAllNativeCards },
   { name: "computer control cleanup", run: () => bootstrapState.computerControl?.tearDown() },

@@ -4,6 +4,7 @@ import type { Undo } from "../../lang/undo.shared.ts";
 import { getPendingRelaunchForBootstrap } from "../../lifecycle/relaunch.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import type { ScreenSharing } from "../../screenSharing/screenSharing.ts";
 
 const logger = createLogger("main");
 
@@ -17,6 +18,7 @@ export const bootstrapState: {
   cancelBackgroundStartupTasks?: Undo;
   unwatchOverlay?: Undo;
   tearDownIncomingCallCards?: Undo;
+  screenSharing?: ScreenSharing;
   computerControl?: ComputerControl;
   unwatchPersistPartitionChanges?: Undo;
   didHydratePersistedState: boolean;

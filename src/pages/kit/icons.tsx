@@ -123,6 +123,33 @@ export const SignOutIcon = () => (
   </Icon>
 );
 
+export const ScreenIcon = () => (
+  <Icon>
+    <rect x="2.75" y="3.75" width="14.5" height="9.5" rx="1.75" />
+    <path d="M7 16.5h6M10 13.25v3.25" />
+  </Icon>
+);
+
+export const WindowIcon = () => (
+  <Icon>
+    <rect x="2.75" y="4" width="14.5" height="12" rx="2" />
+    <path d="M2.75 7.75h14.5M5.5 5.9h.01M7.75 5.9h.01" />
+  </Icon>
+);
+
+export const LockIcon = () => (
+  <Icon>
+    <rect x="4.5" y="9" width="11" height="7.75" rx="1.75" />
+    <path d="M7 9V6.5a3 3 0 0 1 6 0V9" />
+  </Icon>
+);
+
+export const WarningIcon = () => (
+  <Icon>
+    <path d="M10 3.5 17.25 16H2.75ZM10 8.25v3.5M10 13.9h.01" />
+  </Icon>
+);
+
 /** The Zorbel logo, a bowl above a bar, as on the app icon. */
 export const ZorbelMark = () => (
   <svg aria-hidden="true" className="brand-mark" viewBox="0 0 64 64">

@@ -24,6 +24,9 @@ const DIALOGS: Partial<Record<OpenDialogKey, ComponentType>> = {
   "external-meeting-settings": lazy(async () => ({
     default: (await import("./ExternalMeetingSettingsDialog.tsx")).ExternalMeetingSettingsDialog,
   })),
+  "screen-sharing": lazy(async () => ({
+    default: (await import("./sourcePicker/ScreenSharingDialog.tsx")).ScreenSharingDialog,
+  })),
   update: lazy(async () => ({ default: (await import("./UpdateDialog.tsx")).UpdateDialog })),
 };
 

@@ -7,11 +7,13 @@ import { OverlayDialogHost } from "./OverlayDialogHost.tsx";
 // An atom fetches its value when its module loads. Load those of the lazy dialogs now, so that no dialog
 // first renders with default values.
 import "../../state/live/meetingState.shared.ts";
+import "../../state/live/screenSourcePresets.shared.ts";
 import "../../state/live/updateStatus.shared.ts";
 import "../../state/settings/externalMeetingSettings.shared.ts";
 import "../../state/settings/updateSettings.shared.ts";
 import "../kit/theme.css";
 import "./overlay.css";
+import "./sourcePicker/sourcePicker.css";
 
 const MAX_IPC_LISTENERS = 30;
 

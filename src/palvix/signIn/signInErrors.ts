@@ -1,5 +1,4 @@
 import { t } from "../../i18n/translate.shared.ts";
-import { createAbortError, createNamedError } from "../../lang/errors.shared.ts";
 import { omitUndefined } from "../../lang/records.shared.ts";
 import { getErrorCode } from "../../lang/values.shared.ts";
 
@@ -90,8 +89,13 @@ export function isRetryableAuthCallbackError(error: unknown): boolean {
   return isAuthCallbackError(error) && error.retryable;
 }
 
+/** Callers recognise a cancellation by the error's name alone. */
+export function createAbortError(message: string): Error {
+  return Object.assign(new Error(message), { name: "AbortError" });
+}
+
 export function createTimeoutError(message: string): Error {
-  return createNamedError("TimeoutError", message);
+  return Object.assign(new Error(message), { name: "TimeoutError" });
 }
 
 /** Returns the error for the `error` parameter of a sign-in callback. */

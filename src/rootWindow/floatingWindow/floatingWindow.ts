@@ -1,5 +1,5 @@
 import path from "node:path";
-import { app, type BrowserWindow, type Rectangle, screen, type WebPreferences } from "electron";
+import { app, type BrowserWindow, nativeTheme, type Rectangle, screen, type WebPreferences } from "electron";
 import type { DesktopIpcArgs, DesktopIpcChannel } from "../../ipc/contracts.shared.ts";
 import { createValidatedIpcListener } from "../../ipc/gate.ts";
 import { getLocalAppUrl } from "../../ipc/localPages.ts";
@@ -51,6 +51,7 @@ export class FloatingWindow {
   readonly window: BrowserWindow;
   readonly #options: FloatingWindowOptions;
   readonly #displays = listenTo(screen);
+  readonly #theme = listenTo(nativeTheme);
   #isReady = false;
   #isDestroyed = false;
   #readyTimer: NodeJS.Timeout | undefined;
@@ -69,6 +70,9 @@ export class FloatingWindow {
         ...webPreferences,
       }),
     });
+    if (process.platform === "linux" && !appearance?.opaqueColor) {
+      this.#theme.on("updated", () => this.window.setBackgroundColor(getAppBackgroundColor()));
+    }
     const url = new URL(getLocalAppUrl(page));
     for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
     restrictWindowNavigation(this.window.webContents, (target) => tryParseUrl(target)?.href === url.href);
@@ -168,5 +172,6 @@ export class FloatingWindow {
     clearTimeout(this.#readyTimer);
     clearTimeout(this.#unresponsiveTimer);
     this.#displays.stop();
+    this.#theme.stop();
   }
 }

@@ -1,4 +1,5 @@
 import type { ClipRecordingState } from "../../ipc/contracts/captureContracts.shared.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
 
 export type ScreenCapturePurpose = "screen-share" | "clip";
 
@@ -16,4 +17,19 @@ export interface CapturePillState {
   readonly isClipRecordingWithoutGrant?: true;
   readonly sourceName?: string;
   readonly sharingSinceMs?: number;
+}
+
+export const CAPTURE_PILL_STATE_CHANNEL = "screen-sharing-overlay/state";
+
+export type ClipCommand = "pause" | "resume" | "stop";
+
+/** The page's global `screenSharingOverlay`, which its bridge script provides. */
+export interface CapturePillApi {
+  ready(): void;
+  requestState(): void;
+  onStateChange(listener: (state: CapturePillState) => void): Undo;
+  toggleCollapsed(): void;
+  sendClipCommand(command: ClipCommand): void;
+  /** Stops the share, or stops and saves the clip. */
+  stopSharing(): void;
 }

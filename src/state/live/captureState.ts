@@ -24,15 +24,20 @@ const subscribers = createListeners<[NativeScreenSharingState]>((error) =>
   logger.warn("Native screen sharing state subscriber failed", error),
 );
 let state = NO_SCREEN_SHARING;
-let recordingTake: ClipRecordingState | null = null;
+let details: CaptureDetails = { recordingTake: null, isPillBurnedIntoCapture: false };
 
-/** `take` is the clip being recorded, which can run behind a share of another purpose. */
+interface CaptureDetails {
+  /** The clip being recorded, which can run behind a share of another purpose. */
+  readonly recordingTake: ClipRecordingState | null;
+  readonly isPillBurnedIntoCapture: boolean;
+}
+
 export function publishNativeScreenSharingState(
   next: NativeScreenSharingState,
-  take: ClipRecordingState | null = null,
+  nextDetails: CaptureDetails = { recordingTake: null, isPillBurnedIntoCapture: false },
 ): void {
   state = next;
-  recordingTake = take;
+  details = nextDetails;
   subscribers.notify(next);
 }
 
@@ -41,7 +46,12 @@ export function getNativeScreenSharingState(): NativeScreenSharingState {
 }
 
 export function getRecordingClipTake(): ClipRecordingState | null {
-  return recordingTake;
+  return details.recordingTake;
+}
+
+/** True while a whole screen is shared and the OS cannot keep the app's floating windows out of the picture. */
+export function isPillBurnedIntoCapture(): boolean {
+  return details.isPillBurnedIntoCapture;
 }
 
 /** Also calls the subscriber immediately. If that call throws, it is not subscribed. */

@@ -7,7 +7,7 @@ interface Point {
   readonly y: number;
 }
 
-const MAX_PILL_POSITIONS = 32;
+export const MAX_CAPTURE_PILL_POSITIONS = 32;
 const MAX_COORDINATE = 100_000;
 const isCoordinate = (value: unknown): value is number =>
   isFiniteNumber(value) && Math.abs(value) <= MAX_COORDINATE;
@@ -16,7 +16,7 @@ const isCoordinate = (value: unknown): value is number =>
 export const { atom: capturePillPositionsAtom, set: setCapturePillPositions } = createPersistedAtom<
   Readonly<Record<string, Point>>
 >("capturePillPositions", {}, (value) =>
-  keepEntries(value, MAX_PILL_POSITIONS, (position, displayId) =>
+  keepEntries(value, MAX_CAPTURE_PILL_POSITIONS, (position, displayId) =>
     displayId.length <= 32 &&
     /^-?\d+$/.test(displayId) &&
     isRecord(position) &&

@@ -32,8 +32,11 @@ async function setUpTray(t: TestContext, platform: NodeJS.Platform, { isControlL
     stop: () => setControlled(false),
   });
   t.after(() => trayIcon.tearDown());
-  const share = (changes: object, take?: Parameters<typeof root.publishNativeScreenSharingState>[1]) =>
-    root.publishNativeScreenSharingState({ ...root.NO_SCREEN_SHARING, ...changes }, take);
+  const share = (changes: object, recordingTake: ReturnType<typeof root.getRecordingClipTake> = null) =>
+    root.publishNativeScreenSharingState(
+      { ...root.NO_SCREEN_SHARING, ...changes },
+      { recordingTake, isPillBurnedIntoCapture: false },
+    );
   return { root, trayIcon, hasTray, setControlled, share };
 }
 

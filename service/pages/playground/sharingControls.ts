@@ -1,0 +1,82 @@
+import type { DesktopApi } from "../desktopApi.ts";
+import { element } from "../element.ts";
+import type { Report, Section } from "./controls.ts";
+
+/* Controls that capture the screen, as a meeting does. */
+
+const HANG_MS = 10_000;
+
+const preview = element("video", { class: "share-preview", hidden: true });
+preview.muted = true;
+
+async function explainRefusal(desktop: DesktopApi | undefined, error: unknown): Promise<string> {
+  const reason = await desktop?.consumeScreenCaptureFailureReason();
+  return reason ?? `Refused: ${(error as DOMException).name}`;
+}
+
+async function share(kind: "screen" | "window", report: Report): Promise<string> {
+  const desktop = window.Zorbel;
+  await desktop?.setScreenCaptureSourceKind(kind, kind === "window");
+  let stream: MediaStream;
+  try {
+    stream = await navigator.mediaDevices.getDisplayMedia({ video: true, audio: true });
+  } catch (error) {
+    return explainRefusal(desktop, error);
+  }
+  stopSharing();
+  stream.getVideoTracks()[0]?.addEventListener("ended", () => {
+    preview.hidden = true;
+    report("The share was stopped");
+  });
+  preview.srcObject = stream;
+  preview.hidden = false;
+  document.body.append(preview);
+  await preview.play();
+  const isDeclined = await desktop?.consumeSystemAudioDeclined();
+  const sound = stream.getAudioTracks().length > 0 ? "with sound" : "without sound";
+  return `Live: ${preview.videoWidth} × ${preview.videoHeight}, ${isDeclined ? "sound declined" : sound}`;
+}
+
+function stopSharing(): void {
+  preview.hidden = true;
+  for (const track of (preview.srcObject as MediaStream | null)?.getTracks() ?? []) track.stop();
+  preview.srcObject = null;
+}
+
+function hang(): void {
+  const end = performance.now() + HANG_MS;
+  while (performance.now() < end);
+}
+
+export const SHARING_SECTION: Section = {
+  title: "Screen sharing",
+  controls: [
+    {
+      id: "share-screen",
+      label: "Share a screen",
+      expected: "A picker, then a picture here and controls that float above all windows",
+      run: (report) => share("screen", report),
+    },
+    {
+      id: "share-window",
+      label: "Share a window",
+      expected: "The picker lists windows first, with sound preselected where it is offered",
+      run: (report) => share("window", report),
+    },
+    {
+      id: "share-stop",
+      label: "Stop sharing",
+      expected: "The floating controls go",
+      run() {
+        stopSharing();
+        return "Stopped by the page";
+      },
+    },
+    {
+      id: "share-hang",
+      label: "Hang for ten seconds",
+      expected: "Meanwhile the floating Stop fails, and says so",
+      run: hang,
+    },
+  ],
+};

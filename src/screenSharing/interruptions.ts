@@ -1,0 +1,44 @@
+import { powerMonitor, screen } from "electron";
+import { listenTo } from "../lang/listenTo.ts";
+import { combineUndos, type Undo } from "../lang/undo.shared.ts";
+import { SCREEN_SHARING_DIALOG_DISMISSED } from "../store/actions.shared.ts";
+import { dispatch } from "../store/store.shared.ts";
+import type { CaptureSession } from "./captureSession.ts";
+import type { SourceRequests } from "./requests/sourceRequests.ts";
+import type { ShareStopper } from "./shareStopper.ts";
+
+/** A dock or a loose cable can make a display vanish for a moment. */
+const DISPLAY_REMOVED_STOP_DELAY_MS = 2000;
+
+/** Stops a capture when the user can no longer see it: asleep, locked, or without its display. */
+export function watchInterruptions(
+  session: CaptureSession,
+  stopper: ShareStopper,
+  sourceRequests: SourceRequests,
+): Undo {
+  function interrupt(forceOnFailure: boolean): void {
+    // Also answers the request that the picker is open for.
+    if (sourceRequests.isPickerActive) dispatch({ type: SCREEN_SHARING_DIALOG_DISMISSED });
+    stopper.requestStop({ forceOnFailure });
+  }
+  const power = listenTo(powerMonitor);
+  power.on("suspend", () => interrupt(true));
+  power.on("lock-screen", () => interrupt(false));
+  power.on("resume", () => stopper.retryPendingStop({ forceOnFailure: true }));
+  power.on("unlock-screen", () => stopper.retryPendingStop({ forceOnFailure: false }));
+
+  let removalTimer: NodeJS.Timeout | undefined;
+  const hasLostDisplay = () => {
+    const displayId = session.grant?.source.displayId ?? null;
+    return displayId !== null && !screen.getAllDisplays().some(({ id }) => id === displayId);
+  };
+  const displays = listenTo(screen);
+  displays.on("display-removed", () => {
+    if (!hasLostDisplay()) return;
+    removalTimer ??= setTimeout(() => {
+      removalTimer = undefined;
+      if (hasLostDisplay()) stopper.requestStop();
+    }, DISPLAY_REMOVED_STOP_DELAY_MS).unref();
+  });
+  return combineUndos(power.stop, displays.stop, () => clearTimeout(removalTimer));
+}

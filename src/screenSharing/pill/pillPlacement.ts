@@ -1,0 +1,111 @@
+import { type BrowserWindow, type Display, type Point, type Size, screen } from "electron";
+import type { CaptureSession } from "../captureSession.ts";
+import { computePillBounds } from "./pillBounds.ts";
+import { PillPositions } from "./pillPositions.ts";
+
+const CAPTURE_PILL_WIDTH = 460;
+const CAPTURE_PILL_CLIP_WIDTH = 500;
+const CAPTURE_PILL_HEIGHT = 48;
+const CAPTURE_PILL_COLLAPSED_SIZE = { width: 92, height: 30 };
+/** Only Windows says when a drag is over. */
+const MOVE_DEBOUNCE_MS = 150;
+const ROUNDING_TOLERANCE = 1;
+
+/** Decides where the pill goes, and remembers where the user drags it. */
+export class PillPlacement {
+  readonly #session: CaptureSession;
+  readonly #positions = new PillPositions();
+  /** The display for a pill that no captured display decides about. */
+  #fallbackDisplayId: number | undefined;
+  /** The display that the user has dragged the pill to during this capture. */
+  #draggedDisplayId: number | undefined;
+  /** Where `place` has put the window, to tell its own moves from the user's. */
+  #applied: Point | undefined;
+  /** Set while the window is moving. */
+  #settleTimer: NodeJS.Timeout | undefined;
+
+  constructor(session: CaptureSession) {
+    this.#session = session;
+  }
+
+  getPillSize(): Size {
+    const { isCollapsed, clips, grant } = this.#session;
+    if (isCollapsed) return CAPTURE_PILL_COLLAPSED_SIZE;
+    const isClip = clips.saving !== null || grant?.purpose === "clip";
+    return { width: isClip ? CAPTURE_PILL_CLIP_WIDTH : CAPTURE_PILL_WIDTH, height: CAPTURE_PILL_HEIGHT };
+  }
+
+  /** Returns false if the pill would be captured on every display, so that it must be hidden. */
+  place(window: BrowserWindow): boolean {
+    const display = this.#chooseDisplay();
+    if (!display) return false;
+    // Do not pull the window away from a user who is dragging it.
+    if (this.#settleTimer) return true;
+    const bounds = computePillBounds(display, this.getPillSize(), this.#positions.get(display.id));
+    this.#applied = { x: bounds.x, y: bounds.y };
+    window.setBounds(bounds);
+    return true;
+  }
+
+  #chooseDisplay(): Display | undefined {
+    const { grant, isPillBurnedIntoCapture } = this.#session;
+    const displays = screen.getAllDisplays();
+    const find = (displayId: number | null | undefined) => displays.find(({ id }) => id === displayId);
+    const captured = find(grant?.source.displayId);
+    const dragged = find(this.#draggedDisplayId);
+    if (!isPillBurnedIntoCapture) return dragged ?? captured ?? this.#chooseFallback(displays);
+    // macOS shows the pill in the picture wherever it is.
+    if (process.platform === "darwin") return undefined;
+    if (!captured) return grant?.source.displayId === null ? undefined : this.#chooseFallback(displays);
+    return dragged && dragged !== captured ? dragged : displays.find((display) => display !== captured);
+  }
+
+  #chooseFallback(displays: readonly Display[]): Display {
+    const display =
+      displays.find(({ id }) => id === this.#fallbackDisplayId) ??
+      screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
+    if (this.#session.hasCaptureRow) this.#fallbackDisplayId = display.id;
+    return display;
+  }
+
+  /** Call whenever the window moves. */
+  handleMove(window: BrowserWindow): void {
+    clearTimeout(this.#settleTimer);
+    this.#settleTimer = undefined;
+    if (!this.#hasUserMoved(window)) return;
+    this.#settleTimer = setTimeout(() => {
+      this.#settleTimer = undefined;
+      if (!window.isDestroyed()) this.#rememberPosition(window);
+    }, MOVE_DEBOUNCE_MS).unref();
+  }
+
+  /** With a fractional scale factor, the OS rounds the position that `place` asks for. */
+  #hasUserMoved(window: BrowserWindow): boolean {
+    const { x, y } = window.getBounds();
+    const { x: left, y: top } = this.#applied ?? { x: Number.NaN, y: Number.NaN };
+    return !(Math.abs(x - left) <= ROUNDING_TOLERANCE && Math.abs(y - top) <= ROUNDING_TOLERANCE);
+  }
+
+  /** A pill that was dragged into the picture goes back. */
+  #rememberPosition(window: BrowserWindow): void {
+    const bounds = window.getBounds();
+    const display = screen.getDisplayMatching(bounds);
+    const { grant, isPillBurnedIntoCapture } = this.#session;
+    if (isPillBurnedIntoCapture && display.id === grant?.source.displayId) {
+      this.place(window);
+      return;
+    }
+    this.#draggedDisplayId = display.id;
+    this.#positions.remember(display.id, bounds);
+  }
+
+  /** Call when the last capture has ended. The position on each display is kept. */
+  forgetDisplays(): void {
+    this.#fallbackDisplayId = undefined;
+    this.#draggedDisplayId = undefined;
+  }
+
+  savePositions(): void {
+    this.#positions.flush();
+  }
+}

@@ -1,0 +1,73 @@
+import { sleep } from "../lang/time.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import type { CaptureGrant } from "./captureGrant.ts";
+import type { CaptureSession } from "./captureSession.ts";
+import type { ClipRecordings } from "./clips/clipRecordings.ts";
+import type { ShareStopper } from "./shareStopper.ts";
+
+const logger = createLogger("screen-sharing/overlay");
+
+const POLL_MS = 100;
+const CLIP_SHUTDOWN_STOP_GRACE_MS = 3000;
+const CLIP_SHUTDOWN_UPLOAD_GRACE_MS = 2000;
+/** For a clip that exists only in its page's memory. */
+const CLIP_SHUTDOWN_UNSPOOLED_UPLOAD_GRACE_MS = 15_000;
+
+/** Resolves to false if `isOver` is still false after the time that `getGraceMs` allows. */
+async function waitUntil(isOver: () => boolean, getGraceMs: () => number): Promise<boolean> {
+  for (let waitedMs = 0; !isOver(); waitedMs += POLL_MS) {
+    if (waitedMs >= getGraceMs()) return false;
+    await sleep(POLL_MS);
+  }
+  return true;
+}
+
+/** Ends every capture. A clip gets some time to finish and save. Resolves when nothing is left to wait for. */
+export async function releaseCapturesAtQuit(
+  session: CaptureSession,
+  stopper: ShareStopper,
+  clips: ClipRecordings,
+): Promise<void> {
+  await Promise.all([releaseCameraOnlyClip(session, clips), releaseGrant(session, stopper, clips)]);
+  const isSaved = await waitUntil(
+    () => !clips.isSaving,
+    () => (clips.hasUnspooledTake ? CLIP_SHUTDOWN_UNSPOOLED_UPLOAD_GRACE_MS : CLIP_SHUTDOWN_UPLOAD_GRACE_MS),
+  );
+  if (!isSaved) logger.warn("Quitting with a clip upload still in flight.");
+}
+
+async function releaseCameraOnlyClip(session: CaptureSession, clips: ClipRecordings): Promise<void> {
+  if (!session.cameraOnlyClip) return;
+  clips.stopGrantlessClipRecording();
+  await waitUntil(
+    () => !session.cameraOnlyClip,
+    () => CLIP_SHUTDOWN_STOP_GRACE_MS,
+  );
+}
+
+async function releaseGrant(
+  session: CaptureSession,
+  stopper: ShareStopper,
+  clips: ClipRecordings,
+): Promise<void> {
+  const { grant } = session;
+  if (!grant) session.endGrant();
+  else if (grant.purpose === "clip") await releaseClip(grant, session, stopper, clips);
+  // Not awaited: the pages are closed shortly after.
+  else stopper.forceStop(grant, "Stopping screen capture before the application shutdown drain.");
+}
+
+async function releaseClip(
+  grant: CaptureGrant,
+  session: CaptureSession,
+  stopper: ShareStopper,
+  clips: ClipRecordings,
+): Promise<void> {
+  if (!session.clips.isStopRequested) clips.sendClipRecordingCommand("stop");
+  const isReleased = await waitUntil(
+    () => session.grant !== grant,
+    () => CLIP_SHUTDOWN_STOP_GRACE_MS,
+  );
+  if (isReleased) return;
+  stopper.forceStop(grant, "Clip recorder did not finish before the shutdown grace expired.", "user-quit");
+}

@@ -1,0 +1,139 @@
+import {
+  type DesktopCapturerSource,
+  desktopCapturer,
+  type NativeImage,
+  powerMonitor,
+  type SourcesOptions,
+  systemPreferences,
+} from "electron";
+import type { ScreenSource, ScreenSourceList } from "../../ipc/contracts/rootWindowContracts.shared.ts";
+import { createConcurrencyLimiter } from "../../lang/concurrency.shared.ts";
+import { withPromiseTimeout } from "../../lang/time.shared.ts";
+import { supportsScreenShareSystemAudio } from "../../platform/captureSupport.shared.ts";
+import { buildDisplayInfoLookup, resolveDisplayIdForSource } from "../sourceDisplays.ts";
+
+const DEFAULT_THUMBNAIL = { width: 480, height: 300 };
+export const NO_THUMBNAIL = { width: 0, height: 0 };
+const THUMBNAIL_JPEG_QUALITY = 72;
+const SOURCE_ENUMERATION_TIMEOUT_MS = 15_000;
+
+type SourceKind = ScreenSource["kind"];
+
+const compareNames = new Intl.Collator(undefined, { numeric: true }).compare;
+
+function toThumbnailDataURL(image: NativeImage | undefined): string {
+  if (!image || image.isEmpty()) return "";
+  const jpeg = image.toJPEG(THUMBNAIL_JPEG_QUALITY);
+  return jpeg.length > 0 ? `data:image/jpeg;base64,${jpeg.toString("base64")}` : image.toDataURL();
+}
+
+function describeWindow({ id, name, thumbnail, appIcon }: DesktopCapturerSource): ScreenSource {
+  return {
+    id,
+    name,
+    kind: "window",
+    thumbnailDataURL: toThumbnailDataURL(thumbnail),
+    // Null despite its type, unless icons were asked for and the window has one.
+    ...((appIcon as NativeImage | null)?.isEmpty() === false && { appIconDataURL: appIcon.toDataURL() }),
+  };
+}
+
+function describeScreens(sources: readonly DesktopCapturerSource[]): ScreenSource[] {
+  const displays = buildDisplayInfoLookup();
+  return sources.map((source) => {
+    const displayId = resolveDisplayIdForSource(source);
+    const display = displayId === null ? undefined : displays.get(displayId);
+    return {
+      id: source.id,
+      name: display?.label ?? source.name,
+      kind: "screen",
+      thumbnailDataURL: toThumbnailDataURL(source.thumbnail),
+      ...(display && { display }),
+    };
+  });
+}
+
+/** The primary display comes first. */
+function compareSources(left: ScreenSource, right: ScreenSource): number {
+  const primaryFirst = Number(right.display?.isPrimary ?? false) - Number(left.display?.isPrimary ?? false);
+  return primaryFirst || compareNames(left.name, right.name);
+}
+
+function attempt<Value>(read: () => Value, fallback: Value): Value {
+  try {
+    return read();
+  } catch {
+    return fallback;
+  }
+}
+
+function hasMacScreenAccess(): boolean {
+  return attempt(() => systemPreferences.getMediaAccessStatus("screen") === "granted", false);
+}
+
+function isMacSessionLocked(): boolean {
+  return attempt(() => powerMonitor.getSystemIdleState(1) === "locked", false);
+}
+
+/**
+ * Lists what can be captured. The source picker asks every few seconds, so previews are made only when there
+ * is a new source.
+ */
+export class CaptureSources {
+  /** The OS may fail or hang if it is asked twice at once. */
+  readonly #enumerateInTurn = createConcurrencyLimiter(1);
+  readonly #running = new Map<string, Promise<ScreenSourceList>>();
+  readonly #previewedIds = new Map<SourceKind, ReadonlySet<string>>();
+
+  enumerate(options: SourcesOptions): Promise<DesktopCapturerSource[]> {
+    return this.#enumerateInTurn(() => desktopCapturer.getSources(options));
+  }
+
+  /** Call when a new picker opens, which has no previews yet. */
+  resetScreenShareThumbnailCadence(): void {
+    this.#previewedIds.clear();
+  }
+
+  /** Sources whose preview was sent before may come without one. */
+  async listSourcesWithPreviews(kind: SourceKind): Promise<ScreenSourceList> {
+    const previewedIds = this.#previewedIds.get(kind);
+    if (previewedIds) {
+      const list = await this.#list(kind, false);
+      if (list.sources.every(({ id }) => previewedIds.has(id))) return list;
+    }
+    const list = await this.#list(kind, true);
+    this.#previewedIds.set(kind, new Set(list.sources.map(({ id }) => id)));
+    return list;
+  }
+
+  /** Concurrent callers share one enumeration, but each waits only for its own time. */
+  #list(kind: SourceKind, hasPreviews: boolean): Promise<ScreenSourceList> {
+    const key = `${kind}:${hasPreviews}`;
+    const list =
+      this.#running.get(key) ?? this.#build(kind, hasPreviews).finally(() => this.#running.delete(key));
+    this.#running.set(key, list);
+    const message = `${kind === "screen" ? "Screen" : "Window"} enumeration timed out`;
+    return withPromiseTimeout(list, SOURCE_ENUMERATION_TIMEOUT_MS, message);
+  }
+
+  async #build(kind: SourceKind, hasPreviews: boolean): Promise<ScreenSourceList> {
+    const isMac = process.platform === "darwin";
+    const found = await this.enumerate({
+      types: [kind],
+      thumbnailSize: hasPreviews ? DEFAULT_THUMBNAIL : NO_THUMBNAIL,
+      fetchWindowIcons: hasPreviews && kind === "window",
+    }).catch((error) => {
+      // Without the permission, macOS fails instead of listing nothing.
+      if (isMac && !hasMacScreenAccess()) return [];
+      throw error;
+    });
+    const sources = kind === "screen" ? describeScreens(found) : found.map(describeWindow);
+    const lacksScreens = isMac && isMacSessionLocked() ? "session-locked" : "unavailable";
+    return {
+      sources: sources.sort(compareSources),
+      hasScreenAccess: !isMac || hasMacScreenAccess(),
+      supportsSystemAudio: supportsScreenShareSystemAudio(process.platform, process.getSystemVersion()),
+      screenAvailability: kind === "screen" && sources.length > 0 ? "available" : lacksScreens,
+    };
+  }
+}

@@ -1,0 +1,209 @@
+import {
+  app,
+  BrowserWindow,
+  type DisplayMediaRequestHandlerHandlerRequest,
+  type Streams,
+  type WebContents,
+  type WebFrameMain,
+  webContents,
+} from "electron";
+import { ensureScreenCaptureAccessResult } from "../../calls/permissions/screenCaptureAccess.ts";
+import { isMainFrame } from "../../ipc/pageSecurity.ts";
+import { withPromiseTimeout } from "../../lang/time.shared.ts";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import {
+  supportsScreenShareSystemAudio,
+  usesWaylandScreenCapture,
+} from "../../platform/captureSupport.shared.ts";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
+import type { ActionPayloads } from "../../store/actionPayloads.shared.ts";
+import {
+  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED,
+  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
+} from "../../store/actions.shared.ts";
+import { request as requestFromStore } from "../../store/store.shared.ts";
+import { captureWorkspacePermissionLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import { markWorkspaceNativeMediaContinuation } from "../../workspaceContents/userGestures.ts";
+import {
+  getServerUrlByWebContentsId,
+  isActiveWorkspaceTabContents,
+} from "../../workspaceContents/workspaceContents.ts";
+import type { CaptureGrants, PickedSource } from "../captureGrants.ts";
+import type { CaptureOutcomes } from "./captureOutcomes.ts";
+import { type CaptureSources, NO_THUMBNAIL } from "./captureSources.ts";
+import {
+  showScreenSharingAlreadyActiveDialog,
+  showScreenSharingSourceGoneDialog,
+  showScreenSharingStillStoppingDialog,
+} from "./sharingNotices.ts";
+import type { ScreenSharingSourceSelection } from "./sourceRequests.ts";
+
+const logger = createLogger("screen-sharing/display-media");
+
+const SELECTION_CHECK_TIMEOUT_MS = 15_000;
+const PORTAL_SELECTION_TIMEOUT_MS = 120_000;
+
+type Request = DisplayMediaRequestHandlerHandlerRequest;
+type ScreenSharingPickerDefaults = ActionPayloads[typeof WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED];
+
+const DEFAULT_PICKER_DEFAULTS: ScreenSharingPickerDefaults = { kind: "screen", includeSystemAudio: false };
+
+interface Dependencies {
+  readonly grants: CaptureGrants;
+  readonly sources: CaptureSources;
+  readonly outcomes: CaptureOutcomes;
+  /** Returns a function that stops what is shared now, unless something else is shared by then. */
+  readonly captureStopAction: () => () => void;
+}
+
+/** A request from the main frame of a hosted page. */
+interface PageRequest {
+  readonly contents: WebContents;
+  readonly frame: WebFrameMain;
+  readonly isAudioRequested: boolean;
+  readonly pickerDefaults: ScreenSharingPickerDefaults;
+  /** Call after every wait. */
+  isStillEligible(): boolean;
+}
+
+/** Decides what `getDisplayMedia` returns to a hosted page: the source that the user picks, or nothing. */
+export class DisplayMediaRequests {
+  readonly #grants: CaptureGrants;
+  readonly #sources: CaptureSources;
+  readonly #outcomes: CaptureOutcomes;
+  readonly #captureStopAction: () => () => void;
+  readonly #pickerDefaults = new WeakMap<WebContents, ScreenSharingPickerDefaults>();
+  #isPortalOpen = false;
+
+  constructor({ grants, sources, outcomes, captureStopAction }: Dependencies) {
+    this.#grants = grants;
+    this.#sources = sources;
+    this.#outcomes = outcomes;
+    this.#captureStopAction = captureStopAction;
+  }
+
+  /** Sets how the picker opens for the page's next request. */
+  setPickerDefaults(contents: WebContents, defaults: ScreenSharingPickerDefaults): void {
+    this.#pickerDefaults.set(contents, defaults);
+  }
+
+  readonly handle = async (request: Request, answer: (streams: Streams) => void): Promise<void> => {
+    let page: PageRequest | undefined;
+    let streams: Streams | null = null;
+    try {
+      page = this.#admit(request);
+      streams = page ? await this.#chooseStreams(page) : null;
+    } catch (error) {
+      logger.error("[screen-share] Display-media request failed:", error);
+    }
+    try {
+      // The type lacks null, which refuses the request. Electron throws for an empty object.
+      answer(streams as Streams);
+    } catch (error) {
+      logger.error("[screen-share] Display-media request failed:", error);
+      if (streams) this.#grants.endCapture(page!.frame);
+    }
+  };
+
+  /** Returns undefined if the page may not capture at all, and tells the user if it is for another share. */
+  #admit({ frame, securityOrigin, userGesture, audioRequested }: Request): PageRequest | undefined {
+    const contents = frame && webContents.fromFrame(frame);
+    const serverUrl = contents && getServerUrlByWebContentsId(contents.id);
+    const origin = tryParseUrl(securityOrigin)?.origin;
+    if (!contents || !serverUrl || !isMainFrame(frame, contents)) {
+      logger.debug("[screen-share] Rejected a display-media request from outside a hosted page");
+      return undefined;
+    }
+    this.#outcomes.begin(contents, frame);
+    const pickerDefaults = this.#pickerDefaults.get(contents) ?? DEFAULT_PICKER_DEFAULTS;
+    this.#pickerDefaults.delete(contents);
+    const hasSameDocument = captureWorkspacePermissionLifetime(contents);
+    const isTrusted = () =>
+      hasSameDocument() &&
+      isActiveWorkspaceTabContents(contents) &&
+      isMainFrame(frame, contents) &&
+      frame.origin === origin &&
+      getServerUrlByWebContentsId(contents.id) === serverUrl &&
+      isWorkspaceNavigationUrlAllowed(frame.url, serverUrl);
+    const canGrant = () => this.#grants.canGrantScreenSharingForFrame(frame);
+    if (userGesture && isTrusted() && canGrant()) {
+      const isStillEligible = () => isTrusted() && canGrant();
+      return { contents, frame, isAudioRequested: audioRequested, pickerDefaults, isStillEligible };
+    }
+    logger.debug("[screen-share] Rejected display-media request", { userGesture, isTrusted: isTrusted() });
+    if (userGesture && isTrusted()) this.#explainRunningShare(contents);
+    return undefined;
+  }
+
+  #explainRunningShare(contents: WebContents): void {
+    if (this.#grants.isScreenSharingHeldBy(contents)) void showScreenSharingStillStoppingDialog();
+    else void showScreenSharingAlreadyActiveDialog(this.#captureStopAction());
+  }
+
+  async #chooseStreams(page: PageRequest): Promise<Streams | null> {
+    const { contents } = page;
+    const access = await ensureScreenCaptureAccessResult(
+      getHostWindow() ?? BrowserWindow.getFocusedWindow() ?? undefined,
+    );
+    if (access !== "granted") this.#outcomes.rememberScreenCaptureFailure(contents, access);
+    if (access !== "granted" || !page.isStillEligible()) return null;
+
+    const ozonePlatform = app.commandLine.getSwitchValue("ozone-platform");
+    if (usesWaylandScreenCapture(process.platform, ozonePlatform, process.env.WAYLAND_DISPLAY)) {
+      if (page.isAudioRequested) this.#outcomes.markSystemAudioDeclined(contents);
+      return this.#grant(page, await this.#pickInPortal(), false);
+    }
+    const selection = await requestFromStore<ScreenSharingSourceSelection | null>(
+      { type: WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, payload: page.pickerDefaults },
+      WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
+    );
+    if (!selection || !page.isStillEligible()) return null;
+    return this.#grantSelection(page, selection);
+  }
+
+  /** Enumerating sources on Wayland opens the system's own picker, of which there can be only one. */
+  async #pickInPortal(): Promise<PickedSource | undefined> {
+    if (this.#isPortalOpen) return undefined;
+    this.#isPortalOpen = true;
+    const picking = this.#sources
+      .enumerate({ types: ["screen", "window"], thumbnailSize: NO_THUMBNAIL })
+      .finally(() => {
+        this.#isPortalOpen = false;
+      });
+    const message = "System screen source selection timed out";
+    const [source, ...others] = await withPromiseTimeout(picking, PORTAL_SELECTION_TIMEOUT_MS, message);
+    return source && others.length === 0 ? { source, isPortalCapture: true } : undefined;
+  }
+
+  /** The picker's list can be some seconds old, so looks the source up again. */
+  async #grantSelection(
+    page: PageRequest,
+    { sourceId, includeSystemAudio }: ScreenSharingSourceSelection,
+  ): Promise<Streams | null> {
+    const sources = await withPromiseTimeout(
+      this.#sources.enumerate({ types: ["window", "screen"], thumbnailSize: NO_THUMBNAIL }),
+      SELECTION_CHECK_TIMEOUT_MS,
+      "Selected screen source validation timed out",
+    );
+    if (page.isAudioRequested && !includeSystemAudio) this.#outcomes.markSystemAudioDeclined(page.contents);
+    const source = sources.find(({ id }) => id === sourceId);
+    if (!source) {
+      if (page.isStillEligible()) void showScreenSharingSourceGoneDialog();
+      return null;
+    }
+    const hasSystemAudio =
+      page.isAudioRequested &&
+      includeSystemAudio &&
+      supportsScreenShareSystemAudio(process.platform, process.getSystemVersion());
+    return this.#grant(page, { source, isPortalCapture: false }, hasSystemAudio);
+  }
+
+  #grant(page: PageRequest, picked: PickedSource | undefined, hasSystemAudio: boolean): Streams | null {
+    if (!picked || !page.isStillEligible() || !this.#grants.grantCapture(page.frame, picked)) return null;
+    // The page may add a microphone or camera to the share without another click.
+    markWorkspaceNativeMediaContinuation(page.contents);
+    return { video: picked.source, ...(hasSystemAudio && { audio: "loopback" as const }) };
+  }
+}

@@ -1,0 +1,72 @@
+import { combineUndos, type Undo } from "../lang/undo.shared.ts";
+import { TRAY_SHOW_SHARING_CONTROLS_CLICKED, TRAY_STOP_SHARING_CLICKED } from "../store/actions.shared.ts";
+import { listen } from "../store/store.shared.ts";
+import { CaptureGrants } from "./captureGrants.ts";
+import { CaptureSession } from "./captureSession.ts";
+import { ClipRecordings } from "./clips/clipRecordings.ts";
+import { watchInterruptions } from "./interruptions.ts";
+import { CapturePill } from "./pill/capturePill.ts";
+import { releaseCapturesAtQuit } from "./releaseAtQuit.ts";
+import { CaptureOutcomes } from "./requests/captureOutcomes.ts";
+import { CaptureSources } from "./requests/captureSources.ts";
+import { installDisplayMediaSessionPolicy } from "./requests/displayMediaPolicy.ts";
+import { DisplayMediaRequests } from "./requests/displayMediaRequests.ts";
+import { SourceRequests } from "./requests/sourceRequests.ts";
+import { registerScreenShareChannels } from "./screenShareChannels.ts";
+import { ShareStopper } from "./shareStopper.ts";
+import { createStopActions } from "./stopActions.ts";
+
+export type ScreenSharing = ReturnType<typeof createScreenSharing>;
+
+/** Lets hosted pages capture a screen or window that the user picks, and record clips of it. */
+export function createScreenSharing() {
+  const session: CaptureSession = new CaptureSession({
+    update: () => pill.update(),
+    recordCreationFailure: (error) => pill.recordCreationFailure(error),
+  });
+  const stopper = new ShareStopper(session);
+  const clips = new ClipRecordings(session, stopper);
+  const { stop, captureStopAction } = createStopActions(session, stopper, clips);
+  const pill = new CapturePill(session, stopper, {
+    stop,
+    sendClipCommand: (command) => clips.sendClipRecordingCommand(command),
+  });
+  const grants = new CaptureGrants(session, stopper);
+  const sources = new CaptureSources();
+  const sourceRequests = new SourceRequests(sources);
+  const outcomes = new CaptureOutcomes();
+  const displayMedia = new DisplayMediaRequests({ grants, sources, outcomes, captureStopAction });
+  let undo: Undo | undefined;
+
+  return {
+    installSessionPolicy: () => installDisplayMediaSessionPolicy(displayMedia.handle),
+
+    setUp(): void {
+      undo = combineUndos(
+        sourceRequests.start(),
+        watchInterruptions(session, stopper, sourceRequests),
+        listen(TRAY_STOP_SHARING_CLICKED, stop),
+        listen(TRAY_SHOW_SHARING_CONTROLS_CLICKED, () => pill.showExpanded()),
+      );
+    },
+
+    registerChannels: () =>
+      registerScreenShareChannels({ grants, clips, sources, sourceRequests, displayMedia, outcomes }),
+
+    /** Resolves when every capture has been released, or its time is up. */
+    prepareForShutdown(): Promise<void> {
+      sourceRequests.close();
+      session.isShutdownPending = true;
+      pill.prepareForShutdown();
+      return releaseCapturesAtQuit(session, stopper, clips);
+    },
+
+    tearDown(): void {
+      sourceRequests.close();
+      undo?.();
+      session.endGrant();
+      clips.tearDown();
+      pill.tearDown();
+    },
+  };
+}
