@@ -31,6 +31,8 @@ export interface RuntimeSettings {
     /** PEM of an extra certificate to trust for this run only, or "". */
     certificate: string;
   };
+  /** A 16-bit PCM WAV file that the microphones play in a loop, or "" for beeps. */
+  microphone: string;
   /** Serve the screen page and the automation API on a loopback address. */
   screen: boolean;
   /**
@@ -60,6 +62,7 @@ export const DEFAULT_SETTINGS: Omit<RuntimeSettings, "appPath" | "appData"> = {
   languages: ["en-US"],
   resourcesPath: "",
   network: { hosts: {}, certificate: "" },
+  microphone: "",
   screen: true,
   prepare: [],
   pageScript: "",

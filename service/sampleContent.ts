@@ -5,7 +5,7 @@ export interface Mail {
   readonly from: string;
   readonly subject: string;
   readonly time: string;
-  readonly unread?: boolean;
+  unread?: boolean;
   /** Paragraphs. "[label](url)" is a link, here and in documents. */
   readonly text: readonly string[];
 }
@@ -14,7 +14,7 @@ export interface Room {
   readonly id: string;
   readonly name: string;
   readonly topic: string;
-  readonly unread: number;
+  unread: number;
   readonly messages: readonly { readonly from: string; readonly time: string; readonly text: string }[];
 }
 
@@ -27,7 +27,21 @@ export interface SharedDocument {
   readonly text: readonly string[];
 }
 
-export interface WorkspaceContents {
+/** A meeting that the desktop application can transcribe. */
+export interface TranscribedMeeting {
+  readonly hash: string;
+  readonly name: string;
+  readonly status: "SCHEDULED" | "DELAYED" | "LIVE" | "ENDED";
+  /** The newest lines. */
+  readonly lines: readonly { readonly speaker: string; readonly text: string }[];
+}
+
+/** What is in a workspace, and what a member has received there. */
+export interface WorkspaceContents extends SampleContents {
+  readonly meetings: readonly TranscribedMeeting[];
+}
+
+export interface SampleContents {
   readonly me: { readonly name: string; readonly role: string; readonly about: string };
   readonly inbox: readonly Mail[];
   readonly rooms: readonly Room[];
@@ -38,13 +52,18 @@ export interface WorkspaceContents {
 export interface WorkspacePage {
   readonly label: string;
   readonly name: string;
-  readonly contents: WorkspaceContents;
-  readonly otherWorkspaces: readonly { readonly name: string; readonly url: string }[];
+  readonly userHash: string;
+  contents: WorkspaceContents;
+  readonly otherWorkspaces: readonly {
+    readonly label: string;
+    readonly name: string;
+    readonly url: string;
+  }[];
 }
 
 const ME = "Mara Lindqvist";
 
-const larkspur: WorkspaceContents = {
+const larkspur: SampleContents = {
   me: { name: ME, role: "Design lead", about: "Type, grids and the occasional lamp." },
   inbox: [
     {
@@ -212,7 +231,7 @@ const larkspur: WorkspaceContents = {
   ],
 };
 
-const tidewater: WorkspaceContents = {
+const tidewater: SampleContents = {
   me: { name: ME, role: "Guest, data graphics", about: "Here for the tide lines." },
   inbox: [
     {
@@ -294,7 +313,7 @@ const tidewater: WorkspaceContents = {
   ],
 };
 
-const emberoak: WorkspaceContents = {
+const emberoak: SampleContents = {
   me: { name: ME, role: "Friend of the house", about: "Draws the menus." },
   inbox: [
     {
@@ -338,11 +357,11 @@ const emberoak: WorkspaceContents = {
   ],
 };
 
-const SAMPLES: ReadonlyMap<string, WorkspaceContents> = new Map(
+const SAMPLES: ReadonlyMap<string, SampleContents> = new Map(
   Object.entries({ larkspur, tidewater, emberoak }),
 );
 
-const createFirstContents = (name: string): WorkspaceContents => ({
+const createFirstContents = (name: string): SampleContents => ({
   me: { name: ME, role: "Member", about: "" },
   inbox: [
     {
@@ -367,10 +386,10 @@ const createFirstContents = (name: string): WorkspaceContents => ({
 });
 
 /** Returns what a member sees in a workspace. One without sample content looks newly created. */
-export function getWorkspaceContents(
+export function getSampleContents(
   { label, name }: { readonly label: string; readonly name: string },
   memberName: string,
-): WorkspaceContents {
+): SampleContents {
   const contents = SAMPLES.get(label) ?? createFirstContents(name);
   return memberName === ME ? contents : { ...contents, me: { name: memberName, role: "Member", about: "" } };
 }

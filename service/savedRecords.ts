@@ -6,6 +6,8 @@ import type { LogoutRequest } from "./authority/nativeLogout.ts";
 import type { NativeSession, Revocation, Rotation } from "./authority/nativeSessions.ts";
 import type { SigningKey } from "./authority/tokenSigner.ts";
 import { createSampleDirectory, type DirectoryRecords } from "./directory.ts";
+import type { CalendarEntry } from "./meetings/calendar.ts";
+import { createSampleMeetings, type Meeting } from "./meetings/meetings.ts";
 import type { MemberRecord } from "./notifier/member.ts";
 
 /** Everything that the service remembers, as plain JSON. */
@@ -20,6 +22,8 @@ export interface Records extends DirectoryRecords {
   readonly handoffCodes: HandoffCode[];
   readonly browserSessions: BrowserSession[];
   readonly members: MemberRecord[];
+  readonly meetings: Meeting[];
+  readonly calendar: CalendarEntry[];
 }
 
 /** Loads the records from `file`. Without a file they start from the sample data and are never saved. */
@@ -36,6 +40,8 @@ export function openRecords(file: string | undefined): { records: Records; save(
     handoffCodes: [],
     browserSessions: [],
     members: [],
+    meetings: createSampleMeetings(),
+    calendar: [],
     ...JSON.parse(saved),
   };
   return {

@@ -11,6 +11,8 @@ import { parseServedHost, SERVED_HOST_PATTERNS } from "./environments.ts";
 import { ERROR_REPORT_HOST, errorReportSite } from "./errorReports.ts";
 import { createFaults, type Fault, type FaultTarget } from "./faults.ts";
 import { createListener, listen, type ReceivedRequest, sendResponse, toRequest } from "./httpMessages.ts";
+import type { Meetings } from "./meetings/meetings.ts";
+import { createTranscriptionSocket, type TranscriptionControls } from "./meetings/transcriptionSocket.ts";
 import type { Member } from "./notifier/member.ts";
 import { createNotifierSocket, type NotifierControls } from "./notifier/notifierSocket.ts";
 import { FOREIGN_HOST } from "./pages/playground/addresses.ts";
@@ -23,6 +25,7 @@ import { createWebShell, type WebShell } from "./shell/webShell.ts";
 import { createRouter } from "./sites.ts";
 import { createUpdateFeed, UPDATE_FEED_HOST, type UpdateFeed } from "./updates/updateFeed.ts";
 import { MARA } from "./users.ts";
+import { createPageSocket } from "./web/memberApi.ts";
 import { createUpgradeListener } from "./webSockets.ts";
 
 const HOST_PATTERNS = [...SERVED_HOST_PATTERNS, FOREIGN_HOST];
@@ -46,6 +49,8 @@ export interface Service {
   member(label: string, userHash?: string): Member;
   readonly updates: UpdateFeed;
   readonly notifier: NotifierControls;
+  readonly meetings: Meetings;
+  readonly transcription: TranscriptionControls;
   readonly shell: Pick<WebShell, "publish">;
   /** Signs a sample user in without a browser, and returns the tokens. */
   signIn(userHash: string, options?: SignInOptions): Promise<SignedInAccount>;
@@ -71,7 +76,12 @@ export async function startService({
   const authority = await createAuthority(records);
   const route = createRouter(authority, save);
   const notifier = createNotifierSocket(authority);
-  const findSocket = createRouteFinder({ "GET /ws": notifier.endpoint });
+  const transcription = createTranscriptionSocket(authority);
+  const findSocket = createRouteFinder({
+    "GET /ws": notifier.endpoint,
+    "GET /ws/transcribe/:meeting": transcription.endpoint,
+    "GET /ws/page": createPageSocket(authority),
+  });
   const playground = createPlayground();
   const updates = createUpdateFeed();
   const shell = createWebShell();
@@ -133,6 +143,8 @@ export async function startService({
       return member;
     },
     notifier: notifier.controls,
+    meetings: authority.meetings,
+    transcription: transcription.controls,
     updates,
     shell,
     signIn: (userHash, { root = DEVELOPMENT_ROOT, linked = [] } = {}) =>

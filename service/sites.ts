@@ -5,10 +5,12 @@ import { nativeLogout } from "./authority/nativeLogout.ts";
 import { createFailure, Refusal } from "./authority/refusal.ts";
 import { bootstrap, getKeySet, refreshSession } from "./authority/sessionApi.ts";
 import type { ServedHost } from "./environments.ts";
+import { MEETING_API } from "./meetings/meetingApi.ts";
 import { NOTIFIER_API } from "./notifier/notifierApi.ts";
 import { createRouteFinder, type Route } from "./routes.ts";
 import { createWorkspace, getVisitor, showAccountSettings, showCreateWorkspace } from "./web/accountSite.ts";
 import { createCardPage, html } from "./web/html.ts";
+import { MEMBER_API } from "./web/memberApi.ts";
 import {
   finishSignIn,
   finishWebLogin,
@@ -51,6 +53,8 @@ const findWorkspaceEndpoint = createRouteFinder<Endpoint>({
   [`POST ${API_PATHS.workspaceMint}`]: mintWorkspaceHandoff,
   [`POST ${API_PATHS.handoffExchange}`]: exchangeHandoff,
   ...NOTIFIER_API,
+  ...MEETING_API,
+  ...MEMBER_API,
 });
 
 /** What a browser asks of the authority. Only these are also served over plain http. */

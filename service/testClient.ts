@@ -1,10 +1,13 @@
+import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
 import { after } from "node:test";
 import { connect } from "node:tls";
 import { WebSocket } from "ws";
 import { PALVIX_CLIENT_ID } from "../src/palvixProtocol/clientRegistration.shared.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import { REFRESH_COOKIE } from "./authority/browserSessions.ts";
 import { createSecret } from "./authority/secrets.ts";
+import type { Member } from "./notifier/member.ts";
 import type { SignedInAccount } from "./scriptedSignIn.ts";
 import { startService } from "./service.ts";
 import { API_PATHS } from "./sites.ts";
@@ -45,10 +48,11 @@ export async function startTestClient(options?: Parameters<typeof startService>[
   }
 
   /** Opens a WebSocket. `receive` resolves to the next message, or to the refused status or close reason. */
-  function openSocket(url: string, protocol: string) {
+  function openSocket(url: string, protocol: string, headers: Fields = {}) {
     const [host, port] = service.network.hosts["*.palvix.test"]!.split(":");
     const address = { host, port: Number(port), servername: new URL(url).host };
     const socket = new WebSocket(url, protocol, {
+      headers,
       createConnection: () => connect({ ...address, ca: service.network.certificate }),
     });
     const received = new EventEmitter();
@@ -67,9 +71,24 @@ export async function startTestClient(options?: Parameters<typeof startService>[
     };
   }
 
+  /** Hands the account off to a workspace, and returns the Cookie header of the new browser session. */
+  async function openBrowserSession(account: SignedInAccount, { workspace }: Member): Promise<Fields> {
+    const origin = `https://${workspace.label}.${ROOT}`;
+    const target = {
+      target_origin: origin,
+      target_user_hash: account.userHash,
+      target_workspace_id: workspace.workspaceId,
+    };
+    const { data } = await call(origin + API_PATHS.workspaceMint, target, authorize(account));
+    const exchange = { code: data.code, exchange_nonce: randomUUID().replaceAll("-", "") };
+    const { cookies } = await call(origin + API_PATHS.handoffExchange, exchange);
+    return { cookie: cookies.find((cookie) => cookie.startsWith(REFRESH_COOKIE))!.split(";")[0]! };
+  }
+
   return {
     service,
     call,
+    openBrowserSession,
     openSocket,
     refresh: ({ refreshToken: refresh_token, userHash }: SignedInAccount, headers?: Fields) =>
       call(

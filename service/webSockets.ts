@@ -7,6 +7,8 @@ import { parseServedHost, type ServedHost } from "./environments.ts";
 import { type ReceivedRequest, toReceivedRequest, toRequest } from "./httpMessages.ts";
 import type { Route } from "./routes.ts";
 
+type ServeSocket = (socket: WebSocket) => void;
+
 export interface SocketEndpoint {
   /** The subprotocol that the client must ask for. */
   readonly protocol: string;
@@ -15,12 +17,12 @@ export interface SocketEndpoint {
     request: Request,
     host: ServedHost,
     parameters: Route<unknown>["parameters"],
-  ): (socket: WebSocket) => void;
+  ): ServeSocket | Promise<ServeSocket>;
 }
 
 type FindSocketEndpoint = (request: Request) => Route<SocketEndpoint> | undefined;
 
-function acceptHandshake(request: Request, findEndpoint: FindSocketEndpoint): (socket: WebSocket) => void {
+async function acceptHandshake(request: Request, findEndpoint: FindSocketEndpoint): Promise<ServeSocket> {
   const host = parseServedHost(new URL(request.url).hostname);
   const route = findEndpoint(request);
   if (host?.label === undefined || !route)
@@ -54,7 +56,7 @@ export function createUpgradeListener(
     response.once("finish", () => socket.end());
     void receive(received, response, async () => {
       try {
-        const serve = acceptHandshake(toRequest(received), findEndpoint);
+        const serve = await acceptHandshake(toRequest(received), findEndpoint);
         response.detachSocket(socket);
         server.handleUpgrade(message, socket, head, serve);
         return undefined;

@@ -1,3 +1,4 @@
+import { audioControls } from "../engine/audioDevices.ts";
 import { setOnline } from "../engine/netState.ts";
 import { readPreconnects } from "../engine/session.ts";
 import { spellingControls } from "../engine/spelling.ts";
@@ -16,6 +17,7 @@ import { serveAutomation } from "./server.ts";
 function createAutomation(disconnected: AbortSignal) {
   return {
     ...controls,
+    audio: audioControls,
     pages,
     spelling: spellingControls,
     network: { setOnline, readPreconnects },

@@ -156,6 +156,15 @@ export class Browser {
     return awaited;
   }
 
+  /** Ends the tracks of every open microphone, as a revoked permission does. */
+  async endMicrophoneCaptures(): Promise<void> {
+    for (const browserContextId of [undefined, ...this.#sessions.keys()]) {
+      const permission = { name: "microphone" };
+      await this.devtools.send("Browser.setPermission", { permission, setting: "denied", browserContextId });
+      await this.devtools.send("Browser.setPermission", { permission, setting: "granted", browserContextId });
+    }
+  }
+
   /** Chromium must never prompt. The guards in inPage/permissionGuards.ts ask the application instead. */
   #grantEverything(browserContextId?: string): void {
     this.devtools.sendAndForget("Browser.grantPermissions", {
@@ -193,6 +202,11 @@ export async function closeBrowser(profile: string): Promise<void> {
   const browser = browsers.get(profile);
   browsers.delete(profile);
   await (await browser)?.close();
+}
+
+export async function endMicrophoneCaptures(): Promise<void> {
+  const running = await Promise.all(browsers.values());
+  await Promise.all(running.map((browser) => browser.endMicrophoneCaptures()));
 }
 
 /** Shuts down every Chromium process gracefully, so that its storage is written to disk. */

@@ -52,7 +52,7 @@ const SWITCHES = [
   "--disable-software-rasterizer",
   "--in-process-gpu",
   "--enable-features=NetworkServiceInProcess2",
-  // Two microphones that beep and two cameras that show a test pattern, in place of the machine's own.
+  // Two microphones that beep (see `RuntimeSettings.microphone`) and two cameras that show a test pattern, in place of the machine's own.
   "--use-fake-device-for-media-stream=device-count=2",
   // A page and all its frames are one DevTools target only if they share a process.
   "--disable-site-isolation-trials",
@@ -165,13 +165,14 @@ function chooseTemporaryFolder(): string {
 }
 
 function* commandLine(profile: string): Iterable<string> {
-  const { network, languages } = runSettings();
+  const { network, languages, microphone } = runSettings();
   yield* SWITCHES;
   // Chromium refuses to run as root with its sandbox.
   if (process.getuid?.() === 0) yield "--no-sandbox";
   yield `--user-data-dir=${profile}`;
   yield `--lang=${languages[0]}`;
   yield `--accept-lang=${languages.join(",")}`;
+  if (microphone) yield `--use-file-for-fake-audio-capture=${microphone}`;
   const userAgent = getApplication().userAgent();
   if (userAgent) yield `--user-agent=${userAgent}`;
 

@@ -1,5 +1,6 @@
 import type { WebFrameMain as ElectronWebFrameMain, Streams } from "electron";
 import { getApplication } from "./applicationHooks.ts";
+import { isSystemAudioSilent } from "./audioDevices.ts";
 import type { Page } from "./chromiumPage.ts";
 import type { CaptureAnswer, SourceLayer, SourcePicture } from "./inPage/worldSettings.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
@@ -22,7 +23,11 @@ export async function requestDisplayMedia(
         throw new TypeError("Video was requested, but no video stream was provided");
       }
       if (!streams) return resolve(REFUSED);
-      resolve({ source: identify(streams.video!), hasAudio: request.audio && streams.audio !== undefined });
+      resolve({
+        source: identify(streams.video!),
+        hasAudio: request.audio && streams.audio !== undefined,
+        isSilent: isSystemAudioSilent(),
+      });
     };
     const { audio, userGesture } = request;
     const details = { audioRequested: audio, videoRequested: true, userGesture };

@@ -1,3 +1,4 @@
+import { listUnpluggedMicrophones } from "./audioDevices.ts";
 import type { Page } from "./chromiumPage.ts";
 import type { SyncRequest } from "./inPage/worldSettings.ts";
 import { nextRequestId } from "./sessionFetch.ts";
@@ -38,6 +39,8 @@ export class SyncRequestHandler {
         return this.#page.navigation.untilBlobDecided().then(() => null);
       case "socket":
         return this.#allowSocket(frame, request.url);
+      case "unpluggedMicrophones":
+        return listUnpluggedMicrophones();
       case "zoom":
         return this.#page.appearance.zoomFactor;
       case "check":

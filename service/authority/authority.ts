@@ -1,5 +1,6 @@
 import { Directory } from "../directory.ts";
 import type { ServedHost } from "../environments.ts";
+import { Meetings } from "../meetings/meetings.ts";
 import { Members } from "../notifier/members.ts";
 import type { Records } from "../savedRecords.ts";
 import { BrowserSessions } from "./browserSessions.ts";
@@ -24,6 +25,7 @@ export interface Authority {
   readonly records: Records;
   readonly directory: Directory;
   readonly members: Members;
+  readonly meetings: Meetings;
   readonly signer: TokenSigner;
   readonly nativeSessions: NativeSessions;
   readonly browserSessions: BrowserSessions;
@@ -51,6 +53,7 @@ export async function createAuthority(records: Records): Promise<Authority> {
     records,
     directory,
     members: new Members(records.members, directory),
+    meetings: new Meetings(records),
     signer,
     nativeSessions,
     browserSessions: new BrowserSessions(records, signer, nativeSessions),

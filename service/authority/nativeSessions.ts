@@ -57,6 +57,7 @@ interface RefreshClaims {
 }
 
 interface AccessClaims {
+  readonly exp: number;
   readonly sid: string;
   readonly user_hash: string;
   /** Tokens of an earlier batch than the current one count as expired. */
@@ -146,18 +147,21 @@ export class NativeSessions {
   }
 
   /** Verifies an access token, without asking whether its account is still signed in. */
-  async readAccessToken(root: string, token: string | undefined): Promise<SessionAccount> {
+  async readAccessToken(
+    root: string,
+    token: string | undefined,
+  ): Promise<SessionAccount & { readonly expiresAt: number }> {
     if (!token) throw new Refusal(401, "ACCESS_TOKEN_NOT_DEFINED", "The request has no access token");
     const claims = await this.#signer.verify<AccessClaims>("access", root, token);
     if (claims.batch < this.#accessBatch)
       throw new Refusal(401, "ACCESS_TOKEN_EXPIRED", "The token has expired early");
     const session = this.find(claims.sid);
     if (!session) throw new Refusal(401, "UNAUTHORIZED", "The session is unknown");
-    return { session, user: findUser(claims.user_hash)! };
+    return { session, user: findUser(claims.user_hash)!, expiresAt: claims.exp * 1000 };
   }
 
   /** Returns the signed-in account that an access token was issued to. */
-  async identify(root: string, token: string | undefined): Promise<SessionAccount> {
+  async identify(root: string, token: string | undefined) {
     const account = await this.readAccessToken(root, token);
     if (!account.session.liveUserHashes.includes(account.user.userHash))
       throw new Refusal(401, "UNAUTHORIZED", "The account has signed out");

@@ -77,7 +77,7 @@ export class Calls {
     ringsForMs = RINGS_FOR_MS,
     hasIdentity = true,
   }: NewCall = {}): Call {
-    this.end("cancelled");
+    this.cancel();
     const { first_name, last_name } = createPerson(caller);
     const started_at = Date.now();
     const call: Call = {
@@ -93,12 +93,19 @@ export class Calls {
     return call;
   }
 
-  /** Ends the ringing call: the caller gave up, or the member answered on some device. */
-  end(outcome: NonNullable<Call["outcome"]>): void {
+  /** Ends the call that rings, if there is one. */
+  cancel(): void {
     const call = this.findRinging();
-    if (!call) return;
-    call.outcome = outcome;
-    this.#announce(`meeting:ring:${outcome}`, call);
+    if (call) this.#end(call, "cancelled");
+  }
+
+  /** Answers a call, and returns true unless another device was faster or the call has ended. */
+  answer(call: Call, outcome: "accepted" | "declined", device?: string): boolean {
+    if (call === this.findRinging()) {
+      call.answerDevice = device;
+      this.#end(call, outcome);
+    }
+    return call.outcome === outcome && call.answerDevice === device;
   }
 
   /** Invites the member to a meeting. An invitation is in no snapshot, and clients do not answer it. */
@@ -135,6 +142,11 @@ export class Calls {
 
   releaseLease(call: Call, owner: string): void {
     if (call.lease?.owner === owner) call.lease = undefined;
+  }
+
+  #end(call: Call, outcome: NonNullable<Call["outcome"]>): void {
+    call.outcome = outcome;
+    this.#announce(`meeting:ring:${outcome}`, call);
   }
 
   #announce(type: string, call: Call): void {

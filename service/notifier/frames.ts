@@ -11,7 +11,7 @@ export interface Person {
   readonly first_name: string;
   readonly last_name: string;
   readonly username: string;
-  readonly avatar_url?: string;
+  readonly avatar_url: string;
 }
 
 export interface ChatMessage {
@@ -42,5 +42,6 @@ export function createPerson(name: string): Person {
     first_name: firstName,
     last_name: others.join(" "),
     username: email.split("@")[0]!,
+    avatar_url: `/assets/people/${userHash}.png`,
   };
 }

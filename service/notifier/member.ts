@@ -1,5 +1,5 @@
 import { createSessionId } from "../authority/secrets.ts";
-import { getWorkspaceContents } from "../sampleContent.ts";
+import { getSampleContents } from "../sampleContent.ts";
 import type { User } from "../users.ts";
 import type { WorkspaceProfile } from "../workspaces.ts";
 import { Calls } from "./calls.ts";
@@ -45,9 +45,12 @@ export interface NotificationSetting {
 export interface MemberRecord {
   readonly workspaceUserId: number;
   rooms: readonly ChatRoom[];
+  messages: readonly ChatMessage[];
   items: readonly CenterItem[];
   setting: NotificationSetting;
 }
+
+const MAX_MESSAGES = 200;
 
 const EMPTY_ROOM = {
   type: "group",
@@ -60,13 +63,13 @@ const EMPTY_ROOM = {
 
 const isDecision = ({ template }: CenterItem) => template.startsWith("task_decision");
 
-/** Starts a member with what the workspace's page shows as unread in its sample content. */
+/** Starts a member with what is unread in the workspace's sample content. */
 export function createMemberRecord(
   workspaceUserId: number,
   workspace: WorkspaceProfile,
   { name }: User,
 ): MemberRecord {
-  const { rooms, inbox } = getWorkspaceContents(workspace, name);
+  const { rooms, inbox } = getSampleContents(workspace, name);
   return {
     workspaceUserId,
     rooms: rooms.map((room) => ({
@@ -75,15 +78,17 @@ export function createMemberRecord(
       name: room.name,
       unread_count: room.unread,
     })),
+    messages: [],
     items: inbox
       .filter(({ unread }) => unread)
-      .map((_mail, index) => ({
+      .map(({ id, subject }, index) => ({
         notification_id: index + 1,
         created_at: new Date(0).toISOString(),
         is_silent: true,
         is_seen: false,
         is_read: false,
-        template: "mail",
+        template: "sample",
+        desktop_notification: { title: subject, body: "", redirect_url: `/inbox/${id}` },
       })),
     setting: { mode: 1, keywords: [] },
   };
@@ -91,7 +96,7 @@ export function createMemberRecord(
 
 /** One user in one workspace: the chat rooms, notifications and calls as this member has them. */
 export class Member {
-  readonly workspace: WorkspaceProfile;
+  workspace: WorkspaceProfile;
   readonly user: User;
   readonly calls: Calls;
   readonly #record: MemberRecord;
@@ -117,6 +122,10 @@ export class Member {
 
   get rooms(): readonly ChatRoom[] {
     return this.#record.rooms;
+  }
+
+  get messages(): readonly ChatMessage[] {
+    return this.#record.messages;
   }
 
   get items(): readonly CenterItem[] {
@@ -172,6 +181,7 @@ export class Member {
       last_message_at: created_at,
       last_message: { chat_message_hash },
     }));
+    this.#record.messages = [...this.messages, message].slice(-MAX_MESSAGES);
     const type = parent_message_hash ? "messenger:thread:reply:new" : "messenger:message:new";
     this.send({ type, data: { chat_room_hash, message } });
     return message;
@@ -185,14 +195,19 @@ export class Member {
 
   /** Adds an item to the notification center, by default one that alerts on the desktop. */
   notify(title: string, details: Partial<CenterItem> = {}): CenterItem {
+    const notification_id = Math.max(0, ...this.items.map((one) => one.notification_id)) + 1;
     const item: CenterItem = {
-      notification_id: Math.max(0, ...this.items.map((one) => one.notification_id)) + 1,
+      notification_id,
       created_at: new Date().toISOString(),
       is_silent: false,
       is_seen: false,
       is_read: false,
       template: "announcement",
-      desktop_notification: { title, body: "Open your inbox to read it.", redirect_url: "/inbox" },
+      desktop_notification: {
+        title,
+        body: "Open your inbox to read it.",
+        redirect_url: `/inbox/${notification_id}`,
+      },
       ...details,
     };
     this.#record.items = [...this.items, item];

@@ -57,15 +57,11 @@ function answer(
   { calls }: Member,
   call: Call,
   outcome: "accepted" | "declined",
-  id?: string,
-  device?: string,
+  body?: { readonly call_id: string; readonly answer_device?: string },
 ) {
-  if (call.call_id !== id) throw new Refusal(409, "CALL_IDENTITY_MISMATCH", "The call has another id");
-  if (calls.findRinging(call.meeting_hash)) {
-    call.answerDevice = device;
-    calls.end(outcome);
-  }
-  return { applied: call.outcome === outcome && call.answerDevice === device };
+  if (call.call_id !== body?.call_id)
+    throw new Refusal(409, "CALL_IDENTITY_MISMATCH", "The call has another id");
+  return { applied: calls.answer(call, outcome, body?.answer_device) };
 }
 
 const noQuery = z.strictObject({});
@@ -114,13 +110,13 @@ export const NOTIFIER_API: Readonly<Record<string, Endpoint>> = {
   }),
   "POST /api/v1/meeting/:meeting/call/v2/accept": act(
     z.strictObject({ call_id, answer_device }),
-    (member, call, body) => answer(member, call, "accepted", body.call_id, body.answer_device),
+    (member, call, body) => answer(member, call, "accepted", body),
   ),
   "POST /api/v1/meeting/:meeting/call/accept": act(noBody, (member, call) =>
     answer(member, call, "accepted"),
   ),
   "POST /api/v1/meeting/:meeting/call/v2/decline": act(z.strictObject({ call_id }), (member, call, body) =>
-    answer(member, call, "declined", body.call_id),
+    answer(member, call, "declined", body),
   ),
   "POST /api/v1/meeting/:meeting/call/decline": act(noBody, (member, call) =>
     answer(member, call, "declined"),

@@ -16,6 +16,12 @@ export interface DesktopApi {
   openCapturePermissionSettings(source: "microphone" | "camera" | "system"): Promise<boolean>;
   prepareOutgoingCall(kind: "voice" | "video"): Promise<string | null>;
   bindOutgoingCall(intentId: string, meetingHash: string): Promise<boolean>;
+  setIncomingCall(call: object | null): Promise<boolean>;
+  prepareIncomingCall(meetingHash: string, callId?: string): Promise<boolean>;
+  onIncomingCallAction(callback: (action: "accept" | "decline", meetingHash: string) => void): () => void;
+  startTranscription(meeting: { meetingHash: string; title: string }): Promise<string>;
+  stopTranscription(): Promise<boolean>;
+  onTranscriptionState(callback: (state: { meetingHash: string | null } | null) => void): () => void;
   beginPopupRetirement(): Promise<string | false>;
   completePopupRetirement(nonce: string): Promise<boolean>;
   prepareIntegrationOAuth(): Promise<string | false>;

@@ -1,6 +1,7 @@
 import type { WorkspaceContents } from "../sampleContent.ts";
 import { avatar, element, icon } from "./element.ts";
 import { refresh } from "./router.ts";
+import { listTranscripts } from "./transcript.ts";
 import type { View } from "./views.ts";
 
 /*
@@ -20,7 +21,7 @@ let unsavedClip: Clip | undefined;
 
 export const isLive = () => isInMeeting || unsavedClip !== undefined;
 
-function setInMeeting(isIn: boolean): void {
+export function setInMeeting(isIn: boolean): void {
   isInMeeting = isIn;
   window.Zorbel?.setMeetingActive?.(isIn);
   refresh();
@@ -114,6 +115,8 @@ export function showMeetings(contents: WorkspaceContents): View {
     { class: "meetings" },
     element("h1", {}, "Meetings"),
     meetingCard(contents),
+    element("h2", {}, "Transcripts"),
+    listTranscripts(contents),
     element("h2", {}, "Clips"),
     element(
       "section",

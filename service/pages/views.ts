@@ -1,6 +1,7 @@
 import type { Mail, Room, SharedDocument, WorkspaceContents } from "../sampleContent.ts";
 import { avatar, element, icon, withLinks } from "./element.ts";
-import { isRead, markRead } from "./unread.ts";
+import { post } from "./serviceApi.ts";
+import { markRead } from "./unread.ts";
 
 export interface View {
   readonly title: string;
@@ -11,12 +12,11 @@ const emptyPane = (picture: Parameters<typeof icon>[0], text: string) =>
   element("div", { class: "empty" }, element("p", {}, icon(picture), text));
 
 function mailRow(mail: Mail, openId: string | undefined): HTMLElement {
-  const unread = mail.unread && !isRead(mail.id);
   return element(
     "a",
     {
       href: `/inbox/${mail.id}`,
-      class: unread ? "row unread" : "row",
+      class: mail.unread ? "row unread" : "row",
       "aria-current": mail.id === openId ? "true" : undefined,
     },
     avatar(mail.from),
@@ -28,7 +28,7 @@ function mailRow(mail: Mail, openId: string | undefined): HTMLElement {
 
 export function showInbox({ inbox }: WorkspaceContents, id: string | undefined): View {
   const mail = inbox.find((one) => one.id === id);
-  if (mail) markRead(mail.id);
+  if (mail) markRead(mail, `/inbox/${mail.id}`);
   const pane = mail
     ? element(
         "article",
@@ -66,21 +66,18 @@ function message(from: string, time: string, text: string): HTMLElement {
   );
 }
 
-function composer(room: Room, me: string, messages: HTMLElement): HTMLElement {
+function composer(room: Room): HTMLElement {
   const field = element("input", {
     name: "message",
     placeholder: `Message ${room.name}`,
     "aria-label": `Message ${room.name}`,
     autocomplete: "off",
   });
-  const send = (event: Event) => {
+  const send = async (event: Event) => {
     event.preventDefault();
     const text = field.value.trim();
-    if (text === "") return;
-    const time = new Date().toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
-    messages.append(message(me, time, text));
-    messages.lastElementChild?.scrollIntoView();
-    field.value = "";
+    // The message appears once the service has sent it back to this page.
+    if (text !== "" && (await post("message", { room: room.id, text }))) field.value = "";
   };
   return element(
     "form",
@@ -90,21 +87,20 @@ function composer(room: Room, me: string, messages: HTMLElement): HTMLElement {
   );
 }
 
-export function showChats({ rooms, me }: WorkspaceContents, id: string | undefined): View {
+export function showChats({ rooms }: WorkspaceContents, id: string | undefined): View {
   const room = rooms.find((one) => one.id === id);
-  if (room) markRead(`room:${room.id}`);
+  if (room) markRead(room, `/chats/${room.id}`);
   const list = element(
     "nav",
     { class: "list", "aria-label": "Rooms" },
     element("h2", {}, "Chats"),
     ...rooms.map((one) => {
-      const unread = isRead(`room:${one.id}`) ? 0 : one.unread;
       const last = one.messages.at(-1);
       return element(
         "a",
         {
           href: `/chats/${one.id}`,
-          class: unread > 0 ? "row unread" : "row",
+          class: one.unread > 0 ? "row unread" : "row",
           "aria-current": one === room ? "true" : undefined,
         },
         avatar(one.name),
@@ -128,17 +124,12 @@ export function showChats({ rooms, me }: WorkspaceContents, id: string | undefin
       content: element("div", { class: "split" }, list, emptyPane("chats", "Choose a room to join in.")),
     };
   }
-  const messages = element(
-    "ol",
-    {},
-    ...room.messages.map(({ from, time, text }) => message(from, time, text)),
-  );
   const pane = element(
     "section",
     { class: "room" },
     element("header", {}, element("h1", {}, room.name), element("small", {}, room.topic)),
-    messages,
-    composer(room, me.name, messages),
+    element("ol", {}, ...room.messages.map(({ from, time, text }) => message(from, time, text))),
+    composer(room),
   );
   return { title: room.name, content: element("div", { class: "split open" }, list, pane) };
 }

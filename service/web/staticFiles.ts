@@ -2,6 +2,7 @@ import { basename } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import type { WorkspaceProfile } from "../workspaces.ts";
+import { drawPortrait } from "./portraits.ts";
 
 type Logo = Pick<WorkspaceProfile, "color" | "emblem">;
 
@@ -46,6 +47,8 @@ export async function serveStaticFile(path: string, logo = PALVIX_LOGO): Promise
   if (path === "/assets/logo.svg" || path === "/favicon.ico")
     return createFile(drawLogo(logo), "image/svg+xml");
   if (path === "/assets/palvix.svg") return createFile(drawLogo(PALVIX_LOGO), "image/svg+xml");
+  const portrait = drawPortrait(path);
+  if (portrait) return createFile(portrait, "image/png");
   if (!path.startsWith("/assets/")) return undefined;
   const contents = (await loadBundles()).get(path.slice("/assets/".length));
   if (!contents) return new Response(null, { status: 404 });

@@ -2,10 +2,11 @@ import { APP_HANDLER, CALLBACK_PAGE } from "../authority/appSignIn.ts";
 import type { Authority, Endpoint } from "../authority/authority.ts";
 import { Refusal } from "../authority/refusal.ts";
 import { getWorkspaceAuthority } from "../environments.ts";
-import { getWorkspaceContents, type WorkspacePage } from "../sampleContent.ts";
-import type { User } from "../users.ts";
+import type { Member } from "../notifier/member.ts";
+import type { WorkspacePage } from "../sampleContent.ts";
 import { type WorkspaceProfile, workspaceUrl } from "../workspaces.ts";
 import { createCardPage, createDocument, createRedirect, Html, html } from "./html.ts";
+import { getMemberContents } from "./memberContents.ts";
 import { PROVIDERS } from "./signInPages.ts";
 import { serveStaticFile } from "./staticFiles.ts";
 
@@ -15,14 +16,16 @@ const MODULES = ["", "dashboard", "inbox", "chats", "meetings", "documents", "se
 const SHELL_PATH = "/start";
 const SHELL_DOCUMENT = html`<html lang="en"><title>Palvix</title><script>location.replace("/")</script></html>`;
 
-function renderApplication({ directory }: Authority, root: string, workspace: WorkspaceProfile, user: User) {
+function renderApplication(authority: Authority, root: string, member: Member) {
+  const { workspace, user } = member;
   const page: WorkspacePage = {
     label: workspace.label,
     name: workspace.name,
-    contents: getWorkspaceContents(workspace, user.name),
-    otherWorkspaces: [...new Set(directory.listMemberships(user.userHash).map((one) => one.workspace))]
+    userHash: user.userHash,
+    contents: getMemberContents(authority, member),
+    otherWorkspaces: [...new Set(authority.members.list(user.userHash).map((one) => one.workspace))]
       .filter((other) => other !== workspace)
-      .map((other) => ({ name: other.name, url: workspaceUrl(other, root) })),
+      .map(({ label, name }) => ({ label, name, url: workspaceUrl({ label }, root) })),
   };
   const data = new Html(JSON.stringify(page).replaceAll("<", "\\u003c"));
   return html`<html lang="en" style="--brand: ${workspace.color}">
@@ -73,9 +76,10 @@ export const serveWorkspace: Endpoint = async (authority, request, host) => {
     return createRedirect(workspaceUrl(workspace, home) + pathname.slice(1) + search);
   if (pathname === "/login") return createLoginPage(workspace, origin);
 
-  const user = (await authority.browserSessions.identify(host.root, request))?.user;
-  if (!user || !authority.directory.isMember(user.userHash, workspace.label)) return createRedirect("/login");
+  const session = await authority.browserSessions.identify(host.root, request);
+  const member = session && authority.members.find(session.user.userHash, host);
+  if (!member) return createRedirect("/login");
   const status = MODULES.includes(pathname.split("/")[1] ?? "") ? 200 : 404;
-  const application = renderApplication(authority, host.root, workspace, user);
+  const application = renderApplication(authority, host.root, member);
   return createDocument(application, { status, caching: "private, no-cache" });
 };

@@ -32,3 +32,13 @@ function stringifyObject(value: object): string {
 export function toError(reason: unknown, prefix = ""): Error {
   return reason instanceof Error ? reason : new Error(prefix + stringifyValue(reason));
 }
+
+/** Callers tell such errors apart by their name. */
+export function createNamedError(name: string, message: string): Error {
+  return Object.assign(new Error(message), { name });
+}
+
+/** Callers recognise a cancellation by the error's name alone. */
+export function createAbortError(message: string): Error {
+  return createNamedError("AbortError", message);
+}

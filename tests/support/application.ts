@@ -29,6 +29,8 @@ export interface StartOptions {
   readonly resourcesPath?: string;
   /** Automation calls that set up the simulated machine before the application's first module loads. */
   readonly prepare?: RuntimeSettings["prepare"];
+  /** A WAV file that the microphones play in a loop. */
+  readonly microphone?: string;
   /** Code that runs in every document before its own scripts. */
   readonly pageScript?: string;
   /** Runs this application instead of the build in dist/. */

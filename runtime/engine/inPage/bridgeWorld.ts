@@ -4,6 +4,7 @@ import { provideDisplayMedia } from "./displayCapture.ts";
 import { followVisibility } from "./documentVisibility.ts";
 import { Emitter } from "./emitter.ts";
 import { joinWorlds } from "./joinWorlds.ts";
+import { hideUnpluggedMicrophones } from "./microphones.ts";
 import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import type { BridgeMessage } from "./pageWorld.ts";
 import { guardPermissions } from "./permissionGuards.ts";
@@ -23,6 +24,7 @@ declare global {
 }
 
 followVisibility();
+hideUnpluggedMicrophones();
 guardPermissions();
 provideDisplayMedia();
 fetchFromOwnSchemes();

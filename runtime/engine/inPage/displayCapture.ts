@@ -32,7 +32,7 @@ export function provideDisplayMedia(): void {
     });
     if ("error" in answer) throw new DOMException(answer.message, answer.error);
     const tracks: MediaStreamTrack[] = [await createVideoTrack(answer.source)];
-    if (answer.hasAudio) tracks.push(createLoopbackTrack());
+    if (answer.hasAudio) tracks.push(createLoopbackTrack(answer.isSilent));
     return new MediaStream(tracks);
   };
 }
@@ -98,11 +98,11 @@ async function draw(canvas: OffscreenCanvas, { layers }: SourcePicture): Promise
   }
 }
 
-function createLoopbackTrack(): MediaStreamTrack {
+function createLoopbackTrack(isSilent: boolean): MediaStreamTrack {
   const context = new AudioContext();
   const tone = new OscillatorNode(context, { frequency: LOOPBACK_PITCH });
   const output = new MediaStreamAudioDestinationNode(context);
-  tone.connect(new GainNode(context, { gain: 0.25 })).connect(output);
+  tone.connect(new GainNode(context, { gain: isSilent ? 0 : 0.25 })).connect(output);
   tone.start();
 
   const track = new MediaStreamTrackGenerator({ kind: "audio" });

@@ -6,6 +6,7 @@ import { followVisibility, pauseAnimationFrames } from "./documentVisibility.ts"
 import { evaluate } from "./evaluate.ts";
 import { guardExternalNavigation } from "./externalNavigation.ts";
 import { joinWorlds } from "./joinWorlds.ts";
+import { hideUnpluggedMicrophones } from "./microphones.ts";
 import { guardNewWindows } from "./newWindows.ts";
 import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import { guardPermissions } from "./permissionGuards.ts";
@@ -23,6 +24,7 @@ pauseAnimationFrames();
 trackConsumedInput();
 guardNewWindows();
 guardBlobNavigation();
+hideUnpluggedMicrophones();
 guardPermissions();
 provideDisplayMedia();
 fetchFromOwnSchemes();

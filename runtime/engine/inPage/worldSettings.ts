@@ -82,7 +82,7 @@ export interface SourceLayer {
 
 /** Either the granted source's id, or the `DOMException` that `getDisplayMedia` rejects with. */
 export type CaptureAnswer =
-  | { readonly source: string; readonly hasAudio: boolean }
+  | { readonly source: string; readonly hasAudio: boolean; readonly isSilent: boolean }
   | { readonly error: string; readonly message: string };
 
 export type Disposition = "default" | "foreground-tab" | "background-tab" | "new-window" | "other";
@@ -104,6 +104,7 @@ export type SyncRequest =
   /** Only waits until the main process has handled the page's earlier events. */
   | { readonly type: "catchUp" }
   | { readonly type: "zoom" }
+  | { readonly type: "unpluggedMicrophones" }
   | { readonly type: "socket"; readonly url: string }
   | { readonly type: "check"; readonly permission: PermissionName; readonly details: PermissionDetails };
 

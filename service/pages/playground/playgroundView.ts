@@ -1,14 +1,17 @@
+import type { WorkspacePage } from "../../sampleContent.ts";
 import { element } from "../element.ts";
 import type { View } from "../views.ts";
 import { FOREIGN_ORIGIN } from "./addresses.ts";
 import { BRIDGE_SECTIONS, showCacheState } from "./bridgeControls.ts";
 import { renderSections } from "./controls.ts";
+import { showEvents } from "./memberEventControls.ts";
 import { SHARING_SECTION } from "./sharingControls.ts";
 import { webSections } from "./webControls.ts";
 
 /** Shows a control for each thing that the desktop application allows or refuses a hosted page. */
-export function showPlayground(otherWorkspaceUrl: string): View {
-  const origins = { own: location.origin, other: new URL(otherWorkspaceUrl).origin };
+export function showPlayground({ label, name, otherWorkspaces }: WorkspacePage): View {
+  const other = otherWorkspaces[0]?.url ?? location.origin;
+  const origins = { own: location.origin, other: new URL(other).origin };
   const content = element(
     "div",
     { class: "playground" },
@@ -19,6 +22,7 @@ export function showPlayground(otherWorkspaceUrl: string): View {
       "Try what a page may do in Zorbel. “By script” triggers a control six seconds later, without your " +
         "click: time enough to switch tabs or open a dialog.",
     ),
+    ...showEvents([{ label, name }, ...otherWorkspaces]),
     ...renderSections([...webSections(origins), SHARING_SECTION, ...BRIDGE_SECTIONS]),
     element("h2", {}, "The same, embedded from another site"),
     element("iframe", {

@@ -45,5 +45,7 @@ export const externalMeetingContracts = {
     acceptedResult,
   ),
   "external-meeting/stop": contract(noArgs, acceptedResult),
+  /** From the page that captures a meeting's audio, to be able to capture the system's. */
+  "external-meeting/activate-capture-page": contract(noArgs),
   "external-meeting/get-state": contract(noArgs, () => z.nullable(transcriptionState())),
 };

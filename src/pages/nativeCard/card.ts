@@ -74,6 +74,8 @@ export function createCard(card: NativeCardView): HTMLElement {
     shortcutHint && create("p", "hint", shortcutHint),
   );
   heading.id = `${id}-title`;
+  // For a title that is too long for its line.
+  heading.title = title;
   body.id = `${id}-body`;
 
   const element = create(

@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { app } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
+import { createAbortError } from "../../lang/errors.shared.ts";
 import { sha256Base64Url } from "../../lang/sha256.shared.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
@@ -16,7 +17,7 @@ import {
   PendingSignIns,
 } from "./pendingSignIns.ts";
 import { createSignInSaveError, type SignInCheckpoint, writeOAuthCheckpoint } from "./signInCheckpoints.ts";
-import { createAbortError, SIGN_IN_CANCELLED_MESSAGE } from "./signInErrors.ts";
+import { SIGN_IN_CANCELLED_MESSAGE } from "./signInErrors.ts";
 import {
   buildPalvixOAuthUrl,
   type PalvixOAuthProvider,

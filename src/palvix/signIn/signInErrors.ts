@@ -1,4 +1,5 @@
 import { t } from "../../i18n/translate.shared.ts";
+import { createAbortError, createNamedError } from "../../lang/errors.shared.ts";
 import { omitUndefined } from "../../lang/records.shared.ts";
 import { getErrorCode } from "../../lang/values.shared.ts";
 
@@ -89,13 +90,8 @@ export function isRetryableAuthCallbackError(error: unknown): boolean {
   return isAuthCallbackError(error) && error.retryable;
 }
 
-/** Callers recognise a cancellation by the error's name alone. */
-export function createAbortError(message: string): Error {
-  return Object.assign(new Error(message), { name: "AbortError" });
-}
-
 export function createTimeoutError(message: string): Error {
-  return Object.assign(new Error(message), { name: "TimeoutError" });
+  return createNamedError("TimeoutError", message);
 }
 
 /** Returns the error for the `error` parameter of a sign-in callback. */

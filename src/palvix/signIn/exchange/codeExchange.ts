@@ -1,9 +1,9 @@
+import { createAbortError } from "../../../lang/errors.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { DESKTOP_APP_AUTH_HANDLER } from "../../../palvixProtocol/appLinks.shared.ts";
 import { isRedirectedResponse, JSON_REQUEST_HEADERS, type PalvixFetch } from "../../api/apiRequest.ts";
 import {
   canUseExchangeRecoveryWindow,
-  createAbortError,
   createAuthCallbackError,
   getExchangeErrorMetadata,
   getUnderlyingErrorMetadata,

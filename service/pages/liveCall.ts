@@ -1,0 +1,56 @@
+import type { WorkspaceContents } from "../sampleContent.ts";
+import { avatar, element } from "./element.ts";
+import { setInMeeting } from "./meetings.ts";
+import { navigate, refresh } from "./router.ts";
+import type { View } from "./views.ts";
+
+/* The page that an accepted call opens. It takes the microphone, and in a video call the camera, at once. */
+
+let media: MediaStream | undefined;
+let state: string | undefined;
+
+const getKind = () => new URLSearchParams(location.search).get("call");
+
+export const isCallPage = () => getKind() !== null && new URLSearchParams(location.search).has("autojoin");
+
+async function join(video: boolean): Promise<void> {
+  state = "Joining…";
+  try {
+    media = await navigator.mediaDevices.getUserMedia({ audio: true, video });
+    state = video ? "Your microphone and camera are on" : "Your microphone is on";
+    setInMeeting(true);
+  } catch (error) {
+    state = `You cannot be heard: ${(error as Error).name}`;
+    refresh();
+  }
+}
+
+async function leave(): Promise<void> {
+  for (const track of media?.getTracks() ?? []) track.stop();
+  state = undefined;
+  await navigate("/meetings");
+  setInMeeting(false);
+}
+
+export function showCall({ me }: WorkspaceContents): View {
+  const isVideo = getKind() === "video";
+  if (state === undefined) void join(isVideo);
+  const title = isVideo ? "Video call" : "Voice call";
+  const content = element(
+    "div",
+    { class: "meetings" },
+    element("h1", {}, title),
+    element(
+      "section",
+      { class: "card" },
+      element("ul", { class: "stage" }, element("li", { class: "me" }, avatar(me.name), "You")),
+      element(
+        "footer",
+        {},
+        element("span", {}, element("output", { id: "call-state" }, state)),
+        element("button", { class: "danger", onclick: () => void leave() }, "Leave"),
+      ),
+    ),
+  );
+  return { title, content };
+}
