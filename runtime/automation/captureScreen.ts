@@ -15,6 +15,7 @@ async function captureScreen(url: string, file: string): Promise<void> {
     takeFocus() {},
     focusWithinWindow() {},
     closeRequestedByPage() {},
+    boundsRequestedByPage() {},
   };
   await startBrowser();
   try {

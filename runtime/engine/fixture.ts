@@ -34,6 +34,7 @@ export function createHost(): TestHost {
     closeRequestedByPage() {
       this.closeRequests += 1;
     },
+    boundsRequestedByPage() {},
   };
 }
 

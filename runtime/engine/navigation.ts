@@ -324,19 +324,21 @@ export class Navigation {
     if (this.#page.frames.isMain(committed.id)) this.#passBeforeUnload();
     const frame = this.#page.frames.commit(committed);
     const isMainFrame = this.#page.frames.isMain(committed.id);
-    if (isMainFrame) this.#enterDocument(frame.url);
+    // A blank popup's frame reports an empty URL, but its page and the events do not.
+    const url = frame.url || "about:blank";
+    if (isMainFrame) this.#enterDocument(url);
     else this.#page.reports.forget(committed.id);
     if (isMainFrame) this.#documentLoaderId = committed.unreachableUrl ? undefined : committed.loaderId;
     const attempt = this.#attempts.get(committed.id);
     this.#attempts.delete(committed.id);
     if (committed.unreachableUrl) {
       const error = attempt?.error ?? parseNetError("");
-      this.#emitFailure("did-fail-provisional-load", committed.id, frame.url, error);
-      this.#emitFailure("did-fail-load", committed.id, frame.url, error);
+      this.#emitFailure("did-fail-provisional-load", committed.id, url, error);
+      this.#emitFailure("did-fail-load", committed.id, url, error);
       return;
     }
     const { code, text } = attempt?.status ?? { code: -1, text: "" };
-    const { url, processId, routingId } = frame;
+    const { processId, routingId } = frame;
     this.#emit("did-frame-navigate", {}, url, code, text, isMainFrame, processId, routingId);
     if (isMainFrame) this.#emit("did-navigate", {}, url, code, text);
   }

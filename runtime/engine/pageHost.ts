@@ -17,6 +17,8 @@ export interface PageHost {
   focusWithinWindow(): void;
   /** Called when the page calls `window.close()`. */
   closeRequestedByPage(): void;
+  /** Called when the page calls `window.moveTo()` or `window.resizeTo()`. */
+  boundsRequestedByPage(bounds: Partial<Rectangle>): void;
 }
 
 /** Page operations that the shell needs beyond Electron's API. Returned by `pageControl(webContents)`. */

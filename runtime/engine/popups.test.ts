@@ -161,20 +161,35 @@ test("an allowed popup is scriptable at once, has a bridge script and closes wit
 });
 
 test("an about:blank popup keeps its opener's bridge script, whatever the handler asks for", async () => {
-  const preload = writeBridge(`require("electron").ipcRenderer.send("started", location.href)`);
+  const preload = writeBridge(
+    `require("electron").contextBridge.exposeInMainWorld("api", { here: () => location.href })`,
+  );
   const page = openPage({ preload });
   await page.loadURL(`${server.origin}/`);
   page.setWindowOpenHandler(() => ({
     action: "allow",
     overrideBrowserWindowOptions: { webPreferences: {} },
   }));
-  const started = new Promise((resolve) =>
-    page.on("did-create-window", (window: TestWindow) =>
-      window.webContents.ipc.on("started", (_event, url) => resolve(url)),
-    ),
-  );
+  const created = waitFor(page, "did-create-window");
   await page.executeJavaScript("window.open('about:blank'); 0");
-  assert.equal(await started, "about:blank");
+  const [{ webContents }] = (await created) as [TestWindow];
+  assert.equal(await webContents.executeJavaScript("api.here()"), "about:blank");
+  assert.equal(webContents.getURL(), "about:blank");
+  pageControl(page).destroy();
+});
+
+test("a page can move and resize its window, unless the application prevents it", async () => {
+  const moves: unknown[] = [];
+  const host = Object.assign(createHost(), { boundsRequestedByPage: (bounds: object) => moves.push(bounds) });
+  const page = openPage({}, host);
+  await page.loadURL(`${server.origin}/`);
+  await page.executeJavaScript("moveTo(10, 20); resizeTo(300, 200)");
+  page.on("content-bounds-updated", (event) => event.preventDefault());
+  await page.executeJavaScript("moveTo(0, 0)");
+  assert.deepEqual(moves, [
+    { x: 10, y: 20 },
+    { width: 300, height: 200 },
+  ]);
   pageControl(page).destroy();
 });
 

@@ -1,4 +1,4 @@
-import { createEvent, emitSafely } from "../shell/shellEvents.ts";
+import { createEvent, emitSafely, emitVetoable } from "../shell/shellEvents.ts";
 import type { Page } from "./chromiumPage.ts";
 import { drawSource, requestDisplayMedia } from "./displayCapture.ts";
 import type { Report } from "./inPage/worldSettings.ts";
@@ -34,6 +34,10 @@ export class Reports {
         break;
       case "close":
         host.closeRequestedByPage();
+        break;
+      case "bounds":
+        if (!emitVetoable(contents, "content-bounds-updated", report.bounds))
+          host.boundsRequestedByPage(report.bounds);
         break;
       case "contextMenu":
         void this.#page.contextMenu.request(frame, report);

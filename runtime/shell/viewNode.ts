@@ -77,6 +77,11 @@ export class ViewNode implements PageHost {
     else void this.runBeforeUnload().then((mayClose) => mayClose && this.destroyPage());
   }
 
+  /** Only a window's own page can move it. */
+  boundsRequestedByPage(bounds: Partial<Rectangle>): void {
+    this.window?.setBounds(bounds);
+  }
+
   /** Runs the page's beforeunload handlers. Resolves to false if they cancel the unload. */
   async runBeforeUnload(): Promise<boolean> {
     const { contents } = this;

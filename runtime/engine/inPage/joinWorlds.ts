@@ -62,13 +62,13 @@ export function joinWorlds(
   const greet = () => {
     if (channel) return;
     isGreeting = true;
-    document.dispatchEvent(new MouseEvent(greeting, { relatedTarget: offered }));
+    window.dispatchEvent(new MouseEvent(greeting, { relatedTarget: offered }));
     isGreeting = false;
   };
 
   // Either world may start first. The second one sends the greeting, and the first one replies on the channel
-  // that the greeting carries as `relatedTarget`.
-  document.addEventListener(greeting, (event) => {
+  // that the greeting carries as `relatedTarget`. Both use `window`, because a blank popup replaces its document.
+  window.addEventListener(greeting, (event) => {
     if (isGreeting || channel) return;
     const brought = event as MouseEvent;
     join(brought.relatedTarget!);

@@ -17,9 +17,20 @@ export function reportOnPage(): void {
   reportTitle();
   reportBeforeUnloadHandler();
   window.close = () => report({ type: "close" });
+  reportWindowMoves();
   document.addEventListener("fullscreenchange", () =>
     report({ type: "fullScreen", entered: document.fullscreenElement !== null }),
   );
+}
+
+/** Chromium ignores these calls while its size and position are emulated. */
+function reportWindowMoves(): void {
+  window.moveTo = (x, y) => report({ type: "bounds", bounds: { x, y } });
+  window.resizeTo = (width, height) => report({ type: "bounds", bounds: { width, height } });
+  window.moveBy = (x, y) => window.moveTo(screenX + x, screenY + y);
+  window.resizeBy = (x, y) => window.resizeTo(outerWidth + x, outerHeight + y);
+  // Chromium adds the frame of its own headless window.
+  Object.defineProperty(window, "outerHeight", { get: () => innerHeight, configurable: true });
 }
 
 function reportContextMenus(): void {

@@ -37,6 +37,7 @@ export interface BridgeSettings {
 
 export type Report =
   | { type: "title"; title: string }
+  | { type: "bounds"; bounds: Partial<Record<"x" | "y" | "width" | "height", number>> }
   | { type: "close" }
   | { type: "contextMenu"; x: number; y: number }
   | { type: "externalNavigation"; url: string }
