@@ -1,11 +1,12 @@
 import type { WorkspaceContents } from "../sampleContent.ts";
+import { type Call, startCall } from "./call/call.ts";
 import { avatar, element, icon } from "./element.ts";
 import { refresh } from "./router.ts";
 import { listTranscripts } from "./transcript.ts";
 import type { View } from "./views.ts";
 
 /*
- * A simulated meeting and clip recorder. They use no camera or microphone and only report their state to the
+ * A simulated meeting and clip recorder. They use no camera or microphone, but report their state to the
  * desktop application. The state survives in-page navigation and is lost when the document unloads.
  */
 
@@ -17,6 +18,8 @@ interface Clip {
 }
 
 let isInMeeting = false;
+/** The meeting that was joined here. */
+let call: Call | undefined;
 let unsavedClip: Clip | undefined;
 
 export const isLive = () => isInMeeting || unsavedClip !== undefined;
@@ -25,6 +28,17 @@ export function setInMeeting(isIn: boolean): void {
   isInMeeting = isIn;
   window.Zorbel?.setMeetingActive?.(isIn);
   refresh();
+}
+
+function joinMeeting(colleague: string): void {
+  call = startCall(colleague, leaveMeeting);
+  setInMeeting(true);
+}
+
+function leaveMeeting(): void {
+  call?.end();
+  call = undefined;
+  setInMeeting(false);
 }
 
 function setUnsavedClip(clip: Clip | undefined): void {
@@ -59,14 +73,16 @@ function meetingCard({ rooms, me }: WorkspaceContents): HTMLElement {
   return element(
     "section",
     { class: "card" },
+    call?.place,
     element("ul", { class: "stage" }, ...[...others, ...(isInMeeting ? [me.name] : [])].map(tile)),
     element(
       "footer",
       {},
       caption(`${name}: weekly round`, isInMeeting ? "You are in this meeting" : "Going on now"),
+      call && "documentPictureInPicture" in window && button("Pop out", undefined, () => void call?.popOut()),
       isInMeeting
-        ? button("Leave meeting", "danger", () => setInMeeting(false))
-        : button("Join meeting", "primary", () => setInMeeting(true)),
+        ? button("Leave meeting", "danger", leaveMeeting)
+        : button("Join meeting", "primary", () => joinMeeting(others[0] ?? name)),
     ),
   );
 }
