@@ -1,5 +1,6 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { createSessionPermissionInstaller } from "../calls/permissions/sessionPermissions.ts";
+import type { AutoPipVisibility } from "../calls/pictureInPicture/autoPipVisibility.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { installWorkspaceSessionFlush } from "../palvix/partitions/storage/sessionFlush.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
@@ -43,8 +44,10 @@ interface Wiring {
   readonly loginFallback: WorkspaceLoginFallback;
 }
 
-export function installWorkspaceAttachHandling(wiring: Wiring): void {
-  const { rootWindow } = wiring;
+export function installWorkspaceAttachHandling(
+  wiring: Wiring & { readonly autoPipVisibility: AutoPipVisibility },
+): void {
+  const { rootWindow, autoPipVisibility } = wiring;
   const installPermissions = createSessionPermissionInstaller(rootWindow);
   const installInput = createWorkspaceInputInstaller(rootWindow);
   setWebContentsViewAttachHandler((page, serverId, serverUrl) => {
@@ -70,6 +73,7 @@ export function installWorkspaceAttachHandling(wiring: Wiring): void {
     installInput(page);
     followPageTitle(page);
     installWorkspaceSessionFlush(page);
+    autoPipVisibility.follow(page);
 
     if (isHomePage(page)) {
       dispatch({ type: WORKSPACE_VIEW_ATTACHED, payload: { url: serverId, webContentsId: id } });

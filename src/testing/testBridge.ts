@@ -45,13 +45,15 @@ export function loadWorkspaceBridge(setting: BridgeSetting = {}) {
   const log = (_scope: string, message: string) => logs.push(message);
   const window: Untyped = vm.createContext(
     {
-      ...{ URL, DOMException, Uint8Array, crypto, queueMicrotask, setTimeout, clearTimeout },
+      ...{ URL, DOMException, Uint8Array, Event, EventTarget, CustomEvent, crypto },
+      ...{ queueMicrotask, setTimeout, clearTimeout },
       requestIdleCallback: (callback: () => void) => idleCallbacks.push(callback),
       console: { warn: log, error: log },
       location: { href: `${PAGE_ROOT}inbox` },
       navigator: { userActivation: { isActive: true } },
       navigation: new EventTarget(),
       addEventListener() {},
+      open: () => null,
       document: {
         readyState: "loading",
         visibilityState: "visible",

@@ -1,4 +1,7 @@
 import type { BrowserWindow } from "electron";
+import { createAutoPipVisibilitySync } from "../../calls/pictureInPicture/autoPipVisibility.ts";
+import { registerPipAuthorizationHandler } from "../../calls/pictureInPicture/pipAuthorization.ts";
+import { registerPipIpcHandlers } from "../../calls/pictureInPicture/pipControls.ts";
 import { registerWorkspaceIpcHandlers } from "../../hostedPages/channels/workspaceChannels.ts";
 import { createWorkspaceLoginFallback } from "../../hostedPages/navigation/loginFallback.ts";
 import { hideViewsForSignIn, installShortcutHandler } from "../../hostedPages/pageInput.ts";
@@ -41,7 +44,8 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
   followHistoryCommands(window);
   setWebContentsViewHostWindow(window);
   setWebContentsViewBridgeScriptPath(resolveBridgeScriptPath());
-  installWorkspaceAttachHandling(wiring);
+  const autoPipVisibility = createAutoPipVisibilitySync(window);
+  installWorkspaceAttachHandling({ ...wiring, autoPipVisibility });
   installWorkspaceReadyHandling(wiring);
 
   const unsubscribe = combineUndos(
@@ -53,6 +57,9 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
     followChromeScheme(),
     registerWorkspaceIpcHandlers(window, () => isWindowInForeground(window)),
     registerWorkspaceActionListeners(window),
+    autoPipVisibility.stop,
+    registerPipAuthorizationHandler(),
+    registerPipIpcHandlers(),
     unmountViewsOfClosedTabs(),
     desktopStore.sub(currentViewAtom, hideViewsForSignIn),
   );

@@ -1,6 +1,6 @@
-/* What the main process passed to this page's process. See serverView/views/bridgeScript.ts. */
+import { PIP_BRIDGE_ARGUMENT } from "../../calls/pictureInPicture/pipProtocol.shared.ts";
 
-const PIP_BRIDGE_ARGUMENT = "--zorbel-document-pip-window";
+/* What the main process passed to this page's process. See serverView/views/bridgeScript.ts. */
 
 export type FrameKind = "workspace-page" | "picture-in-picture" | "subframe";
 

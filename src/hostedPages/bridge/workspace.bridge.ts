@@ -3,6 +3,7 @@ import { createTranscriptionCache } from "./api/transcriptionApi.bridge.ts";
 import { createWorkspaceBridge } from "./api/workspaceApi.bridge.ts";
 import { logger } from "./bridgeLog.bridge.ts";
 import { installCaptureObserver } from "./captureObserver.bridge.ts";
+import { installPipOpenBoundaryInMainWorld } from "./documentPip.bridge.ts";
 import { getFrameKind } from "./launchArguments.bridge.ts";
 import { installLinkInterception } from "./linkInterception.bridge.ts";
 import {
@@ -12,6 +13,12 @@ import {
   reportPageLeaving,
   reportTrustedTouchGestures,
 } from "./pageIntegration.bridge.ts";
+import {
+  exposePipControls,
+  exposePipOpener,
+  followWorkspaceVisibility,
+  installPipBootstrap,
+} from "./pictureInPicture.bridge.ts";
 import { discoverWorkspaceServerUrl } from "./serverUrl.bridge.ts";
 import { installWorkspaceBoundary } from "./workspaceBoundary.bridge.ts";
 
@@ -31,9 +38,8 @@ function runStep(description: string, step: () => unknown): void {
 const transcriptionCache = createTranscriptionCache();
 const frameKind = getFrameKind();
 
-if (frameKind !== "picture-in-picture") {
-  runStep("protect the workspace close boundary", protectWorkspaceCloseBoundary);
-}
+if (frameKind === "picture-in-picture") runStep("expose the PiP controls", exposePipControls);
+else runStep("protect the workspace close boundary", protectWorkspaceCloseBoundary);
 
 if (frameKind === "workspace-page") {
   runStep("intercept links", installLinkInterception);
@@ -42,6 +48,12 @@ if (frameKind === "workspace-page") {
   runStep("draw the workspace boundary", installWorkspaceBoundary);
   runStep("insert the Windows styles", insertWindowsWorkspaceStyles);
   runStep("observe media capture", installCaptureObserver);
+  runStep("install the native PiP open boundary", () =>
+    contextBridge.executeInMainWorld({ func: installPipOpenBoundaryInMainWorld }),
+  );
+  runStep("install the PiP bootstrap", installPipBootstrap);
+  runStep("follow the workspace visibility", followWorkspaceVisibility);
+  runStep("expose the PiP opener", exposePipOpener);
   runStep("report navigations", reportPageLeaving);
   runStep("expose the workspace API", () =>
     contextBridge.exposeInMainWorld("Zorbel", createWorkspaceBridge(transcriptionCache)),

@@ -1,6 +1,7 @@
 import { type BrowserWindow, clipboard, type IpcMainInvokeEvent, type WebContents } from "electron";
 import { openCapturePermissionSettings } from "../../calls/capturePermissions.ts";
 import { getMediaAccessNeverAsked } from "../../calls/permissions/osMediaAccess.ts";
+import { isPipWindowFocusedForOpener } from "../../calls/pictureInPicture/pipRegistry.ts";
 import { type DesktopIpcChannel, parseDesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import type { IpcHandler } from "../../ipc/gate.ts";
 import { handle, handleOneWay, handleOwnerValidated, mainFrameOnly } from "../../ipc/handle.ts";
@@ -80,9 +81,10 @@ export function registerWorkspaceIpcHandlers(
   );
 }
 
-/** Requests that reach beyond the application, and so need its window to be in front. */
+/** Requests that reach beyond the application, and so need its window, or the page's own, to be in front. */
 function registerDesktopChannels(isForeground: ForegroundCheck): Undo {
-  const admit = (page: WebContents) => isForeground() && consumeTrustedGesture(page);
+  const admit = (page: WebContents) =>
+    (isForeground() || isPipWindowFocusedForOpener(page)) && consumeTrustedGesture(page);
 
   async function handleWorkspaceClipboardWrite(
     { sender, senderFrame }: IpcMainInvokeEvent,

@@ -1,4 +1,5 @@
 import type { BrowserWindow, DidCreateWindowDetails, WebContents } from "electron";
+import { retirePictureInPicture } from "../../calls/pictureInPicture/pipWindow.ts";
 import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserLikeUserAgent.ts";
@@ -97,7 +98,7 @@ function askIfPageRefusesToClose(window: BrowserWindow): void {
   });
 }
 
-/** Closes the page's popup once the document that opened it is gone or stays unresponsive. */
+/** Closes the page's windows once the document that opened them is gone or stays unresponsive. */
 export function installWorkspaceChildWindowTracking(opener: WebContents): void {
   let unresponsiveTimer: ReturnType<typeof setTimeout> | undefined;
   const stopTimer = () => {
@@ -106,6 +107,7 @@ export function installWorkspaceChildWindowTracking(opener: WebContents): void {
   };
   const retire = () => {
     stopTimer();
+    retirePictureInPicture(opener);
     retireIsolatedPopup(opener);
   };
   onDocumentGone(opener, retire);

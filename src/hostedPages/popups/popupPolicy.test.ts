@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Session } from "electron";
+import { hasNoOpenerFeature, parseWindowFeatureMap } from "../../serverView/routing/windowFeatures.ts";
 import { isOAuthPopup } from "./oauthPopups.ts";
 import { createIsolatedPopupWindowOptions } from "./popupPolicy.ts";
-import { hasNoOpenerFeature, parseWindowFeatureMap } from "./windowFeatures.ts";
 
 test("parses window features within their limits", () => {
   for (const [features, expected] of [

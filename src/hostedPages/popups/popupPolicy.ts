@@ -11,14 +11,14 @@ import type {
 import { createHardenedWebPreferences } from "../../ipc/pageSecurity.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { isKnownWorkspaceUrl } from "../../serverView/routing/trustedOpener.ts";
-import { resolveServerUrlForWindowOpen } from "../../serverView/serverReferences.ts";
-import { isHardDeniedExternalProtocol } from "../../state/settings/externalProtocols.ts";
 import {
   getWindowFeatureInt,
   hasNoOpenerFeature,
   hasPopupWindowFeatures,
   type WindowFeatureMap,
-} from "./windowFeatures.ts";
+} from "../../serverView/routing/windowFeatures.ts";
+import { resolveServerUrlForWindowOpen } from "../../serverView/serverReferences.ts";
+import { isHardDeniedExternalProtocol } from "../../state/settings/externalProtocols.ts";
 
 /* Which window-open requests may become real windows, and with which options. */
 

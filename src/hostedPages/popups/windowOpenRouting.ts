@@ -7,6 +7,10 @@ import {
   type WebContents,
   type WindowOpenHandlerResponse,
 } from "electron";
+import { hasPipWindowOpenAuthorization } from "../../calls/pictureInPicture/pipAuthorization.ts";
+import { handlePipWindowOpenRequest } from "../../calls/pictureInPicture/pipOpening.ts";
+import { getPendingPipOpen } from "../../calls/pictureInPicture/pipRegistry.ts";
+import { setUpPipWindow } from "../../calls/pictureInPicture/pipWindow.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
 import { isTabLikeWindowDisposition } from "../../servers/tabRouting.shared.ts";
@@ -14,6 +18,7 @@ import {
   isActiveTrustedWorkspaceOpener,
   isWorkspaceFrameReferrer,
 } from "../../serverView/routing/trustedOpener.ts";
+import { parseWindowFeatureMap } from "../../serverView/routing/windowFeatures.ts";
 import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
 import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
 import { type NewTabOptions, openUrlInNewWorkspaceTab } from "../navigation/newTabRouting.ts";
@@ -29,14 +34,14 @@ import {
   DEFAULT_POPUP_SIZE,
   denyWindowOpen,
   isSafeExternalPopupUrl,
+  ORDINARY_WINDOW_OPTIONS,
   shouldAllowTrustedAppPopup,
 } from "./popupPolicy.ts";
-import { parseWindowFeatureMap } from "./windowFeatures.ts";
 
 /*
  * Every window that a hosted page opens passes through here. A request needs the active page and a user
  * gesture, and becomes a hidden blank window, an isolated popup, a sign-in in the system browser, or whatever
- * `openUrlInNewWorkspaceTab` makes of its URL.
+ * `openUrlInNewWorkspaceTab` makes of its URL. Picture-in-picture windows are authorized before they are opened.
  */
 
 const logger = createLogger("serverView");
@@ -63,13 +68,27 @@ export function installWorkspaceWindowOpenRouting(opener: WebContents, rootWindo
 
 function handleWorkspaceWindowOpen(context: OpenContext, request: HandlerDetails): WindowOpenHandlerResponse {
   const { opener } = context;
-  const { url, frameName, disposition, referrer } = request;
-  if (url === BLANK_URL && ["", "_blank"].includes(frameName)) return handleBlankWindowOpen(opener, request);
+  const { url, disposition, referrer } = request;
+  if (isBlankWindow(request)) {
+    return hasPipWindowOpenAuthorization(opener)
+      ? handlePipWindowOpen(opener, request)
+      : handleBlankWindowOpen(opener, request);
+  }
   if (!isPopupOpenAuthorized(opener, url) || !isTabLikeWindowDisposition(disposition))
     return denyWindowOpen();
   if (isWorkspaceFrameReferrer(opener, referrer)) return handleTabLikeWindowOpen(context, request);
   routeAsNewTab(context, url, "crossOriginEmbed", { isExternalOnly: true });
   return denyWindowOpen();
+}
+
+function isBlankWindow({ url, frameName }: Pick<HandlerDetails, "url" | "frameName">): boolean {
+  return url === BLANK_URL && ["", "_blank"].includes(frameName);
+}
+
+function handlePipWindowOpen(opener: WebContents, request: HandlerDetails): WindowOpenHandlerResponse {
+  const options = handlePipWindowOpenRequest(opener, request);
+  if (!options) return denyWindowOpen();
+  return { action: "allow", overrideBrowserWindowOptions: { ...ORDINARY_WINDOW_OPTIONS, ...options } };
 }
 
 /** Spends the user gesture, so that one click opens one window. */
@@ -135,6 +154,8 @@ function setUpCreatedWindow(
   const pendingBlank = details.url === BLANK_URL && getPendingBlankWindow(opener);
   if (opener.isDestroyed()) {
     window.destroy();
+  } else if (isBlankWindow(details) && getPendingPipOpen(opener)) {
+    setUpPipWindow(opener, window, details.referrer);
   } else if (pendingBlank) {
     setUpBlankWindow(opener, window, pendingBlank, (url) =>
       routeAsNewTab(context, url, "blankWindowNavigation"),

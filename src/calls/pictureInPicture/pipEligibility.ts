@@ -1,0 +1,69 @@
+import type { Referrer, WebContents } from "electron";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
+import { isWindowOnScreen } from "../../platform/windowPresence.ts";
+import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
+import {
+  isActiveTrustedWorkspaceOpener,
+  isWorkspaceFrameReferrer,
+} from "../../serverView/routing/trustedOpener.ts";
+import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
+import { desktopStore } from "../../store/store.shared.ts";
+import {
+  hasServerWebContentsActiveCapture,
+  isServerWebContentsInMeeting,
+} from "../../workspaceContents/mediaOwnership.ts";
+import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
+import type { PipAuthorization } from "./pipRegistry.ts";
+
+/* What must hold for a hosted page to have a picture-in-picture window. */
+
+export function isRootWindowOnScreen(): boolean {
+  const window = getHostWindow();
+  return window !== undefined && isWindowOnScreen(window);
+}
+
+export function isShownToUser(page: WebContents): boolean {
+  return isRootWindowOnScreen() && isActiveWorkspaceTabContents(page);
+}
+
+/** While true, no window opens or stays open by itself. */
+export function isAutoPipBlocked(): boolean {
+  return (
+    isModalOverlayBlockingInput() ||
+    desktopStore.get(currentViewAtom) === "add-new-server" ||
+    // Quitting hides the root window, which is no reason to open another.
+    isRootWindowInTerminalDrain()
+  );
+}
+
+export function ownsAutoPipEligibleMedia(page: WebContents): boolean {
+  return isServerWebContentsInMeeting(page) || hasServerWebContentsActiveCapture(page);
+}
+
+/** True if the page may open a window without a user gesture, apart from the permit that it needs. */
+export function isEligibleForAutoPip(page: WebContents): boolean {
+  return !isShownToUser(page) && !isAutoPipBlocked() && ownsAutoPipEligibleMedia(page);
+}
+
+const withoutFragment = (url: string) => tryParseUrl(url)?.href.replace(/#.*$/s, "");
+
+/** Returns the page's URL without its fragment. */
+export function getPipDocumentUrl(page: WebContents): string | undefined {
+  return page.isDestroyed() ? undefined : withoutFragment(page.getURL());
+}
+
+/** Checks the conditions of an earlier authorization again. `referrer` is that of the window-open request. */
+export function isStillAuthorized(
+  opener: WebContents,
+  { documentUrl, isAutomatic }: PipAuthorization,
+  referrer: Referrer,
+): boolean {
+  return (
+    getPipDocumentUrl(opener) === documentUrl &&
+    withoutFragment(opener.mainFrame.url) === documentUrl &&
+    isWorkspaceFrameReferrer(opener, referrer) &&
+    (isAutomatic ? isEligibleForAutoPip(opener) : isActiveTrustedWorkspaceOpener(opener))
+  );
+}

@@ -1,0 +1,128 @@
+import type { BrowserWindow, WebContents } from "electron";
+import {
+  clearServerWebContentsMediaSensitive,
+  markServerWebContentsMediaSensitive,
+} from "../../workspaceContents/mediaOwnership.ts";
+
+/*
+ * Which hosted page owns which picture-in-picture window. A page has at most one, or one that it may open but
+ * that does not exist yet. While it has either, its media ownership says so.
+ */
+
+/** How long a window that has not been shown yet keeps its opener from opening another. */
+const SHOW_GRACE_MS = 2000;
+const REOPEN_COOLDOWN_MS = 400;
+const PENDING_CREATION_TIMEOUT_MS = 30_000;
+const MAX_TRACKED_OPENERS = 128;
+
+/** What allowed a page to open its window. Checked again at each step until the window is shown. */
+export interface PipAuthorization {
+  /** The opener's URL without its fragment. */
+  readonly documentUrl: string;
+  /** Opened without a user gesture, by a page that the user left during a call. */
+  readonly isAutomatic: boolean;
+  readonly authorizedAt: number;
+}
+
+interface PipWindow {
+  readonly window: BrowserWindow;
+  readonly isAutomatic: boolean;
+  hasBeenShown: boolean;
+}
+
+interface PendingOpen extends PipAuthorization {
+  readonly timeout: NodeJS.Timeout;
+}
+
+const pendingOpens = new Map<WebContents, PendingOpen>();
+const ownWindows = new Map<WebContents, PipWindow>();
+/** Also contains the windows that have made way for another and are about to close. */
+const allWindows = new WeakMap<BrowserWindow, PipWindow>();
+const lastOpenAt = new WeakMap<WebContents, number>();
+
+/** False for a time in the future, which means that the clock was set back. */
+export function isRecent(time: number, maxAgeMs: number): boolean {
+  const age = Date.now() - time;
+  return age >= 0 && age < maxAgeMs;
+}
+
+/** True while the page has a window that is shown or about to be. */
+export function isPipSlotTaken(opener: WebContents): boolean {
+  if (pendingOpens.has(opener)) return true;
+  const own = ownWindows.get(opener);
+  if (!own || own.window.isDestroyed()) return false;
+  return own.hasBeenShown || isRecent(lastOpenAt.get(opener) ?? 0, SHOW_GRACE_MS);
+}
+
+export function mayOpenPipWindow(opener: WebContents): boolean {
+  const isTracked = ownWindows.has(opener) || ownWindows.size < MAX_TRACKED_OPENERS;
+  return (
+    isTracked &&
+    pendingOpens.size < MAX_TRACKED_OPENERS &&
+    !isPipSlotTaken(opener) &&
+    !isRecent(lastOpenAt.get(opener) ?? 0, REOPEN_COOLDOWN_MS)
+  );
+}
+
+export function addPendingPipOpen(opener: WebContents, authorization: PipAuthorization): void {
+  const timeout = setTimeout(() => endPendingPipOpen(opener), PENDING_CREATION_TIMEOUT_MS).unref();
+  pendingOpens.set(opener, { ...authorization, timeout });
+  lastOpenAt.set(opener, Date.now());
+  markServerWebContentsMediaSensitive(opener, "picture-in-picture");
+}
+
+export function getPendingPipOpen(opener: WebContents): PipAuthorization | undefined {
+  return pendingOpens.get(opener);
+}
+
+export function endPendingPipOpen(opener: WebContents): void {
+  clearTimeout(pendingOpens.get(opener)?.timeout);
+  pendingOpens.delete(opener);
+  clearMediaOwnershipIfDone(opener);
+}
+
+/** Turns the pending open into the opener's window. */
+export function registerPipWindow(opener: WebContents, window: BrowserWindow, isAutomatic: boolean): void {
+  const own = { window, isAutomatic, hasBeenShown: false };
+  allWindows.set(window, own);
+  ownWindows.set(opener, own);
+  endPendingPipOpen(opener);
+  window.once("closed", () => {
+    if (ownWindows.get(opener) === own) releasePipWindow(opener);
+  });
+}
+
+/** Forgets which window the page has, and returns it. */
+export function releasePipWindow(opener: WebContents): BrowserWindow | undefined {
+  const own = ownWindows.get(opener);
+  ownWindows.delete(opener);
+  clearMediaOwnershipIfDone(opener);
+  return own?.window;
+}
+
+function clearMediaOwnershipIfDone(opener: WebContents): void {
+  if (pendingOpens.has(opener) || ownWindows.has(opener)) return;
+  clearServerWebContentsMediaSensitive(opener, "picture-in-picture");
+}
+
+export function markPipWindowShown(window: BrowserWindow): void {
+  const known = allWindows.get(window);
+  if (known) known.hasBeenShown = true;
+}
+
+export function isPipWindow(window: BrowserWindow): boolean {
+  return allWindows.has(window);
+}
+
+export function hasAutomaticPipWindow(opener: WebContents): boolean {
+  return ownWindows.get(opener)?.isAutomatic === true;
+}
+
+export function findPipOpener(window: BrowserWindow): WebContents | undefined {
+  return [...ownWindows].find(([, own]) => own.window === window)?.[0];
+}
+
+export function isPipWindowFocusedForOpener(opener: WebContents): boolean {
+  const window = ownWindows.get(opener)?.window;
+  return window !== undefined && !window.isDestroyed() && window.isFocused();
+}

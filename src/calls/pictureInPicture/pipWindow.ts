@@ -1,0 +1,121 @@
+import type { BrowserWindow, Referrer, WebContents } from "electron";
+import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
+import { bindPipMediaInput } from "../../workspaceContents/mediaControlInput.ts";
+import { markWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
+import { isUnexpired, revokePipAuthorization } from "./pipAuthorization.ts";
+import { getNewPipWorkArea, getPipInitialBounds } from "./pipBounds.ts";
+import { isEligibleForAutoPip, isStillAuthorized } from "./pipEligibility.ts";
+import { PIP_WINDOW_URL } from "./pipProtocol.shared.ts";
+import {
+  endPendingPipOpen,
+  getPendingPipOpen,
+  hasAutomaticPipWindow,
+  markPipWindowShown,
+  registerPipWindow,
+  releasePipWindow,
+} from "./pipRegistry.ts";
+import { runPipWindowChrome } from "./pipWindowChrome.ts";
+
+const logger = createLogger("serverView");
+
+const SHOW_FALLBACK_MS = 1200;
+const CLOSE_GRACE_MS = 1500;
+
+/** A minimised window could not be restored on Linux, where it is not in the taskbar. */
+export const isPipMinimizeRestorable = () => process.platform !== "linux";
+
+/**
+ * Sets up a window that the opener's pending open has allowed, or destroys it if the opener may no longer have
+ * one.
+ */
+export function setUpPipWindow(opener: WebContents, window: BrowserWindow, referrer: Referrer): void {
+  const pending = getPendingPipOpen(opener);
+  if (!pending || !isUnexpired(pending) || !isStillAuthorized(opener, pending, referrer)) {
+    endPendingPipOpen(opener);
+    window.destroy();
+    return;
+  }
+  lockNavigation(window);
+  registerPipWindow(opener, window, pending.isAutomatic);
+  place(window);
+  window.webContents.on("dom-ready", () => {
+    runPipWindowChrome(window.webContents, isPipMinimizeRestorable()).catch((error) =>
+      logger.error("[serverView] Failed to inject PiP window chrome:", sanitizeErrorForLog(error)),
+    );
+  });
+  showWhenReady(opener, window, pending.isAutomatic);
+}
+
+/** The window only ever shows the blank document that its opener fills. */
+function lockNavigation(window: BrowserWindow): void {
+  const { webContents } = window;
+  window.on("page-title-updated", (event) => event.preventDefault());
+  markNavigationSelfGuarded(webContents);
+  webContents.setWindowOpenHandler(() => ({ action: "deny" }));
+  const refuse = (event: { readonly url: string; readonly isMainFrame: boolean; preventDefault(): void }) => {
+    if (event.isMainFrame && event.url !== PIP_WINDOW_URL) event.preventDefault();
+  };
+  webContents.on("will-navigate", refuse);
+  webContents.on("will-redirect", refuse);
+  webContents.on("render-process-gone", () => {
+    if (!window.isDestroyed()) window.destroy();
+  });
+}
+
+function place(window: BrowserWindow): void {
+  window.setAlwaysOnTop(true, "floating");
+  // Without `skipTransformProcessType`, macOS would remove the app from the dock.
+  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
+  window.setBounds(getPipInitialBounds(window.getBounds(), getNewPipWorkArea()));
+}
+
+function showWhenReady(opener: WebContents, window: BrowserWindow, isAutomatic: boolean): void {
+  const show = () => {
+    stop();
+    if (window.isDestroyed() || window.isVisible()) return;
+    if (opener.isDestroyed() || (isAutomatic && !isEligibleForAutoPip(opener))) {
+      retirePipWindow(window);
+      return;
+    }
+    if (isAutomatic) window.showInactive();
+    else window.show();
+    markPipWindowShown(window);
+    // Not before: Electron emits 'did-navigate' for the blank document only after it has created the window.
+    bindPipMediaInput(opener, window, () => markWorkspaceUserGesture(opener));
+  };
+  const stop = () => {
+    clearTimeout(fallback);
+    window.removeListener("ready-to-show", show);
+    window.removeListener("close", stop);
+    window.removeListener("closed", stop);
+  };
+  // Chromium does not always report the first paint of a blank document.
+  const fallback = setTimeout(show, SHOW_FALLBACK_MS).unref();
+  window.once("ready-to-show", show);
+  window.once("close", stop);
+  window.once("closed", stop);
+}
+
+/** Lets the page close its window properly, but not keep it open. */
+export function retirePipWindow(window: BrowserWindow | undefined): void {
+  if (!window || window.isDestroyed()) return;
+  const timer = setTimeout(() => {
+    if (!window.isDestroyed()) window.destroy();
+  }, CLOSE_GRACE_MS).unref();
+  window.once("closed", () => clearTimeout(timer));
+  window.hide();
+  window.close();
+}
+
+export function retireAutomaticPipWindow(opener: WebContents): void {
+  if (hasAutomaticPipWindow(opener)) retirePipWindow(releasePipWindow(opener));
+}
+
+/** Call when the opener's document is gone. */
+export function retirePictureInPicture(opener: WebContents): void {
+  endPendingPipOpen(opener);
+  revokePipAuthorization(opener);
+  retirePipWindow(releasePipWindow(opener));
+}

@@ -1,0 +1,17 @@
+import type { PipChromeOptions } from "../../calls/pictureInPicture/pipProtocol.shared.ts";
+import { installPipWindowChrome } from "./installPipWindowChrome.ts";
+import "./pipChrome.css";
+
+/** Prepended to this script by `runPipWindowChrome`. */
+declare const PIP_CHROME: PipChromeOptions;
+
+const INSTALL_RETRY_MS = 50;
+const INSTALL_ATTEMPTS = 40;
+
+/** The document may not have a body yet. */
+function install(attemptsLeft: number): void {
+  if (installPipWindowChrome(PIP_CHROME) || attemptsLeft === 1) return;
+  setTimeout(() => install(attemptsLeft - 1), INSTALL_RETRY_MS);
+}
+
+install(INSTALL_ATTEMPTS);
