@@ -73,7 +73,7 @@ function meetingCard({ rooms, me }: WorkspaceContents): HTMLElement {
   return element(
     "section",
     { class: "card" },
-    call?.place,
+    call?.show(),
     element("ul", { class: "stage" }, ...[...others, ...(isInMeeting ? [me.name] : [])].map(tile)),
     element(
       "footer",

@@ -4,8 +4,8 @@ import { showCameraPicture } from "./cameraPicture.ts";
 
 /** The user's part in a meeting, from joining to leaving. */
 export interface Call {
-  /** Shows the call, or says that it is in its own window. Always the same element. */
-  readonly place: HTMLElement;
+  /** Returns the call's picture, or the note that it is in its own window. Always the same element. */
+  show(): HTMLElement;
   popOut(): Promise<void>;
   end(): void;
 }
@@ -35,12 +35,17 @@ export function startCall(colleague: string, leave: () => void): Call {
     ),
   );
   const place = element("div", { class: "call-place" }, view);
-  const show = () => popOut(view, place);
-  // Refused if the user left without the call being reported to the desktop application yet.
-  const stopFollowing = onTabLeft(() => void show().catch(() => {}));
+  // A video pauses when it leaves the document, as it does while another view is shown.
+  const play = () => void picture.video.play().catch(() => {});
+  const openWindow = () => popOut(view, place).then(play);
+  // Refused if the desktop application is showing a dialog.
+  const stopFollowing = onTabLeft(() => void openWindow().catch(() => {}));
   return {
-    place,
-    popOut: show,
+    show() {
+      queueMicrotask(play);
+      return place;
+    },
+    popOut: openWindow,
     end() {
       stopFollowing();
       picture.stop();

@@ -1,8 +1,9 @@
 import { contextBridge } from "electron";
 import { PIP_LAYOUT_SIZES } from "../../calls/pictureInPicture/pipProtocol.shared.ts";
 import { parseDesktopIpcArgs, parseDesktopIpcResult } from "../../ipc/contracts.shared.ts";
+import { subscribeToMain } from "../../ipc/mainMessages.bridge.ts";
 import { PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL, PIP_VISIBILITY_CHANNEL } from "../../ipc/schemas.shared.ts";
-import { type FirstArgument, invokeValidated, subscribeToMain } from "../../ipc/workspaceCalls.bridge.ts";
+import { type FirstArgument, invokeValidated } from "../../ipc/workspaceCalls.bridge.ts";
 import { logger } from "./bridgeLog.bridge.ts";
 import {
   installDocumentPipInMainWorld,
