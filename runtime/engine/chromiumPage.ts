@@ -54,7 +54,7 @@ export class Page implements PageControl {
   readonly #input = new Input(this);
   readonly #opened: Target | undefined;
   #isStarted = false;
-  #stopWatching: (() => void)[] = [];
+  readonly #stopWatching: (() => void)[] = [];
   readonly #target = Promise.withResolvers<Target>();
   readonly opener: WebFrameMain | null;
   backgroundThrottling: boolean;
@@ -187,7 +187,6 @@ export class Page implements PageControl {
     this.session.pages.delete(this);
     this.session.keepBrowser();
     for (const stop of this.#stopWatching) stop();
-    this.#target.promise.then(({ devtools }) => devtools.mute()).catch(() => {});
     this.frames.dispose();
     this.dialogs.settle();
     emitSafely(this.contents, "destroyed");
@@ -232,6 +231,7 @@ export class Page implements PageControl {
       return;
     }
 
+    this.#stopWatching.push(() => devtools.mute());
     this.frames.open(target.id);
     browser.claimFrame(target.id, this);
     devtools.watch("Page.frameAttached", ({ frameId }) => browser.claimFrame(frameId, this));
@@ -263,7 +263,11 @@ export class Page implements PageControl {
     await devtools.send("Runtime.runIfWaitingForDebugger");
     if (opened && this.preferences.preload !== undefined) await this.channels.untilWorldsJoined();
     this.#target.resolve(target);
-    this.#stopWatching = [watchHeartbeat(this), onOnlineChanged((online) => this.#connect(online))];
+    if (this.isClosed) return;
+    this.#stopWatching.push(
+      watchHeartbeat(this),
+      onOnlineChanged((online) => this.#connect(online)),
+    );
     if (!isOnline()) this.#connect(false);
   }
 }
