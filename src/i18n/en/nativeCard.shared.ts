@@ -44,6 +44,7 @@ export const nativeCard = {
   microphoneFallback: {
     title: "Using a different microphone",
     missing: "{{- chosenLabel}} isn’t connected. Recording from {{- usedName}}.",
+    failed: "{{- chosenLabel}} didn’t open. Recording from {{- usedName}}.",
     chosenGeneric: "Your microphone",
     usedGeneric: "the system default",
   },
