@@ -2,13 +2,15 @@ import { app, session } from "electron";
 import { setupIncomingCallCards } from "../calls/incoming/setupIncomingCallCards.ts";
 import { setUpComputerControl } from "../computer-control/computerControl.ts";
 import { loadErrorReportingClient, setupMainErrorHandling } from "../errorReporting/errorReporting.ts";
+import { setupTranscriptionDock } from "../external-meeting/dock/transcriptionDock.ts";
+import { createExternalMeetings } from "../external-meeting/externalMeetings.ts";
+import { registerExternalMeetingIpc } from "../external-meeting/pageChannels.ts";
 import { mainI18n } from "../i18n/mainI18n.ts";
 import { handle, handleForwardedActions, mainFrameOnly } from "../ipc/handle.ts";
 import { installLocalAppProtocol } from "../ipc/localPages.ts";
 import { relaunchApp } from "../lifecycle/relaunch.ts";
 import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { setupNotifications } from "../notifications/setupNotifications.ts";
 import { startPalvixAuthHandler } from "../palvix/accounts/authHandler.ts";
 import { seedWorkspaceCookiesFromPersistedState } from "../palvix/accounts/restore/sessionRestore.ts";
 import { handleClearCacheDialog } from "../palvix/partitions/storage/clearCache.ts";
@@ -117,19 +119,24 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "launch at login", run: setupLaunchAtLogin },
   { name: "sign-in presenter", run: installPalvixOAuthPresenter },
   { name: "account channels", run: startPalvixAuthHandler },
-  { name: "notifications", run: setupNotifications },
   { name: "incoming calls", run: showIncomingCalls },
   { name: "screen sharing", run: offerScreenSharing },
+  { name: "transcription dock", run: setupTranscriptionDock },
   { name: "power-save blocker", run: meetingPowerSaveBlocker.setUp },
   { name: "computer control", run: offerComputerControl },
   { name: "workspaces", run: wireWorkspacePages },
   { name: "screen-share channels", run: () => bootstrapState.screenSharing?.registerChannels() },
   { name: "clear-cache dialog", run: handleClearCacheDialog },
+  { name: "transcription channels", run: offerTranscription },
   { name: "updates ready", isIntegrityTask: true, run: () => bootstrapState.pendingUpdatesSetup },
   { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },
   { name: "overlay", run: showDialogsInOverlay },
   { name: "background tasks", run: scheduleBackgroundTasks },
+  {
+    name: "transcription clicks",
+    run: () => bootstrapState.externalMeetings?.listenForTranscriptionClicks(),
+  },
   { name: "dock", run: dock.setUp },
   { name: "jump list", run: jumpList.setUp },
   { name: "application menu", run: () => menuBar.setUp() },
@@ -141,7 +148,12 @@ const showShellAndHandOff: readonly StartupStep[] = [
 ];
 
 /** Work that is not needed to show the shell and can run after start-up. */
-const backgroundTasks: readonly StartupTask[] = [];
+const backgroundTasks: readonly StartupTask[] = [
+  {
+    name: "external-meeting-orchestrator",
+    run: async () => bootstrapState.externalMeetings?.startExternalMeetingOrchestrator(),
+  },
+];
 
 /** Runs all start-up steps. Returns early, without an error, if a step stops it or a shutdown begins. */
 export async function start(): Promise<void> {
@@ -217,6 +229,11 @@ function offerScreenSharing(): void {
 
 function offerComputerControl(): void {
   bootstrapState.computerControl = setUpComputerControl();
+}
+
+function offerTranscription(): void {
+  bootstrapState.externalMeetings = createExternalMeetings();
+  if (bootstrapState.externalMeetings) registerExternalMeetingIpc(bootstrapState.externalMeetings);
 }
 
 function wireWorkspacePages(): Promise<void> {

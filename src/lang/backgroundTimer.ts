@@ -26,3 +26,10 @@ export class BackgroundTimer {
     this.#timeout = undefined;
   }
 }
+
+/** Calls `run` at an interval until `stopped` aborts. Does not keep the process alive. */
+export function runEvery(intervalMs: number, stopped: AbortSignal, run: () => void): void {
+  if (stopped.aborted) return;
+  const timer = setInterval(run, intervalMs).unref();
+  stopped.addEventListener("abort", () => clearInterval(timer), { once: true });
+}

@@ -56,7 +56,6 @@ export function loadWorkspaceBridge(setting: BridgeSetting = {}) {
       open: () => null,
       document: {
         readyState: "loading",
-        documentElement: { lang: "en" },
         visibilityState: "visible",
         hasFocus: () => true,
         addEventListener: (type: string, listener: () => void) => documentListeners.on(type, listener),

@@ -1,5 +1,6 @@
 import type { BrowserWindow } from "electron";
 import { getMicrophoneAccessStatus, openCapturePermissionSettings } from "../calls/capturePermissions.ts";
+import { createMicrophoneLister } from "../external-meeting/microphoneLister.ts";
 import type { DesktopIpcArgs, DesktopIpcChannel } from "../ipc/contracts.shared.ts";
 import type { IpcHandler } from "../ipc/gate.ts";
 import { handle } from "../ipc/handle.ts";
@@ -70,6 +71,7 @@ export function registerRootWindowIpcHandlers(window: BrowserWindow): Undo {
       popupTabContextMenu(window, serverId, tabId, (keepTabId) => void closeTabs(serverId, keepTabId)),
     ),
 
+    handleRootOnly("external-meeting/list-microphones", createMicrophoneLister()),
     handleRootOnly("external-meeting/microphone-access-status", getMicrophoneAccessStatus),
     handleRootOnly("external-meeting/open-microphone-settings", async () => {
       await openCapturePermissionSettings("microphone");

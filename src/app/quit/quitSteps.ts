@@ -1,3 +1,4 @@
+import { cleanupTranscriptionDock } from "../../external-meeting/dock/transcriptionDock.ts";
 import { allowRootWindowTeardownAfterQuitFlush } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { closeAllNativeCards } from "../../notifications/cards/nativeCards.ts";
@@ -51,6 +52,11 @@ const drainWorkInFlight: readonly DrainStep[] = [
     run: () => bootstrapState.computerControl?.prepareForShutdown(),
   },
   {
+    // Begins early. The transcription drain waits for it.
+    name: "external-meeting admission close",
+    run: () => void bootstrapState.externalMeetings?.prepareExternalMeetingForShutdown(),
+  },
+  {
     name: "Screen-capture shutdown drain",
     drainsWithinMs: SCREEN_CAPTURE_QUIT_WAIT_MS,
     run: () => bootstrapState.screenSharing?.prepareForShutdown(),
@@ -60,6 +66,11 @@ const drainWorkInFlight: readonly DrainStep[] = [
     name: "workspace-media admission close",
     drainsWithinMs: WORKSPACE_PAGES_END_WAIT_MS,
     run: prepareWorkspaceMediaForShutdown,
+  },
+  {
+    name: "Transcription drain",
+    drainsWithinMs: ({ totalMs }) => totalMs,
+    run: () => bootstrapState.externalMeetings?.prepareExternalMeetingForShutdown(),
   },
   {
     // The service has already spent the old refresh token, so its successor must reach the disk.
@@ -98,6 +109,11 @@ const teardownSteps: readonly QuitStep[] = [
   { name: "menu bar cleanup", run: () => menuBar.tearDown() },
   { name: "tray icon cleanup", run: () => trayIcon.tearDown() },
   { name: "screen sharing cleanup", run: () => bootstrapState.screenSharing?.tearDown() },
+  { name: "transcription dock cleanup", run: cleanupTranscriptionDock },
+  {
+    name: "external meeting cleanup",
+    run: () => bootstrapState.externalMeetings?.stopExternalMeetingOrchestrator(),
+  },
   { name: "incoming-call cleanup", run: () => bootstrapState.tearDownIncomingCallCards?.() },
   { name: "native card cleanup", run: closeAllNativeCards },
   { name: "computer control cleanup", run: () => bootstrapState.computerControl?.tearDown() },

@@ -1,5 +1,6 @@
 import type { BrowserWindow } from "electron";
 import type { ComputerControl } from "../../computer-control/computerControl.ts";
+import type { ExternalMeetings } from "../../external-meeting/externalMeetings.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { getPendingRelaunchForBootstrap } from "../../lifecycle/relaunch.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
@@ -19,6 +20,7 @@ export const bootstrapState: {
   unwatchOverlay?: Undo;
   tearDownIncomingCallCards?: Undo;
   screenSharing?: ScreenSharing;
+  externalMeetings?: ExternalMeetings;
   computerControl?: ComputerControl;
   unwatchPersistPartitionChanges?: Undo;
   didHydratePersistedState: boolean;

@@ -18,16 +18,18 @@ export interface TranscriptTail {
   readonly total: number;
 }
 
-/** Returns undefined for an error status. */
+/** Without a `page`, the status is an error. */
 export async function fetchTranscriptPage(
   api: WorkspaceApi,
   meetingHash: string,
   page: number,
   accountUserHash: string | null,
-): Promise<TranscriptPage | undefined> {
+): Promise<{ readonly status: number; readonly page?: TranscriptPage }> {
   const path = getMeetingPath(meetingHash, `/transcription?page=${page}&limit=${TRANSCRIPT_PAGE_SIZE}`);
-  const { ok, payload } = await requestWorkspaceJson(api, path, { timeoutMs: TRANSCRIPT_FETCH_TIMEOUT_MS });
-  return ok ? parseTranscriptPage(payload, accountUserHash) : undefined;
+  const { ok, status, payload } = await requestWorkspaceJson(api, path, {
+    timeoutMs: TRANSCRIPT_FETCH_TIMEOUT_MS,
+  });
+  return ok ? { status, page: parseTranscriptPage(payload, accountUserHash) } : { status };
 }
 
 /** Without an `accountUserHash`, everything that is not marked as another speaker's is the user's own. */

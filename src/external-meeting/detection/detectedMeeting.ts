@@ -21,6 +21,8 @@ export interface DetectedMeeting {
   readonly calendarEventId?: string | undefined;
   /** Set if the meeting exists in the workspace already. */
   readonly zorbelMeetingHash?: string | undefined;
+  /** Set if the user started on the meeting's own page, which then need not be opened. */
+  readonly isStartedOnMeetingPage?: boolean | undefined;
 }
 
 /** Whether a meeting application is using the microphone now. "unavailable" if the OS does not tell. */

@@ -1,0 +1,104 @@
+import { createLogger } from "../../../logging/logger.shared.ts";
+import { decodeJwtExpiryMs } from "../../../palvixProtocol/jsonWebTokens.shared.ts";
+import { select } from "../../../store/store.shared.ts";
+import { areWorkspaceIdentitiesEqual, type WorkspaceIdentity } from "../../api/workspaceIdentity.ts";
+import { isWorkspaceIdentityCurrent } from "../workspaceTargets.ts";
+import { getMeetingCloseKey, type MeetingCloseContext, type MeetingCloser } from "./meetingCloser.ts";
+
+const logger = createLogger("external-meeting");
+
+/** The card on which the user can continue the held meeting. */
+interface FailureCard {
+  dismiss(): void;
+}
+
+/**
+ * Keeps the meeting of an interrupted take live, so that "Try again" can continue in it. Closes it once that
+ * chance has passed.
+ */
+export class HeldMeeting {
+  readonly #closer: MeetingCloser;
+  #context: MeetingCloseContext | undefined;
+  failureCard: FailureCard | undefined;
+
+  constructor(closer: MeetingCloser) {
+    this.#closer = closer;
+  }
+
+  get isHeld(): boolean {
+    return this.#context !== undefined;
+  }
+
+  /** Replaces the meeting that was held before, which is then closed. */
+  holdForRetry(context: MeetingCloseContext): void {
+    if (this.#context && getMeetingCloseKey(this.#context) !== getMeetingCloseKey(context)) {
+      void this.release("superseded-by-another-hold");
+    }
+    logger.debug("Keeping the interrupted meeting live for Try again");
+    this.#context = context;
+  }
+
+  /** Hands the meeting to a new take. Returns false if another meeting, or none, is held. */
+  adopt(meetingHash: string, identity: WorkspaceIdentity): boolean {
+    const held = this.#context;
+    if (held?.meetingHash !== meetingHash || !areWorkspaceIdentitiesEqual(held.workspaceIdentity, identity)) {
+      return false;
+    }
+    this.#context = undefined;
+    logger.debug("Retry adopted the interrupted meeting");
+    return true;
+  }
+
+  /** Closes the held meeting. Never rejects. */
+  async release(reason: string): Promise<void> {
+    const held = this.#context;
+    if (!held) return;
+    this.#context = undefined;
+    logger.debug("Closing the interrupted meeting", { reason });
+    try {
+      await this.#closer.closeMeetingOnBackend(held);
+    } catch (error) {
+      logger.error("Failed to close the interrupted meeting:", error);
+    }
+  }
+
+  /** Closes the held meeting if it belongs to one of these accounts, or to any without a list. Never rejects. */
+  async closeForAccounts(accountUserHashes?: readonly string[]): Promise<void> {
+    const userHash = this.#context?.workspaceIdentity.accountUserHash;
+    if (!userHash || (accountUserHashes && !accountUserHashes.includes(userHash))) return;
+    const released = this.release("account-signing-out");
+    this.#dismissFailureCard();
+    await released;
+  }
+
+  /** Returns undefined without a held meeting. */
+  isWorkspaceCurrent(): boolean | undefined {
+    return this.#context && isWorkspaceIdentityCurrent(this.#context.workspaceIdentity);
+  }
+
+  /** Closes the held meeting if its workspace has gone, as long as there is a credential to do it with. */
+  releaseIfWorkspaceRemoved(): void {
+    if (!this.#context || this.isWorkspaceCurrent()) return;
+    const { accessToken, workspaceIdentity } = this.#context;
+    const { accountUserHash } = workspaceIdentity;
+    const isSignedIn = select(
+      ({ palvix }) =>
+        palvix.userHash === accountUserHash ||
+        palvix.accounts.some(({ userHash }) => userHash === accountUserHash),
+    );
+    const isExpired = (decodeJwtExpiryMs(accessToken) ?? Number.POSITIVE_INFINITY) <= Date.now();
+    if (isSignedIn || !isExpired) {
+      void this.release("workspace-identity-changed");
+    } else {
+      this.#context = undefined;
+      logger.debug("Dropped the interrupted meeting: its account left and its credential expired");
+    }
+    this.#dismissFailureCard();
+  }
+
+  #dismissFailureCard(): void {
+    const card = this.failureCard;
+    this.failureCard = undefined;
+    card?.dismiss();
+  }
+}

@@ -1,0 +1,152 @@
+import { showPermissionRecoveryDialog } from "../../../calls/permissions/permissionRecoveryDialog.ts";
+import { t } from "../../../i18n/translate.shared.ts";
+import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
+import { createLogger } from "../../../logging/logger.shared.ts";
+import { showNativeCard } from "../../../notifications/cards/nativeCards.ts";
+import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
+import type { WorkspaceIdentity } from "../../api/workspaceIdentity.ts";
+import type { DetectedMeeting } from "../../detection/detectedMeeting.ts";
+import type { HeldMeeting } from "../closing/heldMeeting.ts";
+import type { ManualStart } from "../manualStart.ts";
+import type { StartMode } from "../take/take.ts";
+import { getPermissionSettingsUrl, getUserFacingTranscriptionFailureDetail } from "./failureDetails.ts";
+import { FAILURE_CARD_LIFETIME_MS } from "./takeCards.ts";
+
+const logger = createLogger("external-meeting");
+
+/** For this long, a problem that the user has just seen is not shown again. */
+const REPEAT_AFTER_MS = MS_PER_MINUTE;
+
+export interface TranscriptionProblemReport {
+  readonly error: string;
+  readonly kind: "failed-to-start" | "interrupted";
+  readonly canRetry?: boolean;
+  /** What "Try again" transcribes. Without it, whatever the user is in by then. */
+  readonly retryMeeting?: DetectedMeeting | undefined;
+  readonly retryStartMode?: StartMode;
+  readonly retryWorkspaceIdentity?: WorkspaceIdentity | undefined;
+  readonly permissionRecoveryAlreadyShown?: boolean;
+}
+
+/** The user's answer to a problem. */
+interface Answer {
+  /** The take that "Try again" has started. */
+  readonly retry?: Promise<void>;
+}
+
+/** Tells the user why a take did not start or has stopped. Shows one problem at a time. */
+export class TranscriptionProblems {
+  readonly #heldMeeting: HeldMeeting;
+  readonly #manualStart: ManualStart;
+  #open: Promise<Answer> | undefined;
+  #lastKey: string | undefined;
+  #lastShownAt = 0;
+
+  constructor(heldMeeting: HeldMeeting, manualStart: ManualStart) {
+    this.#heldMeeting = heldMeeting;
+    this.#manualStart = manualStart;
+  }
+
+  /** Resolves once the user has answered, and a new take is running if they chose to try again. */
+  async showTranscriptionProblem(report: TranscriptionProblemReport): Promise<void> {
+    const { kind, error, permissionRecoveryAlreadyShown = false } = report;
+    if (this.#open) {
+      logger.info("Suppressing transcription problem — one is already open", { kind });
+      return;
+    }
+    const detail = getUserFacingTranscriptionFailureDetail(error);
+    const key = `${kind}:${detail}`;
+    if (key === this.#lastKey && Date.now() - this.#lastShownAt < REPEAT_AFTER_MS) {
+      logger.info("Suppressing repeated transcription problem");
+      await this.#heldMeeting.release("failure-card-suppressed");
+      return;
+    }
+
+    const settingsUrl = permissionRecoveryAlreadyShown ? undefined : getPermissionSettingsUrl(error);
+    const shown = (
+      settingsUrl ? this.#showPermissionRecovery(kind, detail, settingsUrl) : this.#showCard(report, detail)
+    ).catch((failure): Answer => {
+      logger.error("Failed to show transcription problem:", failure);
+      return {};
+    });
+    this.#open = shown;
+    this.#lastKey = key;
+    this.#lastShownAt = Date.now();
+    const { retry } = await shown;
+    if (this.#open === shown) this.#open = undefined;
+    this.#lastShownAt = Date.now();
+    await this.#settleHeldMeeting(retry);
+  }
+
+  async #showPermissionRecovery(
+    kind: TranscriptionProblemReport["kind"],
+    detail: string,
+    settingsUrl: string,
+  ): Promise<Answer> {
+    // The dialog cannot continue the meeting, and may stay open for long.
+    void this.#heldMeeting.release("permission-recovery");
+    await showPermissionRecoveryDialog({
+      parent: getLiveRootWindow(),
+      title: getTitle(kind),
+      message: t(
+        kind === "interrupted" ? "dialog.transcribeInterrupted.message" : "dialog.transcribeError.message",
+      ),
+      detail,
+      settingsUrl,
+    });
+    return {};
+  }
+
+  async #showCard(report: TranscriptionProblemReport, detail: string): Promise<Answer> {
+    const { kind, canRetry = true } = report;
+    const answered = Promise.withResolvers<Answer>();
+    const card = showNativeCard({
+      kind: "info",
+      title: getTitle(kind),
+      subtitle: detail,
+      primaryLabel: t(canRetry ? "dialog.transcribeError.tryAgain" : "nativeCard.ok"),
+      expiresAt: Date.now() + FAILURE_CARD_LIFETIME_MS,
+      onAction: (outcome) => {
+        this.#heldMeeting.failureCard = undefined;
+        answered.resolve(outcome === "primary" && canRetry ? { retry: this.#tryAgain(report) } : {});
+      },
+    });
+    if (canRetry && this.#heldMeeting.isHeld) {
+      this.#heldMeeting.failureCard = {
+        dismiss() {
+          card.close();
+          answered.resolve({});
+        },
+      };
+    }
+    return answered.promise;
+  }
+
+  #tryAgain({
+    retryMeeting,
+    retryStartMode = "manual",
+    retryWorkspaceIdentity,
+  }: TranscriptionProblemReport): Promise<void> {
+    // A failure of the new take is shown at once, even if it is the same.
+    this.#open = undefined;
+    this.#lastKey = undefined;
+    return this.#manualStart({
+      meeting: retryMeeting,
+      startMode: retryMeeting ? retryStartMode : "manual",
+      // Any other meeting is created anew, in the workspace that the user is in by now.
+      workspaceIdentity: retryMeeting?.zorbelMeetingHash ? retryWorkspaceIdentity : undefined,
+      revealWindow: false,
+    });
+  }
+
+  /** Closes the held meeting, unless a new take continues it or a new problem offers to. */
+  async #settleHeldMeeting(retry: Promise<void> | undefined): Promise<void> {
+    if (!retry) return this.#heldMeeting.release("failure-card-closed");
+    await retry.catch((error) => logger.error("Try again failed:", error));
+    if (!this.#open) await this.#heldMeeting.release("retry-did-not-reach-meeting");
+  }
+}
+
+function getTitle(kind: TranscriptionProblemReport["kind"]): string {
+  return t(kind === "interrupted" ? "dialog.transcribeInterrupted.title" : "dialog.transcribeError.title");
+}

@@ -1,0 +1,115 @@
+import { BackgroundTimer } from "../../../lang/backgroundTimer.ts";
+import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
+import { createLogger } from "../../../logging/logger.shared.ts";
+import type { NativeCardHandle } from "../../../notifications/cards/nativeCards.ts";
+import type { AudioCaptureWindow } from "../../capture/audioCaptureWindow.ts";
+import { externalMeetingActions } from "../meetingStateActions.ts";
+import { showResumeFailedCard } from "../notices/takeCards.ts";
+import type { AudioWatch } from "./audioWatch.ts";
+import type { StopReason } from "./stopReasons.ts";
+import type { Take } from "./take.ts";
+import type { TakeIndicator } from "./takeIndicator.ts";
+
+const logger = createLogger("external-meeting");
+
+const PAUSE_LIMIT_MS = 8 * MS_PER_MINUTE;
+
+interface TakePauseOptions {
+  readonly take: Take;
+  readonly indicator: TakeIndicator;
+  readonly audio: AudioWatch;
+  readonly capture: Pick<AudioCaptureWindow, "setPaused">;
+  readonly stop: (reason: StopReason) => Promise<void>;
+}
+
+/** Pauses a take, for the user or while the screen is locked. A long pause ends it. */
+export class TakePause {
+  readonly #options: TakePauseOptions;
+  readonly #limit: BackgroundTimer;
+  #isChanging = false;
+  /** The pause that a screen lock has made, which its unlock ends. */
+  #lockPause: Promise<void> | undefined;
+  #resumeFailedCard: NativeCardHandle | undefined;
+
+  constructor(options: TakePauseOptions) {
+    this.#options = options;
+    this.#limit = new BackgroundTimer(options.take.ended);
+    options.take.ended.addEventListener("abort", () => this.#resumeFailedCard?.close(), { once: true });
+  }
+
+  /** Ignored unless the take is streaming. Rejects if the capture page does not answer. */
+  async pauseTranscription(): Promise<void> {
+    const { take, indicator, capture, stop } = this.#options;
+    const isStreaming = take.status !== "starting" && take.status !== "finishing";
+    if (this.#isChanging || take.pausedAt !== null || !isStreaming) return;
+    await this.#change(() => capture.setPaused(true));
+    if (take.ended.aborted) return;
+    take.pausedAt = Date.now();
+    externalMeetingActions.paused(take.pausedAt);
+    indicator.publish();
+    this.#limit.arm(PAUSE_LIMIT_MS, () => {
+      logger.info("Pause limit reached; ending the take");
+      stop("paused-too-long").catch((error) => logger.error("Failed to stop after the pause limit:", error));
+    });
+  }
+
+  /** If this fails, the take stays paused, and the user can try again on a card. */
+  async resumeTranscription(): Promise<void> {
+    const { take, indicator, audio, capture } = this.#options;
+    const { pausedAt } = take;
+    if (this.#isChanging || pausedAt === null) return;
+    try {
+      await this.#change(() => capture.setPaused(false));
+    } catch (error) {
+      if (!take.ended.aborted) this.#showResumeFailed(error);
+      throw error;
+    }
+    if (take.ended.aborted) return;
+    take.pausedTotalMs += Date.now() - pausedAt;
+    take.pausedAt = null;
+    this.#lockPause = undefined;
+    audio.restart();
+    this.#limit.cancel();
+    this.#resumeFailedCard?.close();
+    externalMeetingActions.resumed(take.effectiveStartedAt);
+    indicator.publish();
+  }
+
+  /** Does nothing if the user has paused the take, which then stays paused after the lock. */
+  holdTakeForLock(): void {
+    const { take } = this.#options;
+    if (take.pausedAt !== null || this.#isChanging || !take.takeMeeting) return;
+    this.#lockPause = this.pauseTranscription().catch((error) =>
+      logger.error("Failed to pause transcription at screen lock:", error),
+    );
+  }
+
+  /** Waits for the pause first, which may still be in progress if the lock was short. */
+  async resumeTakeHeldForLock(): Promise<void> {
+    const pause = this.#lockPause;
+    if (!pause) return;
+    this.#lockPause = undefined;
+    await pause;
+    await this.resumeTranscription().catch((error) =>
+      logger.error("Failed to resume transcription after unlock:", error),
+    );
+  }
+
+  async #change(apply: () => Promise<void>): Promise<void> {
+    this.#isChanging = true;
+    try {
+      await apply();
+    } finally {
+      this.#isChanging = false;
+    }
+  }
+
+  #showResumeFailed(error: unknown): void {
+    this.#resumeFailedCard?.close();
+    this.#resumeFailedCard = showResumeFailedCard(error, () => {
+      this.resumeTranscription().catch((failure) =>
+        logger.error("Failed to resume after the resume-failed card:", failure),
+      );
+    });
+  }
+}
