@@ -70,6 +70,12 @@ export class Calls {
     };
   }
 
+  /** The ring's own frame, for a page that loads while the call rings. */
+  get ringingFrame(): Frame | undefined {
+    const ringing = this.findRinging();
+    return ringing && this.#createFrame("meeting:ring", ringing);
+  }
+
   /** Calls the member. Another call that still rings is cancelled first. */
   ring({
     kind = "voice",
@@ -151,9 +157,13 @@ export class Calls {
 
   #announce(type: string, call: Call): void {
     this.#revision += 1;
+    this.#send(this.#createFrame(type, call));
+  }
+
+  #createFrame(type: string, call: Call): Frame {
     const { outcome: _, answerDevice: __, lease: ___, ...fields } = call;
     const ordering = { generation: this.#generation, revision: this.#revision };
     const callee_user_id = type === "meeting:ring" ? undefined : this.#userId;
-    this.#send({ type, data: { workspace_id: this.#workspaceId, ...ordering, ...fields, callee_user_id } });
+    return { type, data: { workspace_id: this.#workspaceId, ...ordering, ...fields, callee_user_id } };
   }
 }

@@ -90,12 +90,15 @@ test("rings until the member answers on one device, and lets one client at a tim
   for (const digit of ["a", "b", "a"]) applied.push((await act("v2/accept", device(digit))).data.applied);
   assert.deepEqual(applied, [true, false, true]);
   assert.equal(await lease({ owner: other }), 0);
-  assert.equal((await readSnapshot()).incoming, null);
+  const { incoming, generation } = await readSnapshot();
+  assert.deepEqual([incoming, generation], [null, ringing.generation]);
 
   const unidentified = larkspur.calls.ring({ hasIdentity: false });
   await request(`/meeting/${unidentified.meeting_hash}/call/decline`, null);
   larkspur.calls.invite().cancel();
   unsubscribe();
+  larkspur.calls.restart();
+  assert.notEqual((await readSnapshot()).generation, generation);
   assert.deepEqual(
     frames.map(({ type, data }) => [
       type.replace("meeting:ring", "").slice(1),

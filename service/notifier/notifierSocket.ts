@@ -56,15 +56,14 @@ export function createNotifierSocket(authority: Authority) {
 
   function send({ socket, label }: Connection, frame: Frame): void {
     const transmit = () => socket.send(JSON.stringify(frame));
-    const isDisturbed = disturbed && label === (disturbed.label ?? label);
-    const { kind, held } = isDisturbed ? disturbed! : {};
-    if (kind === undefined || kind === "repeat") transmit();
-    if (kind === "repeat") transmit();
-    if (kind === "hold") held!.push(transmit);
-    if (kind === "reverse") held!.unshift(transmit);
+    const active = disturbed && label === (disturbed.label ?? label) ? disturbed : undefined;
+    if (active?.kind === "hold") active.held.push(transmit);
+    else if (active?.kind === "reverse") active.held.unshift(transmit);
+    else if (active?.kind !== "lose") transmit();
+    if (active?.kind === "repeat") transmit();
   }
 
-  /** Returns the member that the connection's token proves, and its user id. */
+  /** Returns the member that the connection's token proves. */
   async function identify({ host, token }: Connection): Promise<Member> {
     const { user } = await nativeSessions.identify(host.root, token);
     const member = members.find(user.userHash, host);
@@ -83,7 +82,11 @@ export function createNotifierSocket(authority: Authority) {
     connection.token = frame.data.token;
     const member = await identify(connection);
     if (member.user.userId !== frame.data.user_id || member !== (connection.member ?? member))
-      throw new Refusal(403, "USER_ID_MISMATCH", "The user id is not the one that the token is about");
+      throw new Refusal(
+        403,
+        "USER_ID_MISMATCH",
+        "The token is about another user than before or than stated",
+      );
     connection.member = member;
     connection.authentications += 1;
     connection.unsubscribe ??= member.subscribe((event) => send(connection, event));

@@ -15,6 +15,7 @@ interface Ring {
 
 let ring: Ring | undefined;
 let expiry: number | undefined;
+let isReporting = false;
 
 /** Says who is calling. Stays in the document while views come and go. */
 export const callBanner = element("aside", { class: "ringing", hidden: true });
@@ -68,6 +69,7 @@ function setRing(next: Ring | undefined): void {
   callBanner.hidden = !ring;
   if (!ring) return void window.Zorbel?.setIncomingCall(null);
   renderBanner(ring);
+  if (isReporting) reportRing(ring);
   expiry = setTimeout(setRing, ring.expires_at - Date.now());
 }
 
@@ -83,13 +85,16 @@ function reportRing(current: Ring): void {
   });
 }
 
-/** With `isReporting`, passes the ring on to the desktop application. Only one tab of a workspace may. */
-export function handleCallFrame({ type, data }: Frame, isReporting: boolean): void {
+/** Must be called in only one tab of a workspace, or the desktop application would show several cards. */
+export function startReportingRings(): void {
+  isReporting = true;
+  if (ring) reportRing(ring);
+}
+
+export function handleCallFrame({ type, data }: Frame): void {
   const event = data as Ring;
-  if (type === "meeting:ring") {
-    setRing(event);
-    if (isReporting) reportRing(event);
-  } else if (event.meeting_hash === ring?.meeting_hash) setRing(undefined);
+  if (type === "meeting:ring") setRing(event);
+  else if (event.meeting_hash === ring?.meeting_hash) setRing(undefined);
 }
 
 /** Carries out what the user chose on the desktop application's own card. */

@@ -1,6 +1,6 @@
 import type { ChatMessage, Frame } from "../notifier/frames.ts";
 import type { WorkspaceContents, WorkspacePage } from "../sampleContent.ts";
-import { handleCallFrame } from "./incomingCall.ts";
+import { handleCallFrame, startReportingRings } from "./incomingCall.ts";
 import { navigate } from "./router.ts";
 import { read } from "./serviceApi.ts";
 
@@ -47,6 +47,7 @@ export function followMember(page: WorkspacePage, update: (contents: WorkspaceCo
   let isAlerting = false;
   void navigator.locks.request("alerts", () => {
     isAlerting = true;
+    startReportingRings();
     return new Promise(() => {});
   });
 
@@ -60,7 +61,7 @@ export function followMember(page: WorkspacePage, update: (contents: WorkspaceCo
     if (isReconnect) socket.onopen = refresh;
     socket.onmessage = ({ data }) => {
       const frame: Frame = JSON.parse(data);
-      if (frame.type.startsWith("meeting:ring")) return handleCallFrame(frame, isAlerting);
+      if (frame.type.startsWith("meeting:ring")) return handleCallFrame(frame);
       if (isAlerting) alertAbout(frame, page);
       void refresh();
     };

@@ -47,6 +47,8 @@ test("a user can send events to any workspace of their own, and answers calls in
   assert.equal((await request("contents", undefined, { cookie: "" })).outcome, "401 UNAUTHORIZED");
 
   const { meeting_hash } = larkspur.calls.ring();
+  const page = openSocket("wss://larkspur.palvix.test/ws/page", "palvix-page-v1", session);
+  assert.equal((await page.receive()).data.meeting_hash, meeting_hash);
   await request("answer", { meeting_hash, outcome: "declined" });
   assert.equal(larkspur.calls.findRinging(), undefined);
 });

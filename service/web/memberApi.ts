@@ -2,7 +2,7 @@ import * as z from "zod/mini";
 import type { Authority, Endpoint } from "../authority/authority.ts";
 import { createSuccess, parseJsonBody, Refusal } from "../authority/refusal.ts";
 import type { ServedHost } from "../environments.ts";
-import { createPerson } from "../notifier/frames.ts";
+import { createPerson, type Frame } from "../notifier/frames.ts";
 import type { Member } from "../notifier/member.ts";
 import type { SocketEndpoint } from "../webSockets.ts";
 import { getMemberContents } from "./memberContents.ts";
@@ -88,10 +88,10 @@ export const createPageSocket = (authority: Authority): SocketEndpoint => ({
   async accept(request, host) {
     const member = await identifyVisitor(authority, request, host);
     return (socket) => {
-      socket.once(
-        "close",
-        member.subscribe((frame) => socket.send(JSON.stringify(frame))),
-      );
+      const send = (frame: Frame) => socket.send(JSON.stringify(frame));
+      const ringing = member.calls.ringingFrame;
+      if (ringing) send(ringing);
+      socket.once("close", member.subscribe(send));
     };
   },
 });
