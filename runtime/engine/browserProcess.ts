@@ -31,6 +31,8 @@ export interface Target {
   readonly opener?: WebFrameMain;
 }
 
+const BUSY_SAMPLE_MS = 200;
+
 /** One Chromium process. In-memory partitions are browser contexts in the default session's process. */
 export class Browser {
   readonly devtools: DevtoolsSession;
@@ -86,6 +88,19 @@ export class Browser {
       filter,
     });
     return browser;
+  }
+
+  /** Finds the process of a hung page by its CPU time, because DevTools does not name a page's process. */
+  async killBusiestRenderer(): Promise<void> {
+    const sample = async () => {
+      const { processInfo } = await this.devtools.send("SystemInfo.getProcessInfo");
+      return new Map(processInfo.map(({ type, id, cpuTime }) => [id, type === "renderer" ? cpuTime : 0]));
+    };
+    const before = await sample();
+    await new Promise((resolve) => setTimeout(resolve, BUSY_SAMPLE_MS).unref());
+    const used = [...(await sample())].map(([id, time]) => ({ id, time: time - (before.get(id) ?? 0) }));
+    const busiest = used.reduce((most, candidate) => (candidate.time > most.time ? candidate : most));
+    if (busiest.time > 0) process.kill(busiest.id, "SIGKILL");
   }
 
   /** Creates an in-memory browser context for a non-persistent session. */

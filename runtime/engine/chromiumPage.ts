@@ -27,6 +27,8 @@ import type { WebContents } from "./webContents.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
 import { loadWorldScripts } from "./worldScripts.ts";
 
+const CRASH_TIMEOUT_MS = 500;
+
 let lastProcessId = 0;
 
 /** The implementation behind a `WebContents`. Owns one DevTools page target from creation to close. */
@@ -127,6 +129,16 @@ export class Page implements PageControl {
 
   runBeforeUnload(): Promise<boolean> {
     return this.dialogs.runBeforeUnload();
+  }
+
+  /** Chromium does not crash a page with a pending navigation. A hung one would then never end. */
+  async crash(): Promise<void> {
+    const { processId } = this;
+    this.devtools.sendAndForget("Page.crash");
+    await new Promise((resolve) => setTimeout(resolve, CRASH_TIMEOUT_MS).unref());
+    if (this.processId !== processId || this.isClosed) return;
+    const { browser } = await this.#target.promise;
+    await browser.killBusiestRenderer();
   }
 
   crashed(status: string, exitCode: number): void {

@@ -306,7 +306,7 @@ export class WebContents extends Base {
   }
 
   forcefullyCrashRenderer(): void {
-    this.#live.devtools.sendAndForget("Page.crash");
+    void this.#live.crash();
   }
 
   get zoomFactor(): number {
