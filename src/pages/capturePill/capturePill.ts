@@ -125,6 +125,7 @@ document.addEventListener("keydown", (event) => {
 });
 
 document.title = texts.windowTitle;
+pill.querySelector("h1")!.textContent = texts.windowTitle;
 // The window is opaque where transparency needs a compositor.
 document.documentElement.toggleAttribute("data-opaque", location.search.includes("opaque"));
 screenSharingOverlay.onStateChange(showState);

@@ -86,17 +86,16 @@ export class PillPlacement {
     return !(Math.abs(x - left) <= ROUNDING_TOLERANCE && Math.abs(y - top) <= ROUNDING_TOLERANCE);
   }
 
-  /** A pill that was dragged into the picture goes back. */
   #rememberPosition(window: BrowserWindow): void {
     const bounds = window.getBounds();
     const display = screen.getDisplayMatching(bounds);
     const { grant, isPillBurnedIntoCapture } = this.#session;
-    if (isPillBurnedIntoCapture && display.id === grant?.source.displayId) {
-      this.place(window);
-      return;
+    if (!isPillBurnedIntoCapture || display.id !== grant?.source.displayId) {
+      this.#draggedDisplayId = display.id;
+      this.#positions.remember(display.id, bounds);
     }
-    this.#draggedDisplayId = display.id;
-    this.#positions.remember(display.id, bounds);
+    // Takes a pill that was dragged into the picture out again, and applies a size that has changed meanwhile.
+    this.place(window);
   }
 
   /** Call when the last capture has ended. The position on each display is kept. */

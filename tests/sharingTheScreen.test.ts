@@ -1,0 +1,189 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { WORKSPACES } from "../service/workspaces.ts";
+import { assertAccessible } from "./support/accessibility.ts";
+import type { StartOptions } from "./support/application.ts";
+import { createMenuDriver } from "./support/menus.ts";
+import { openPlayground } from "./support/playground.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
+
+const OTHER_WINDOW = "Quarterly report";
+
+/** A busy machine can need more than the 3 s that the pill has to appear. */
+const PATIENT = "3000:30000";
+
+async function start({ environment, ...options }: StartOptions) {
+  const application = await startSignedIn({
+    ...options,
+    environment: {
+      NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
+      CHANGE_DELAY: PATIENT,
+      ...environment,
+    },
+  });
+  const { automation, waitFor } = application;
+  const playground = await openPlayground(application);
+  const readPill = async () =>
+    (await automation.windows.list()).find(({ looks }) => looks.title === "Capture controls");
+
+  return {
+    application,
+    automation,
+    waitFor,
+    playground,
+    user: createUser(application),
+
+    /** Waits until the picker shows previews, and returns its page. */
+    async waitForPicker() {
+      const picker = await application.page("overlay.html");
+      await picker.waitFor(`document.querySelector(".source img") !== null`);
+      return picker;
+    },
+    async waitForPill() {
+      const pill = await application.page("capture-pill.html");
+      const window = await waitFor("the pill", async () => {
+        const found = await readPill();
+        return found?.visible && found;
+      });
+      return { pill, window };
+    },
+    waitForPillToGo: () => waitFor("the pill to go", async () => !(await readPill())?.visible),
+    readPill,
+  };
+}
+
+test("Windows: the user picks a window and its sound by keyboard, and stops the share in the pill", async () => {
+  const { application, automation, playground, waitForPicker, waitForPill, waitForPillToGo } = await start({
+    platform: "win32",
+  });
+  await automation.windows.openForeign({ title: OTHER_WINDOW, x: 1500, width: 400, height: 300 });
+  await playground.click("share-window");
+  const picker = await waitForPicker();
+  await assertAccessible(picker);
+  assert.equal(await picker.evaluate(`document.querySelector("[type=checkbox]").checked`), true);
+  await picker.click(".source-filter input");
+  await picker.type("QUARTER");
+  await picker.press("Tab");
+  await picker.press("Enter");
+  await playground.result("share-window", /^Live: 400 × 300, with sound/);
+
+  const { pill, window } = await waitForPill();
+  await assertAccessible(pill);
+  assert.match(await pill.text(), /Sharing Quarterly report/);
+  const tray = (await automation.tray.list())[0]!;
+  assert.match(tray.tooltip, /Quarterly report/);
+
+  await automation.windows.place(window.id, { x: 100, y: 200 });
+  await pill.click("#toggle");
+  await application.waitFor("the pill to collapse", async () => {
+    const { bounds } = (await waitForPill()).window;
+    return bounds.width === 92 && bounds.x === 100 && bounds.y === 200;
+  });
+  await createMenuDriver(application, { tray: tray.id }).pick("showSharingControls");
+  await pill.click("#stop");
+  await playground.result("share-window", /The share was stopped/);
+  await waitForPillToGo();
+
+  await playground.click("share-window");
+  await (await waitForPicker()).click(".source", { text: OTHER_WINDOW, clickCount: 2 });
+  const { bounds } = (await waitForPill()).window;
+  assert.deepEqual([bounds.x, bounds.y], [100, 200]);
+});
+
+test("Linux: a share ends at the lock screen, with its display, and for another workspace's share", async () => {
+  const { application, automation, playground, user, waitForPicker, waitForPill, waitForPillToGo } =
+    await start({ platform: "linux" });
+  const display = await automation.displays.add({
+    bounds: { x: 1920, y: 0, width: 1280, height: 800 },
+    label: "Projector",
+  });
+  await playground.click("share-screen");
+  await (await waitForPicker()).press("Enter");
+  await playground.result("share-screen", /^Live: 1920 × 1080/);
+  const { window } = await waitForPill();
+  assert.ok(window.bounds.x >= 1920, "the pill is on the display that is not shared");
+
+  const [, second] = WORKSPACES;
+  await (await user.rootPage()).evaluate(`document.querySelectorAll(".workspace-button")[1].click()`);
+  const others = await openPlayground(application, await user.shownPage(second!.name));
+  await others.click("share-screen");
+  assert.match(await user.answer("Stop other share"), /Another Zorbel workspace/);
+  await playground.result("share-screen", /The share was stopped/);
+
+  await waitForPillToGo();
+  await others.click("share-screen");
+  await (await waitForPicker()).click(".source", { text: /Projector/ });
+  await (await waitForPicker()).press("Enter");
+  await others.result("share-screen", /^Live: 1280 × 800/);
+  await automation.displays.remove(display.id);
+  await others.result("share-screen", /The share was stopped/);
+
+  await waitForPillToGo();
+  await others.click("share-window");
+  await (await waitForPicker()).press("Enter");
+  await others.result("share-window", /^Live/);
+  await automation.power.raise("lock-screen");
+  await others.result("share-window", /The share was stopped/);
+});
+
+test("a page that cannot stop keeps sharing, and loses its process when the computer goes to sleep", async () => {
+  const { automation, playground, waitForPicker, waitForPill, waitForPillToGo } = await start({
+    platform: "win32",
+  });
+  const { page } = playground;
+  await playground.click("share-screen");
+  await (await waitForPicker()).press("Enter");
+  await playground.result("share-screen", /^Live/);
+  const { pill } = await waitForPill();
+  await automation.pages.hang(page.id);
+  await pill.click("#stop");
+  await pill.waitFor(`document.querySelector("#label").textContent === "Couldn’t stop — try again"`);
+  await automation.power.raise("suspend");
+  await waitForPillToGo();
+  await page.waitFor(`document.querySelector(".playground") !== null`);
+});
+
+test("a page that never confirms its capture is reloaded, though it has unsaved work", async () => {
+  const { playground, waitForPicker, waitForPillToGo } = await start({
+    platform: "win32",
+    environment: { CHANGE_DELAY: `${PATIENT},30000:1000` },
+    // Comes before the bridge's capture observer, which then never gets the stream.
+    pageScript: `if (globalThis.MediaDevices) {
+      const { getDisplayMedia } = MediaDevices.prototype;
+      MediaDevices.prototype.getDisplayMedia = function (options) {
+        getDisplayMedia.call(this, options);
+        return new Promise(() => {});
+      };
+    }`,
+  });
+  const { page } = playground;
+  await page.evaluate("isOld = true; onbeforeunload = (event) => event.preventDefault(); 0");
+  await playground.click("share-screen");
+  await (await waitForPicker()).press("Enter");
+  await page.waitFor(`!globalThis.isOld && document.querySelector(".playground") !== null`);
+  await waitForPillToGo();
+});
+
+test("Wayland shows its own picker, and the pill stays out of the picture", async () => {
+  const { playground, user, readPill } = await start({
+    platform: { wayland: true },
+    arguments: ["--ozone-platform=wayland"],
+  });
+  await playground.click("share-screen");
+  await user.answer("Screen 1");
+  await playground.result("share-screen", /^Live: 1920 × 1080, sound declined/);
+  assert.notEqual((await readPill())?.visible, true);
+
+  await playground.click("share-screen");
+  await user.answer();
+  await playground.result("share-screen", /^Refused: NotAllowedError/);
+});
+
+test("macOS: without the Screen Recording permission the page learns why it was refused", async () => {
+  const { automation, playground, user } = await start({ platform: "darwin" });
+  await automation.preferences.setMediaAccess("screen", "denied");
+  await playground.click("share-screen");
+  await user.answer("Cancel");
+  await playground.result("share-screen", /^permission-recovery-cancelled/);
+});
