@@ -4,22 +4,28 @@ import { fileURLToPath } from "node:url";
 import vm from "node:vm";
 import { buildSync } from "esbuild";
 
-/* Runs the workspace bridge script without a browser: bundled as it ships, against a fake Electron and page. */
+/* Runs a bridge script without a browser: bundled as it ships, against a fake Electron and page. */
 
 // biome-ignore lint/suspicious/noExplicitAny: a hosted page can call any member with anything.
 type Untyped = any;
 
 export const PAGE_ROOT = "https://here.example/";
 
-const script = buildSync({
-  entryPoints: [fileURLToPath(new URL("../hostedPages/bridge/workspace.bridge.ts", import.meta.url))],
-  bundle: true,
-  minify: true,
-  write: false,
-  format: "cjs",
-  platform: "browser",
-  external: ["electron"],
-}).outputFiles[0]!.text;
+/** `script` is relative to this file. */
+function bundleBridgeScript(script: string): string {
+  const { outputFiles } = buildSync({
+    entryPoints: [fileURLToPath(new URL(script, import.meta.url))],
+    bundle: true,
+    minify: true,
+    write: false,
+    format: "cjs",
+    platform: "browser",
+    external: ["electron"],
+  });
+  return outputFiles[0]!.text;
+}
+
+const bundles = new Map<string, string>();
 
 export interface BridgeSetting {
   readonly process?: object;
@@ -28,7 +34,13 @@ export interface BridgeSetting {
   readonly answer?: (channel: string) => unknown;
 }
 
-export function loadWorkspaceBridge(setting: BridgeSetting = {}) {
+export const loadWorkspaceBridge = (setting: BridgeSetting = {}) =>
+  loadBridge("../hostedPages/bridge/workspace.bridge.ts", setting);
+
+/** `script` is relative to this file. */
+export function loadBridge(script: string, setting: BridgeSetting) {
+  const code = bundles.get(script) ?? bundleBridgeScript(script);
+  bundles.set(script, code);
   const messages: unknown[][] = [];
   const logs: string[] = [];
   const idleCallbacks: (() => void)[] = [];
@@ -80,7 +92,7 @@ export function loadWorkspaceBridge(setting: BridgeSetting = {}) {
     ...{ platform: "darwin", isMainFrame: true, argv: [], env: {}, getSystemVersion: () => "10.0.22631" },
     ...setting.process,
   };
-  vm.compileFunction(script, ["require", "process"], { parsingContext: window })(require, process);
+  vm.compileFunction(code, ["require", "process"], { parsingContext: window })(require, process);
   for (const callback of idleCallbacks) callback();
 
   return {
