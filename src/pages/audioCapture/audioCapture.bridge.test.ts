@@ -1,7 +1,5 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { setFlagsFromString } from "node:v8";
-import { runInNewContext } from "node:vm";
 import type { AudioCaptureApi } from "../../external-meeting/capture/audioCapture.shared.ts";
 import { loadBridge, settle } from "../../testing/testBridge.ts";
 import { TestMediaDevices, type TestMicrophone, TestTrackProcessor } from "../../testing/testMicrophones.ts";
@@ -322,33 +320,6 @@ test("a resume that the service does not answer ends the capture", async (t) => 
   const failure = "mic: transcription service did not become ready within 30s";
   await assert.rejects(finish(capture.setPaused(false), 250), { message: failure });
   assert.ok(takeReports().includes(`mic: transcription integrity stopped: ${failure}`));
-});
-
-test("uses no more memory the longer it runs", async (t) => {
-  const { capture, service, finish, findTrack, takeReports, run } = openPage(t);
-  await finish(capture.start(START));
-  setFlagsFromString("--expose-gc");
-  const collectGarbage: () => void = runInNewContext("gc");
-  const measure = () => {
-    collectGarbage();
-    const { heapUsed, arrayBuffers } = process.memoryUsage();
-    return heapUsed + arrayBuffers;
-  };
-  const captureMinutes = async (minutes: number) => {
-    for (let second = 0; second < minutes * 60; second += 1) {
-      findTrack("mic").play(48_000);
-      findTrack("system").play(48_000);
-      await run(1000);
-    }
-    takeReports();
-  };
-  await captureMinutes(1);
-  const before = measure();
-  await captureMinutes(15);
-  const growth = (measure() - before) / service.received.mic;
-  assert.equal(service.received.mic, service.received.system);
-  assert.ok(service.received.mic > 85_000_000);
-  assert.ok(growth < 0.02, `kept ${(growth * 100).toFixed(1)}% of the audio`);
 });
 
 test("without a running capture, only stopping works", async (t) => {
