@@ -1,9 +1,11 @@
-import { writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 
 const SAMPLE_RATE = 48_000;
 
-/** Writes a mono 16-bit WAV file with one second of a sine tone, which can be played in a loop. */
-export function writeToneFile(file: string, frequency: number): void {
+/** Creates a WAV file with one second of a sine tone, which can be played in a loop, and returns its path. */
+export function createToneFile(frequency: number): string {
   const samples = Buffer.alloc(2 * SAMPLE_RATE);
   for (let index = 0; index < SAMPLE_RATE; index += 1) {
     samples.writeInt16LE(
@@ -24,18 +26,30 @@ export function writeToneFile(file: string, frequency: number): void {
   header.writeUInt16LE(16, 34);
   header.write("data", 36);
   header.writeUInt32LE(samples.length, 40);
+  const folder = mkdtempSync(join(tmpdir(), "zorbel-sound-"));
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  const file = join(folder, "tone.wav");
   writeFileSync(file, Buffer.concat([header, samples]));
+  return file;
 }
 
-/** Returns the frequency of a tone in 48 kHz 16-bit PCM, from its zero crossings. 0 for silence. */
+/** Returns the loudest frequency up to 2 kHz at the end of 48 kHz 16-bit PCM, to within 5 Hz. */
 export function measurePitch(pcm: Buffer): number {
-  const crossings: number[] = [];
-  let previous = 0;
-  for (let index = 0; index < pcm.length / 2; index += 1) {
-    const sample = pcm.readInt16LE(2 * index);
-    if (previous < 0 && sample >= 0) crossings.push(index);
-    if (sample !== 0) previous = sample;
+  // A longer piece would hide a tone that falls between two of the measured frequencies.
+  const piece = pcm.subarray(-2 * 0.2 * SAMPLE_RATE);
+  const samples = Array.from({ length: piece.length / 2 }, (_, index) => piece.readInt16LE(2 * index));
+  let loudest = { frequency: 0, power: 0 };
+  for (let frequency = 100; frequency <= 2000; frequency += 5) {
+    const power = measurePower(samples, frequency);
+    if (power > loudest.power) loudest = { frequency, power };
   }
-  if (crossings.length < 2) return 0;
-  return ((crossings.length - 1) * SAMPLE_RATE) / (crossings.at(-1)! - crossings[0]!);
+  return loudest.frequency;
+}
+
+/** Goertzel's algorithm. */
+function measurePower(samples: readonly number[], frequency: number): number {
+  const factor = 2 * Math.cos((2 * Math.PI * frequency) / SAMPLE_RATE);
+  let [previous, earlier] = [0, 0];
+  for (const sample of samples) [previous, earlier] = [sample + factor * previous - earlier, previous];
+  return previous ** 2 + earlier ** 2 - factor * previous * earlier;
 }
