@@ -21,7 +21,7 @@ function record(calls: Call[], text: string): Promise<unknown> {
 
 export class FakeWebContents extends EventEmitter {
   readonly id = ++lastPageId;
-  readonly ipc = new EventEmitter();
+  readonly ipc = Object.assign(new EventEmitter(), { handle: () => {} });
   readonly loads: Call[] = [];
   readonly scripts: Call[] = [];
   /** Each message as its channel and arguments. */

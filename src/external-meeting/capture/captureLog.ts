@@ -17,7 +17,7 @@ const SENSITIVE_LOG_KEY =
   /token|authorization|cookie|meetinghash|userhash|userid|deviceid|groupid|^url$|_url$/i;
 
 const SENSITIVE_LOG_TEXTS: readonly (readonly [secret: RegExp, replacement: string])[] = [
-  [/[\w-]{10,}\.[\w-]{10,}\.[\w-]{10,}/g, "[REDACTED_JWT]"],
+  [/(?<![\w-])[\w-]{10,}\.[\w-]{10,}\.[\w-]{10,}/g, "[REDACTED_JWT]"],
   [/\b(bearer\s+)[^\s"',;]+/gi, "$1[REDACTED]"],
   [/\b(wss?):\/\/[^\s"'<>]+/gi, "$1://[REDACTED]"],
   [/([?&](?:access_token|refresh_token|token|authorization|user_hash)=)[^&\s"'<>]*/gi, "$1[REDACTED]"],

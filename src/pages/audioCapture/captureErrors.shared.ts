@@ -4,7 +4,7 @@ import { isRecord } from "../../lang/values.shared.ts";
 const MAX_ERROR_TEXT_LENGTH = 4096;
 
 const REDACTIONS: readonly (readonly [secret: RegExp, replacement: string])[] = [
-  [/[\w-]{10,}\.[\w-]{10,}\.[\w-]{10,}/g, "[REDACTED_JWT]"],
+  [/(?<![\w-])[\w-]{10,}\.[\w-]{10,}\.[\w-]{10,}/g, "[REDACTED_JWT]"],
   [/\b(bearer\s+)\S+/gi, "$1[REDACTED]"],
   [/\b(?:wss?|https?):\/\/\S+/gi, "[REDACTED_URL]"],
   [/\/Users\/[^/\s]+/g, "~"],
