@@ -103,6 +103,8 @@ export interface ShownNotification {
   readonly title: string;
   readonly subtitle: string;
   readonly body: string;
+  /** A data URL, or "" if there is no icon. */
+  readonly icon: string;
   readonly actions: readonly string[];
   readonly replyPlaceholder: string | undefined;
 }

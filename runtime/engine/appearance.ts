@@ -47,6 +47,10 @@ export class Appearance {
     return host.isShown() || !backgroundThrottling ? "visible" : "hidden";
   }
 
+  get scaleFactor(): number {
+    return getApplication().getDisplay(this.#page.host.getScreenBounds()).scaleFactor;
+  }
+
   refresh(devtools: Pick<DevtoolsSession, "send" | "sendAndForget">): void {
     const { host } = this.#page;
     const bounds = host.getScreenBounds();

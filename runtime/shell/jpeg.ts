@@ -14,3 +14,9 @@ export function encodeJpeg({ width, height, pixels }: Bitmap, quality: number): 
 export function isJpeg(data: Buffer): boolean {
   return data[0] === 0xff && data[1] === 0xd8 && data[2] === 0xff;
 }
+
+/** Throws if the data is not a valid JPEG. */
+export function decodeJpeg(data: Buffer): Bitmap {
+  const { width, height, data: pixels } = loadJpegJs().decode(data, { formatAsRGBA: true });
+  return { width, height, pixels };
+}

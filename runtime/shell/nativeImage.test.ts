@@ -63,10 +63,10 @@ test("resize keeps the aspect ratio, and transparent pixels do not tint their ne
   assert.deepEqual(readPixels(small), [255, 0, 0, 128, 0, 255, 0, 255]);
 });
 
-test("toJPEG writes the image size and the end marker, and JPEG input is reported as unsupported", () => {
+test("toJPEG writes an image that can be read again", () => {
   const jpeg = create([[RED, GREEN, RED]]).toJPEG(80);
   const frame = jpeg.indexOf(Buffer.from([0xff, 0xc0]));
   assert.deepEqual([jpeg.readUInt16BE(frame + 5), jpeg.readUInt16BE(frame + 7)], [1, 3]);
   assert.equal(jpeg.subarray(-2).toString("hex"), "ffd9");
-  assert.throws(() => nativeImage.createFromBuffer(jpeg), /not part of the stand-in/);
+  assert.deepEqual(nativeImage.createFromBuffer(jpeg).getSize(), { width: 3, height: 1 });
 });

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import type { NativeImage as ElectronNativeImage, Rectangle, ResizeOptions, Size } from "electron";
-import { encodeJpeg, isJpeg } from "./jpeg.ts";
+import { decodeJpeg, encodeJpeg, isJpeg } from "./jpeg.ts";
 import { type Bitmap, decodePng, encodePng, isPng, readPngSize } from "./png.ts";
 import { resizeBitmap } from "./resizeBitmap.ts";
 import { unbuilt } from "./unbuilt.ts";
@@ -98,14 +98,14 @@ function createFromBuffer(
   buffer: Buffer,
   { scaleFactor }: { scaleFactor?: number } = {},
 ): ElectronNativeImage {
-  if (isJpeg(buffer)) return unbuilt("nativeImage", ["createFromJPEG"]).createFromJPEG();
-  if (!isPng(buffer)) return createEmpty();
   try {
+    if (isJpeg(buffer)) return create(encodePng(decodeJpeg(buffer)), scaleFactor);
+    if (!isPng(buffer)) return createEmpty();
     decodePng(buffer);
+    return create(Buffer.from(buffer), scaleFactor);
   } catch {
     return createEmpty();
   }
-  return create(Buffer.from(buffer), scaleFactor);
 }
 
 const ICO_HEADER_SIZE = 6;

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { Notification } from "electron";
-import { notificationControls as notifications } from "./notification.ts";
+import { notificationControls as notifications, type ShownNotification } from "./notification.ts";
 
 const EVENTS = ["show", "click", "close", "reply", "action", "failed"] as const;
 
@@ -17,6 +17,12 @@ function create(options: Electron.NotificationConstructorOptions): {
     );
   }
   return { notification, events };
+}
+
+function usePlatform(context: TestContext, value: NodeJS.Platform): void {
+  const { platform } = process;
+  context.after(() => Object.defineProperty(process, "platform", { value: platform }));
+  Object.defineProperty(process, "platform", { value });
 }
 
 test("each show() uses the current properties and replaces the previous notification", () => {
@@ -38,7 +44,8 @@ test("each show() uses the current properties and replaces the previous notifica
   assert.deepEqual(events, ["show", "show", "close"]);
 });
 
-test("emits 'click', 'action' and 'reply' for the user's responses", () => {
+test("on macOS, emits 'click', 'action' and 'reply' for the user's responses", (context) => {
+  usePlatform(context, "darwin");
   const { notification, events } = create({
     hasReply: true,
     actions: [{ type: "button", text: "Later" }],
@@ -54,15 +61,46 @@ test("emits 'click', 'action' and 'reply' for the user's responses", () => {
   assert.deepEqual(notifications.list(), []);
 });
 
-test("on Windows, delivers an activation that arrived before handleActivation()", (context) => {
-  const { platform } = process;
-  context.after(() => Object.defineProperty(process, "platform", { value: platform }));
-  Object.defineProperty(process, "platform", { value: "win32" });
-  notifications.activateFromPreviousRun({ type: "click", arguments: "call=7" });
-  const received: string[] = [];
+test("Linux shows neither actions nor a reply field, and has no history or activation", async () => {
+  const { notification } = create({ hasReply: true, actions: [{ type: "button", text: "Later" }] });
+  notification.show();
+  const [{ id, actions, replyPlaceholder }] = notifications.list() as [ShownNotification];
+  assert.deepEqual([actions, replyPlaceholder], [[], undefined]);
+  assert.throws(() => notifications.pressAction(id, 0), /has no action 0/);
+  assert.throws(() => notifications.reply(id, "x"), /takes no reply/);
+  await assert.rejects(Notification.getHistory(), /not a function/);
+  assert.throws(() => Notification.handleActivation(() => {}), /not a function/);
+  notification.close();
+});
+
+test("Windows shows the toast XML, and passes each part's arguments to handleActivation()", (context) => {
+  usePlatform(context, "win32");
+  const toastXml =
+    '<toast launch="call=7"><visual><binding><text>Ada &amp; Bo</text><text placement="attribution">Work' +
+    '</text></binding></visual><actions><input id="reply" placeHolderContent="Type"/>' +
+    '<action activationType="system" arguments="dismiss" content="Close"/>' +
+    '<action activationType="foreground" arguments="type=action&amp;action=0" content="Join"/>' +
+    '<action activationType="foreground" arguments="type=reply" content="Send" hint-inputId="reply"/>' +
+    "</actions></toast>";
+  const { notification, events } = create({ title: "Not shown", toastXml });
+  const show = () => {
+    notification.show();
+    return notifications.list()[0]!;
+  };
+  const { id, title, subtitle, actions, replyPlaceholder } = show();
+  assert.deepEqual([title, subtitle, actions, replyPlaceholder], ["Ada & Bo", "Work", ["Join"], "Type"]);
+  // The application has not asked for activations yet.
+  notifications.click(id);
+  const received: (string | undefined)[] = [];
   Notification.handleActivation((details) => received.push(details.arguments));
-  notifications.activateFromPreviousRun({ type: "click", arguments: "call=8" });
-  assert.deepEqual(received, ["call=7", "call=8"]);
+  notifications.pressAction(show().id, 0);
+  notifications.reply(show().id, "Yes");
+  assert.deepEqual(received, ["call=7", "type=action&action=0", "type=reply"]);
+
+  const toast = show();
+  notifications.close(toast.id, "timedOut");
+  notifications.click(toast.id);
+  assert.deepEqual(events.slice(-3), ["show", "close", "click"]);
 });
 
 test("shows nothing when notifications fail or are unsupported", (context) => {

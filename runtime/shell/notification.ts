@@ -5,38 +5,28 @@ import type {
   NotificationAction,
   NotificationConstructorOptions,
 } from "electron";
+import { toNativeImage } from "./nativeImage.ts";
+import { getPosted, type Posted, post, remove, type ShownNotification } from "./notificationCentre.ts";
 import { createEvent, emitSafely, emitVetoable } from "./shellEvents.ts";
+import { readToastXml } from "./toastXml.ts";
 import { emitterWith, unbuilt } from "./unbuilt.ts";
+
+export type { ShownNotification } from "./notificationCentre.ts";
 
 type CloseReason = "userCanceled" | "applicationHidden" | "timedOut";
 
-/** A snapshot of what one `show()` call displayed. */
-export interface ShownNotification {
-  readonly id: number;
-  readonly title: string;
-  readonly subtitle: string;
-  readonly body: string;
-  readonly silent: boolean;
-  readonly hasIcon: boolean;
-  readonly actions: readonly string[];
-  readonly replyPlaceholder: string | undefined;
-  readonly urgency: string;
-  readonly timeoutType: string;
-  readonly toastXml: string;
-}
-
-let lastId = 0;
-const visible = new Map<number, { readonly notification: Notification; readonly shown: ShownNotification }>();
 const history: ShownNotification[] = [];
 
 let supported = true;
 let failure: string | undefined;
 let activationHandler: ((details: ActivationArguments) => void) | undefined;
 let earlierActivation: ActivationArguments | undefined;
-/** Notifications from a previous run that are still in the OS's notification centre. */
-let delivered: NotificationConstructorOptions[] = [];
 
 const statics = unbuilt("Notification", ["remove", "removeAll", "removeGroup"]);
+
+function requirePlatform(member: string, platform: NodeJS.Platform): void {
+  if (process.platform !== platform) throw new TypeError(`Notification.${member} is not a function`);
+}
 
 export class Notification extends emitterWith({}) {
   readonly id: string;
@@ -63,6 +53,7 @@ export class Notification extends emitterWith({}) {
 
   /** An activation that arrived before this call is delivered immediately. */
   static handleActivation(callback: (details: ActivationArguments) => void): void {
+    requirePlatform("handleActivation", "win32");
     activationHandler = callback;
     const earlier = earlierActivation;
     earlierActivation = undefined;
@@ -70,7 +61,13 @@ export class Notification extends emitterWith({}) {
   }
 
   static async getHistory(): Promise<Notification[]> {
-    return delivered.map((options) => new Notification(options));
+    requirePlatform("getHistory", "darwin");
+    return [...getPosted().values()].map((delivered) => {
+      const { shown, nativeId: id, groupId } = delivered;
+      const { title, subtitle, body } = shown;
+      delivered.owner ??= new Notification({ id, groupId, title, subtitle, body });
+      return delivered.owner as Notification;
+    });
   }
 
   static readonly remove = statics.remove;
@@ -98,47 +95,67 @@ export class Notification extends emitterWith({}) {
   }
 
   show(): void {
-    if (this.#shown !== undefined) visible.delete(this.#shown);
+    if (this.#shown !== undefined) remove(this.#shown);
     if (!supported) return;
     if (failure !== undefined) {
       emitVetoable(this, "failed", failure);
       return;
     }
-    const shown = this.#describe();
+    const { shown } = post({
+      shown: this.#describe(),
+      nativeId: this.id,
+      groupId: this.groupId,
+      owner: this,
+    });
     this.#shown = shown.id;
-    visible.set(shown.id, { notification: this, shown });
     history.push(shown);
     emitVetoable(this, "show");
   }
 
-  #describe(): ShownNotification {
-    const { title, subtitle, body, silent, urgency, timeoutType, toastXml } = this;
+  #describe(): Omit<ShownNotification, "id"> {
+    const { title, body, silent, urgency, timeoutType } = this;
+    const common = { silent, urgency, timeoutType, toastXml: "" };
+    const icon = this.#icon && toNativeImage(this.#icon);
+    const content = { title, body, icon: icon && !icon.isEmpty() ? icon.toDataURL() : "" };
+    if (process.platform === "linux") {
+      return { ...common, ...content, subtitle: "", actions: [], replyPlaceholder: undefined };
+    }
+    if (process.platform === "win32" && this.toastXml) {
+      const toast = readToastXml(this.toastXml);
+      return {
+        ...common,
+        toastXml: this.toastXml,
+        title: toast.title,
+        subtitle: toast.attribution,
+        body: toast.body,
+        silent: toast.silent,
+        icon: toast.icon,
+        actions: toast.buttons.map(({ label }) => label),
+        replyPlaceholder: toast.reply?.placeholder,
+      };
+    }
     return {
-      id: ++lastId,
-      title,
-      subtitle,
-      body,
-      silent,
-      hasIcon: this.#icon !== undefined,
+      ...common,
+      ...content,
+      subtitle: process.platform === "darwin" ? this.subtitle : "",
       actions: this.actions.map(({ text }) => text ?? ""),
       replyPlaceholder: this.hasReply ? this.replyPlaceholder : undefined,
-      urgency,
-      timeoutType,
-      toastXml,
     };
   }
 
   close(): void {
-    if (this.#shown !== undefined && visible.has(this.#shown)) {
-      notificationControls.close(this.#shown, "applicationHidden");
-    }
+    const posted = this.#shown === undefined ? undefined : getPosted().get(this.#shown);
+    if (!posted) return;
+    // Windows emits 'close' only once.
+    if (posted.hasTimedOut) remove(posted.shown.id);
+    else notificationControls.close(posted.shown.id, "applicationHidden");
   }
 }
 
-function find(id: number): Notification {
-  const found = visible.get(id);
+function find(id: number): Posted {
+  const found = getPosted().get(id);
   if (!found) throw new Error(`The notification ${id} is not shown`);
-  return found.notification;
+  return found;
 }
 
 /** Windows also reports every activation to the `Notification.handleActivation` callback. */
@@ -148,32 +165,51 @@ function activate(details: ActivationArguments): void {
   else earlierActivation = details;
 }
 
+/** Returns what Windows passes for a click on a part of the toast. */
+function getArguments({ shown, nativeId }: Posted, type: "click" | "action" | "reply", index = 0): string {
+  if (!shown.toastXml) return `type=${type}${type === "action" ? `&action=${index}` : ""}&tag=${nativeId}`;
+  const { launch, buttons, reply } = readToastXml(shown.toastXml);
+  return { click: launch, action: buttons[index]?.arguments, reply: reply?.arguments }[type] ?? "";
+}
+
 export const notificationControls = {
-  list: () => [...visible.values()].map(({ shown }) => shown),
+  /** Includes the notifications of earlier runs that the OS still shows (macOS and Windows). */
+  list: () => [...getPosted().values()].map(({ shown }) => shown),
   /** Returns one snapshot for each successful `show()`. */
   readHistory: (): readonly ShownNotification[] => history,
   click(id: number) {
     const notification = find(id);
-    visible.delete(id);
-    emitVetoable(notification, "click");
-    activate({ type: "click", arguments: "" });
+    remove(id);
+    if (notification.owner) emitVetoable(notification.owner, "click");
+    activate({ type: "click", arguments: getArguments(notification, "click") });
   },
   pressAction(id: number, actionIndex: number) {
     const notification = find(id);
-    visible.delete(id);
-    emitSafely(notification, "action", createEvent({ actionIndex, selectionIndex: -1 }), actionIndex, -1);
-    activate({ type: "action", arguments: "", actionIndex });
+    if (notification.shown.actions[actionIndex] === undefined) {
+      throw new Error(`The notification ${id} has no action ${actionIndex}`);
+    }
+    remove(id);
+    const event = createEvent({ actionIndex, selectionIndex: -1 });
+    if (notification.owner) emitSafely(notification.owner, "action", event, actionIndex, -1);
+    activate({ type: "action", arguments: getArguments(notification, "action", actionIndex), actionIndex });
   },
   reply(id: number, reply: string) {
     const notification = find(id);
-    visible.delete(id);
-    emitSafely(notification, "reply", createEvent({ reply }), reply);
-    activate({ type: "reply", arguments: "", reply });
+    if (notification.shown.replyPlaceholder === undefined) {
+      throw new Error(`The notification ${id} takes no reply`);
+    }
+    remove(id);
+    if (notification.owner) emitSafely(notification.owner, "reply", createEvent({ reply }), reply);
+    activate({ type: "reply", arguments: getArguments(notification, "reply"), reply });
   },
   close(id: number, reason: CloseReason = "userCanceled") {
     const notification = find(id);
-    visible.delete(id);
-    emitSafely(notification, "close", createEvent(process.platform === "win32" ? { reason } : {}));
+    const isWindows = process.platform === "win32";
+    if (isWindows && reason === "timedOut") notification.hasTimedOut = true;
+    else remove(id);
+    if (notification.owner) {
+      emitSafely(notification.owner, "close", createEvent(isWindows ? { reason } : {}));
+    }
   },
   setSupported(value: boolean) {
     supported = value;
@@ -181,10 +217,5 @@ export const notificationControls = {
   /** Makes `show()` emit 'failed' with this text. Pass `undefined` to reset. */
   setFailure(text: string | undefined) {
     failure = text;
-  },
-  /** Simulates a click on a notification from a previous run (Windows only). */
-  activateFromPreviousRun: activate,
-  setDelivered(notifications: NotificationConstructorOptions[]) {
-    delivered = notifications;
   },
 };

@@ -6,15 +6,27 @@ import {
   FOREIGN_ORIGIN,
   OAUTH_POPUP_PATH,
   POPUP_PATH,
+  PORTRAIT_PATH,
   REDEEM_INTEGRATION_PATH,
   REDIRECT_PATH,
+  WORKER_PATH,
 } from "../pages/playground/addresses.ts";
 import { serveForeignSite } from "./foreignSite.ts";
 import { CALLBACK_BINDING_PATH, createIntegrationBinding } from "./integrationBinding.ts";
 import { createPlainPage, redirectTo } from "./plainPage.ts";
+import { drawPortrait } from "./portrait.ts";
 import { createAttachment, findSampleFile, REPORT_CSV } from "./sampleFiles.ts";
 
 const CLOSE_BUTTON = '<button onclick="window.close()">Close</button>';
+
+/** Sends the page that asks to another URL, as the web app does on a click on a push notification. */
+const WORKER_SCRIPT = `
+  self.addEventListener("activate", (event) => event.waitUntil(clients.claim()));
+  self.addEventListener("message", ({ data, source }) => source.navigate(data));
+`;
+
+const createFile = (body: string | Uint8Array<ArrayBuffer>, type: string) =>
+  new Response(body, { headers: { "content-type": type } });
 
 /** Returns the handler for what the playground's controls request. It gives undefined for other requests. */
 export function createPlayground(): (request: Request) => Promise<Response | undefined> {
@@ -32,6 +44,10 @@ export function createPlayground(): (request: Request) => Promise<Response | und
         return redirectTo(`${FOREIGN_ORIGIN}/redirected`);
       case EXPORT_PATH:
         return createAttachment("export.csv", REPORT_CSV);
+      case PORTRAIT_PATH:
+        return createFile(new Uint8Array(drawPortrait()), "image/png");
+      case WORKER_PATH:
+        return createFile(WORKER_SCRIPT, "text/javascript");
       case BEGIN_INTEGRATION_PATH:
         return integration.begin(request);
       case REDEEM_INTEGRATION_PATH:

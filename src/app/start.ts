@@ -11,6 +11,7 @@ import { installLocalAppProtocol } from "../ipc/localPages.ts";
 import { relaunchApp } from "../lifecycle/relaunch.ts";
 import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { setupNotifications } from "../notifications/setupNotifications.ts";
 import { startPalvixAuthHandler } from "../palvix/accounts/authHandler.ts";
 import { seedWorkspaceCookiesFromPersistedState } from "../palvix/accounts/restore/sessionRestore.ts";
 import { handleClearCacheDialog } from "../palvix/partitions/storage/clearCache.ts";
@@ -119,6 +120,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "launch at login", run: setupLaunchAtLogin },
   { name: "sign-in presenter", run: installPalvixOAuthPresenter },
   { name: "account channels", run: startPalvixAuthHandler },
+  { name: "notifications", run: setupNotifications },
   { name: "incoming calls", run: showIncomingCalls },
   { name: "screen sharing", run: offerScreenSharing },
   { name: "transcription dock", run: setupTranscriptionDock },

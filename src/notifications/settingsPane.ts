@@ -8,6 +8,10 @@ const SETTINGS_URLS: Partial<Record<NodeJS.Platform, string>> = {
   win32: "ms-settings:notifications",
 };
 
+export function hasNotificationSettingsPane(): boolean {
+  return SETTINGS_URLS[process.platform] !== undefined;
+}
+
 /** Resolves to false if the OS has no such page or failed to open it. */
 export async function openNotificationSettings(): Promise<boolean> {
   const url = SETTINGS_URLS[process.platform];

@@ -68,6 +68,7 @@ export function loadBridge(script: string, setting: BridgeSetting) {
       open: () => null,
       document: {
         readyState: "loading",
+        documentElement: { lang: "en" },
         visibilityState: "visible",
         hasFocus: () => true,
         addEventListener: (type: string, listener: () => void) => documentListeners.on(type, listener),

@@ -9,7 +9,6 @@ import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import type { BridgeMessage } from "./pageWorld.ts";
 import { guardPermissions } from "./permissionGuards.ts";
 import { guardSockets } from "./sockets.ts";
-import { ask } from "./syncRequest.ts";
 import { settings } from "./worldSettings.ts";
 
 /** Entry point of the bridge world. Provides the APIs that Electron gives a sandboxed preload script. */
@@ -151,7 +150,8 @@ const contextBridge = {
 // --- webFrame ---
 
 const webFrame = {
-  getZoomFactor: (): number => ask<number>({ type: "zoom" }),
+  // Calculated here, because a blocking `ask` in a document that is being replaced would hang the page.
+  getZoomFactor: (): number => devicePixelRatio / bridge.scaleFactor,
   insertCSS(css: string): string {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);

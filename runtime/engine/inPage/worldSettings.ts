@@ -31,6 +31,8 @@ export interface SchemeSettings {
 export interface BridgeSettings {
   readonly path: string;
   readonly systemVersion: string;
+  /** The scale factor of the page's display, without the page's zoom. */
+  readonly scaleFactor: number;
   /** Members of the bridge script's `process`. */
   readonly process: Readonly<Record<string, unknown>>;
 }
@@ -104,7 +106,6 @@ export type SyncRequest =
   | { readonly type: "blobNavigation"; readonly url: string }
   /** Only waits until the main process has handled the page's earlier events. */
   | { readonly type: "catchUp" }
-  | { readonly type: "zoom" }
   | { readonly type: "unpluggedMicrophones" }
   | { readonly type: "socket"; readonly url: string }
   | { readonly type: "check"; readonly permission: PermissionName; readonly details: PermissionDetails };

@@ -15,8 +15,9 @@ export function createNotification({ id }: ShownNotification, screen: Screen): E
 
   return {
     element: card,
-    update({ title, subtitle, body, actions, replyPlaceholder }) {
-      const lines = [element("strong", { textContent: title })];
+    update({ title, subtitle, body, icon, actions, replyPlaceholder }) {
+      const lines: HTMLElement[] = [element("strong", { textContent: title })];
+      if (icon) lines.unshift(element("img", { src: icon, alt: "" }));
       if (subtitle) lines.push(element("span", { textContent: subtitle }));
       if (body) lines.push(element("span", { className: "body", textContent: body }));
       text.replaceChildren(...lines);

@@ -5,6 +5,7 @@ import { FOREIGN_ORIGIN } from "./addresses.ts";
 import { BRIDGE_SECTIONS, showCacheState } from "./bridgeControls.ts";
 import { renderSections } from "./controls.ts";
 import { showEvents } from "./memberEventControls.ts";
+import { NOTIFICATION_SECTION } from "./notificationControls.ts";
 import { SHARING_SECTION } from "./sharingControls.ts";
 import { webSections } from "./webControls.ts";
 
@@ -23,7 +24,7 @@ export function showPlayground({ label, name, otherWorkspaces }: WorkspacePage):
         "click: time enough to switch tabs or open a dialog.",
     ),
     ...showEvents([{ label, name }, ...otherWorkspaces]),
-    ...renderSections([...webSections(origins), SHARING_SECTION, ...BRIDGE_SECTIONS]),
+    ...renderSections([...webSections(origins), NOTIFICATION_SECTION, SHARING_SECTION, ...BRIDGE_SECTIONS]),
     element("h2", {}, "The same, embedded from another site"),
     element("iframe", {
       class: "card",

@@ -6,6 +6,7 @@ import { installCaptureObserver } from "./captureObserver.bridge.ts";
 import { installPipOpenBoundaryInMainWorld } from "./documentPip.bridge.ts";
 import { getFrameKind } from "./launchArguments.bridge.ts";
 import { installLinkInterception } from "./linkInterception.bridge.ts";
+import { followOsNotificationPermission, installNotifications } from "./notificationPermission.bridge.ts";
 import {
   insertWindowsWorkspaceStyles,
   installBootRetryHandler,
@@ -58,6 +59,8 @@ if (frameKind === "workspace-page") {
   runStep("expose the workspace API", () =>
     contextBridge.exposeInMainWorld("Zorbel", createWorkspaceBridge(transcriptionCache)),
   );
+  runStep("install the notification class", installNotifications);
   // The first invoke builds schemas, which the page's first script should not have to wait for.
   requestIdleCallback(discoverWorkspaceServerUrl, { timeout: MAX_DISCOVERY_DELAY_MS });
+  requestIdleCallback(followOsNotificationPermission, { timeout: MAX_DISCOVERY_DELAY_MS });
 }

@@ -1,7 +1,7 @@
 import { t } from "../../i18n/translate.shared.ts";
 
 const MAX_TOAST_ACTIONS = 5;
-const BUTTON_LAUNCH_KEY = "launch";
+export const BUTTON_LAUNCH_KEY = "launch";
 
 export interface WindowsToastContent {
   /** The toast's tag. Pass it to `Notification` as `id` too. */

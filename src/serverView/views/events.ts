@@ -8,6 +8,8 @@ import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { handleChatUrlNavigation } from "../routing/chatNavigation.ts";
+import { logger } from "./log.ts";
 import { views, type WorkspaceViewEntry } from "./registry.ts";
 
 /* Forwards the views' load, navigation, title and crash events to the root page. */
@@ -121,7 +123,11 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
     sendToHost(entry, "did-start-navigation", { url, isMainFrame, isSameDocument });
   });
   page.on("did-navigate", (_event, url) => {
-    entry.lastSeenUrl = url;
+    try {
+      handleChatUrlNavigation(entry, url);
+    } catch (error) {
+      logger.warn("chat-url nav handler threw", error);
+    }
     sendToHost(entry, "did-navigate", { url });
   });
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {

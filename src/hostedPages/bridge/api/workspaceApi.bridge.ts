@@ -4,6 +4,7 @@ import { type FirstArgument, invokeValidated } from "../../../ipc/workspaceCalls
 import { callIslandMembers, callMembers } from "./callApi.bridge.ts";
 import { captureOutcomeMembers, createClipMembers } from "./captureApi.bridge.ts";
 import { createComputerControlMembers } from "./computerControlApi.bridge.ts";
+import { createNotificationMembers } from "./notificationApi.bridge.ts";
 import { createSideBarMembers } from "./sideBarApi.bridge.ts";
 import { integrationMembers, tabMembers } from "./tabApi.bridge.ts";
 import { createTranscriptionMembers, type TranscriptionCache } from "./transcriptionApi.bridge.ts";
@@ -38,6 +39,7 @@ export function createWorkspaceBridge(transcriptionCache: TranscriptionCache) {
     setColorScheme(scheme: unknown): void {
       if (scheme === "light" || scheme === "dark") sendReport(WORKSPACE_COLOR_SCHEME_REPORT_CHANNEL, scheme);
     },
+    ...createNotificationMembers(),
     ...tabMembers,
     ...integrationMembers,
     ...createClipMembers(),

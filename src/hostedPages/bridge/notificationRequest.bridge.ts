@@ -1,0 +1,92 @@
+import * as z from "zod/mini";
+import { list, once, openRecord, text, title } from "../../ipc/schemas.shared.ts";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
+import {
+  getSerializedNotificationLength,
+  isNotificationIconWithinLimit,
+  NOTIFICATION_LIMITS,
+} from "../../notifications/notificationLimits.shared.ts";
+import {
+  NOTIFICATION_TARGET_URL_KEYS,
+  resolveNotificationTargetUrl,
+} from "../../notifications/notificationTarget.shared.ts";
+import { isChatTabUrl } from "../../servers/tabMatching.shared.ts";
+import { getWorkspaceServerUrl } from "./serverUrl.bridge.ts";
+
+const icon = () => z.string().check(z.refine(isNotificationIconWithinLimit));
+
+/** The options that the main process gets. All others are dropped, but stay readable on the page's object. */
+const requestFields = once(() => {
+  const flag = () => z.optional(z.boolean());
+  const textOf = (maxLength: number) => z.optional(text(0, maxLength));
+  const route = () => textOf(NOTIFICATION_LIMITS.route);
+  const action = openRecord({ title: title(NOTIFICATION_LIMITS.actionTitle) });
+  return z.object({
+    title: title(NOTIFICATION_LIMITS.title),
+    body: textOf(NOTIFICATION_LIMITS.body),
+    subtitle: textOf(NOTIFICATION_LIMITS.subtitle),
+    tag: textOf(NOTIFICATION_LIMITS.tag),
+    icon: z.optional(icon()),
+    silent: z.optional(z.nullable(z.boolean())),
+    canReply: flag(),
+    renotify: flag(),
+    requireInteraction: flag(),
+    actions: z.optional(
+      z.pipe(
+        list(action, NOTIFICATION_LIMITS.actions),
+        z.transform((actions) => actions.map(({ title }) => ({ title }))),
+      ),
+    ),
+    url: route(),
+    href: route(),
+    link: route(),
+    path: route(),
+    roomUrl: route(),
+    redirect_url: route(),
+    data: z.optional(z.pipe(z.unknown(), z.transform(keepRoutes))),
+  });
+});
+
+/** The page's data may be large or private, and only a route in it matters to the main process. */
+function keepRoutes(data: unknown): unknown {
+  const isRoute = (value: unknown) => isBoundedString(value, NOTIFICATION_LIMITS.route);
+  if (isRoute(data)) return data;
+  if (!isRecord(data)) return undefined;
+  const routes = NOTIFICATION_TARGET_URL_KEYS.filter((key) => isRoute(data[key])).map((key) => [
+    key,
+    data[key],
+  ]);
+  return routes.length > 0 ? Object.fromEntries(routes) : undefined;
+}
+
+function resolveIcon(path: string): string {
+  if (/^(?:data:|https?:\/\/)/.test(path)) return path;
+  return tryParseUrl(path, getWorkspaceServerUrl())?.href ?? path;
+}
+
+function fits(request: object): boolean {
+  return getSerializedNotificationLength(request) <= NOTIFICATION_LIMITS.serialized;
+}
+
+/** Returns the location if it is a chat's, and short enough to send. */
+export function getShownChat(): string | undefined {
+  const { href } = location;
+  return href.length <= NOTIFICATION_LIMITS.route && isChatTabUrl(href) ? href : undefined;
+}
+
+export type DirectNotificationRequest = z.output<ReturnType<typeof requestFields>>;
+
+/** Returns undefined if the options do not make a valid request. */
+export function buildNotificationRequest(options: unknown): DirectNotificationRequest | undefined {
+  const parsed = z.safeParse(requestFields(), options);
+  if (!parsed.success) return undefined;
+  const request = { ...parsed.data };
+  if (request.icon) request.icon = resolveIcon(request.icon);
+  if (!isNotificationIconWithinLimit(request.icon ?? "") || !fits(request)) return undefined;
+  // A notification that says nothing of its target was most likely caused by the chat on screen.
+  const chat = getShownChat();
+  if (!chat || resolveNotificationTargetUrl(chat, request)) return request;
+  const withReturnRoute = { ...request, href: chat };
+  return fits(withReturnRoute) ? withReturnRoute : request;
+}

@@ -1,0 +1,184 @@
+import { randomUUID } from "node:crypto";
+import { Notification } from "electron";
+import { LruMap } from "../lang/lruMap.shared.ts";
+import { MS_PER_SECOND } from "../lang/time.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import type { DirectNotificationEvent, EmitDirectNotificationEvent } from "./directEvents.ts";
+import { type NotificationOptions, parseNotificationOptions } from "./notificationOptions.ts";
+import type { NotificationRegistry } from "./notificationRegistry.ts";
+import {
+  getSourceServerReference,
+  getSourceServerUrl,
+  isPageSource,
+  type NotificationSource,
+} from "./notificationSource.ts";
+import {
+  getIconKey,
+  type NotificationPresenter,
+  type NotificationRequest,
+} from "./presentation/notificationPresenter.ts";
+import type { ShownNotifications } from "./presentation/shownNotifications.ts";
+import type { ToastIconStore } from "./presentation/toastIcons.ts";
+
+const logger = createLogger("notifications");
+
+const MAX_ACTIVE_NOTIFICATIONS = 100;
+const NOTIFICATION_BURST = 30;
+const NOTIFICATION_REFILL_MS = MS_PER_SECOND;
+const MAX_NOTIFICATION_RATE_SOURCES = 256;
+const DUPLICATE_WINDOW_MS = 2000;
+
+interface Bucket {
+  readonly tokens: number;
+  readonly refilledAt: number;
+}
+
+/** Allows each source a burst of notifications, and then one a second. */
+function createRateLimit() {
+  const buckets = new LruMap<string | number, Bucket>(MAX_NOTIFICATION_RATE_SOURCES);
+
+  function refill({ tokens, refilledAt }: Bucket): Bucket {
+    const gained = Math.floor((Date.now() - refilledAt) / NOTIFICATION_REFILL_MS);
+    if (gained <= 0) return { tokens, refilledAt };
+    return tokens + gained >= NOTIFICATION_BURST
+      ? { tokens: NOTIFICATION_BURST, refilledAt: Date.now() }
+      : { tokens: tokens + gained, refilledAt: refilledAt + gained * NOTIFICATION_REFILL_MS };
+  }
+
+  return {
+    consumeNotificationAllowance(source: NotificationSource): boolean {
+      const key = isPageSource(source)
+        ? source.sourceWebContentsId
+        : source.notifierWorkspace.serverReference;
+      const { tokens, refilledAt } = refill(
+        buckets.get(key) ?? { tokens: NOTIFICATION_BURST, refilledAt: Date.now() },
+      );
+      const isAllowed = tokens >= 1;
+      buckets.set(key, { tokens: isAllowed ? tokens - 1 : tokens, refilledAt });
+      return isAllowed;
+    },
+    clear: () => buckets.clear(),
+  };
+}
+
+interface Dependencies {
+  readonly registry: NotificationRegistry;
+  readonly shown: ShownNotifications;
+  readonly presenter: NotificationPresenter;
+  readonly toastIcons: ToastIconStore;
+  readonly emit: EmitDirectNotificationEvent;
+}
+
+/** Decides which requests become notifications. */
+export function createNotificationAdmission(dependencies: Dependencies) {
+  const { registry, shown, presenter, toastIcons, emit } = dependencies;
+  const rateLimit = createRateLimit();
+  /** When each text was last admitted. */
+  const recentNotificationKeyAt = new Map<string, number>();
+
+  function reportNotificationFailure(
+    id: string,
+    source: NotificationSource,
+    reason?: "unsupported" | "rate-limited",
+  ): void {
+    const event: DirectNotificationEvent = reason ? { type: "error", detail: { reason } } : { type: "error" };
+    void emit(source, id, event);
+  }
+
+  /** The page learns the id first, so that it can match the event. */
+  function refuse(source: NotificationSource, reason: "unsupported" | "rate-limited"): string {
+    const id = randomUUID();
+    setImmediate(() => reportNotificationFailure(id, source, reason));
+    return id;
+  }
+
+  function isRecentDuplicate(key: string): boolean {
+    const now = Date.now();
+    for (const [known, admittedAt] of recentNotificationKeyAt) {
+      if (now - admittedAt >= DUPLICATE_WINDOW_MS) recentNotificationKeyAt.delete(known);
+    }
+    if (recentNotificationKeyAt.has(key)) return true;
+    recentNotificationKeyAt.set(key, now);
+    return false;
+  }
+
+  /** Returns false if there is nothing to evict, because all notifications are still being created. */
+  function makeRoom(): boolean {
+    const createdAt = (id: string) => registry.notificationStates.get(id)?.createdAt ?? 0;
+    while (registry.notificationStates.size >= MAX_ACTIVE_NOTIFICATIONS) {
+      const [oldest] = [...registry.notifications.keys()].sort((a, b) => createdAt(a) - createdAt(b));
+      if (oldest === undefined) return false;
+      shown.closeNativeNotification(oldest, "Failed to close evicted notification");
+      registry.discardNotificationState(oldest);
+      logger.info("Evicted oldest notification at the active-notification cap");
+    }
+    return true;
+  }
+
+  async function showOrUpdate(request: NotificationRequest): Promise<void> {
+    const { id, options } = request;
+    if (!registry.notifications.has(id)) await presenter.createNotification(request, true);
+    else if (registry.notificationStates.get(id)?.iconKey === getIconKey(options)) {
+      presenter.updateNotification(request);
+    } else await presenter.replaceNotification(request);
+  }
+
+  /** Runs after the request's id has been returned. */
+  function schedule(request: NotificationRequest): void {
+    const { id, source } = request;
+    const token = registry.getNotificationState(id);
+    const isSuperseded = () => {
+      const state = registry.notificationStates.get(id);
+      return state !== undefined && state !== token;
+    };
+    setImmediate(() => {
+      registry
+        .runNotificationMutation(id, async () => {
+          if (registry.isNotificationUnavailable() || registry.notificationStates.get(id) !== token) return;
+          await showOrUpdate(request);
+        })
+        .catch((error) => {
+          if (isSuperseded()) return;
+          if (!registry.notifications.has(id)) registry.discardNotificationState(id);
+          logger.error("Failed to create or update notification", error);
+          reportNotificationFailure(id, source);
+        });
+    });
+  }
+
+  /** Decides whether a notification that would not replace another may be added. */
+  function mayAdd(scope: string, { title, body = "" }: NotificationOptions, taggedId: string): boolean {
+    if (isRecentDuplicate(JSON.stringify([scope, taggedId, title, body]))) return false;
+    if (makeRoom()) return true;
+    logger.warn("Dropped notification because only pending creations occupied the active-notification cap");
+    return false;
+  }
+
+  return {
+    /** Returns the notification's id before anything is shown, or undefined if the request is dropped. */
+    admitNotification(payload: unknown, source: NotificationSource): string | undefined {
+      if (registry.isNotificationUnavailable()) return undefined;
+      const options = parseNotificationOptions(payload);
+      if (!options) {
+        logger.warn("Dropped malformed notification payload");
+        return undefined;
+      }
+      if (!Notification.isSupported()) return refuse(source, "unsupported");
+      if (!rateLimit.consumeNotificationAllowance(source)) {
+        logger.warn("Dropped rate-limited workspace notification");
+        return refuse(source, "rate-limited");
+      }
+      const workspace = getSourceServerReference(source) ?? getSourceServerUrl(source) ?? "";
+      const taggedId = options.tag ? [workspace, options.tag].filter(Boolean).join(":") : "";
+      const id = taggedId || randomUUID();
+      if (!registry.notificationStates.has(id) && !mayAdd(workspace, options, taggedId)) return undefined;
+      registry.rememberNotificationSource(id, source);
+      schedule({ id, options, source, iconLifetime: toastIcons.captureToastIconLifetime() });
+      return id;
+    },
+    forgetRecentRequests(): void {
+      rateLimit.clear();
+      recentNotificationKeyAt.clear();
+    },
+  };
+}

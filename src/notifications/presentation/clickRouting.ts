@@ -1,0 +1,139 @@
+import type { Notification } from "electron";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
+import { findServerById, findServerByReference } from "../../servers/serverIdentity.shared.ts";
+import { isChatTabUrl } from "../../servers/tabMatching.shared.ts";
+import { getKnownServers, getSelectedReference } from "../../serverView/serverReferences.ts";
+import type { EmitDirectNotificationEvent } from "../directEvents.ts";
+import type { NotificationRegistry } from "../notificationRegistry.ts";
+import { getSourceServerUrl, getSourceTabId, type NotificationSource } from "../notificationSource.ts";
+import { resolveNotificationTargetUrl } from "../notificationTarget.shared.ts";
+import { resolveServerUrl, type WorkspaceFocus } from "./workspaceFocus.ts";
+
+const logger = createLogger("notifications");
+
+/** Gives the focus time to reach the tab before the page handles the click. */
+const CLICK_EVENT_DELAY_MS = 120;
+
+/** What was known when the notification was created. */
+export interface ListenerContext {
+  readonly id: string;
+  readonly notification: Notification;
+  readonly resolvedSource: NotificationSource | undefined;
+  readonly serverUrl: string | undefined;
+}
+
+interface ClickRoute {
+  readonly id: string;
+  readonly source: NotificationSource | undefined;
+  readonly targetUrl: string | undefined;
+  readonly sourceTabId: string | undefined;
+  readonly serverUrl: string;
+  readonly serverReference: string;
+  readonly sourceShowsChat: boolean;
+}
+
+function isSourceShowingChat(serverReference: string, sourceTabId: string | undefined): boolean {
+  const server = findServerByReference(getKnownServers(), serverReference);
+  const tabs = server?.tabs ?? [];
+  if (sourceTabId) {
+    const tab = tabs.find(({ id }) => id === sourceTabId);
+    return [tab?.url, tab?.originalUrl, tab?.currentUrl].some((url) => url && isChatTabUrl(url));
+  }
+  const isHomeSelected = getSelectedReference() === serverReference && !tabs.some(({ active }) => active);
+  return isHomeSelected && isChatTabUrl(server?.lastPath ?? "");
+}
+
+interface Dependencies {
+  readonly registry: Pick<
+    NotificationRegistry,
+    "isNotificationUnavailable" | "notifications" | "notificationStates"
+  >;
+  readonly focus: WorkspaceFocus;
+  readonly emit: EmitDirectNotificationEvent;
+}
+
+export function createClickRouting({ registry, focus, emit }: Dependencies) {
+  const timers = new Set<NodeJS.Timeout>();
+
+  function runLater(delay: number, run: () => void): void {
+    const timer = setTimeout(() => {
+      timers.delete(timer);
+      run();
+    }, delay);
+    timers.add(timer);
+  }
+
+  function focusTarget({ serverReference }: ClickRoute, targetUrl: string): void {
+    if (isChatTabUrl(targetUrl)) focus.focusWorkspaceChat(serverReference, { targetUrl });
+    else focus.focusWorkspaceTarget(serverReference, targetUrl);
+  }
+
+  async function route(click: ClickRoute): Promise<void> {
+    const { id, source, targetUrl, sourceTabId, serverUrl, serverReference, sourceShowsChat } = click;
+    if (targetUrl) {
+      focusTarget(click, targetUrl);
+    } else if (!sourceTabId) {
+      focus.focusWorkspace(serverReference);
+      const answer = await emit(source, id, { type: "click" });
+      const answeredUrl = answer?.href && resolveNotificationTargetUrl(serverUrl, answer.href);
+      if (answeredUrl) focusTarget(click, answeredUrl);
+    } else if (sourceShowsChat) {
+      focus.focusNotificationSource(source, serverReference);
+    } else {
+      focus.focusWorkspaceChat(serverReference);
+    }
+  }
+
+  return {
+    handleNotificationClick(context: ListenerContext, close: () => void): void {
+      const { id, notification } = context;
+      const state = registry.notificationStates.get(id);
+      const isLive = () => registry.notifications.get(id) === notification;
+      if (registry.isNotificationUnavailable() || !state || !isLive()) return;
+      revealRootWindowForUserActivation().catch((error) =>
+        logger.warn("Failed to reveal Zorbel for a notification click", error),
+      );
+      const { targetUrl } = state;
+      const source = state.source ?? context.resolvedSource;
+      const sourceTabId = getSourceTabId(source);
+      const serverReference = state.serverReference ?? context.serverUrl;
+      if (serverReference && !findServerById(getKnownServers(), serverReference)) {
+        close();
+        return;
+      }
+      const serverUrl =
+        getSourceServerUrl(source) ??
+        (serverReference ? resolveServerUrl(serverReference) : context.serverUrl);
+      const sourceShowsChat =
+        serverReference !== undefined && isSourceShowingChat(serverReference, sourceTabId);
+      logger.debug("Native notification clicked", {
+        hasWorkspace: Boolean(serverReference),
+        hasTarget: Boolean(targetUrl),
+        hasSourceTab: Boolean(sourceTabId),
+        sourceShowsChat,
+      });
+      if (serverUrl && serverReference) {
+        void route({ id, source, targetUrl, sourceTabId, serverUrl, serverReference, sourceShowsChat });
+      }
+      const delay = sourceTabId ? CLICK_EVENT_DELAY_MS : 0;
+      if (targetUrl || sourceTabId) {
+        runLater(delay, () => {
+          if (!registry.isNotificationUnavailable()) void emit(source, id, { type: "click" });
+        });
+      }
+      // Windows removes a clicked toast without emitting 'close'.
+      if (process.platform === "win32") {
+        runLater(delay, () => {
+          if (isLive()) close();
+        });
+      }
+    },
+    cancelPendingClicks(): void {
+      for (const timer of timers) clearTimeout(timer);
+      timers.clear();
+    },
+  };
+}
+
+export type ClickRouting = ReturnType<typeof createClickRouting>;

@@ -1,0 +1,130 @@
+import type { Notification } from "electron";
+import { LruMap } from "../../lang/lruMap.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import type { NotificationRegistry, NotificationState } from "../notificationRegistry.ts";
+import { buildWindowsToastXml } from "./windowsToastXml.ts";
+
+const logger = createLogger("notifications");
+
+const NOTIFICATION_SOUND_SPACING_MS = 3000;
+const MAX_SOUND_KEYS = 256;
+const ROUTED_NOTIFICATION_MINIMUM_LIFETIME_MS = 5000;
+const DEFAULT_NOTIFICATION_MINIMUM_LIFETIME_MS = 2000;
+const NOTIFICATION_UPDATE_RESHOW_DEBOUNCE_MS = 1500;
+
+/** Shows native notifications, shows changed ones again, and closes them. */
+export class ShownNotifications {
+  readonly #registry: NotificationRegistry;
+  readonly #lastSoundAt = new LruMap<string, number>(MAX_SOUND_KEYS);
+
+  constructor(registry: NotificationRegistry) {
+    this.#registry = registry;
+  }
+
+  /** Returns false if the workspace's last sound was too recent. */
+  claimNotificationSound(workspace: string): boolean {
+    const lastSoundAt = this.#lastSoundAt.get(workspace);
+    if (lastSoundAt !== undefined && Date.now() - lastSoundAt < NOTIFICATION_SOUND_SPACING_MS) return false;
+    this.#lastSoundAt.set(workspace, Date.now());
+    return true;
+  }
+
+  /** A quiet notification makes no sound now, but may when it is shown again. */
+  present(id: string, notification: Notification, isQuiet: boolean): void {
+    if (!isQuiet || notification.silent) {
+      notification.show();
+      return;
+    }
+    const toast = this.#registry.notificationStates.get(id)?.windowsToast;
+    notification.silent = true;
+    if (toast) notification.toastXml = buildWindowsToastXml({ ...toast, silent: true });
+    try {
+      notification.show();
+    } finally {
+      notification.silent = false;
+      if (toast) notification.toastXml = buildWindowsToastXml(toast);
+    }
+  }
+
+  /** Called when the OS reports the notification as shown. */
+  handleShown(id: string, state: NotificationState): void {
+    state.pendingShow = false;
+    state.shownAt = Date.now();
+    this.#scheduleReshow(id, state);
+  }
+
+  /** Shows a changed notification again, but not right after it was last shown. */
+  requestReshow(id: string, state: NotificationState, alerts: boolean): void {
+    state.reshowAlerts = alerts || (state.reshowAlerts ?? false);
+    this.#scheduleReshow(id, state);
+  }
+
+  #scheduleReshow(id: string, state: NotificationState): void {
+    if (state.reshowAlerts === undefined || state.reshowTimeout || state.pendingShow) return;
+    const dueAt = state.shownAt === undefined ? 0 : state.shownAt + NOTIFICATION_UPDATE_RESHOW_DEBOUNCE_MS;
+    const delay = dueAt - Date.now();
+    if (delay <= 0) {
+      this.#reshow(id, state);
+      return;
+    }
+    state.reshowTimeout = setTimeout(() => {
+      state.reshowTimeout = undefined;
+      this.#reshow(id, state);
+    }, delay);
+  }
+
+  #reshow(id: string, state: NotificationState): void {
+    const alerts = state.reshowAlerts;
+    state.reshowAlerts = undefined;
+    const notification = this.#registry.notifications.get(id);
+    if (this.#registry.isNotificationUnavailable() || !notification) return;
+    this.cancelPendingClose(state);
+    try {
+      this.present(id, notification, !alerts);
+    } catch (error) {
+      this.#registry.discardNotificationState(id);
+      logger.error("Failed to re-show an updated notification", error);
+    }
+  }
+
+  cancelPendingClose(state: NotificationState): void {
+    clearTimeout(state.closeTimeout);
+    state.closeTimeout = undefined;
+  }
+
+  cancelPendingReshow(state: NotificationState): void {
+    clearTimeout(state.reshowTimeout);
+    state.reshowTimeout = undefined;
+    state.reshowAlerts = undefined;
+  }
+
+  /** The notification ends even if the OS fails to close it. */
+  closeNativeNotification(id: string, failureMessage = "Failed to close notification"): void {
+    try {
+      this.#registry.notifications.get(id)?.close();
+    } catch (error) {
+      logger.error(failureMessage, error);
+    }
+    // Undefined if 'close' was emitted meanwhile.
+    this.#registry.notificationStates.get(id)?.onClose?.();
+  }
+
+  closeNotificationWithMinimumLifetime(id: string, minimumLifetime?: number): void {
+    const state = this.#registry.notificationStates.get(id);
+    if (!state || !this.#registry.notifications.has(id)) {
+      this.#registry.discardNotificationState(id);
+      return;
+    }
+    this.cancelPendingClose(state);
+    const lifetime =
+      minimumLifetime ??
+      (state.targetUrl ? ROUTED_NOTIFICATION_MINIMUM_LIFETIME_MS : DEFAULT_NOTIFICATION_MINIMUM_LIFETIME_MS);
+    const remaining = state.shownAt === undefined ? 0 : state.shownAt + lifetime - Date.now();
+    if (remaining <= 0) this.closeNativeNotification(id);
+    else state.closeTimeout = setTimeout(() => this.closeNativeNotification(id), remaining);
+  }
+
+  forgetSounds(): void {
+    this.#lastSoundAt.clear();
+  }
+}
