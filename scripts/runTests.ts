@@ -2,37 +2,28 @@ import { availableParallelism } from "node:os";
 import type { Duplex } from "node:stream";
 import { run } from "node:test";
 import { spec, type TestEvent } from "node:test/reporters";
+import { explainFailures } from "./explainFailures.ts";
 
 /** Some tests start the whole application several times while other tests keep the machine busy. */
 const TEST_TIMEOUT_MS = 120_000;
 /** Starting Chromium keeps two cores busy. */
 const FILES_AT_ONCE = Math.ceil(availableParallelism() / 2);
 
-/** Shows a test file's output only if one of its tests fails, because tests of error paths log a lot. */
-async function* hideOutputOfPassingFiles(events: AsyncIterable<TestEvent>) {
-  const printed = new Map<string | undefined, TestEvent[]>();
+const files = process.argv.slice(2);
+
+async function* setExitCode(events: AsyncIterable<TestEvent>) {
   for await (const event of events) {
-    if (event.type === "test:stdout" || event.type === "test:stderr") {
-      const { file } = event.data;
-      printed.set(file, [...(printed.get(file) ?? []), event]);
-      continue;
-    }
-    if (event.type === "test:fail") {
-      const { file } = event.data;
-      process.exitCode = 1;
-      yield* printed.get(file) ?? [];
-      printed.delete(file);
-    }
+    if (event.type === "test:fail") process.exitCode = 1;
     yield event;
   }
 }
 
 run({
-  files: process.argv.slice(2),
+  files,
   concurrency: FILES_AT_ONCE,
   timeout: TEST_TIMEOUT_MS,
-  execArgv: ["--import", "./runtime/register.ts"],
+  execArgv: ["--import", "./runtime/register.ts", "--import", "./scripts/superviseTestFile.ts"],
 })
-  .compose<Duplex>(hideOutputOfPassingFiles)
+  .compose<Duplex>((events: AsyncIterable<TestEvent>) => setExitCode(explainFailures(events, files)))
   .compose(new spec())
   .pipe(process.stdout);
