@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { LoadURLOptions } from "electron";
 import { createEvent, emitSafely } from "../shell/shellEvents.ts";
@@ -10,8 +9,6 @@ import { History } from "./history.ts";
 import { LoadingState } from "./loadingState.ts";
 import { ABORTED, type NetError, parseNetError } from "./netErrors.ts";
 import { fromBrowserUrl, toBrowserUrl } from "./schemes.ts";
-
-const BLOB_DECISION_TIMEOUT_MS = 1000;
 
 /** A cross-document navigation, from its start until it commits or is aborted. */
 interface Attempt {
@@ -36,7 +33,6 @@ export class Navigation {
   readonly #announced: string[] = [];
   /** The `blob:` URL whose navigation was allowed before Chromium started it. */
   #allowedBlobUrl: string | undefined;
-  #blobDecision = Promise.withResolvers<void>();
   /** The URL of a navigation that the main process started and that `beforeunload` may still refuse. */
   #awaitingUnload: string | undefined;
   /** The request that delivers the main frame's current document. It can still fail after the commit. */
@@ -127,6 +123,7 @@ export class Navigation {
 
   /** Emits the 'will-*' events before a document request is sent. False if a listener prevented it. */
   allows(frameId: string, url: string, isRedirect: boolean): boolean {
+    if (url === this.#page.worlds.settings.refused) return false;
     const isAnnounced = isRedirect || this.#pageInitiated.has(frameId);
     return !isAnnounced || this.#ask(frameId, url, isRedirect);
   }
@@ -138,27 +135,26 @@ export class Navigation {
     return isAllowed;
   }
 
-  /** Stops a navigation to a `blob:` URL that another origin's frame started. See inPage/blobNavigation.ts. */
+  /**
+   * Decides about a navigation of the main frame that a script in another frame has just requested, if it is
+   * one to a `blob:` URL. See inPage/blobNavigation.ts.
+   */
+  allowsFromFrame(): boolean {
+    const { mainFrameId } = this.#page.frames;
+    const url = this.#requested.get(mainFrameId);
+    if (!url?.startsWith("blob:") || url === this.#allowedBlobUrl || this.allowsBlob(url)) return true;
+    // Keep `#guardBlob` from asking again.
+    this.#requested.delete(mainFrameId);
+    return false;
+  }
+
+  /** Asks about a navigation to a `blob:` URL that no script in the page has announced. */
   #guardBlob(frameId: string, url: string): void {
     const wasAllowed = url === this.#allowedBlobUrl;
     this.#allowedBlobUrl = undefined;
-    const isAllowed = wasAllowed || this.allows(frameId, url, false);
-    const { resolve } = this.#blobDecision;
-    this.#blobDecision = Promise.withResolvers();
-    if (isAllowed) resolve();
-    else
-      this.#page.devtools.send("Page.stopLoading").then(
-        () => resolve(),
-        () => resolve(),
-      );
-  }
-
-  /** Resolves once the next navigation to a `blob:` URL has been allowed or stopped, or if none comes. */
-  untilBlobDecided(): Promise<void> {
-    return Promise.race([
-      this.#blobDecision.promise,
-      sleep(BLOB_DECISION_TIMEOUT_MS, undefined, { ref: false }),
-    ]);
+    if (!wasAllowed && !this.allows(frameId, url, false)) {
+      this.#page.devtools.sendAndForget("Page.stopLoading");
+    }
   }
 
   #ask(frameId: string, url: string, isRedirect: boolean): boolean {
@@ -260,6 +256,10 @@ export class Navigation {
   #begin({ frameId, url, loaderId, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
     // Same-document navigations are reported once they complete, in `#moveWithinDocument`.
     if (isWithinDocument(navigationType)) return;
+    if (url === this.#page.worlds.settings.refused) {
+      this.#replace(frameId, loaderId);
+      return;
+    }
     const address = fromBrowserUrl(url);
     this.#attempts.set(frameId, { frameId, loaderId, url: address });
     if (this.#wasAnnounced(frameId, address)) return;
@@ -269,6 +269,12 @@ export class Navigation {
     else this.#emitStart(frameId, address, false);
     if (!isBrowserScheme(url)) void this.#openExternal(frameId, address);
     else if (url.startsWith("blob:") && this.#page.frames.isMain(frameId)) this.#guardBlob(frameId, url);
+  }
+
+  /** Lets the refused navigation fail together with the one that has replaced it. */
+  #replace(frameId: string, loaderId: string): void {
+    const refused = this.#attempts.get(frameId);
+    if (refused) this.#attempts.set(frameId, { ...refused, loaderId });
   }
 
   /** Passes a URL whose scheme Chromium cannot load to the OS, if the application allows it. */

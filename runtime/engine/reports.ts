@@ -13,6 +13,7 @@ export class Reports {
   readonly #page: Page;
   /** The media that each frame is playing, by frame id. */
   readonly #playing = new Map<string, Playback>();
+  readonly #markers = new Map<string, PromiseWithResolvers<void>>();
   title = "";
   hasBeforeUnloadHandler = false;
 
@@ -65,6 +66,9 @@ export class Reports {
       case "beforeUnloadHandler":
         this.hasBeforeUnloadHandler = true;
         break;
+      case "marker":
+        this.#findMarker(report.marker).resolve();
+        break;
     }
   }
 
@@ -83,6 +87,18 @@ export class Reports {
         "function (name, detail) { document.dispatchEvent(new CustomEvent(name, { detail })) }",
       arguments: [{ value: name }, { value: detail }],
     });
+  }
+
+  /** Resolves when the "marker" report arrives. `prompt()` messages can overtake a page's other events. */
+  async untilMarker(marker: string): Promise<void> {
+    await this.#findMarker(marker).promise;
+    this.#markers.delete(marker);
+  }
+
+  #findMarker(marker: string): PromiseWithResolvers<void> {
+    const awaited = this.#markers.get(marker) ?? Promise.withResolvers<void>();
+    this.#markers.set(marker, awaited);
+    return awaited;
   }
 
   /** Forgets what the main frame's document and its subframes have reported. */

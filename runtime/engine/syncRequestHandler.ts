@@ -35,8 +35,10 @@ export class SyncRequestHandler {
         return this.#page.popups.decide(request);
       case "blobNavigation":
         return this.#page.navigation.allowsBlob(request.url);
-      case "catchUp":
-        return this.#page.navigation.untilBlobDecided().then(() => null);
+      case "frameNavigation":
+        return this.#page.reports
+          .untilMarker(request.marker)
+          .then(() => this.#page.navigation.allowsFromFrame());
       case "socket":
         return this.#allowSocket(frame, request.url);
       case "unpluggedMicrophones":

@@ -21,6 +21,7 @@ export function createWorldSettings(): WorldSettings {
     consumed: `consumed-${secret}`,
     answer: `answer-${secret}`,
     endCapture: `endCapture-${secret}`,
+    refused: `https://refused-${secret}.invalid/`,
     report: `report-${secret}`,
     send: `send-${secret}`,
     receive: `receive-${secret}`,

@@ -1,4 +1,6 @@
+import { report } from "./reportSender.ts";
 import { ask } from "./syncRequest.ts";
+import { settings } from "./worldSettings.ts";
 
 /**
  * Makes a main-frame navigation to a `blob:` URL preventable. Other navigations are stopped at their network
@@ -18,12 +20,21 @@ function guardOwnNavigation(): void {
 }
 
 /**
- * The top document gets no 'navigate' event when a frame of another origin navigates it, so the main process
- * has to stop that navigation after it has started. Chromium commits nothing until the starting task has
- * ended, so a frame that has made a `blob:` URL blocks that task until the main process has caught up.
+ * The top document gets no 'navigate' event when a frame of another origin navigates it. A frame that has made
+ * a `blob:` URL therefore blocks the navigating task until the main process has decided. To refuse, it starts
+ * another navigation in the same task, which replaces the first one before Chromium can commit it.
  */
 function holdNavigationFromFrame(): void {
-  const hold = () => queueMicrotask(() => ask({ type: "catchUp" }));
+  let isRefusing = false;
+  const decide = () => {
+    const marker = `${Math.random()}`;
+    report({ type: "marker", marker });
+    if (ask<boolean>({ type: "frameNavigation", marker })) return;
+    isRefusing = true;
+    top!.location = settings.refused;
+    isRefusing = false;
+  };
+  const hold = () => isRefusing || queueMicrotask(decide);
   // A link navigates from native code, where the microtask would run during 'beforeunload' and could not block.
   const followLink = (event: MouseEvent) => {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);

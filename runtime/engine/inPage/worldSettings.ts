@@ -10,6 +10,8 @@ export interface WorldSettings {
   readonly consumed: string;
   /** The prefix that marks a `prompt()` message as a `SyncRequest`. */
   readonly ask: string;
+  /** The URL that replaces a refused navigation. The main process aborts its request. */
+  readonly refused: string;
   /** The binding through which either world sends a `Report` to the main process. */
   readonly report: string;
   /** The event that carries the answer to a report that has an id. */
@@ -46,6 +48,8 @@ export type Report =
   | { type: "fullScreen"; entered: boolean }
   | { type: "playing"; players: number; audible: boolean }
   | { type: "beforeUnloadHandler" }
+  /** Once it arrives, so have all events of the page that preceded it. */
+  | { type: "marker"; marker: string }
   | { type: "permission"; id: string; permission: PermissionName; details: PermissionDetails }
   | { type: "displayMedia"; id: string; audio: boolean; userGesture: boolean }
   | { type: "sourcePicture"; id: string; source: string };
@@ -104,8 +108,8 @@ export interface NewWindow {
 export type SyncRequest =
   | ({ readonly type: "open" } & NewWindow)
   | { readonly type: "blobNavigation"; readonly url: string }
-  /** Only waits until the main process has handled the page's earlier events. */
-  | { readonly type: "catchUp" }
+  /** Asks for a decision about a navigation that this task has started. Follows a "marker" report. */
+  | { readonly type: "frameNavigation"; readonly marker: string }
   | { readonly type: "unpluggedMicrophones" }
   | { readonly type: "socket"; readonly url: string }
   | { readonly type: "check"; readonly permission: PermissionName; readonly details: PermissionDetails };
