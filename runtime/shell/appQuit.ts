@@ -1,3 +1,4 @@
+import { isApplicationRun } from "../settings.ts";
 import { appEvents } from "./appEvents.ts";
 import { openWindows } from "./desktop.ts";
 import { dropExitListeners } from "./processExit.ts";
@@ -63,7 +64,8 @@ function shutDown(): void {
   setImmediate(() => exitHandler(exitCode));
 }
 
-// As in Electron, the default is an ordinary listener, so `removeAllListeners` removes it too.
+// As in Electron, the default is an ordinary listener, so `removeAllListeners` removes it too. A unit test has
+// no application to quit, and would end before its remaining tests.
 appEvents.on("window-all-closed", () => {
-  if (appEvents.listenerCount("window-all-closed") === 1) quit();
+  if (isApplicationRun() && appEvents.listenerCount("window-all-closed") === 1) quit();
 });

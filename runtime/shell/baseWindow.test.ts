@@ -1,12 +1,9 @@
 import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
 import { setImmediate as nextTask, setTimeout as sleep } from "node:timers/promises";
-import { app, BaseWindow, type BaseWindowConstructorOptions, screen, View } from "electron";
+import { BaseWindow, type BaseWindowConstructorOptions, screen, View } from "electron";
 import { displayControls } from "./displays.ts";
 import { windowControls } from "./windowControls.ts";
-
-// Otherwise closing the last window would quit the test process.
-app.removeAllListeners("window-all-closed");
 
 afterEach(() => {
   for (const window of BaseWindow.getAllWindows()) window.destroy();

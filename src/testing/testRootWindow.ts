@@ -60,9 +60,6 @@ function mockSystem(test: TestContext, platform: NodeJS.Platform, version: strin
   });
 }
 
-// Without a listener, closing a test's window would quit the process.
-app.on("window-all-closed", () => {});
-
 /** Loads fresh module instances and creates the root window, still hidden, with mocked timers. */
 export async function createTestRootWindow(
   test: TestContext,

@@ -1,13 +1,9 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
-import { app } from "electron";
 import { freshModules } from "../../testing/freshModules.ts";
 import type { FakeWebContents } from "../../testing/testElectron.ts";
 import type { FloatingWindow, FloatingWindowOptions } from "./floatingWindow.ts";
-
-// Without a listener, closing the last window quits.
-app.on("window-all-closed", () => {});
 
 async function open(t: TestContext, options: Partial<FloatingWindowOptions> = {}) {
   t.mock.timers.enable({ apis: ["setTimeout"] });
