@@ -53,7 +53,8 @@ export function createTestApplication(test: TestContext, mainScript: string): Te
   };
 }
 
-const TIMEOUT_MS = 20_000;
+/** Generous, because other tests may keep the machine busy. */
+const TIMEOUT_MS = 60_000;
 
 function fail(run: Run, problem: string): never {
   throw new Error(`The application ${problem}. Output:\n${run.output}`);

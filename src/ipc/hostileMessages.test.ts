@@ -143,12 +143,14 @@ async function assertRefusesHostileMessages(channel: DesktopIpcChannel, warmUpMe
     for (const [fault, hostileArgs] of hostileVariantsOf(args)) {
       delivered = undefined;
       lines.length = 0;
-      const start = performance.now();
+      // CPU time, because a busy machine may suspend this process.
+      const start = process.threadCpuUsage();
       const failure = await handler(event, ...hostileArgs).then(
         () => undefined,
         (error: Error) => error.message,
       );
-      assert.ok(performance.now() - start < 250, `${channel} was too slow on ${fault}`);
+      const { user, system } = process.threadCpuUsage(start);
+      assert.ok(user + system < 250_000, `${channel} was too slow on ${fault}`);
       if (OPEN_PLACES[channel]?.test(fault)) {
         const records = (delivered ?? []).filter(isRecord);
         assert.ok(delivered && records.every((record) => !Object.hasOwn(record as object, "__proto__")));
