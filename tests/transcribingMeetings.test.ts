@@ -1,0 +1,151 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { StartOptions } from "./support/application.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createToneFile, measurePitch } from "./support/sound.ts";
+import { createUser } from "./support/user.ts";
+
+const MICROPHONE_PITCH = 700;
+/** What the stand-in plays as the sound of the computer. */
+const SYSTEM_PITCH = 523;
+const BYTES_PER_SECOND = 96_000;
+const TRANSCRIBE = "button.transcribe";
+
+const environment = {
+  NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
+  // On a busy machine, the page of the cards can take longer than that to start.
+  CHANGE_DELAY: "4000:30000",
+};
+
+async function start(platform: StartOptions["platform"]) {
+  const microphone = createToneFile(MICROPHONE_PITCH);
+  const application = await startSignedIn({ platform, microphone, environment });
+  const { service, waitFor } = application;
+  const user = createUser(application);
+  const root = await user.rootPage();
+  const findStreams = () => service.transcription.streams.filter(({ isDrained }) => !isDrained);
+  return {
+    application,
+    user,
+    root,
+    /** Waits until the service has received this much from both sides, and returns the streams. */
+    async hear(seconds: number) {
+      await waitFor(`${seconds} s of both sides`, () => {
+        const streams = findStreams();
+        return (
+          streams.length === 2 &&
+          streams.every(({ committedBytes }) => committedBytes >= seconds * BYTES_PER_SECOND)
+        );
+      });
+      return findStreams();
+    },
+    /** Waits until the last meeting is closed, with all of its sound. */
+    async waitForEnd(): Promise<void> {
+      await waitFor("the meeting to be closed", () => {
+        const meeting = service.meetings.list("larkspur").at(-1)!;
+        return meeting.status === "ENDED" && findStreams().length === 0;
+      });
+    },
+  };
+}
+
+for (const platform of ["darwin", "win32"] as const) {
+  test(`on ${platform}, both sides of a meeting are transcribed and shown while it takes place`, async () => {
+    const { application, root, user, hear, waitForEnd } = await start(platform);
+    const { automation, service, waitFor } = application;
+    await root.click('button[aria-label="Microphone settings"]');
+    const menu = await waitFor("the menu", () => automation.menus.readOpen());
+    const labels = menu.items.map(({ label }) => label);
+    assert.deepEqual(labels.slice(-2), ["Fake Audio Input 1", "Fake Audio Input 2"]);
+    await automation.menus.pick("open", "Fake Audio Input 2");
+
+    await root.click(TRANSCRIBE);
+    const [microphone, system] = await hear(3);
+    for (const [stream, pitch] of [
+      [microphone!, MICROPHONE_PITCH],
+      [system!, SYSTEM_PITCH],
+    ] as const) {
+      const measured = measurePitch(stream.bytes.subarray(-BYTES_PER_SECOND));
+      assert.ok(Math.abs(measured - pitch) <= 5, `${measured} Hz in place of ${pitch} Hz`);
+    }
+    const meeting = service.meetings.list("larkspur").at(-1)!;
+    const page = await user.shownPage(meeting.name);
+    assert.ok(await page.evaluate(`location.href.endsWith("?meetingScope=live_meeting#transcription")`));
+
+    const dock = await application.page("transcription-dock.html");
+    await dock.hover("#pill");
+    await dock.waitFor(`document.querySelector("#lines").innerText.includes("${SYSTEM_PITCH} Hz")`);
+    await dock.click("#stop");
+    await waitForEnd();
+    assert.deepEqual(meeting.steps, ["pause", "left", "close"]);
+  });
+}
+
+test("a workspace's page starts and stops a take, and a take survives a pause, a lock and an expired token", async () => {
+  const { application, root, user, hear, waitForEnd } = await start("win32");
+  const { automation, service, waitFor } = application;
+  const home = await user.shownPage("Larkspur");
+  await home.click("a", { text: /Meetings/ });
+  await home.click("a", { text: "Weekly round" });
+  await home.click("button", { text: "Transcribe" });
+  const [before] = await hear(1);
+
+  service.authority.expireAccessTokens();
+  await hear(before!.committedBytes / BYTES_PER_SECOND + 1);
+  const waitForPause = (isPaused: boolean) =>
+    root.waitFor(`(document.querySelector(".transcription").dataset.paused === "true") === ${isPaused}`);
+  await automation.power.setIdleState("locked");
+  await automation.power.raise("lock-screen");
+  await waitForPause(true);
+  await waitFor("the paused streams to end", () => before!.isDrained);
+  await automation.power.setIdleState("active");
+  await automation.power.raise("unlock-screen");
+  await waitForPause(false);
+  await hear(1);
+  assert.equal(service.transcription.streams.length, 4);
+
+  await home.click("button", { text: "Stop" });
+  await waitForEnd();
+  await home.waitFor(`document.body.innerText.includes("Ended")`);
+  assert.deepEqual(
+    await root.evaluate(`document.querySelectorAll(".workspace:not([hidden]) .tab").length`),
+    0,
+  );
+});
+
+test("a take that the computer's sleep has stopped goes on in a new meeting, and a quit saves its end", async () => {
+  const { application, root, user, hear, waitForEnd } = await start("darwin");
+  const { automation, service } = application;
+  await root.click(TRANSCRIBE);
+  await hear(1);
+  await automation.power.raise("suspend");
+  await waitForEnd();
+  await automation.power.raise("resume");
+  const card = await application.page("native-card.html");
+  await card.waitFor(`document.body.innerText.includes("Transcription stopped while your Mac was asleep")`);
+  await card.click("button", { text: "Resume" });
+  const streams = await hear(1);
+
+  const exit = application.quit();
+  assert.equal(await user.answer("Stop and leave"), "Stop transcribing and leave?");
+  assert.equal((await exit).code, 0);
+  assert.deepEqual(
+    streams.map(({ isDrained }) => isDrained),
+    [true, true],
+  );
+  const [first, second] = service.meetings.list("larkspur").slice(-2);
+  assert.deepEqual([first!.status, second!.status], ["ENDED", "ENDED"]);
+});
+
+test("a denied microphone leads to the system's settings", async () => {
+  const { application, root, user } = await start("darwin");
+  await application.automation.preferences.setMediaAccess("microphone", "denied");
+  await root.click(TRANSCRIBE);
+  const { title, detail } = await user.waitForMessageBox();
+  assert.deepEqual(
+    [title, detail],
+    ["Transcription Failed", "Allow microphone access for Zorbel in your system settings, then try again."],
+  );
+  await user.answer("Cancel");
+  await root.waitFor(`document.querySelector(".transcription").dataset.active === "false"`);
+});
