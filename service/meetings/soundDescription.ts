@@ -1,33 +1,37 @@
 /** Clients send one channel of signed 16-bit samples. */
 const SAMPLES_PER_SECOND = 48_000;
 
+/** Short, because a microphone's gain changes while it adjusts to the sound. */
+const PART_SAMPLES = SAMPLES_PER_SECOND / 20;
 const SILENCE_DECIBELS = -60;
 
-/** Counts the waves in the samples. Ripples below half of the peak are not counted. */
-function countWaves(samples: Int16Array, peak: number): number {
+const getPeak = (samples: Int16Array) =>
+  samples.reduce((highest, sample) => Math.max(highest, Math.abs(sample)), 0);
+
+/** Counts the waves in the samples. Ripples below half of the peak around them are not counted. */
+function countWaves(samples: Int16Array): number {
   let count = 0;
   let isHigh = false;
-  for (const sample of samples) {
-    if (!isHigh && sample > peak / 2) {
-      isHigh = true;
-      count += 1;
-    } else if (isHigh && sample < -peak / 2) isHigh = false;
+  for (let start = 0; start < samples.length; start += PART_SAMPLES) {
+    const part = samples.subarray(start, start + PART_SAMPLES);
+    const threshold = getPeak(part) / 2;
+    for (const sample of part) {
+      if (!isHigh && sample > threshold) {
+        isHigh = true;
+        count += 1;
+      } else if (isHigh && sample < -threshold) isHigh = false;
+    }
   }
   return count;
 }
 
 /** Describes a sound by pitch, level and length. Returns undefined for silence. */
 export function describeSound(samples: Int16Array): string | undefined {
-  let energy = 0;
-  let peak = 0;
-  for (const sample of samples) {
-    energy += sample * sample;
-    peak = Math.max(peak, Math.abs(sample));
-  }
+  const energy = samples.reduce((sum, sample) => sum + sample * sample, 0);
   const decibels = 20 * Math.log10(Math.sqrt(energy / samples.length) / 32768);
   if (!(decibels > SILENCE_DECIBELS)) return undefined;
   const seconds = samples.length / SAMPLES_PER_SECOND;
-  const pitch = Math.round(countWaves(samples, peak) / seconds);
+  const pitch = Math.round(countWaves(samples) / seconds);
   return `${pitch} Hz at ${Math.round(decibels)} dB for ${seconds.toFixed(1)} s`;
 }
 

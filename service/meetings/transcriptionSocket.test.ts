@@ -149,7 +149,7 @@ test("says why a session, a meeting, a message or a token is refused", async () 
 test("writes down the pitch, level and length of what each source heard, but no silence", async () => {
   const meeting = meetings.add("larkspur");
   const sources: [source: "0" | "1", sound: Buffer][] = [
-    ["0", createTone(440, 0.5)],
+    ["0", Buffer.concat([createTone(445, 0.2), createTone(445, 0.4, 1638)])],
     ["1", createTone(1000, 0.25, 1638)],
     ["0", createTone(0, 0.5)],
   ];
@@ -163,6 +163,6 @@ test("writes down the pitch, level and length of what each source heard, but no 
   }
   assert.deepEqual(
     meeting.lines.map(({ speaker_name, text }) => `${speaker_name}: ${text}`),
-    ["Mara Lindqvist: 440 Hz at -9 dB for 0.5 s", "OTHER_SPEAKER: 1000 Hz at -29 dB for 0.3 s"],
+    ["Mara Lindqvist: 445 Hz at -14 dB for 0.6 s", "OTHER_SPEAKER: 1000 Hz at -29 dB for 0.3 s"],
   );
 });

@@ -58,9 +58,11 @@ export function showTranscript(meeting: TranscribedMeeting): View {
         element("span", {}, element("b", {}, STATUS_NAMES[status]), element("output", {}, result)),
         controls(meeting),
       ),
-      ...lines.map(({ speaker, text }) =>
-        element("footer", {}, avatar(speaker), element("span", {}, element("b", {}, speaker), text)),
-      ),
+      ...lines
+        .toReversed()
+        .map(({ speaker, text }) =>
+          element("footer", {}, avatar(speaker), element("span", {}, element("b", {}, speaker), text)),
+        ),
       lines.length === 0 && element("footer", {}, element("small", {}, "Nothing has been heard yet.")),
     ),
   );
