@@ -101,6 +101,8 @@ test("calls onChange once per output chunk and kills the helper on an overlong l
   await helpers[0]?.print("ready\r\nchanged\nnonsense\n");
   assert.equal(onChange.mock.callCount(), 1);
   assert.equal(watch.isReady(), true);
+  await helpers[0]?.print("changed\n".repeat(1000));
+  assert.equal(onChange.mock.callCount(), 2);
   await helpers[0]?.print("x".repeat(4096));
   assert.equal(helpers[0]?.kill.mock.callCount(), 0);
   await helpers[0]?.print("x");
@@ -111,5 +113,9 @@ test("calls onChange once per output chunk and kills the helper on an overlong l
   watch.stop();
   assert.equal(helpers[1]?.stdin.writableEnded, true);
   await helpers[1]?.print("ready\n");
-  assert.equal(watch.isReady(), false, "output after stop() must not set isReady");
+  assert.deepEqual(
+    [watch.isReady(), onChange.mock.callCount()],
+    [false, 2],
+    "output after stop() is ignored",
+  );
 });
