@@ -19,6 +19,7 @@ interface WorkspaceRequestOptions {
   readonly method?: "GET" | "POST";
   readonly body?: object;
   readonly timeoutMs: number;
+  readonly maxResponseBytes?: number;
 }
 
 export interface WorkspaceJsonResult {
@@ -32,7 +33,12 @@ export interface WorkspaceJsonResult {
 export async function requestWorkspaceJson(
   { session, accessToken, origin }: WorkspaceApi,
   path: string,
-  { method = "GET", body, timeoutMs }: WorkspaceRequestOptions,
+  {
+    method = "GET",
+    body,
+    timeoutMs,
+    maxResponseBytes = MAX_EXTERNAL_MEETING_RESPONSE_BYTES,
+  }: WorkspaceRequestOptions,
 ): Promise<WorkspaceJsonResult> {
   return withAbortDeadline(timeoutMs, async (signal) => {
     const response = await session.fetch(new URL(path, origin).href, {
@@ -47,7 +53,7 @@ export async function requestWorkspaceJson(
     const payload = ok
       ? await readBoundedJsonResponse(
           response,
-          MAX_EXTERNAL_MEETING_RESPONSE_BYTES,
+          maxResponseBytes,
           () => new Error("Zorbel returned an oversized meeting response"),
         )
       : null;

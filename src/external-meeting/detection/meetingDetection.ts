@@ -1,9 +1,28 @@
+import { waitAtMost } from "../../lang/waitAtMost.ts";
+import { setExternalMeetingDetectionAvailability } from "../../state/live/meetingState.shared.ts";
+import { isExternalMeetingUnknownAppDetectionEnabledAtom } from "../../state/settings/externalMeetingSettings.shared.ts";
+import { desktopStore } from "../../store/store.shared.ts";
+import { isSystemUnattended } from "../orchestrator/systemSession.ts";
+import { createCalendarFeed } from "./calendar/calendarFeed.ts";
+import { CalendarMeetingDetector } from "./calendar/calendarMeetingDetector.ts";
 import type {
   ActiveInputProcess,
   CalendarOccurrence,
   DetectedMeeting,
   MeetingDetectionStatus,
 } from "./detectedMeeting.ts";
+import { createBuiltInMicrophoneChoice } from "./mac/builtInMicrophone.ts";
+import { MicCheckHelper } from "./mac/micCheck.ts";
+import { MeetingDetector } from "./meetingDetector.ts";
+import {
+  detectedMeetingFromProcess,
+  isSameInputProcess,
+  selectBestMeetingProcess,
+} from "./meetingProcesses.ts";
+import { createMicrophoneUsers } from "./microphoneUsers.ts";
+
+/** How long the start of a take waits for the choice of a microphone. */
+const BUILT_IN_MICROPHONE_WAIT_MS = 300;
 
 interface Detector<Found> {
   /** Calls `onFound` for each new meeting. Does nothing if the detector is running. */
@@ -55,35 +74,33 @@ export interface MeetingDetection {
   waitForBuiltInMicrophoneChoice(choice: Promise<string | null>): Promise<string | null>;
 }
 
-const NOTHING = {
-  start() {},
-  stop() {},
-  pollNow() {},
-  suppressFor() {},
-};
-
-/** Does not detect any meetings yet. Takes are started by hand, and end on request or after an hour's question. */
 export function createMeetingDetection(): MeetingDetection {
+  const micCheck = new MicCheckHelper();
+  const microphoneUsers = createMicrophoneUsers(micCheck);
   return {
-    appDetector: {
-      ...NOTHING,
-      dispose() {},
-      retainSource() {},
-      retainActiveSourcesOnNextPoll() {},
-      forgetSource() {},
-      describeSource: ({ name }) => ({ key: name, sessionStartedAt: 0 }),
+    appDetector: new MeetingDetector({
+      microphoneUsers,
+      shouldDetectUnknownApps: () => desktopStore.get(isExternalMeetingUnknownAppDetectionEnabledAtom),
+      isUnattended: isSystemUnattended,
+      onAvailabilityChanged: setExternalMeetingDetectionAvailability,
+    }),
+    calendarDetector: new CalendarMeetingDetector({
+      fetchUpcomingEvents: createCalendarFeed(),
+      isUnattended: isSystemUnattended,
+    }),
+    async detectExternalMeetingStatus(expected, includeUnknownWindowsApps) {
+      const processes = await microphoneUsers.list(includeUnknownWindowsApps);
+      if (!processes) return { availability: "unavailable" };
+      const process = expected
+        ? processes.find((candidate) => isSameInputProcess(candidate, expected))
+        : selectBestMeetingProcess(processes);
+      return { availability: "available", meeting: process && detectedMeetingFromProcess(process) };
     },
-    calendarDetector: {
-      ...NOTHING,
-      setContext() {},
-      consumeCurrentFireWindow() {},
-      markEventNotified() {},
-      forgetEvent() {},
-      getCurrentEvent: () => null,
-      getOnlyCurrentEvent: () => null,
+    getBuiltInMicrophoneInsteadOfBluetooth: createBuiltInMicrophoneChoice(micCheck),
+    async waitForBuiltInMicrophoneChoice(choice) {
+      const known = choice.catch(() => null);
+      await waitAtMost(known, BUILT_IN_MICROPHONE_WAIT_MS);
+      return Promise.race([known, null]);
     },
-    detectExternalMeetingStatus: async () => ({ availability: "unavailable" }),
-    getBuiltInMicrophoneInsteadOfBluetooth: async () => null,
-    waitForBuiltInMicrophoneChoice: (choice) => choice,
   };
 }

@@ -32,7 +32,7 @@ export class HelperWatch {
     this.#launch();
   }
 
-  /** Nothing is reported after this. The helper exits when its standard input is closed. */
+  /** Nothing is reported after this. Closes the helper's standard input, which tells it to exit. */
   stop(): void {
     this.#isStopped = true;
     clearTimeout(this.#restartTimer);

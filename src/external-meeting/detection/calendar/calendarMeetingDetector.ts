@@ -1,0 +1,178 @@
+import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
+import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts";
+import type { CalendarOccurrence } from "../detectedMeeting.ts";
+import { CalendarMemory, isWithinFireWindow, LEAD_MS } from "./calendarMemory.ts";
+
+const logger = createLogger("external-meeting/calendar-detector");
+
+const NEAR_EVENT_POLL_INTERVAL_MS = 30_000;
+const IDLE_POLL_INTERVAL_MS = 5 * MS_PER_MINUTE;
+/** While nobody is at the computer, and the calendar is not read again. */
+const UNATTENDED_TICK_MS = MS_PER_MINUTE;
+const MAX_BACKOFF_DOUBLINGS = 4;
+const MAX_CALENDAR_CONTEXTS = 128;
+
+interface CalendarMeetingDetectorOptions {
+  readonly fetchUpcomingEvents: () => Promise<readonly CalendarOccurrence[]>;
+  readonly isUnattended: () => boolean;
+}
+
+/** From one `start` to the next `stop`. */
+interface Run {
+  readonly onStarting: (event: CalendarOccurrence) => void;
+  timer?: NodeJS.Timeout;
+  isPolling: boolean;
+}
+
+/** Reports each meeting of the workspace's calendar once, when it is about to start. */
+export class CalendarMeetingDetector {
+  readonly #options: CalendarMeetingDetectorOptions;
+  /** By workspace, the least recently used first. Kept while the detector is stopped. */
+  readonly #memories = new Map<string | null, CalendarMemory>();
+  #contextKey: string | null = null;
+  #memory = new CalendarMemory();
+  #run: Run | undefined;
+  #suppressUntil = 0;
+  #failures = 0;
+
+  constructor(options: CalendarMeetingDetectorOptions) {
+    this.#options = options;
+  }
+
+  start(onStarting: (event: CalendarOccurrence) => void): void {
+    if (this.#run) return;
+    const run: Run = { onStarting, isPolling: false };
+    this.#run = run;
+    logger.debug("Started adaptive calendar polling");
+    void this.#poll(run, { allowsRecentList: true });
+  }
+
+  stop(): void {
+    clearTimeout(this.#run?.timer);
+    this.#run = undefined;
+  }
+
+  pollNow(): void {
+    if (this.#run && !this.#run.isPolling) void this.#poll(this.#run, { allowsRecentList: false });
+  }
+
+  /** Reports nothing for this long. */
+  suppressFor(milliseconds: number): void {
+    this.#suppressUntil = Date.now() + milliseconds;
+  }
+
+  /** Switches to another workspace's calendar, which stops the detector. */
+  setContext(workspaceKey: string | null): void {
+    if (workspaceKey === this.#contextKey) return;
+    this.stop();
+    this.#memories.delete(this.#contextKey);
+    if (this.#contextKey !== null) this.#memories.set(this.#contextKey, this.#memory);
+    for (const oldest of this.#memories.keys()) {
+      if (this.#memories.size <= MAX_CALENDAR_CONTEXTS) break;
+      this.#memories.delete(oldest);
+    }
+    this.#contextKey = workspaceKey;
+    this.#memory = this.#memories.get(workspaceKey) ?? new CalendarMemory();
+    this.#memory.dropStaleEvents(Date.now());
+    this.#suppressUntil = 0;
+    this.#failures = 0;
+  }
+
+  /** Treats the meetings that start now as answered. */
+  consumeCurrentFireWindow(): void {
+    this.#memory.answerCurrent(Date.now());
+  }
+
+  markEventNotified(eventId: string): void {
+    this.#memory.markNotified(eventId, Date.now());
+  }
+
+  /** Lets a meeting be reported again. */
+  forgetEvent(eventId: string, workspaceKey = this.#contextKey): void {
+    const memory = workspaceKey === this.#contextKey ? this.#memory : this.#memories.get(workspaceKey);
+    memory?.forget(eventId);
+  }
+
+  /** Returns the platform's meeting that is held now, or null if that is not certain. */
+  getCurrentEvent(platform: string): CalendarOccurrence | null {
+    const [latest, second] = this.#getCurrentEvents(new Set([platform])).sort(
+      (left, right) => right.startMs - left.startMs,
+    );
+    return latest && latest.startMs !== second?.startMs ? latest : null;
+  }
+
+  /** Returns the only meeting that is held now on one of the platforms. */
+  getOnlyCurrentEvent(platforms: ReadonlySet<string>): CalendarOccurrence | null {
+    const [event, ...others] = this.#getCurrentEvents(platforms);
+    return event && others.length === 0 ? event : null;
+  }
+
+  #getCurrentEvents(platforms: ReadonlySet<string>): CalendarOccurrence[] {
+    const now = Date.now();
+    return this.#memory.events.filter(
+      (event) => platforms.has(event.platform ?? "") && isWithinFireWindow(event, now),
+    );
+  }
+
+  async #poll(run: Run, { allowsRecentList }: { readonly allowsRecentList: boolean }): Promise<void> {
+    clearTimeout(run.timer);
+    run.isPolling = true;
+    let delay: number;
+    try {
+      const due = this.#isSuppressed() ? undefined : await this.#findDueEvent(run, allowsRecentList);
+      if (this.#run !== run) return;
+      delay = this.#getNextDelay();
+      if (due && !this.#isSuppressed()) {
+        this.#memory.markNotified(due.id, Date.now());
+        delay = this.#getNextDelay();
+        logger.debug("Calendar event starting — notifying");
+        run.onStarting(due);
+      }
+    } catch (error) {
+      if (this.#run !== run) return;
+      if (this.#failures === 0) logger.error("Calendar poll failed", errorLogFields(error));
+      else logger.warn("Calendar poll still failing", errorLogFields(error));
+      const doublings = Math.min(this.#failures, MAX_BACKOFF_DOUBLINGS);
+      delay = Math.min(IDLE_POLL_INTERVAL_MS, NEAR_EVENT_POLL_INTERVAL_MS * 2 ** doublings);
+      this.#failures += 1;
+    }
+    run.isPolling = false;
+    if (this.#run !== run) return;
+    run.timer = setTimeout(() => void this.#poll(run, { allowsRecentList: false }), delay).unref();
+  }
+
+  async #findDueEvent(run: Run, allowsRecentList: boolean): Promise<CalendarOccurrence | undefined> {
+    const isFreshEnough = allowsRecentList && this.#memory.isFresh(Date.now());
+    const canReuse = this.#memory.hasEvents && (isFreshEnough || this.#options.isUnattended());
+    if (!canReuse) await this.#fetchEvents(run);
+    if (this.#run !== run) return undefined;
+    this.#failures = 0;
+    this.#memory.prune(Date.now());
+    const due = this.#memory.findDue(Date.now());
+    if (!due || this.#memory.isFresh(Date.now())) return due;
+    // The meeting may have been moved or cancelled since the calendar was read.
+    await this.#fetchEvents(run);
+    return this.#memory.findDue(Date.now());
+  }
+
+  async #fetchEvents(run: Run): Promise<void> {
+    const events = await this.#options.fetchUpcomingEvents();
+    // After a change of workspace, the events belong to another memory.
+    if (this.#run === run && !this.#isSuppressed()) this.#memory.setEvents(events, Date.now());
+  }
+
+  #isSuppressed(): boolean {
+    return Date.now() < this.#suppressUntil;
+  }
+
+  #getNextDelay(): number {
+    const now = Date.now();
+    if (now < this.#suppressUntil) {
+      return Math.min(IDLE_POLL_INTERVAL_MS, Math.max(1000, this.#suppressUntil - now));
+    }
+    const nextStart = this.#memory.getNextStart(now) ?? Number.POSITIVE_INFINITY;
+    const delay = Math.min(IDLE_POLL_INTERVAL_MS, nextStart - LEAD_MS - now);
+    const longest = this.#memory.isFresh(now) ? IDLE_POLL_INTERVAL_MS : UNATTENDED_TICK_MS;
+    return Math.min(longest, Math.max(NEAR_EVENT_POLL_INTERVAL_MS, delay));
+  }
+}

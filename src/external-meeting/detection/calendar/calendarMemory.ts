@@ -1,0 +1,92 @@
+import { MS_PER_HOUR, MS_PER_MINUTE } from "../../../lang/time.shared.ts";
+import type { CalendarOccurrence } from "../detectedMeeting.ts";
+
+/** A meeting may be reported this long before its start. */
+export const LEAD_MS = MS_PER_MINUTE;
+/** How long after its start a meeting without an end may be reported. */
+const START_GRACE_MS = 30 * MS_PER_MINUTE;
+const NOTIFIED_RETENTION_MS = 4 * MS_PER_HOUR;
+const ANSWERED_WINDOW_TTL_MS = 30 * MS_PER_MINUTE;
+/** A list of events younger than this need not be read again. */
+const FRESH_EVENTS_MS = MS_PER_MINUTE;
+
+const getWindowEnd = ({ startMs, endMs }: CalendarOccurrence) => endMs ?? startMs + START_GRACE_MS;
+
+export function isWithinFireWindow(event: CalendarOccurrence, now: number): boolean {
+  return now >= event.startMs - LEAD_MS && now <= getWindowEnd(event);
+}
+
+/** What is known of one workspace's calendar, and what the user has been told of it. */
+export class CalendarMemory {
+  #events: readonly CalendarOccurrence[] = [];
+  #fetchedAt = 0;
+  readonly #notifiedAt = new Map<string, number>();
+  #answered = { throughStart: 0, expiresAt: 0 };
+
+  get events(): readonly CalendarOccurrence[] {
+    return this.#events;
+  }
+
+  get hasEvents(): boolean {
+    return this.#fetchedAt > 0;
+  }
+
+  isFresh(now: number): boolean {
+    return now - this.#fetchedAt < FRESH_EVENTS_MS;
+  }
+
+  setEvents(events: readonly CalendarOccurrence[], now: number): void {
+    this.#events = events;
+    this.#fetchedAt = now;
+  }
+
+  /** Forgets events that may have changed since they were read. */
+  dropStaleEvents(now: number): void {
+    if (!this.isFresh(now)) this.setEvents([], 0);
+  }
+
+  markNotified(id: string, now: number): void {
+    if (id) this.#notifiedAt.set(id, now);
+  }
+
+  forget(id: string): void {
+    this.#notifiedAt.delete(id);
+  }
+
+  /** Treats the meetings that start now as answered for a while. */
+  answerCurrent(now: number): void {
+    const throughStart = Math.max(this.#answered.throughStart, now + LEAD_MS);
+    this.#answered = { throughStart, expiresAt: now + ANSWERED_WINDOW_TTL_MS };
+  }
+
+  /** Meetings that may still be reported, earliest first. */
+  #getPending(now: number): CalendarOccurrence[] {
+    const { throughStart, expiresAt } = this.#answered;
+    return this.#events
+      .filter(
+        (event) =>
+          !this.#notifiedAt.has(event.id) &&
+          !(now < expiresAt && event.startMs <= throughStart) &&
+          now <= getWindowEnd(event),
+      )
+      .sort((left, right) => left.startMs - right.startMs);
+  }
+
+  findDue(now: number): CalendarOccurrence | undefined {
+    return this.#getPending(now).find((event) => isWithinFireWindow(event, now));
+  }
+
+  /** Returns the start of the next meeting that may be reported. */
+  getNextStart(now: number): number | undefined {
+    return this.#getPending(now)[0]?.startMs;
+  }
+
+  prune(now: number): void {
+    const current = new Set(
+      this.#events.filter((event) => isWithinFireWindow(event, now)).map(({ id }) => id),
+    );
+    for (const [id, notifiedAt] of this.#notifiedAt) {
+      if (now - notifiedAt > NOTIFIED_RETENTION_MS && !current.has(id)) this.#notifiedAt.delete(id);
+    }
+  }
+}

@@ -1,0 +1,139 @@
+import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { isBrowserExternalMeetingApp, normalizeExternalMeetingAppName } from "../meetingApps.shared.ts";
+import type { ActiveInputProcess } from "./detectedMeeting.ts";
+
+const logger = createLogger("external-meeting/detector");
+
+/** An application that has not used the microphone for this long begins a new meeting when it does. */
+const SOURCE_REARM_INACTIVE_MS = MS_PER_MINUTE;
+/** Browsers use the microphone for much else, mostly briefly. */
+const BROWSER_CONFIRMATION_MS = 20_000;
+
+/**
+ * Identifies an application across polls, and in the setting that remembers dismissed meetings. On Windows, an
+ * application can use the microphone through several programs and registry keys.
+ */
+export function sourceKey({ name, bundleIdentifier }: ActiveInputProcess): string {
+  const knownName = normalizeExternalMeetingAppName(name);
+  if (knownName) return `known:${knownName.toLowerCase()}`;
+  return bundleIdentifier ? `bundle:${bundleIdentifier.toLowerCase()}` : `name:${name.toLowerCase()}`;
+}
+
+interface SourceSession {
+  /** When the application was first seen not to use the microphone, if it does not now. */
+  missingSince: number | undefined;
+  /** The application is not reported again before this, nor without a break. */
+  retainUntil: number;
+  /** 0 if the application was using the microphone before detection began. */
+  readonly startedAt: number;
+  /** When the use began that a browser has to keep up. */
+  observedAt: number;
+  awaitsConfirmation: boolean;
+  /** The application made a long enough break while it was retained. */
+  isNewOnceRetentionEnds: boolean;
+}
+
+/** Remembers which applications have been using the microphone, to tell a new meeting from one that goes on. */
+export class SourceSessions {
+  readonly #sessions = new Map<string, SourceSession>();
+  #hasObserved = false;
+  #adoptForMs = 0;
+
+  /** True while a change is expected soon, so that polls should be frequent. */
+  get isSettling(): boolean {
+    return [...this.#sessions.values()].some(
+      ({ missingSince, awaitsConfirmation }) => missingSince !== undefined || awaitsConfirmation,
+    );
+  }
+
+  /** Returns the times at which a session will have to be looked at again. */
+  get dueTimes(): number[] {
+    return [...this.#sessions.values()].flatMap(
+      ({ missingSince, awaitsConfirmation, observedAt, retainUntil }) => [
+        ...(awaitsConfirmation ? [observedAt + BROWSER_CONFIRMATION_MS] : []),
+        ...(missingSince === undefined
+          ? []
+          : [Math.max(missingSince + SOURCE_REARM_INACTIVE_MS, retainUntil)]),
+      ],
+    );
+  }
+
+  /** Takes in the applications that use the microphone now, and returns those with a new meeting. */
+  observe(active: readonly ActiveInputProcess[], now: number): ActiveInputProcess[] {
+    this.#retireIdleSources(new Set(active.map(sourceKey)), now);
+    const started = active.filter((process) => this.#observeActiveProcess(process, now));
+    this.#adoptForMs = 0;
+    this.#hasObserved = true;
+    return started;
+  }
+
+  #retireIdleSources(activeKeys: ReadonlySet<string>, now: number): void {
+    for (const [key, session] of this.#sessions) {
+      const { missingSince, retainUntil } = session;
+      const hasRested = missingSince !== undefined && now - missingSince >= SOURCE_REARM_INACTIVE_MS;
+      if (activeKeys.has(key)) {
+        if (session.awaitsConfirmation && missingSince !== undefined) session.observedAt = now;
+        if (hasRested) session.isNewOnceRetentionEnds = true;
+        session.missingSince = undefined;
+      } else if (missingSince === undefined) {
+        session.missingSince = now;
+      } else if (hasRested && now >= retainUntil) {
+        this.#sessions.delete(key);
+        logger.debug("Input source remained idle; re-armed for a future session");
+      }
+    }
+  }
+
+  /** Returns true if the application has a new meeting. */
+  #observeActiveProcess(process: ActiveInputProcess, now: number): boolean {
+    const key = sourceKey(process);
+    let session = this.#sessions.get(key);
+    if (session?.isNewOnceRetentionEnds && now >= session.retainUntil) session = undefined;
+    if (!session) {
+      const isAdopted = this.#adoptForMs > 0;
+      const appName = normalizeExternalMeetingAppName(process.name) ?? "";
+      const awaitsConfirmation = !isAdopted && isBrowserExternalMeetingApp(appName);
+      this.#sessions.set(key, {
+        missingSince: undefined,
+        retainUntil: isAdopted ? now + this.#adoptForMs : 0,
+        startedAt: process.startedAtMs ?? (this.#hasObserved ? now : 0),
+        observedAt: now,
+        awaitsConfirmation,
+        isNewOnceRetentionEnds: false,
+      });
+      return !awaitsConfirmation && !isAdopted;
+    }
+    if (!session.awaitsConfirmation || now - session.observedAt < BROWSER_CONFIRMATION_MS) return false;
+    session.awaitsConfirmation = false;
+    return true;
+  }
+
+  /** Retains the applications that `observe` sees for the first time next time, instead of returning them. */
+  adoptNext(milliseconds: number): void {
+    this.#adoptForMs = milliseconds;
+  }
+
+  retain(process: ActiveInputProcess, milliseconds: number, now: number): void {
+    if (milliseconds <= 0) return;
+    const session = this.#sessions.get(sourceKey(process)) ?? {
+      missingSince: now,
+      retainUntil: 0,
+      startedAt: now,
+      observedAt: now,
+      awaitsConfirmation: false,
+      isNewOnceRetentionEnds: false,
+    };
+    session.retainUntil = Math.max(session.retainUntil, now + milliseconds);
+    this.#sessions.set(sourceKey(process), session);
+  }
+
+  forget(process: ActiveInputProcess): void {
+    this.#sessions.delete(sourceKey(process));
+  }
+
+  /** Returns 0 for an unknown session. */
+  getStart(process: ActiveInputProcess): number {
+    return this.#sessions.get(sourceKey(process))?.startedAt ?? 0;
+  }
+}
