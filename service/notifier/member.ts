@@ -205,7 +205,7 @@ export class Member {
       template: "announcement",
       desktop_notification: {
         title,
-        body: "Open your inbox to read it.",
+        body: "This is a sample announcement.",
         redirect_url: `/inbox/${notification_id}`,
       },
       ...details,

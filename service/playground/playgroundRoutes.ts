@@ -6,7 +6,6 @@ import {
   FOREIGN_ORIGIN,
   OAUTH_POPUP_PATH,
   POPUP_PATH,
-  PORTRAIT_PATH,
   REDEEM_INTEGRATION_PATH,
   REDIRECT_PATH,
   WORKER_PATH,
@@ -14,7 +13,6 @@ import {
 import { serveForeignSite } from "./foreignSite.ts";
 import { CALLBACK_BINDING_PATH, createIntegrationBinding } from "./integrationBinding.ts";
 import { createPlainPage, redirectTo } from "./plainPage.ts";
-import { drawPortrait } from "./portrait.ts";
 import { createAttachment, findSampleFile, REPORT_CSV } from "./sampleFiles.ts";
 
 const CLOSE_BUTTON = '<button onclick="window.close()">Close</button>';
@@ -44,8 +42,6 @@ export function createPlayground(): (request: Request) => Promise<Response | und
         return redirectTo(`${FOREIGN_ORIGIN}/redirected`);
       case EXPORT_PATH:
         return createAttachment("export.csv", REPORT_CSV);
-      case PORTRAIT_PATH:
-        return createFile(new Uint8Array(drawPortrait()), "image/png");
       case WORKER_PATH:
         return createFile(WORKER_SCRIPT, "text/javascript");
       case BEGIN_INTEGRATION_PATH:

@@ -13,6 +13,6 @@ export const FILE_PATH = "/api/v1/file/";
 export const BEGIN_INTEGRATION_PATH = "/playground/integration/begin";
 export const REDEEM_INTEGRATION_PATH = "/playground/integration/redeem";
 
-export const PORTRAIT_PATH = "/playground/portrait.png";
+export const PORTRAIT_PATH = "/assets/people/ada-quill.png";
 /** Outside /playground/, so that the worker controls the whole workspace. */
 export const WORKER_PATH = "/playground-worker.js";
