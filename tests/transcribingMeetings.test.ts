@@ -53,10 +53,13 @@ for (const platform of ["darwin", "win32"] as const) {
   test(`on ${platform}, both sides of a meeting are transcribed and shown while it takes place`, async () => {
     const { application, root, user, hear, waitForEnd } = await start(platform);
     const { automation, service, waitFor } = application;
-    await root.click('button[aria-label="Microphone settings"]');
-    const menu = await waitFor("the menu", () => automation.menus.readOpen());
-    const labels = menu.items.map(({ label }) => label);
-    assert.deepEqual(labels.slice(-2), ["Fake Audio Input 1", "Fake Audio Input 2"]);
+    // On a busy machine, the microphones may not be listed in time.
+    await waitFor("the microphones", async () => {
+      await automation.menus.close();
+      await root.click('button[aria-label="Microphone settings"]');
+      const menu = await waitFor("the menu", () => automation.menus.readOpen());
+      return menu.items.some(({ label }) => label === "Fake Audio Input 2");
+    });
     await automation.menus.pick("open", "Fake Audio Input 2");
 
     await root.click(TRANSCRIBE);

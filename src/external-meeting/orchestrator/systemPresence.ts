@@ -28,13 +28,12 @@ export class SystemPresence {
   }
 
   start(): Undo {
-    this.#isAway = isSystemSessionLocked();
-    if (this.#isAway) this.#watchLock();
+    if (isSystemSessionLocked()) this.#waitForUnlock();
     const power = listenTo(powerMonitor);
     power.on("suspend", () => this.#leave("system-suspend"));
     power.on("lock-screen", () => this.#leave("system-lock"));
     power.on("resume", () => {
-      if (isSystemSessionLocked()) this.#watchLock();
+      if (isSystemSessionLocked()) this.#waitForUnlock();
       else this.#return();
     });
     power.on("unlock-screen", () => this.#return());
@@ -47,7 +46,7 @@ export class SystemPresence {
 
   #leave(reason: SystemInterruption): void {
     this.#isAway = true;
-    if (reason === "system-lock") this.#watchLock();
+    if (reason === "system-lock") this.#waitForUnlock();
     this.#options.onAway(reason);
   }
 
@@ -57,7 +56,8 @@ export class SystemPresence {
     this.#options.onBack();
   }
 
-  #watchLock(): void {
+  #waitForUnlock(): void {
+    this.#isAway = true;
     this.#recheck?.abort();
     this.#recheck = new AbortController();
     runEvery(LOCK_RECHECK_INTERVAL_MS, this.#recheck.signal, () => {
