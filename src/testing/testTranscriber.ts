@@ -4,15 +4,8 @@ import { setImmediate as settle } from "node:timers/promises";
 import { app, BaseWindow, type Session, session, type WebContents } from "electron";
 import { controls } from "../../runtime/shell/controls.ts";
 import type { CaptureCallbacks } from "../external-meeting/capture/audioCaptureWindow.ts";
-import type {
-  CalendarOccurrence,
-  DetectedMeeting,
-  MeetingDetectionStatus,
-} from "../external-meeting/detection/detectedMeeting.ts";
-import {
-  createMeetingDetection,
-  type MeetingDetection,
-} from "../external-meeting/detection/meetingDetection.ts";
+import type { DetectedMeeting } from "../external-meeting/detection/detectedMeeting.ts";
+import type { MicrophoneUsers } from "../external-meeting/detection/microphoneUsers.ts";
 import type { NativeCardState, NativeCardView } from "../notifications/cards/nativeCardProtocol.shared.ts";
 import type { NativeCardOutcome } from "../notifications/cards/nativeCards.ts";
 import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
@@ -24,7 +17,7 @@ import type { FakeWebContents } from "./testElectron.ts";
 import { createTestFetch, type SentRequest } from "./testFetch.ts";
 import { createAccessToken, ISSUED_AT } from "./tokenFixtures.ts";
 
-/* An orchestrator on a mock clock. The service, the capture page and the detectors are simulated. */
+/* An orchestrator on a mock clock. The service, the capture page and the OS are simulated. */
 
 // Without a listener, closing the card window would quit the process.
 app.on("window-all-closed", () => {});
@@ -89,9 +82,11 @@ function createService(events: string[]) {
     refuse: (_request: string): Response | Promise<Response> | undefined => undefined,
     meetingStatus: "SCHEDULED",
     createdMeetings: 0,
+    calendar: [] as object[],
   };
   const { fetchImpl } = createTestFetch(async ({ url, init }: SentRequest) => {
     const path = new URL(url).pathname.replace("/api/v1/meeting/", "");
+    if (path.endsWith("/calendar")) return Response.json({ data: { result: service.calendar } });
     const request = `${init.method ?? "GET"} ${path}`;
     events.push(request);
     const refusal = await service.refuse(request);
@@ -137,63 +132,30 @@ function createCapture(events: string[]) {
   return { capture, api };
 }
 
-/** Reports a meeting only when the test finds one, and while the orchestrator listens. */
-function createDetection(events: string[]) {
-  const calls: string[] = [];
-  const found = {
-    app: undefined as ((meeting: DetectedMeeting) => void) | undefined,
-    event: undefined as ((event: CalendarOccurrence) => void) | undefined,
-  };
-  const idle = createMeetingDetection();
-  const state = {
-    /** What a look at the microphone finds. */
-    status: { availability: "available" } as MeetingDetectionStatus,
-    currentEvent: null as CalendarOccurrence | null,
-    calls,
-    found,
-    get isRunning() {
-      return found.app !== undefined;
-    },
-  };
-  const note =
-    (name: string) =>
-    (...args: unknown[]) =>
-      void calls.push([name, ...args.filter((arg) => typeof arg === "number")].join(" "));
-  const detection: MeetingDetection = {
-    ...idle,
-    appDetector: {
-      ...idle.appDetector,
-      start: (onFound) => {
-        found.app ??= onFound;
-      },
-      stop: () => {
-        found.app = undefined;
-      },
-      dispose: () => {
-        found.app = undefined;
-      },
-      suppressFor: note("suppress"),
-      retainSource: note("retain"),
-      forgetSource: note("forget"),
-    },
-    calendarDetector: {
-      ...idle.calendarDetector,
-      start: (onFound) => {
-        found.event ??= onFound;
-      },
-      stop: () => {
-        found.event = undefined;
-      },
-      suppressFor: note("suppress"),
-      forgetEvent: note("forget event"),
-      getCurrentEvent: () => state.currentEvent,
-    },
-    detectExternalMeetingStatus: async () => {
-      events.push("look at the microphone");
-      return state.status;
-    },
-  };
-  return { state, detection };
+/** Says which applications use the microphone, as the OS would. */
+class TestMicrophoneUsers implements MicrophoneUsers {
+  /** Undefined if the OS does not tell. */
+  names: readonly string[] | undefined = [];
+  readonly isUnsupported = false;
+  readonly retryAt = 0;
+  #onChange = () => {};
+
+  use(...names: string[]): void {
+    this.names = names;
+    this.#onChange();
+  }
+
+  resetBackoff(): void {}
+  dispose(): void {}
+
+  async list() {
+    return this.names?.map((name, index) => ({ pid: index + 1, name }));
+  }
+
+  watch(onChange: () => void) {
+    this.#onChange = onChange;
+    return { isReady: () => false, stop: () => {} };
+  }
 }
 
 export async function startTestTranscriber(
@@ -205,7 +167,7 @@ export async function startTestTranscriber(
   const events: string[] = [];
   const { service, fetchImpl } = createService(events);
   const { capture, api } = createCapture(events);
-  const { state: detection, detection: detectors } = createDetection(events);
+  const microphoneUsers = new TestMicrophoneUsers();
   const sessions = new Map<string, Session>();
   const fromPartition = (partition: string) => {
     if (!sessions.has(partition)) sessions.set(partition, { fetch: fetchImpl } as unknown as Session);
@@ -233,6 +195,9 @@ export async function startTestTranscriber(
   const { ExternalMeetingOrchestrator } = await load<
     typeof import("../external-meeting/orchestrator/externalMeetingOrchestrator.ts")
   >("../external-meeting/orchestrator/externalMeetingOrchestrator.ts");
+  const { createMeetingDetection } = await load<
+    typeof import("../external-meeting/detection/meetingDetection.ts")
+  >("../external-meeting/detection/meetingDetection.ts");
   const { setCurrentViewState } = await load<typeof import("../state/settings/currentView.shared.ts")>(
     "../state/settings/currentView.shared.ts",
   );
@@ -288,13 +253,16 @@ export async function startTestTranscriber(
     },
   );
 
-  const orchestrator = new ExternalMeetingOrchestrator({
-    createCapture({ onAuthExpired }) {
-      capture.expireToken = onAuthExpired;
-      return api;
-    },
-    detection: detectors,
-  });
+  /** Call again to simulate a restart of the application, after stopping the last one. */
+  const createOrchestrator = () =>
+    new ExternalMeetingOrchestrator({
+      createCapture({ onAuthExpired }) {
+        capture.expireToken = onAuthExpired;
+        return api;
+      },
+      detection: createMeetingDetection(undefined, microphoneUsers),
+    });
+  const orchestrator = createOrchestrator();
   t.after(() => {
     orchestrator.stop();
     cards.closeAllNativeCards();
@@ -336,7 +304,8 @@ export async function startTestTranscriber(
     requests: orchestrator.requests,
     service,
     capture,
-    detection,
+    microphoneUsers,
+    createOrchestrator,
     pages,
     workspaces,
     store,

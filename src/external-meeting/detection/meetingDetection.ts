@@ -2,7 +2,7 @@ import { waitAtMost } from "../../lang/waitAtMost.ts";
 import { setExternalMeetingDetectionAvailability } from "../../state/live/meetingState.shared.ts";
 import { isExternalMeetingUnknownAppDetectionEnabledAtom } from "../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
-import { isSystemUnattended } from "../orchestrator/systemSession.ts";
+import { isSystemUnattended } from "../systemSession.ts";
 import { createCalendarFeed } from "./calendar/calendarFeed.ts";
 import { CalendarMeetingDetector } from "./calendar/calendarMeetingDetector.ts";
 import type {
@@ -74,9 +74,10 @@ export interface MeetingDetection {
   waitForBuiltInMicrophoneChoice(choice: Promise<string | null>): Promise<string | null>;
 }
 
-export function createMeetingDetection(): MeetingDetection {
-  const micCheck = new MicCheckHelper();
-  const microphoneUsers = createMicrophoneUsers(micCheck);
+export function createMeetingDetection(
+  micCheck = new MicCheckHelper(),
+  microphoneUsers = createMicrophoneUsers(micCheck),
+): MeetingDetection {
   return {
     appDetector: new MeetingDetector({
       microphoneUsers,

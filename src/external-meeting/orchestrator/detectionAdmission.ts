@@ -6,6 +6,7 @@ import {
   isExternalMeetingSourceDismissed,
 } from "../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore, select } from "../../store/store.shared.ts";
+import { resolveCurrentWorkspaceTarget } from "../api/currentWorkspace.ts";
 import {
   areWorkspaceIdentitiesEqual,
   getWorkspaceIdentity,
@@ -20,7 +21,6 @@ import type { MeetingDetection } from "../detection/meetingDetection.ts";
 import { isAppSpecificExternalMeetingSource, isBrowserExternalMeetingApp } from "../meetingApps.shared.ts";
 import { ANSWERED_SOURCE_RETAIN_MS, type AnsweredSources } from "./answeredSources.ts";
 import { externalMeetingActions } from "./meetingStateActions.ts";
-import { resolveCurrentWorkspaceTarget } from "./workspaceTargets.ts";
 
 const logger = createLogger("external-meeting");
 

@@ -9,6 +9,7 @@ import {
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { isExternalMeetingDetectionEnabledAtom } from "../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore, watch } from "../../store/store.shared.ts";
+import { resolveCurrentWorkspaceTarget } from "../api/currentWorkspace.ts";
 import {
   getWorkspaceIdentity,
   getWorkspaceIdentityKey,
@@ -17,6 +18,7 @@ import {
 import { AudioCaptureWindow } from "../capture/audioCaptureWindow.ts";
 import { createMeetingDetection, type MeetingDetection } from "../detection/meetingDetection.ts";
 import { normalizeExternalMeetingAppName } from "../meetingApps.shared.ts";
+import { isSystemSessionLocked } from "../systemSession.ts";
 import { ANSWERED_SOURCE_RETAIN_MS, AnsweredSources } from "./answeredSources.ts";
 import { HeldMeeting } from "./closing/heldMeeting.ts";
 import { MeetingCloser } from "./closing/meetingCloser.ts";
@@ -25,14 +27,12 @@ import type { ManualStart } from "./manualStart.ts";
 import { TranscriptionProblems } from "./notices/transcriptionProblems.ts";
 import { ResumeOffer } from "./resumeOffer.ts";
 import { SystemPresence } from "./systemPresence.ts";
-import { isSystemSessionLocked } from "./systemSession.ts";
 import { openMeetingTab } from "./take/meetingTab.ts";
 import type { RunningTake, TakeServices } from "./take/runningTake.ts";
 import { isSystemInterruptionReason, type StopReason, type SystemInterruption } from "./take/stopReasons.ts";
 import { Take } from "./take/take.ts";
 import { Takes } from "./take/takes.ts";
 import { TakeRequests } from "./takeRequests.ts";
-import { resolveCurrentWorkspaceTarget } from "./workspaceTargets.ts";
 
 const logger = createLogger("external-meeting");
 

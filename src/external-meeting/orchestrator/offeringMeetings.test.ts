@@ -1,98 +1,138 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { startTestTranscriber, ZOOM } from "../../testing/testTranscriber.ts";
-import type { CalendarOccurrence, DetectedMeeting } from "../detection/detectedMeeting.ts";
+import { controls } from "../../../runtime/shell/controls.ts";
+import { startTestTranscriber } from "../../testing/testTranscriber.ts";
 
-const SOURCE_RETAINED = "retain 300000";
-
-const fromApp = (name: string): DetectedMeeting => ({
-  platform: name,
-  processName: name,
-  processIdentity: { pid: 8, name },
-});
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
 
 async function startDetecting(...options: Parameters<typeof startTestTranscriber>) {
   const zorbel = await startTestTranscriber(...options);
   zorbel.orchestrator.start();
+  const readCards = () => zorbel.readCards().map((card) => card.replace(" | Transcribe, Not now", ""));
   return {
     ...zorbel,
-    async find(meeting: DetectedMeeting): Promise<void> {
-      zorbel.detection.found.app?.(meeting);
+    readCards,
+    /** Lets these applications, and no others, use the microphone. Returns the cards that are shown then. */
+    async use(...names: string[]): Promise<string[]> {
+      zorbel.microphoneUsers.use(...names);
       await zorbel.advance();
-    },
-    async remind(event: Partial<CalendarOccurrence>): Promise<void> {
-      zorbel.detection.found.event?.({ id: "event", title: "", startMs: Date.now(), ...event });
-      await zorbel.advance();
+      return readCards();
     },
   };
 }
 
-test("offers a meeting of each kind in its own words", async (t) => {
-  const { find, remind, readCards, answerCard, detection, signIn, workspaces } = await startDetecting(t);
-  signIn("", [workspaces[0]]);
-  const readCard = async () => {
-    const [card] = readCards();
-    await answerCard("dismiss");
-    return card?.replace(" | Transcribe, Not now", "");
-  };
-  await find(ZOOM);
-  assert.equal(await readCard(), "Meeting detected | Zoom · Transcribe with Zorbel?");
-  await find(fromApp("Chrome"));
-  assert.equal(await readCard(), "Chrome is using your microphone | Transcribe with Zorbel?");
-  detection.currentEvent = { id: "event", title: "Quarterly review", startMs: Date.now() };
-  await find(fromApp("Webex"));
-  assert.equal(await readCard(), "Quarterly review | On Webex · Transcribe with Zorbel?");
-  await remind({ platform: "Zoom" });
-  assert.equal(await readCard(), "Meeting starting | Starting now · Zoom");
-  signIn("");
-  await remind({ title: "Design round" });
-  assert.equal(await readCard(), "Design round | Starting now · acme");
+type Transcriber = Awaited<ReturnType<typeof startDetecting>>;
+
+const ZOOM_CARD = "Meeting detected | Zoom · Transcribe with Zorbel? · acme";
+
+/** A calendar item for a call that starts now. */
+const createEvent = (name: string, locationKey?: string) => ({
+  event_id: name,
+  name,
+  integration_type: "google",
+  location: locationKey ? { location_key: locationKey, value: "https://example.com" } : null,
+  times: [{ start: Date.now(), end: Date.now() + 30 * MINUTE }],
 });
 
-test("Transcribe starts a take, which ends the detection until it is over", async (t) => {
-  const zorbel = await startDetecting(t);
-  await zorbel.find(ZOOM);
-  assert.deepEqual([zorbel.readState().status, zorbel.detection.isRunning], ["detected", false]);
-  await zorbel.answerCard("primary");
-  assert.deepEqual([zorbel.readState().status, zorbel.detection.isRunning], ["streaming", false]);
-  await zorbel.advance(80_000);
-  assert.deepEqual([zorbel.readState().status, zorbel.detection.isRunning], ["idle", true]);
-});
-
-/** What the detectors are told after each answer. */
-const answers: [name: string, meeting: "app" | "event", act: string, calls: string[]][] = [
-  ["declined", "app", "secondary", [SOURCE_RETAINED]],
-  ["closed", "app", "dismiss", [SOURCE_RETAINED]],
-  ["left to expire", "app", "wait", [SOURCE_RETAINED]],
-  ["put off", "app", "Remind Me in 5 Minutes", []],
-  ["declined", "event", "secondary", []],
-  ["refused for good", "event", "Not for This Meeting", []],
+const offers: [name: string, find: (zorbel: Transcriber) => unknown, card: string][] = [
+  ["a meeting application", ({ use }) => use("zoom.us"), ZOOM_CARD],
+  [
+    "a browser that keeps using the microphone",
+    async ({ use, advance, readCards }) => {
+      await use("Google Chrome");
+      await advance(18 * SECOND);
+      assert.deepEqual(readCards(), []);
+      await advance(5 * SECOND);
+    },
+    "Chrome is using your microphone | Transcribe with Zorbel? · acme",
+  ],
+  [
+    "a calendar entry",
+    async ({ service, advance }) => {
+      service.calendar = [
+        createEvent("Design round", "zoom"),
+        { ...createEvent("Holiday"), is_all_day: true },
+      ];
+      await advance(2 * SECOND);
+    },
+    "Design round | Starting now · Zoom · acme",
+  ],
 ];
 
-for (const [name, kind, act, calls] of answers) {
-  test(`a card for an ${kind} that is ${name}`, async (t) => {
+for (const [name, find, card] of offers) {
+  test(`offers to transcribe ${name}`, async (t) => {
     const zorbel = await startDetecting(t);
-    const offer = () => (kind === "app" ? zorbel.find(ZOOM) : zorbel.remind({}));
-    await offer();
-    if (act === "wait") await zorbel.advance(3 * 60_000);
-    else if (act === "secondary" || act === "dismiss") await zorbel.answerCard(act);
-    else await zorbel.openCardMenu(act);
-    assert.deepEqual(zorbel.detection.calls, calls);
-    assert.deepEqual([zorbel.readState().status, zorbel.detection.isRunning], ["idle", true]);
-
-    await offer();
-    const isDismissed = kind === "app" && (act === "secondary" || act === "dismiss");
-    assert.equal(zorbel.readCards().length, isDismissed ? 0 : 1);
-    if (name === "put off") {
-      await zorbel.advance(5 * 60_000);
-      assert.ok(zorbel.detection.calls.includes("forget"));
-    }
+    await find(zorbel);
+    assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["detected", [card]]);
   });
 }
 
-test("an application can be muted on its card, whose menu also turns detection off", async (t) => {
+test("an application's card has the title of the meeting in the calendar, which gets no card of its own", async (t) => {
   const zorbel = await startDetecting(t);
-  await zorbel.find(ZOOM);
+  zorbel.service.calendar = [createEvent("Design round", "cisco")];
+  await zorbel.advance(2 * SECOND);
+  await zorbel.answerCard("secondary");
+  assert.deepEqual(await zorbel.use("Webex"), ["Design round | On Webex · Transcribe with Zorbel? · acme"]);
+  await zorbel.answerCard("primary");
+  assert.equal(zorbel.readState().platform, "Design round");
+});
+
+test("offers nothing while a take runs, nor what was used in it afterwards", async (t) => {
+  const zorbel = await startDetecting(t);
+  await zorbel.use("Zoom");
+  await zorbel.answerCard("primary");
+  assert.equal(zorbel.readState().status, "streaming");
+  assert.deepEqual(await zorbel.use("Zoom", "Slack"), []);
+  await zorbel.use("Slack");
+  await zorbel.advance(3 * MINUTE);
+  assert.equal(zorbel.readState().status, "idle");
+  assert.deepEqual(zorbel.readCards(), []);
+  assert.deepEqual(await zorbel.use("Slack", "Teams"), [ZOOM_CARD.replace("Zoom", "Teams")]);
+});
+
+const answers: [name: string, answer: (zorbel: Transcriber) => unknown, offeredAfter: string[][]][] = [
+  ["declined", ({ answerCard }) => answerCard("secondary"), []],
+  ["closed", ({ answerCard }) => answerCard("dismiss"), []],
+  ["left to expire", ({ advance }) => advance(3 * MINUTE), []],
+  ["put off", ({ openCardMenu }) => openCardMenu("Remind Me in 5 Minutes"), [[ZOOM_CARD]]],
+];
+
+for (const [name, answer, offeredAfter] of answers) {
+  test(`a meeting that is ${name} is ${offeredAfter.length > 0 ? "" : "not "}offered again`, async (t) => {
+    const zorbel = await startDetecting(t);
+    await zorbel.use("Zoom");
+    await answer(zorbel);
+    assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["idle", []]);
+    await zorbel.advance(5 * MINUTE + 5 * SECOND);
+    assert.deepEqual(zorbel.readCards(), offeredAfter.flat());
+    if (offeredAfter.length > 0) return;
+    await zorbel.use();
+    await zorbel.advance(2 * MINUTE);
+    assert.deepEqual(await zorbel.use("Zoom"), [ZOOM_CARD], "the next meeting is offered");
+  });
+}
+
+for (const [name, answer, isQuiet] of [
+  ["declined", "secondary", true],
+  ["not answered", "unavailable", false],
+] as const) {
+  test(`after a restart, a meeting that was ${name} is ${isQuiet ? "not " : ""}offered again`, async (t) => {
+    const zorbel = await startDetecting(t);
+    await zorbel.use("Zoom");
+    await zorbel.answerCard(answer);
+    zorbel.orchestrator.stop();
+    const restarted = zorbel.createOrchestrator();
+    t.after(() => restarted.stop());
+    restarted.start();
+    await zorbel.advance(SECOND);
+    assert.deepEqual(zorbel.readCards(), isQuiet ? [] : [ZOOM_CARD]);
+  });
+}
+
+test("a card's menu mutes its application and turns detection off", async (t) => {
+  const zorbel = await startDetecting(t);
+  await zorbel.use("Zoom");
   assert.deepEqual(await zorbel.openCardMenu("Never for Zoom"), [
     "Open Zorbel",
     "Remind Me in 5 Minutes",
@@ -101,42 +141,48 @@ test("an application can be muted on its card, whose menu also turns detection o
     "Turn Off Meeting Notifications",
     "Transcribe Settings…",
   ]);
-  await zorbel.find({ ...ZOOM, processIdentity: undefined });
-  assert.deepEqual(zorbel.readCards(), []);
-  await zorbel.find(fromApp("Teams"));
+  await zorbel.use();
+  await zorbel.advance(6 * MINUTE);
+  assert.deepEqual(await zorbel.use("Zoom"), []);
+  await zorbel.use("Teams");
   await zorbel.openCardMenu("Turn Off Meeting Notifications");
-  assert.equal(zorbel.detection.isRunning, false);
+  assert.deepEqual(await zorbel.use("Slack"), []);
 });
 
-test("waits 10 seconds after a card that could not be shown, and then offers the meeting again", async (t) => {
+test("a card that cannot be shown is tried again after 10 seconds, and nothing is recorded", async (t) => {
   const zorbel = await startDetecting(t);
-  await zorbel.find(ZOOM);
+  await zorbel.use("Zoom");
   zorbel.failCardPage();
+  await zorbel.advance(9 * SECOND);
+  assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["idle", []]);
+  await zorbel.advance(2 * SECOND);
+  assert.deepEqual(zorbel.readCards(), [ZOOM_CARD]);
+});
+
+for (const [index, label] of ["Design round", "Webex"].entries()) {
+  test(`a start by hand in ${index === 0 ? "the same" : "another"} workspace goes on with the card's meeting`, async (t) => {
+    const zorbel = await startDetecting(t);
+    const { serverId, partition, accountUserHash } = zorbel.workspaces[index]!.entry;
+    zorbel.service.calendar = [createEvent("Design round", "cisco")];
+    await zorbel.advance(2 * SECOND);
+    await zorbel.answerCard("secondary");
+    assert.match((await zorbel.use("Webex"))[0]!, /^Design round \| On Webex/);
+    await zorbel.requests.manualStart({ workspaceIdentity: { serverId, partition, accountUserHash } });
+    assert.deepEqual([zorbel.readState().platform, zorbel.readCards()], [label, []]);
+  });
+}
+
+test("a card is taken back while the screen is locked, and when its workspace goes away", async (t) => {
+  const zorbel = await startDetecting(t);
+  await zorbel.use("Zoom");
+  controls.power.setIdleState("locked");
+  controls.power.raise("lock-screen");
+  await zorbel.advance(MINUTE);
+  assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["idle", []]);
+  controls.power.setIdleState("active");
+  controls.power.raise("unlock-screen");
   await zorbel.advance();
-  assert.deepEqual(zorbel.detection.calls, ["forget", "suppress 10000", "suppress 10000"]);
-  assert.equal(zorbel.detection.isRunning, true);
-  await zorbel.find(ZOOM);
-  assert.equal(zorbel.readCards().length, 1);
-});
-
-test("a start by hand takes the card's meeting along, but its title only in the same workspace", async (t) => {
-  const zorbel = await startDetecting(t);
-  const [, globex] = zorbel.workspaces;
-  const { serverId, partition, accountUserHash } = globex.entry;
-  const titled = { ...ZOOM, title: "Quarterly review" };
-  await zorbel.find(titled);
-  await zorbel.requests.manualStart();
-  assert.deepEqual([zorbel.readState().platform, zorbel.readCards()], ["Quarterly review", []]);
-  await Promise.all([zorbel.orchestrator.stopTranscription("toolbar-stop-click"), zorbel.advance()]);
-
-  await zorbel.find(titled);
-  await zorbel.requests.manualStart({ workspaceIdentity: { serverId, partition, accountUserHash } });
-  assert.deepEqual([zorbel.readState().platform, zorbel.readCards()], ["Zoom", []]);
-});
-
-test("takes the card back when its workspace goes away", async (t) => {
-  const zorbel = await startDetecting(t);
-  await zorbel.find(ZOOM);
+  assert.deepEqual(zorbel.readCards(), [ZOOM_CARD]);
   zorbel.signIn("", [zorbel.workspaces[1]]);
   await zorbel.advance();
   assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["idle", []]);

@@ -11,8 +11,6 @@ const MINUTE = 60 * SECOND;
 const HOUR = 60 * MINUTE;
 
 const DETECTED: ManualStartOptions = { meeting: ZOOM, startMode: "detected" };
-/** An application uses the microphone, so that no take is thought to be over. */
-const IN_MEETING = { availability: "available", meeting: ZOOM } as const;
 const ASK_IDLE = "Still transcribing? | No app has used your microphone for a while | Keep going, Stop";
 const ASK_ELAPSED =
   "Still transcribing? | Transcription has been running for over an hour | Keep going, Stop";
@@ -74,7 +72,7 @@ const ends: End[] = [
     name: "it has run for 4 hours without its pauses",
     async act(zorbel) {
       zorbel.orchestrator.start();
-      zorbel.detection.status = IN_MEETING;
+      zorbel.microphoneUsers.use("Zoom");
       zorbel.command("pause");
       await zorbel.advance(5 * MINUTE);
       zorbel.command("resume");
@@ -92,7 +90,7 @@ const ends: End[] = [
   {
     name: "the service ends the meeting after a long silence",
     async act(zorbel) {
-      zorbel.detection.status = IN_MEETING;
+      zorbel.microphoneUsers.use("Zoom");
       await zorbel.advance(9 * MINUTE);
       zorbel.capture.callbacks!.onError("mic: transcription integrity stopped (MEETING_ENDED)");
     },
@@ -127,7 +125,7 @@ test("goes on without the application while the other side is heard, and asks af
   assert.deepEqual(zorbel.readCards(), []);
   await talk(zorbel, MINUTE + 10 * SECOND, "system");
   assert.deepEqual(zorbel.readCards(), [ASK_IDLE]);
-  zorbel.detection.status = IN_MEETING;
+  zorbel.microphoneUsers.use("Zoom");
   await zorbel.advance(10 * SECOND);
   assert.deepEqual(zorbel.readCards(), []);
   await zorbel.advance(5 * MINUTE + 10 * SECOND);
@@ -136,7 +134,7 @@ test("goes on without the application while the other side is heard, and asks af
 
 test("asks after an hour if the OS does not tell who uses the microphone, and then rests", async (t) => {
   const zorbel = await startTestTranscriber(t);
-  zorbel.detection.status = { availability: "unavailable" };
+  zorbel.microphoneUsers.names = undefined;
   await zorbel.startStreaming();
   await talk(zorbel, HOUR - MINUTE, "mic");
   assert.deepEqual(zorbel.readCards(), []);
@@ -151,7 +149,7 @@ test("asks after an hour if the OS does not tell who uses the microphone, and th
 
 test("the dock follows silence and lost connections", async (t) => {
   const zorbel = await startTestTranscriber(t);
-  zorbel.detection.status = IN_MEETING;
+  zorbel.microphoneUsers.use("Zoom");
   await zorbel.startStreaming();
   const { onStatus } = zorbel.capture.callbacks!;
   const takeStates = () => zorbel.takeEvents().filter((event) => event.startsWith("dock"));
@@ -171,7 +169,7 @@ test("the dock follows silence and lost connections", async (t) => {
 
 test("warns once if only the user is heard", async (t) => {
   const zorbel = await startTestTranscriber(t);
-  zorbel.detection.status = IN_MEETING;
+  zorbel.microphoneUsers.use("Zoom");
   zorbel.orchestrator.start();
   await zorbel.startStreaming();
   await talk(zorbel, 2 * MINUTE, "mic", "system");
@@ -256,13 +254,13 @@ test("a screen lock pauses a take until the unlock, but not one that the user ha
   assert.equal(isPaused(), false, "after a lock that was shorter than the pause took");
 
   zorbel.capture.answer = () => undefined;
-  zorbel.detection.status = IN_MEETING;
+  zorbel.microphoneUsers.use("Zoom");
   lock();
   await zorbel.advance();
   assert.equal(isPaused(), false, "in a meeting that goes on");
   unlock();
 
-  zorbel.detection.status = { availability: "available" };
+  zorbel.microphoneUsers.use();
   zorbel.command("pause");
   await zorbel.advance();
   lock();
@@ -315,7 +313,7 @@ const refreshes: [validForMinutes: number, refreshedAfter: number][] = [
 for (const [validForMinutes, refreshedAfter] of refreshes) {
   test(`renews a token that is good for ${validForMinutes} minutes`, async (t) => {
     const zorbel = await startTestTranscriber(t);
-    zorbel.detection.status = IN_MEETING;
+    zorbel.microphoneUsers.use("Zoom");
     zorbel.signIn(createToken(validForMinutes));
     await zorbel.startStreaming();
     zorbel.signIn(createToken(12 * 60, 1));
@@ -328,7 +326,7 @@ for (const [validForMinutes, refreshedAfter] of refreshes) {
 
 test("goes on trying to renew a token until it is of no more use", async (t) => {
   const zorbel = await startTestTranscriber(t);
-  zorbel.detection.status = IN_MEETING;
+  zorbel.microphoneUsers.use("Zoom");
   zorbel.signIn(createToken(10));
   await zorbel.startStreaming();
   zorbel.signIn("");

@@ -16,7 +16,6 @@ const starts: [name: string, meetingStatus: string, options: ManualStartOptions,
     [
       "accepted",
       "dock: starting",
-      "look at the microphone",
       "dock: starting",
       "acme: starting",
       "capture prepare",

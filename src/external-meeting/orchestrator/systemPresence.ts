@@ -2,7 +2,7 @@ import { powerMonitor } from "electron";
 import { runEvery } from "../../lang/backgroundTimer.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
-import { isSystemSessionLocked } from "./systemSession.ts";
+import { isSystemSessionLocked } from "../systemSession.ts";
 import type { SystemInterruption } from "./take/stopReasons.ts";
 
 const LOCK_RECHECK_INTERVAL_MS = 30_000;

@@ -1,6 +1,7 @@
 import type { WebContents } from "electron";
 import type { DesktopIpcResult } from "../../ipc/contracts.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { resolveCurrentWorkspaceTarget } from "../api/currentWorkspace.ts";
 import { getWorkspaceIdentity } from "../api/workspaceIdentity.ts";
 import type { DetectionAdmission } from "./detectionAdmission.ts";
 import type { ManualStartOptions } from "./manualStart.ts";
@@ -13,7 +14,6 @@ import type { StopReason } from "./take/stopReasons.ts";
 import { Take } from "./take/take.ts";
 import type { ExternalMeetingBridgeState } from "./take/takeIndicator.ts";
 import type { Takes } from "./take/takes.ts";
-import { resolveCurrentWorkspaceTarget } from "./workspaceTargets.ts";
 
 const logger = createLogger("external-meeting");
 

@@ -5,12 +5,9 @@ import { getExternalMeetingWorkspaceApiOrigin } from "../../../palvix/api/worksp
 import { isCalendarReminderLinkOnlyAtom } from "../../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
 import { fetchFreshAccountToken } from "../../api/accountToken.ts";
+import { isWorkspaceIdentityCurrent, resolveCurrentWorkspaceTarget } from "../../api/currentWorkspace.ts";
 import { getWorkspaceIdentity, type WorkspaceIdentity } from "../../api/workspaceIdentity.ts";
 import { requestWorkspaceJson } from "../../api/workspaceRequests.ts";
-import {
-  isWorkspaceIdentityCurrent,
-  resolveCurrentWorkspaceTarget,
-} from "../../orchestrator/workspaceTargets.ts";
 import type { CalendarOccurrence } from "../detectedMeeting.ts";
 import { buildCalendarOccurrence, readCalendarItem } from "./calendarItems.ts";
 

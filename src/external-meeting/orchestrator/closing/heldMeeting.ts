@@ -1,8 +1,8 @@
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { decodeJwtExpiryMs } from "../../../palvixProtocol/jsonWebTokens.shared.ts";
 import { select } from "../../../store/store.shared.ts";
+import { isWorkspaceIdentityCurrent } from "../../api/currentWorkspace.ts";
 import { areWorkspaceIdentitiesEqual, type WorkspaceIdentity } from "../../api/workspaceIdentity.ts";
-import { isWorkspaceIdentityCurrent } from "../workspaceTargets.ts";
 import { getMeetingCloseKey, type MeetingCloseContext, type MeetingCloser } from "./meetingCloser.ts";
 
 const logger = createLogger("external-meeting");

@@ -3,9 +3,9 @@ import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { isWindowOnScreen } from "../../../platform/windowPresence.ts";
 import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
 import { publishTranscriptionIndicatorLevel } from "../../../state/live/transcriptionIndicator.ts";
+import { isSystemSessionLocked } from "../../systemSession.ts";
 import { externalMeetingActions } from "../meetingStateActions.ts";
 import { showSystemAudioSilentCard } from "../notices/takeCards.ts";
-import { isSystemSessionLocked } from "../systemSession.ts";
 import type { Take } from "./take.ts";
 import type { TakeIndicator } from "./takeIndicator.ts";
 

@@ -2,7 +2,7 @@ import { ensureMicrophoneCaptureAccess } from "../../../calls/permissions/osMedi
 import { ensureScreenCaptureAccess } from "../../../calls/permissions/screenCaptureAccess.ts";
 import { supportsScreenlessSystemAudioCapture } from "../../../platform/meetingSupport.shared.ts";
 import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
-import { isSystemSessionLocked } from "../systemSession.ts";
+import { isSystemSessionLocked } from "../../systemSession.ts";
 import type { Take } from "./take.ts";
 
 /** The user has just been offered the system settings, so the failure's message must not do it again. */

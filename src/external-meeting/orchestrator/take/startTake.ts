@@ -10,6 +10,7 @@ import { getExternalMeetingMicDevice } from "../../../state/settings/externalMee
 import { SERVER_TAB_REMOVED } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
 import { fetchFreshAccountToken } from "../../api/accountToken.ts";
+import { resolveCurrentWorkspaceTarget } from "../../api/currentWorkspace.ts";
 import { resolveWorkspacePage, type WorkspacePage } from "../../api/workspacePage.ts";
 import type {
   AudioCapturePrepareConfig,
@@ -20,7 +21,6 @@ import type { MeetingDetection } from "../../detection/meetingDetection.ts";
 import { externalMeetingActions } from "../meetingStateActions.ts";
 import { GENERIC_MEETING } from "../notices/meetingNames.ts";
 import { showMicrophoneFallbackCard, showPauseDrainFailedCard } from "../notices/takeCards.ts";
-import { resolveCurrentWorkspaceTarget } from "../workspaceTargets.ts";
 import { acquireStartCapturePermissions } from "./capturePermissions.ts";
 import { openMeetingTab } from "./meetingTab.ts";
 import type { RunningTake, TakeServices } from "./runningTake.ts";

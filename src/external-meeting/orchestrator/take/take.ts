@@ -1,9 +1,9 @@
 import type { TranscriptionIndicatorState } from "../../../state/live/transcriptionIndicator.ts";
+import { isWorkspaceIdentityCurrent } from "../../api/currentWorkspace.ts";
 import type { WorkspaceIdentity } from "../../api/workspaceIdentity.ts";
 import type { ActiveInputProcess, DetectedMeeting } from "../../detection/detectedMeeting.ts";
 import type { MeetingCloseContext } from "../closing/meetingCloser.ts";
 import { getMeetingLabel } from "../notices/meetingNames.ts";
-import { isWorkspaceIdentityCurrent } from "../workspaceTargets.ts";
 
 /** A "detected" take was offered on a card, because an application used the microphone. */
 export type StartMode = "manual" | "detected";

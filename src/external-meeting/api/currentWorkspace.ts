@@ -3,8 +3,8 @@ import {
   areWorkspaceIdentitiesEqual,
   getWorkspaceIdentity,
   type WorkspaceIdentity,
-} from "../api/workspaceIdentity.ts";
-import { resolveExternalMeetingWorkspaceTarget, type WorkspaceTarget } from "../api/workspaceTarget.ts";
+} from "./workspaceIdentity.ts";
+import { resolveExternalMeetingWorkspaceTarget, type WorkspaceTarget } from "./workspaceTarget.ts";
 
 /**
  * Returns the workspace with this identity, or without one the workspace that the user is in. Returns undefined
