@@ -1,0 +1,67 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { setImmediate as settle } from "node:timers/promises";
+import type { CaptureGrant } from "./captureGrant.ts";
+import { releaseCapturesAtQuit } from "./releaseAtQuit.ts";
+
+function quit(
+  t: TestContext,
+  { grant, ...clips }: { grant?: Partial<CaptureGrant>; [name: string]: unknown },
+) {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  t.mock.method(console, "warn", () => {});
+  const calls: string[] = [];
+  const session = {
+    grant,
+    cameraOnlyClip: undefined as object | undefined,
+    clips: {},
+    endGrant() {},
+    ...clips,
+  };
+  const recordings = {
+    sendClipRecordingCommand: (command: string) => calls.push(command),
+    stopGrantlessClipRecording: () => calls.push("stop camera"),
+    isSaving: false,
+    hasUnspooledTake: false,
+    ...clips,
+  };
+  const stopper = {
+    forceStop: (_grant: unknown, _reason: string, intent = "fail-closed") => calls.push(intent),
+  };
+  const released = releaseCapturesAtQuit(session as never, stopper as never, recordings as never);
+  /** Returns how long the quit has waited. */
+  async function measure(): Promise<number> {
+    let isReleased = false;
+    void released.then(() => {
+      isReleased = true;
+    });
+    for (let waitedMs = 0; ; waitedMs += 100) {
+      await settle();
+      if (isReleased) return waitedMs;
+      t.mock.timers.tick(100);
+    }
+  }
+  return { session, recordings, calls, measure };
+}
+
+test("a quit does not wait without a clip, and stops a plain share by force", async (t) => {
+  const { calls, measure } = quit(t, { grant: { purpose: "screen-share" } });
+  assert.deepEqual([await measure(), calls], [0, ["fail-closed"]]);
+});
+
+test("a recording clip gets 3 s to let go, and its page may then keep unsaved work", async (t) => {
+  const { calls, measure } = quit(t, { grant: { purpose: "clip" }, cameraOnlyClip: {} });
+  assert.deepEqual([await measure(), calls], [3000, ["stop camera", "stop", "user-quit"]]);
+});
+
+test("a clip that lets go in time ends the wait, and is then saved", async (t) => {
+  const { session, recordings, calls, measure } = quit(t, { grant: { purpose: "clip" } });
+  session.grant = undefined;
+  recordings.isSaving = true;
+  assert.deepEqual([await measure(), calls], [2100, ["stop"]]);
+});
+
+test("a clip that only its page holds gets 15 s to be saved", async (t) => {
+  const { measure } = quit(t, { isSaving: true, hasUnspooledTake: true });
+  assert.equal(await measure(), 15_000);
+});
