@@ -47,10 +47,6 @@ export class Appearance {
     return host.isShown() || !backgroundThrottling ? "visible" : "hidden";
   }
 
-  get scaleFactor(): number {
-    return getApplication().getDisplay(this.#page.host.getScreenBounds()).scaleFactor;
-  }
-
   refresh(devtools: Pick<DevtoolsSession, "send" | "sendAndForget">): void {
     const { host } = this.#page;
     const bounds = host.getScreenBounds();

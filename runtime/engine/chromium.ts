@@ -70,6 +70,8 @@ const DISABLED_FEATURES = [
   "LocalNetworkAccessChecks",
   "MediaRouter",
   "OptimizationHints",
+  // With it, a `prompt()` that is open when the next document arrives can never be answered.
+  "RenderDocument",
   "SuppressDifferentOriginSubframeJSDialogs",
   "Translate",
   // These popups are never shown, but loading their WebUI pages would take most of the start-up time.

@@ -37,7 +37,7 @@ export class PageWorlds {
     void this.renewBridge(devtools);
   }
 
-  /** Reinstalls the bridge script if its file, `process.env` or the display's scale has changed. Called before each load. */
+  /** Reinstalls the bridge script if its file or `process.env` has changed. Called before each load. */
   async renewBridge(devtools: Sender = this.#page.devtools): Promise<void> {
     const { preload } = this.#page.preferences;
     // A crashed page does not respond to commands until it is reloaded.
@@ -61,10 +61,9 @@ export class PageWorlds {
   }
 
   #readBridge(preload: string, scripts: WorldScripts): string | undefined {
-    const { contents, preferences, appearance } = this.#page;
+    const { contents, preferences } = this.#page;
     try {
-      const { scaleFactor } = appearance;
-      return composeBridgeWorld(scripts, this.settings, { ...preferences, preload, scaleFactor });
+      return composeBridgeWorld(scripts, this.settings, { ...preferences, preload });
     } catch (error) {
       emitSafely(contents, "preload-error", createEvent(), preload, error);
       return undefined;

@@ -43,6 +43,8 @@ export class SyncRequestHandler {
         return this.#allowSocket(frame, request.url);
       case "unpluggedMicrophones":
         return listUnpluggedMicrophones();
+      case "zoom":
+        return this.#page.appearance.zoomFactor;
       case "check":
         return this.#page.permissions.check(frame, request.permission, request.details);
     }

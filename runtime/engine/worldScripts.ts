@@ -95,13 +95,11 @@ export function composePageWorld({ page }: WorldScripts, settings: WorldSettings
   return `(() => { const STAND_IN = ${JSON.stringify({ ...settings, aliases: fetchableAliases() })};\n${page}\n})()`;
 }
 
-type BridgePreferences = WebPreferences & { readonly preload: string; readonly scaleFactor: number };
-
 /** Wraps the preload script in the bridge world's runtime. The result runs only in the main frame. */
 export function composeBridgeWorld(
   { bridge }: WorldScripts,
   settings: WorldSettings,
-  preferences: BridgePreferences,
+  preferences: WebPreferences & { preload: string },
 ): string {
   const own = { ...settings, aliases: fetchableAliases(), bridge: describeProcess(preferences) };
   return `if (window.top === window) (() => { const STAND_IN = ${JSON.stringify(own)};
@@ -113,13 +111,11 @@ world.run(function (require, process, module, exports, global) {${readFileSync(p
 
 function describeProcess({
   preload,
-  scaleFactor,
   additionalArguments = [],
-}: BridgePreferences): BridgeSettings {
+}: WebPreferences & { preload: string }): BridgeSettings {
   const { platform } = runSettings();
   return {
     path: preload,
-    scaleFactor,
     systemVersion: platform.version,
     process: {
       argv: [process.execPath, "--type=renderer", ...additionalArguments],

@@ -58,7 +58,7 @@ export function loadBridge(script: string, setting: BridgeSetting) {
   const window: Untyped = vm.createContext(
     {
       ...{ URL, DOMException, Uint8Array, Event, EventTarget, CustomEvent, crypto },
-      ...{ queueMicrotask, setTimeout, clearTimeout },
+      ...{ queueMicrotask, setTimeout, clearTimeout, Date },
       requestIdleCallback: (callback: () => void) => idleCallbacks.push(callback),
       console: { warn: log, error: log },
       location: { href: `${PAGE_ROOT}inbox` },

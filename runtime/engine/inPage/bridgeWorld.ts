@@ -9,6 +9,7 @@ import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import type { BridgeMessage } from "./pageWorld.ts";
 import { guardPermissions } from "./permissionGuards.ts";
 import { guardSockets } from "./sockets.ts";
+import { ask } from "./syncRequest.ts";
 import { settings } from "./worldSettings.ts";
 
 /** Entry point of the bridge world. Provides the APIs that Electron gives a sandboxed preload script. */
@@ -150,8 +151,7 @@ const contextBridge = {
 // --- webFrame ---
 
 const webFrame = {
-  // Calculated here, because a blocking `ask` in a document that is being replaced would hang the page.
-  getZoomFactor: (): number => devicePixelRatio / bridge.scaleFactor,
+  getZoomFactor: (): number => ask<number>({ type: "zoom" }),
   insertCSS(css: string): string {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);

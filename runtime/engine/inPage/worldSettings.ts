@@ -33,8 +33,6 @@ export interface SchemeSettings {
 export interface BridgeSettings {
   readonly path: string;
   readonly systemVersion: string;
-  /** The scale factor of the page's display, without the page's zoom. */
-  readonly scaleFactor: number;
   /** Members of the bridge script's `process`. */
   readonly process: Readonly<Record<string, unknown>>;
 }
@@ -110,6 +108,7 @@ export type SyncRequest =
   | { readonly type: "blobNavigation"; readonly url: string }
   /** Asks for a decision about a navigation that this task has started. Follows a "marker" report. */
   | { readonly type: "frameNavigation"; readonly marker: string }
+  | { readonly type: "zoom" }
   | { readonly type: "unpluggedMicrophones" }
   | { readonly type: "socket"; readonly url: string }
   | { readonly type: "check"; readonly permission: PermissionName; readonly details: PermissionDetails };

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import { list, once, openRecord, text, title } from "../../ipc/schemas.shared.ts";
+import { omitUndefined } from "../../lang/records.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
 import {
@@ -81,7 +82,7 @@ export type DirectNotificationRequest = z.output<ReturnType<typeof requestFields
 export function buildNotificationRequest(options: unknown): DirectNotificationRequest | undefined {
   const parsed = z.safeParse(requestFields(), options);
   if (!parsed.success) return undefined;
-  const request = { ...parsed.data };
+  const request = { ...omitUndefined(parsed.data) };
   if (request.icon) request.icon = resolveIcon(request.icon);
   if (!isNotificationIconWithinLimit(request.icon ?? "") || !fits(request)) return undefined;
   // A notification that says nothing of its target was most likely caused by the chat on screen.

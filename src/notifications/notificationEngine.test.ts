@@ -1,0 +1,191 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
+import { createTestNotifications, settle, shownNotifications } from "../testing/testNotifications.ts";
+import { HERE, THERE } from "../testing/testPages.ts";
+
+const ICON =
+  "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
+/** Without the line that names the workspace. */
+const readBodies = () => shownNotifications.list().map(({ body }) => body.split("\n").at(-1));
+/** The number of notifications shown since `count`, and whether each made a sound. */
+const readSounds = (count: number) =>
+  shownNotifications
+    .readHistory()
+    .slice(count)
+    .map(({ silent }) => !silent);
+
+test("refuses what is malformed, too frequent or repeated", async (t) => {
+  const { notify, takeEvents, advance } = createTestNotifications(t);
+  for (const request of [
+    { title: " " },
+    { colour: "red" },
+    { vibrate: Array(33).fill(1) },
+    { data: { a: { b: { c: { d: {} } } } } },
+    { data: Array(3).fill("x".repeat(8000)) },
+    { actions: [{ title: "Open", run: "calc" }] },
+  ]) {
+    assert.equal(await notify(request), undefined, JSON.stringify(request).slice(0, 80));
+  }
+  assert.ok(await notify({ body: "1" }));
+  assert.equal(await notify({ body: "1" }), undefined);
+  await advance(2000);
+  assert.ok(await notify({ body: "1" }));
+  takeEvents();
+
+  for (let count = 0; count < 29; count += 1) assert.ok(await notify({ body: `burst ${count}` }));
+  assert.ok(await notify({ body: "too much" }));
+  assert.deepEqual(takeEvents().slice(-2), ["show", "error rate-limited"]);
+  await advance(1000);
+  assert.ok(await notify({ body: "later" }));
+  assert.deepEqual(takeEvents(), ["show"]);
+});
+
+test("a tagged request updates the earlier one in place, and shows it again at most every 1.5 s", async (t) => {
+  const { notify, takeEvents, advance } = createTestNotifications(t);
+  const shownBefore = shownNotifications.readHistory().length;
+  const id = await notify({ tag: "room", body: "1" });
+  assert.equal(id, `${HERE}:room`);
+  assert.equal(await notify({ tag: "room", body: "2" }), id);
+  await notify({ tag: "room", body: "3", renotify: true });
+  assert.deepEqual(readBodies(), ["1"]);
+  await advance(1500);
+  assert.deepEqual([readBodies(), readSounds(shownBefore)], [["3"], [true, true]]);
+  await advance(1500);
+  await notify({ tag: "room", body: "4" });
+  assert.deepEqual([readBodies(), readSounds(shownBefore)], [["4"], [true, true, false]]);
+  assert.deepEqual(takeEvents(), ["show", "show", "show"]);
+});
+
+test("another icon replaces the notification, which its page does not see close", async (t) => {
+  const { notify, takeEvents } = createTestNotifications(t);
+  await notify({ tag: "room", body: "1" });
+  await notify({ tag: "room", body: "2", icon: ICON });
+  assert.deepEqual([readBodies(), shownNotifications.list()[0]!.icon !== ""], [["2"], true]);
+  assert.deepEqual(takeEvents(), ["show", "show"]);
+});
+
+test("one workspace makes at most one sound in 3 s", async (t) => {
+  const { notify, notifierSource, advance } = createTestNotifications(t);
+  const shownBefore = shownNotifications.readHistory().length;
+  const there = { notifierWorkspace: { serverReference: THERE, serverUrl: THERE } };
+  await notify({ body: "1" });
+  await notify({ body: "2" }, notifierSource);
+  await notify({ body: "3" }, there);
+  await advance(3000);
+  await notify({ body: "4" });
+  assert.deepEqual(readSounds(shownBefore), [true, false, true, true]);
+});
+
+test("closes a notification only after the user could read it", async (t) => {
+  const {
+    notify,
+    takeEvents,
+    advance,
+    closeNotificationWithMinimumLifetime: close,
+  } = createTestNotifications(t);
+  for (const [request, lifetime] of [
+    [{ body: "no target" }, 2000],
+    [{ body: "target", url: "/chats/7" }, 5000],
+  ] as const) {
+    const id = (await notify(request))!;
+    await advance(500);
+    close(id);
+    await advance(lifetime - 501);
+    assert.equal(readBodies().length, 1);
+    await advance(1);
+    assert.deepEqual([readBodies(), takeEvents()], [[], ["show", "close"]]);
+  }
+});
+
+test("a close cancels a notification that is still waiting for its icon", async (t) => {
+  const { handleCreateEvent, pageSource, closeNotificationWithMinimumLifetime } = createTestNotifications(t);
+  const id = await handleCreateEvent({ title: "Ada", icon: ICON }, pageSource);
+  closeNotificationWithMinimumLifetime(id!);
+  await settle();
+  assert.deepEqual(readBodies(), []);
+});
+
+test("evicts the oldest of 100 notifications", async (t) => {
+  const { notify, advance } = createTestNotifications(t);
+  for (let count = 0; count <= 100; count += 1) {
+    await notify({ body: `${count}` });
+    await advance(1000);
+  }
+  assert.deepEqual([readBodies().length, readBodies()[0]], [100, "1"]);
+});
+
+test("a shutdown closes all notifications except Windows toasts, and nothing is shown after it", async (t) => {
+  for (const [platform, remaining] of [
+    ["darwin", 0],
+    ["win32", 1],
+  ] as const) {
+    await t.test(platform, async (t) => {
+      const { notify, prepareNotificationsForShutdown } = createTestNotifications(t, { platform });
+      await notify({ body: "before" });
+      prepareNotificationsForShutdown();
+      assert.equal(readBodies().length, remaining);
+      assert.equal(await notify({ body: "after" }), undefined);
+    });
+  }
+  const { notify, registry } = createTestNotifications(t);
+  claimTerminalAction("quit");
+  assert.equal(await notify({}), undefined);
+  releaseTerminalAction("quit");
+  assert.ok(await notify({}));
+  assert.equal(registry.notificationStates.size, 1);
+});
+
+test("names the workspace where there are several", async (t) => {
+  const { notify } = createTestNotifications(t, { platform: "darwin" });
+  await notify({ subtitle: "Kitchen" });
+  assert.equal(shownNotifications.list()[0]!.subtitle, "here.example — Kitchen");
+});
+
+test("a Windows toast keeps its page's events after it has moved to the action centre", async (t) => {
+  const { notify, takeEvents, advance } = createTestNotifications(t, { platform: "win32" });
+  await notify({ actions: [{ title: "Join" }], canReply: true });
+  const { id, actions } = shownNotifications.list()[0]!;
+  shownNotifications.close(id, "timedOut");
+  shownNotifications.click(id);
+  await advance(120);
+  assert.deepEqual([actions, takeEvents()], [["Join"], ["show", "click", "close"]]);
+});
+
+const FOCUS = ["side-bar/server-selected", "workspace-view/focus-requested"];
+const OPENS = FOCUS.toSpliced(1, 0, "server/tab/added");
+const ACTIVATES = FOCUS.toSpliced(1, 0, "server/tab/activated");
+
+test("a click leads to the target, to the source's chat, or to the workspace", async (t) => {
+  type Case = [name: string, tabs: string[], request: object, actions: string[], isFromNotifier?: boolean];
+  const cases: Case[] = [
+    ["a new tab for the target", ["notes*"], { url: "/boards/3" }, OPENS],
+    ["the target's tab", ["notes*", "boards"], { data: { url: `${HERE}boards/` } }, ACTIVATES],
+    ["another site's target", ["notes*"], { url: "https://elsewhere.example/" }, FOCUS],
+    ["no target, page without a chat", ["notes*"], {}, OPENS],
+    ["no target, page with a chat", ["chats", "notes*"], {}, ACTIVATES],
+    ["a notifier's target", ["notes*"], { url: "/chats/7" }, OPENS, true],
+    ["a notifier without target", ["notes*"], {}, FOCUS, true],
+  ];
+  for (const [name, tabs, request, expected, isFromNotifier] of cases) {
+    await t.test(name, async (t) => {
+      const { notify, notifierSource, pageSource, takeActions } = createTestNotifications(t, { tabs });
+      await notify(request, isFromNotifier ? notifierSource : pageSource);
+      takeActions();
+      shownNotifications.click(shownNotifications.list()[0]!.id);
+      assert.deepEqual(takeActions(), expected);
+    });
+  }
+});
+
+test("two quick clicks without a chat tab open only one", async (t) => {
+  const { notify, notifierSource, takeActions } = createTestNotifications(t);
+  for (const room of ["7", "8"]) await notify({ body: room, url: `/chats/${room}` }, notifierSource);
+  takeActions();
+  for (const { id } of shownNotifications.list()) shownNotifications.click(id);
+  assert.deepEqual(
+    takeActions().filter((type) => type.startsWith("server/tab")),
+    ["server/tab/added", "server/tab/activated"],
+  );
+});

@@ -1,0 +1,63 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { findNotification, leaveFor } from "./support/notifications.ts";
+import { openPlayground } from "./support/playground.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
+
+const application = await startSignedIn({ platform: "darwin" });
+const { automation, waitFor } = application;
+const user = createUser(application);
+const playground = await openPlayground(application);
+const showHome = async () => (await user.rootPage()).click('[aria-label="Home"]');
+
+test("a notification names its workspace, and a click brings its chat forward", async () => {
+  await playground.click("notify");
+  const { id, title, subtitle } = await findNotification(application, "The proofs are on your desk.");
+  assert.deepEqual([title, subtitle], ["Ada Quill", "Larkspur Studio"]);
+  await leaveFor(application, "Tidewater");
+  await automation.notifications.click(id);
+  await user.waitForTabs("Harbour Museum *");
+  await showHome();
+  await playground.result("notify", /Clicked/);
+});
+
+test("a notification has its icon, and a pressed button and a reply reach the page", async () => {
+  await playground.click("notify-actions");
+  const { id, icon, actions } = await findNotification(application, "Shall we print them today?");
+  // The first notification may have been shown before the icon had arrived.
+  assert.match(icon, /^data:image\/png/);
+  assert.deepEqual(actions, ["Print", "Wait"]);
+  await automation.notifications.pressAction(id, 1);
+  await playground.result("notify-actions", /Pressed “Wait”/);
+  await playground.click("notify-reply");
+  const question = await findNotification(application, "Which paper would you take?");
+  await automation.notifications.reply(question.id, "Matte");
+  await playground.result("notify-reply", /Answered “Matte”/);
+});
+
+test("a service worker's chat link opens in the chat tab, and the page that it took returns", async () => {
+  await playground.click("notify-worker");
+  await user.shownPage("Harbour Museum");
+  await playground.page.waitFor(`location.pathname === "/playground"`);
+  await showHome();
+});
+
+test("of 40 messages at once, 30 are shown", async () => {
+  await playground.click("notify-burst");
+  await playground.result("notify-burst", /30 shown, 10 refused/);
+});
+
+test("if macOS blocks notifications, a card offers to open its settings", async () => {
+  await automation.notifications.setFailure("Notifications are not allowed for this application");
+  // The burst has used up the page's allowance, which grows by one a second.
+  await waitFor("a notification to be tried", async () => {
+    await playground.click("notify-plain");
+    return (await playground.result("notify-plain")) === "Refused";
+  });
+  const card = await application.page("native-card");
+  await card.click("button", { text: "Open Settings" });
+  await waitFor("the settings to open", async () =>
+    (await automation.systemShell.readOpenedUrls()).some((url) => url.includes("Notifications-Settings")),
+  );
+});

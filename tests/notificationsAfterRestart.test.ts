@@ -1,0 +1,52 @@
+import assert from "node:assert/strict";
+import { join } from "node:path";
+import { test } from "node:test";
+import type { Application } from "./support/application.ts";
+import { findNotification, leaveFor } from "./support/notifications.ts";
+import { waitForLaunchSplashToLeave } from "./support/page.ts";
+import { openPlayground } from "./support/playground.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
+
+const MESSAGE = "The proofs are on your desk.";
+
+async function restart(application: Application): Promise<void> {
+  await application.restart();
+  await application.waitForOutput(/initialization completed/);
+  await waitForLaunchSplashToLeave(application.automation, application.waitFor);
+}
+
+test("on macOS, a notification that a killed process has left can be clicked", async () => {
+  const application = await startSignedIn({ platform: "darwin" });
+  await (await openPlayground(application)).click("notify");
+  const { id } = await findNotification(application, MESSAGE);
+  await application.kill();
+  await restart(application);
+  await leaveFor(application, "Tidewater");
+  await application.automation.notifications.click(id);
+  await createUser(application).waitForTabs("Harbour Museum *");
+});
+
+test("on Windows, toasts stay clickable after a quit, and those of downloads show the file", async () => {
+  const application = await startSignedIn({ platform: "win32" });
+  const user = createUser(application);
+  const playground = await openPlayground(application);
+  await playground.click("notify");
+  const message = await findNotification(application, MESSAGE);
+  await playground.click("download-file");
+  const { detail } = await user.waitForMessageBox();
+  await user.answer("Save");
+  const download = await findNotification(application, "report.csv");
+  await leaveFor(application, "Tidewater");
+  await application.quit();
+  await restart(application);
+
+  await application.automation.notifications.click(download.id);
+  const shownFile = await application.waitFor(
+    "the file to be shown",
+    async () => (await application.automation.systemShell.readRevealedPaths())[0],
+  );
+  assert.equal(shownFile, join(detail.replace("Save in ", ""), "report.csv"));
+  await application.automation.notifications.click(message.id);
+  await user.waitForTabs("Harbour Museum *");
+});

@@ -1,0 +1,19 @@
+import type { ShownNotification } from "../../runtime/shell/notification.ts";
+import type { Application } from "./application.ts";
+import { createUser } from "./user.ts";
+
+/** Waits until a notification with this body is on screen. */
+export const findNotification = (
+  { automation, waitFor }: Application,
+  body: string,
+): Promise<ShownNotification> =>
+  waitFor(`the notification "${body}"`, async () =>
+    (await automation.notifications.list()).find((shown) => shown.body === body),
+  );
+
+/** Selects the workspace whose name starts with `name`, and waits until it is shown. */
+export async function leaveFor(application: Application, name: string): Promise<void> {
+  const user = createUser(application);
+  await (await user.rootPage()).click(`.side-bar [aria-label^="${name}"]`);
+  await user.shownPage(name);
+}
