@@ -5,7 +5,7 @@ import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
-const application = await startSignedIn({ platform: "win32" });
+const application = await startSignedIn({ platform: "win32", setsBadges: true });
 const { automation } = application;
 const user = createUser(application);
 const root = await user.rootPage();

@@ -50,7 +50,7 @@ test("Windows, packaged: a login start stays in the tray, with a jump list and a
 });
 
 test("macOS: the dock and the tray show the badge, and the display stays awake in a call", async () => {
-  const application = await startSignedIn({ platform: "darwin", service }, servers);
+  const application = await startSignedIn({ platform: "darwin", service, setsBadges: true }, servers);
   const { automation, waitFor } = application;
   const { waitForWindow } = watchRootWindow(application);
   const menu = createMenuDriver(application, "application");

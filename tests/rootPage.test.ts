@@ -31,6 +31,7 @@ const servers = [withUnloadedTabs(larkspur, ["One", "Two", "Three"]), tidewater,
 const application = await startSignedIn(
   {
     platform: "win32",
+    setsBadges: true,
     environment: { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/echoToPage.ts")}` },
     pageScript: PAGE_SCRIPT,
   },

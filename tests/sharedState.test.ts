@@ -11,6 +11,7 @@ import { ACCOUNTS, startSignedIn } from "./support/signedIn.ts";
 const recorder = fileURLToPath(new URL("fixtures/logPageMessages.ts", import.meta.url));
 const application = await startSignedIn({
   platform: "darwin",
+  setsBadges: true,
   environment: { NODE_OPTIONS: `--import=${recorder}` },
 });
 const window = await application.page("index.html");

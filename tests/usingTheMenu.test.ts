@@ -9,7 +9,7 @@ import { createUser } from "./support/user.ts";
 const [LARKSPUR, TIDEWATER] = [WORKSPACE_SERVERS[0]!, WORKSPACE_SERVERS[1]!];
 
 // The tests share one application: each continues from the state that the previous one leaves.
-const application = await startSignedIn({}, [LARKSPUR, TIDEWATER]);
+const application = await startSignedIn({ setsBadges: true }, [LARKSPUR, TIDEWATER]);
 const { automation, waitFor } = application;
 const { rootPage, shownPage, waitForTabs, answer, pickFromMenuOf } = createUser(application);
 const { readWindow, waitForWindow } = watchRootWindow(application);

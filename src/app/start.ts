@@ -134,6 +134,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },
   { name: "overlay", run: showDialogsInOverlay },
+  { name: "workspace notifiers", run: startNotifiers },
   { name: "background tasks", run: scheduleBackgroundTasks },
   {
     name: "transcription clicks",
@@ -246,6 +247,13 @@ function wireWorkspacePages(): Promise<void> {
 
 function showDialogsInOverlay(): void {
   bootstrapState.unwatchOverlay = watchOverlayVisibility();
+}
+
+/** Loads the notifiers only now, because they are not needed to show the window. */
+function startNotifiers(): void {
+  import("../notifications/notifiers/workspaceNotifiers.ts")
+    .then(({ startWorkspaceNotifier }) => startWorkspaceNotifier())
+    .catch((error) => logger.warn("Could not start the workspace notifier", error));
 }
 
 function scheduleBackgroundTasks(): void {

@@ -40,6 +40,7 @@ export class TestSocket {
   static onCreate: (socket: TestSocket) => void = () => {};
   readonly url: URL;
   readonly options: WebSocketOptions;
+  readonly createdAt = Date.now();
   readonly sent: Frame[] = [];
   readyState = 0;
   onopen: (() => void) | null = null;

@@ -74,6 +74,13 @@ export function getWebContentsByServerReference(serverReference: string): WebCon
   return findPreferringHome((page) => page.serverReference === serverReference);
 }
 
+/** Returns the live pages of a workspace. */
+export function listWebContentsByServerReference(serverReference: string): WebContents[] {
+  return [...pages.values()]
+    .filter((page) => page.serverReference === serverReference && !page.contents.isDestroyed())
+    .map(({ contents }) => contents);
+}
+
 let activeKey: string | null = null;
 
 const activeKeyListeners = createListeners((error) =>

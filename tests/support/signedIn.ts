@@ -85,6 +85,8 @@ export async function createSignedInProfile(
 export interface SignedInOptions extends Omit<StartOptions, "appData" | "network">, ProfileOptions {
   /** A service that the test has started and will stop. */
   readonly service?: Service;
+  /** Keeps the notifiers from replacing the badges that the test sets. */
+  readonly setsBadges?: boolean;
 }
 
 async function startOwnService(): Promise<Service> {
@@ -98,10 +100,11 @@ async function startOwnService(): Promise<Service> {
  * the end of the calling test, or of the file if called at the top level.
  */
 export async function startSignedIn(
-  { service: given, users, isLinked, root, ...options }: SignedInOptions = {},
+  { service: given, users, isLinked, root, setsBadges, ...options }: SignedInOptions = {},
   servers?: readonly Server[],
 ): Promise<Application & { readonly service: Service }> {
   const service = given ?? (await startOwnService());
+  if (setsBadges) service.injectFault({ path: "/api/v1/user/workspace-unseen-counts" }, { kind: "hang" });
   const profile = await createSignedInProfile(service, servers, { users, isLinked, root });
   const environment = { ...profile.environment, ...options.environment };
   const application = await startApplication({ ...options, ...profile, environment });

@@ -3,10 +3,7 @@ import { LOAD_ABORTED } from "../../ipc/workspaceViewEvent.shared.ts";
 import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
-import {
-  getAllWebContents,
-  getServerReferenceByWebContentsId,
-} from "../../workspaceContents/workspaceContents.ts";
+import { listWebContentsByServerReference } from "../../workspaceContents/workspaceContents.ts";
 
 /** A page needs this long after its load to connect and to show its own notifications. */
 const PAGE_SETTLE_MS = 6000;
@@ -25,10 +22,9 @@ export class SettledPages {
 
   /** Also starts to watch the workspace's pages. */
   hasSettledPage(serverId: string): boolean {
-    return getAllWebContents()
-      .filter((contents) => getServerReferenceByWebContentsId(contents.id) === serverId)
-      .map((contents) => this.#watch(contents))
-      .some((page) => page?.isSettled());
+    // Watches all of them, even after one is known to be settled.
+    const pages = listWebContentsByServerReference(serverId).map((contents) => this.#watch(contents));
+    return pages.some((page) => page.isSettled());
   }
 
   stop(): void {
@@ -37,8 +33,7 @@ export class SettledPages {
     this.#pages.clear();
   }
 
-  #watch(contents: WebContents): WatchedPage | undefined {
-    if (contents.isDestroyed()) return undefined;
+  #watch(contents: WebContents): WatchedPage {
     const known = this.#pages.get(contents);
     if (known) return known;
     const page = new WatchedPage(contents, this.#stopping.signal, this.#onChange);

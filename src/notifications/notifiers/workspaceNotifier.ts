@@ -1,4 +1,3 @@
-import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
 import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
 import { getErrorMessage } from "../../lang/errors.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
@@ -11,8 +10,7 @@ import { createNotifierDelivery, type NotifierDelivery } from "./notifierDeliver
 import type { NotifierLog } from "./notifierRequests.ts";
 import { NotifierSocket } from "./notifierSocket.ts";
 import type { NotifierTarget, TokenSource } from "./notifierTarget.ts";
-import type { RingTone } from "./ringing/audibleRinger.ts";
-import { CallNotifier } from "./ringing/callNotifier.ts";
+import { CallNotifier, type CallNotifierHooks } from "./ringing/callNotifier.ts";
 
 const SERVING_DOWN_GRACE_MS = 90_000;
 /** A timer that is this late was held up by the machine sleeping. */
@@ -23,12 +21,10 @@ const CATCH_UP_SKEW_MS = 30_000;
 
 const logger = createLogger("notifications/notifier");
 
-export interface WorkspaceNotifierHooks {
+export interface WorkspaceNotifierHooks extends Pick<CallNotifierHooks, "ringTone" | "onRingChange"> {
   /** True while no page serves the workspace. */
   readonly isOwner: () => boolean;
   readonly badges: NotifierBadges;
-  readonly ringTone: RingTone;
-  readonly onRingChange: (ring: IncomingCallState | undefined) => void;
   /** The notifier cannot serve the workspace. */
   readonly onUnhealthy: (reason: string) => void;
   readonly onReady: () => void;

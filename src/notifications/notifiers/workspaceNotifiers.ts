@@ -15,13 +15,13 @@ import { setNotifierServedWorkspaces } from "../../state/live/servedWorkspaces.s
 import { currentServerAtom, currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { workspaceLifecycleAtom } from "../../state/settings/workspaceSettings.shared.ts";
 import type { WorkspaceEntry } from "../../store/accounts/accounts.shared.ts";
-import { WORKSPACE_VIEW_UNREAD_CHANGED } from "../../store/actions.shared.ts";
+import { APP_TERMINAL_DRAIN_STARTED, WORKSPACE_VIEW_UNREAD_CHANGED } from "../../store/actions.shared.ts";
 import type { RootState } from "../../store/rootState.shared.ts";
-import { desktopStore, dispatch, select, watch } from "../../store/store.shared.ts";
+import { desktopStore, dispatch, listen, select, watch } from "../../store/store.shared.ts";
 import { NotifierBadges } from "./notifierBadges.ts";
 import { buildNotifierTarget, isSameNotifierTarget, type NotifierTarget } from "./notifierTarget.ts";
-import type { RingTone } from "./ringing/audibleRinger.ts";
 import { RingHandover } from "./ringing/ringHandover.ts";
+import { RingTone } from "./ringTone.ts";
 import { SettledPages } from "./settledPages.ts";
 import { WorkspaceNotifier } from "./workspaceNotifier.ts";
 
@@ -61,7 +61,7 @@ function haveSameTargets(left: readonly NotifierTarget[], right: readonly Notifi
  * workspace has a settled page, its notifier stays connected but shows nothing.
  */
 export class WorkspaceNotifiers {
-  readonly #ringTone: RingTone;
+  readonly #ringTone = new RingTone();
   readonly #stopping = new AbortController();
   readonly #undos: Undo[] = [];
   readonly #notifiers = new Map<string, WorkspaceNotifier>();
@@ -84,10 +84,6 @@ export class WorkspaceNotifiers {
   #published = "";
   #suspendedAt: number | undefined;
   #lastAwakeAt = Date.now();
-
-  constructor(ringTone: RingTone) {
-    this.#ringTone = ringTone;
-  }
 
   start(): void {
     setHomeDiscardPolicy((serverId) => this.canDiscardWorkspacePage(serverId));
@@ -121,6 +117,7 @@ export class WorkspaceNotifiers {
     this.#pages.stop();
     for (const serverId of [...this.#notifiers.keys()]) this.#stopNotifier(serverId);
     this.#badges.dispose();
+    this.#ringTone.shutDown();
   }
 
   /** True if the workspace has no settled page, so that its notifier must notify. */
@@ -307,4 +304,11 @@ export class WorkspaceNotifiers {
     });
     return application.stop;
   }
+}
+
+/** Runs until the quit drain begins. */
+export function startWorkspaceNotifier(): void {
+  const notifiers = new WorkspaceNotifiers();
+  notifiers.start();
+  listen(APP_TERMINAL_DRAIN_STARTED, () => notifiers.stop());
 }

@@ -7,6 +7,7 @@ import {
   getRecentOsQuietForCalls,
   isOsQuietForCalls,
 } from "../../../platform/nativeHelpers/windowsNotificationState.ts";
+import type { RingTone } from "../ringTone.ts";
 
 const RING_CADENCE_MS = 2000;
 const RING_TONE_MS = 1000;
@@ -16,17 +17,9 @@ const LEASE_SAFETY_MS = 500;
 
 const leaseSchema = z.object({ lease_ms: z.number().check(z.positive()) });
 
-/** The hidden window that plays the ring tone. */
-export interface RingTone {
-  /** Keeps the window open until the returned function is called. */
-  hold(): Undo;
-  /** Plays one tone of `RING_TONE_MS`. */
-  play(): void;
-}
-
 export interface RingerOptions {
   readonly ring: IncomingCallState;
-  readonly ringTone: RingTone;
+  readonly ringTone: Pick<RingTone, "hold" | "play">;
   readonly canRingAudibly: () => boolean;
   /** Sends a request to the call's ring-tone endpoint. */
   readonly requestLease: (body: { readonly owner: string; readonly release?: true }) => Promise<unknown>;
@@ -98,6 +91,6 @@ export class AudibleRinger {
     const { ring, ringTone, canRingAudibly } = this.#options;
     if (toneEndsAt >= Math.min(this.#leaseEndsAt, ring.expires_at) || !canRingAudibly()) return;
     this.#releaseRingTone ??= ringTone.hold();
-    ringTone.play();
+    void ringTone.play();
   }
 }

@@ -37,7 +37,7 @@ function startCalls(t: TestContext) {
             sound.holds -= 1;
           };
         },
-        play() {
+        async play() {
           sound.tones += 1;
         },
       },

@@ -6,7 +6,7 @@ import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 import { type NotifierLog, type NotifierRequestOptions, requestNotifierData } from "../notifierRequests.ts";
 import type { NotifierTarget, TokenSource } from "../notifierTarget.ts";
-import { AudibleRinger, type RingTone } from "./audibleRinger.ts";
+import { AudibleRinger, type RingerOptions } from "./audibleRinger.ts";
 import {
   type CallFrame,
   type CallIdentity,
@@ -37,7 +37,7 @@ export interface CallNotifierHooks {
   readonly onRingChange: (ring: IncomingCallState | undefined) => void;
   /** Call `refreshRinger` when the answer changes. */
   readonly canRingAudibly: () => boolean;
-  readonly ringTone: RingTone;
+  readonly ringTone: RingerOptions["ringTone"];
 }
 
 /** Returns the URL of the page that joins the call at once. `callKind` is undefined for an invitation. */

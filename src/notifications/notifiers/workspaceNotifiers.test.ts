@@ -1,0 +1,175 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { Notification, powerMonitor } from "electron";
+import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
+import { startTestNotifiers } from "../../testing/testNotifiers.ts";
+
+const TEN_MINUTES = 600_000;
+
+async function start(t: TestContext, count = 1) {
+  const context = await startTestNotifiers(t, count);
+  const { load, store, notifiers, workspaces, serverIds } = context;
+  const { notifierServedWorkspacesAtom } = await load<
+    typeof import("../../state/live/servedWorkspaces.shared.ts")
+  >("../state/live/servedWorkspaces.shared.ts");
+  const { setWorkspaceLifecycle } = await load<
+    typeof import("../../state/settings/workspaceSettings.shared.ts")
+  >("../state/settings/workspaceSettings.shared.ts");
+  const { setCurrentViewState } = await load<typeof import("../../state/settings/currentView.shared.ts")>(
+    "../state/settings/currentView.shared.ts",
+  );
+  const { setExternalMeeting, externalMeetingAtom } = await load<
+    typeof import("../../state/live/meetingState.shared.ts")
+  >("../state/live/meetingState.shared.ts");
+  const { subscribeToNotifierRings } = await load<typeof import("./notifierRings.ts")>(
+    "../notifications/notifiers/notifierRings.ts",
+  );
+  const shown: string[] = [];
+  t.mock.method(Notification.prototype, "show", function (this: Notification) {
+    shown.push(this.title);
+  });
+  let ring: IncomingCallState | null = null;
+  subscribeToNotifierRings((_owner, next) => {
+    ring = next;
+  });
+  notifiers.start();
+  await context.advance(1000);
+  return {
+    ...context,
+    workspace: workspaces[0]!,
+    serverId: serverIds[0]!,
+    setWorkspaceLifecycle,
+    setCurrentViewState,
+    setMeeting: (changes: object) =>
+      setExternalMeeting({ ...store.desktopStore.get(externalMeetingAtom), ...changes }),
+    readServed: () => store.desktopStore.get(notifierServedWorkspacesAtom),
+    readRing: () => ring?.caller_name,
+    takeShown: () => shown.splice(0),
+  };
+}
+
+test("connects one workspace after the other, and none while pages always stay loaded", async (t) => {
+  const { sockets, readServed, serverIds, setWorkspaceLifecycle, advance } = await start(t, 5);
+  assert.equal(new Set(sockets.map(({ createdAt }) => createdAt)).size, 5);
+  assert.deepEqual(readServed(), serverIds.toSorted());
+
+  setWorkspaceLifecycle("always-live");
+  assert.deepEqual(readServed(), []);
+  assert.ok(sockets.every(({ readyState }) => readyState === 3));
+  setWorkspaceLifecycle("lazy");
+  await advance(1000);
+  assert.equal(readServed().length, 5);
+});
+
+test("hands over to a page that has been loaded for six seconds, and back", async (t) => {
+  const { advance, TestWorkspacePage, workspace, takeShown, readRing, readBadges } = await start(t);
+  workspace.ring();
+  workspace.receiveMessage("general");
+  await advance(2000);
+  assert.deepEqual([takeShown(), readRing(), readBadges()], [["Grace"], "team0 call 1", [1]]);
+
+  const page = new TestWorkspacePage(0, "a tab");
+  const home = new TestWorkspacePage(0);
+  for (const load of [page, home]) load.startLoad();
+  await advance(7000);
+  assert.ok(readRing());
+  page.finishLoad();
+  home.failLoad();
+  await advance(5900);
+  assert.ok(readRing());
+  await advance(200);
+  assert.equal(readRing(), undefined);
+  workspace.receiveMessage("general");
+  await advance(2000);
+  assert.deepEqual([takeShown(), readBadges()], [[], [1]]);
+
+  page.crash();
+  await advance(2000);
+  assert.deepEqual([readRing(), readBadges()], ["team0 call 1", [2]]);
+  workspace.receiveMessage("general");
+  await advance();
+  assert.deepEqual(takeShown(), ["Grace"]);
+  page.startLoad();
+  page.finishLoad();
+  await advance(6100);
+  assert.equal(readRing(), undefined);
+  page.destroy();
+  assert.ok(readRing());
+});
+
+test("lets the home page of an unselected workspace go, unless a meeting is being transcribed", async (t) => {
+  const { notifiers, serverId, serverIds, setCurrentViewState, setMeeting, workspace, advance } = await start(
+    t,
+    2,
+  );
+  const canDiscard = () => notifiers.canDiscardWorkspacePage(serverId);
+  assert.ok(canDiscard());
+  setCurrentViewState({ url: serverId });
+  assert.ok(!canDiscard());
+  setCurrentViewState({ url: serverIds[1]! });
+  for (const meeting of [{ status: "streaming" }, { status: "idle", pausedAt: 1 }]) {
+    setMeeting(meeting);
+    assert.ok(!canDiscard());
+  }
+  setMeeting({ pausedAt: null });
+  assert.ok(canDiscard());
+  workspace.cut(true);
+  assert.ok(!canDiscard());
+  await advance(3000);
+  assert.ok(canDiscard());
+});
+
+test("gives the workspace back to its page after 90 seconds without a connection", async (t) => {
+  const { workspace, readServed, advance, takeShown } = await start(t);
+  workspace.isReachable = false;
+  workspace.cut(true);
+  await advance(89_000);
+  assert.equal(readServed().length, 1);
+  await advance(2000);
+  assert.deepEqual(readServed(), []);
+  workspace.receiveMessage("general");
+  workspace.isReachable = true;
+  await advance(40_000);
+  assert.equal(readServed().length, 1);
+  assert.deepEqual(takeShown(), ["New messages in 1 chat"]);
+});
+
+test("leaves a workspace to its page for ten minutes if its calls cannot be read", async (t) => {
+  const { workspace, readServed, advance, sockets, takePaths } = await start(t);
+  workspace.areCallsDown = true;
+  workspace.cut(true);
+  await advance(2000);
+  takePaths();
+  await advance(23_000);
+  assert.equal(takePaths().filter((path) => path.includes("/call/active")).length, 3);
+  assert.deepEqual(readServed(), []);
+  workspace.areCallsDown = false;
+  const { length } = sockets;
+  await advance(TEN_MINUTES - 30_000);
+  assert.equal(sockets.length, length);
+  await advance(60_000);
+  assert.equal(readServed().length, 1);
+});
+
+test("summarises what was missed during a sleep in one notification", async (t) => {
+  const { workspaces, advance, takeShown, readServed } = await start(t, 2);
+  const [first, second] = workspaces as [(typeof workspaces)[0], (typeof workspaces)[0]];
+  first.receiveMessage("seen");
+  await advance(60_000);
+  assert.deepEqual(takeShown(), ["Grace"]);
+
+  powerMonitor.emit("suspend");
+  for (const workspace of workspaces) workspace.cut(false);
+  first.receiveMessage("general");
+  first.receiveMessage("general");
+  for (let count = 0; count < 3; count += 1) first.addItem();
+  second.addItem().isRead = true;
+  await advance(1000);
+  powerMonitor.emit("resume");
+  await advance(2000);
+  assert.deepEqual(takeShown(), ["New messages in 1 chat · 3 new notifications"]);
+  assert.equal(readServed().length, 2);
+  powerMonitor.emit("unlock-screen");
+  await advance(2000);
+  assert.deepEqual(takeShown(), []);
+});

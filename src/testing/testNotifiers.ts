@@ -1,0 +1,163 @@
+import { EventEmitter } from "node:events";
+import type { TestContext } from "node:test";
+import { app, type WebContents } from "electron";
+import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
+import type { Server } from "../servers/server.shared.ts";
+import { buildPalvixPartition, getServerId } from "../servers/serverIdentity.shared.ts";
+import type { WorkspaceEntry } from "../store/accounts/accounts.shared.ts";
+import { freshModules } from "./freshModules.ts";
+import { SimulatedWorkspace } from "./simulatedPalvix.ts";
+import { ADA, createAdaToken, fakeNotifierNetwork, TestSocket } from "./testNotifierNetwork.ts";
+
+/* Starts the notifiers of several workspaces, with simulated pages and a simulated service. */
+
+// Without a listener, closing the ring tone's window would quit the process.
+app.on("window-all-closed", () => {});
+
+function createRecords({ label, workspaceId, workspaceUserId }: SimulatedWorkspace) {
+  const url = `https://${label}.${PRODUCTION_ROOT}/`;
+  const partition = buildPalvixPartition(workspaceUserId, url)!;
+  const server: Server = { url, workspaceUserId, title: label, partition };
+  const entry = {
+    serverId: getServerId(server),
+    partition,
+    accountUserHash: ADA.userHash,
+    workspaceId,
+    workspaceUserId,
+    subdomain: label,
+    workspaceName: label,
+    serverUrl: PRODUCTION_ROOT,
+    chatUrl: url,
+  } as WorkspaceEntry;
+  return { server, entry };
+}
+
+export async function startTestNotifiers(t: TestContext, count: number) {
+  const workspaces = Array.from({ length: count }, (_, index) => new SimulatedWorkspace(index));
+  const findWorkspace = (url: string) =>
+    workspaces.find(({ label }) => new URL(url).hostname.startsWith(`${label}.`))!;
+  const network = fakeNotifierNetwork(t, async (request) => {
+    const workspace = findWorkspace(request.url);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    if (!workspace.isReachable) {
+      // An earlier snapshot may have been dropped for this one.
+      workspace.snapshotAt = 0;
+      throw new Error("net::ERR_CONNECTION_RESET");
+    }
+    if (!request.url.endsWith("/user/workspace-unseen-counts")) return workspace.answer(request);
+    return {
+      result: workspaces.map(({ workspaceUserId, unreadCount }) => ({
+        workspace_user_id: workspaceUserId,
+        unread_message_count: unreadCount,
+      })),
+    };
+  });
+  const { onCreate } = TestSocket;
+  TestSocket.onCreate = (socket) => {
+    onCreate(socket);
+    findWorkspace(socket.url.href).accept(socket);
+  };
+
+  const electron = import.meta.resolve("./testElectron.ts");
+  const load = freshModules(import.meta.url, { electron });
+  const store = await load<typeof import("../store/store.shared.ts")>("../store/store.shared.ts");
+  const contents = await load<typeof import("../workspaceContents/workspaceContents.ts")>(
+    "../workspaceContents/workspaceContents.ts",
+  );
+  const { setUpTranslator } = await load<typeof import("../i18n/translate.shared.ts")>(
+    "../i18n/translate.shared.ts",
+  );
+  const { WorkspaceNotifiers } = await load<
+    typeof import("../notifications/notifiers/workspaceNotifiers.ts")
+  >("../notifications/notifiers/workspaceNotifiers.ts");
+  await setUpTranslator();
+  store.markStoreReady();
+
+  const records = workspaces.map(createRecords);
+  const { userHash } = ADA;
+  const account = { userHash, email: "", refreshToken: "", accessToken: createAdaToken(), expiresAt: 0 };
+  store.desktopStore.set(store.rootStateAtom, {
+    servers: records.map(({ server }) => server),
+    palvix: {
+      ...store.INITIAL_STATE.palvix,
+      workspaces: records.map(({ entry }) => entry),
+      accounts: [account],
+    },
+  });
+  const notifiers = new WorkspaceNotifiers();
+  t.after(async () => {
+    notifiers.stop();
+    await network.advance(1000);
+  });
+
+  /** A hosted page as far as the notifiers look at it. */
+  class TestWorkspacePage extends EventEmitter {
+    static count = 0;
+    readonly id = 1_000_000 + ++TestWorkspacePage.count;
+    readonly serverId: string;
+    readonly #serverUrl: string;
+    /** When the present document finished loading. */
+    loadedAt: number | undefined;
+    #state: "loading" | "idle" | "crashed" | "destroyed" = "idle";
+
+    constructor(index: number, tabId = "__home__") {
+      super();
+      const { server, entry } = records[index]!;
+      this.serverId = entry.serverId;
+      this.#serverUrl = server.url;
+      const page = this as unknown as WebContents;
+      app.emit("web-contents-created", {}, page);
+      contents.setWebContentsForServerUrl(server.url, page);
+      contents.setServerReferenceForWebContentsId(this.id, this.serverId);
+      contents.setTabIdForWebContentsId(this.id, tabId);
+    }
+
+    isDestroyed = () => this.#state === "destroyed";
+    isCrashed = () => this.#state === "crashed";
+    isLoadingMainFrame = () => this.#state === "loading";
+
+    startLoad(): void {
+      this.loadedAt = undefined;
+      this.#state = "loading";
+      this.emit("did-start-loading");
+      this.emit("did-start-navigation", { isMainFrame: true, isSameDocument: false });
+    }
+
+    finishLoad(): void {
+      this.loadedAt = Date.now();
+      this.#state = "idle";
+      this.emit("did-finish-load");
+    }
+
+    /** As in Chromium, an error page finishes loading afterwards. */
+    failLoad(errorCode = -105): void {
+      this.emit("did-fail-load", {}, errorCode, "", "", true);
+      this.finishLoad();
+      this.loadedAt = undefined;
+    }
+
+    crash(): void {
+      this.loadedAt = undefined;
+      this.#state = "crashed";
+      this.emit("render-process-gone", {}, {});
+    }
+
+    destroy(): void {
+      this.loadedAt = undefined;
+      this.#state = "destroyed";
+      contents.deleteWebContentsForServerUrl(this.#serverUrl, this.id);
+      this.emit("destroyed");
+    }
+  }
+
+  return {
+    ...network,
+    load,
+    store,
+    workspaces,
+    notifiers,
+    TestWorkspacePage,
+    serverIds: records.map(({ entry }) => entry.serverId),
+    readBadges: () => store.getState().servers.map(({ badge }) => badge),
+  };
+}
