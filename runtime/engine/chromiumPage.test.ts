@@ -72,6 +72,18 @@ test("a crashed page keeps its id, drops messages and recovers on reload", async
   page.close();
 });
 
+test("a hung page can be terminated even while it is being reloaded", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/`);
+  const gone = waitFor(page, "render-process-gone");
+  page.executeJavaScript("for (;;);").catch(() => {});
+  page.reload();
+  page.forcefullyCrashRenderer();
+  await gone;
+  await page.loadURL(`${server.origin}/`);
+  page.close();
+});
+
 test("emits 'unresponsive' for a hung page and 'responsive' when it recovers", async (context) => {
   const usual = { ...heartbeat };
   context.after(() => Object.assign(heartbeat, usual));

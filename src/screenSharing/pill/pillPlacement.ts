@@ -104,7 +104,10 @@ export class PillPlacement {
     this.#draggedDisplayId = undefined;
   }
 
+  /** Call before the window goes away. */
   savePositions(): void {
+    clearTimeout(this.#settleTimer);
+    this.#settleTimer = undefined;
     this.#positions.flush();
   }
 }
