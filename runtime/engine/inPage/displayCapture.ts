@@ -7,7 +7,7 @@ declare class MediaStreamTrackGenerator extends MediaStreamTrack {
   readonly writable: WritableStream;
 }
 declare class MediaStreamTrackProcessor {
-  constructor(options: { track: MediaStreamTrack });
+  constructor(options: { track: MediaStreamTrack; maxBufferSize: number });
   readonly readable: ReadableStream;
 }
 
@@ -106,7 +106,11 @@ function createLoopbackTrack(isSilent: boolean): MediaStreamTrack {
   tone.start();
 
   const track = new MediaStreamTrackGenerator({ kind: "audio" });
-  const { readable } = new MediaStreamTrackProcessor({ track: output.stream.getAudioTracks()[0]! });
+  // Chromium's own loopback track loses nothing while the page is busy.
+  const { readable } = new MediaStreamTrackProcessor({
+    track: output.stream.getAudioTracks()[0]!,
+    maxBufferSize: 1000,
+  });
   const ending = new AbortController();
   watchForEnd("audio", () => ending.abort());
   const close = () => void context.close();
