@@ -16,29 +16,29 @@ const TOAST_PERMISSION_REFRESH_MIN_MS = 10 * MS_PER_MINUTE;
 /** Shorter, because the user may have gone to the Windows settings to allow them. */
 const TOAST_PERMISSION_DENIED_REFRESH_MIN_MS = MS_PER_MINUTE;
 
-function getPermission(): "granted" | "denied" {
-  return areOsToastsBlocked() ? "denied" : "granted";
-}
-
-function pushToPages(): void {
-  for (const page of getAllWebContents()) {
-    if (!page.isDestroyed()) page.send(OS_NOTIFICATION_PERMISSION_CHANNEL, getPermission());
-  }
-}
+const osToasts = { areBlocked: areOsToastsBlocked, refresh: refreshOsToastPermission };
 
 /**
  * Tells hosted pages whether Windows shows Zorbel's toasts. Windows does not announce a change, so the state
  * is read again when the user returns to Zorbel.
  */
-export function followOsToastPermission(): Undo {
+export function followOsToastPermission({ areBlocked, refresh } = osToasts): Undo {
   let isReading = false;
   let readAt = 0;
+
+  const getPermission = () => (areBlocked() ? "denied" : "granted");
+
+  function pushToPages(): void {
+    for (const page of getAllWebContents()) {
+      if (!page.isDestroyed()) page.send(OS_NOTIFICATION_PERMISSION_CHANNEL, getPermission());
+    }
+  }
 
   async function refreshAndPush(): Promise<void> {
     isReading = true;
     const previous = getPermission();
     try {
-      await refreshOsToastPermission();
+      await refresh();
       if (getPermission() !== previous) pushToPages();
     } catch (error) {
       logger.warn("Could not read the toast permission", error);
@@ -49,9 +49,7 @@ export function followOsToastPermission(): Undo {
   }
 
   function refreshIfStale(): void {
-    const maxAge = areOsToastsBlocked()
-      ? TOAST_PERMISSION_DENIED_REFRESH_MIN_MS
-      : TOAST_PERMISSION_REFRESH_MIN_MS;
+    const maxAge = areBlocked() ? TOAST_PERMISSION_DENIED_REFRESH_MIN_MS : TOAST_PERMISSION_REFRESH_MIN_MS;
     if (!isReading && Date.now() - readAt >= maxAge) void refreshAndPush();
   }
 

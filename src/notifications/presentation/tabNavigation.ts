@@ -1,8 +1,6 @@
 import type { BrowserWindow } from "electron";
 import { createValidatedIpcListener } from "../../ipc/gate.ts";
 import { ACTIVATE_TAB_BY_URL_CHANNEL, type ActivateTabOptions } from "../../ipc/paneMessages.shared.ts";
-import { listenTo } from "../../lang/listenTo.ts";
-import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
 
@@ -28,20 +26,17 @@ export function createTabNavigation() {
   let isReady = false;
   let fallbackTimer: NodeJS.Timeout | undefined;
 
-  function watchWindow(window: BrowserWindow): Undo {
-    const page = listenTo(window.webContents);
-    const channels = listenTo(window.webContents.ipc);
-    page.on("did-navigate", () => {
+  function watchWindow({ webContents }: BrowserWindow): void {
+    webContents.on("did-navigate", () => {
       isReady = false;
     });
-    channels.on(
+    webContents.ipc.on(
       RENDERER_READY_CHANNEL,
       createValidatedIpcListener(RENDERER_READY_CHANNEL, () => {
         isReady = true;
         flush();
       }),
     );
-    return combineUndos(page.stop, channels.stop);
   }
 
   function flush(): void {
