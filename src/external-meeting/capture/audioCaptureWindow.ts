@@ -128,8 +128,11 @@ export class AudioCaptureWindow {
 
   async #run(phase: Phase, config: object, callbacks: CaptureCallbacks): Promise<unknown> {
     const isReused = phase === "start" && this.isReadyToStart();
-    // The failure of an earlier capture has been logged.
-    if (!isReused) await (this.#page?.isAlive ? this.stop() : this.#activeStop)?.catch(() => {});
+    // Repeated, because another call that has waited for the same stop may have opened a page.
+    while (!isReused && (this.#activeStop || this.#page?.isAlive)) {
+      // The failure of an earlier capture has been logged.
+      await this.stop().catch(() => {});
+    }
     const boot: Boot = {
       ...callbacks,
       cancellation: Promise.withResolvers(),

@@ -132,6 +132,14 @@ test("goes on without the application while the other side is heard, and asks af
   assert.deepEqual(zorbel.readCards(), [ASK_QUIET]);
 });
 
+test("asks during a long silence of a meeting that its application still holds", async (t) => {
+  const zorbel = await startTestTranscriber(t);
+  zorbel.microphoneUsers.use("Zoom");
+  await zorbel.startStreaming(DETECTED);
+  await zorbel.advance(5 * MINUTE + 30 * SECOND);
+  assert.deepEqual(zorbel.readCards(), [ASK_QUIET]);
+});
+
 test("asks after an hour if the OS does not tell who uses the microphone, and then rests", async (t) => {
   const zorbel = await startTestTranscriber(t);
   zorbel.microphoneUsers.names = undefined;

@@ -266,6 +266,8 @@ export class CaptureSession {
     const { streams } = await openCaptureSources(this.#config, this.#options.watchAcquisition());
     try {
       this.#assertNotStopped();
+      // Another resume was faster. Its streams and transports must stay.
+      if (!this.#isPaused) throw new Error(START_SUPERSEDED);
     } catch (error) {
       stopStreams(streams);
       throw error;

@@ -46,10 +46,11 @@ test("an hour of audio leaves nothing behind in memory", async (t) => {
   await accepted;
 
   const track = new TestTrack("audio", "default");
+  let isActive = true;
   const reader = new SourceReader({
     source: "mic",
     stream: new TestStream(track) as unknown as ConstructorParameters<typeof SourceReader>[0]["stream"],
-    isActive: () => true,
+    isActive: () => isActive,
     isPaused: () => false,
     shouldDrainTail: () => false,
     send: (pcm) => transport.append(pcm),
@@ -75,5 +76,7 @@ test("an hour of audio leaves nothing behind in memory", async (t) => {
   const growth = (await measureMemory()) - before;
   assert.equal(received, 62 * 60 * 96_000);
   assert.ok(growth < 2_000_000, `kept ${growth} of ${received} bytes`);
+  isActive = false;
   reader.cancel();
+  await reader.finished;
 });

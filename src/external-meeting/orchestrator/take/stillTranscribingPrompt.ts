@@ -32,7 +32,7 @@ export class StillTranscribingPrompt {
 
   constructor(options: PromptOptions) {
     this.#options = options;
-    options.take.ended.addEventListener("abort", () => this.dismiss(), { once: true });
+    options.take.ended.addEventListener("abort", () => this.dismiss(this.#card), { once: true });
   }
 
   get isOpen(): boolean {
@@ -66,8 +66,8 @@ export class StillTranscribingPrompt {
     return this.#card;
   }
 
-  /** Takes the question back, or only the given card's. */
-  dismiss(card = this.#card): void {
+  /** Takes the question back, unless it is asked on another card by now. */
+  dismiss(card: NativeCardHandle | undefined): void {
     if (!card || card !== this.#card) return;
     this.#card = undefined;
     card.close();

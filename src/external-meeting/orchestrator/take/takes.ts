@@ -82,11 +82,11 @@ export class Takes {
 
   /** Concurrent calls share one stop, with the reason of the first. */
   stopTranscription(reason: StopReason): Promise<void> {
+    if (this.#queue.size > 0) {
+      this.#queue.clear();
+      externalMeetingActions.ended();
+    }
     if (this.#stopping) {
-      if (this.#queue.size > 0) {
-        this.#queue.clear();
-        externalMeetingActions.ended();
-      }
       logger.debug("stopTranscription already in progress");
       return this.#stopping;
     }
