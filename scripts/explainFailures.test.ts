@@ -11,13 +11,13 @@ const CASES = [
     name: "a process that exits with code 0 before its last test",
     code: `test("first", () => new Promise((resolve) => setTimeout(resolve, 100)));
       test("second", () => { console.log("a hint"); process.exit(0); });`,
-    expected: /exited with code 0 before all tests of this file had run\. Its output:\s+a hint/,
+    expected: /ended before all tests of this file had finished\. Its last output:\s+a hint/,
   },
   {
     name: "an error after the end of its test",
     code: `test("first", () => void setTimeout(() => Promise.reject(new Error("too late"))));`,
     expected:
-      /ended with code 1\. Its output:\s+Unhandled rejection: Error: too late\s+at .*fails\.test\.mjs/,
+      /ended with code 1\. Its last output:\s+Unhandled rejection: Error: too late\s+at .*fails\.test\.mjs/,
   },
   {
     name: "a process that is killed",

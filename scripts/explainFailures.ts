@@ -16,9 +16,12 @@ interface ProcessFailure extends Failure {
   readonly signal?: NodeJS.Signals | null;
 }
 
+const SHOWN_OUTPUT_LINES = 100;
+
 /** Makes the reporter print this text instead of a stack trace. */
 function describe(error: Error, problem: string, output: string): Failure {
-  const text = `${problem} Its output:\n${output}`;
+  const lines = output.split("\n").slice(-SHOWN_OUTPUT_LINES);
+  const text = `${problem} Its last output:\n${lines.join("\n")}`;
   return Object.assign(error, { code: "ERR_TEST_FAILURE", cause: { [inspect.custom]: () => text } as never });
 }
 
@@ -41,7 +44,7 @@ export async function* explainFailures(
 
   function failUnfinished(file: string, result: Pick<Result, "name" | "nesting">): TestEvent {
     unfinished.delete(file);
-    const problem = "The process exited with code 0 before all tests of this file had run.";
+    const problem = "The process ended before all tests of this file had finished.";
     const details = { duration_ms: 0, error: describe(new Error(), problem, takeOutput(file)) };
     return { type: "test:fail", data: { file, line: 1, column: 1, ...result, details } as Result };
   }
