@@ -61,6 +61,10 @@ const SWITCHES = [
 const DISABLED_FEATURES = [
   "IsolateOrigins",
   "site-per-process",
+  // Both give each document a frame host of its own. DevTools then cannot answer a `prompt()` that the old
+  // document opens when the new one is about to commit, and the old one blocks their process for ever.
+  "DefaultSiteInstanceGroups",
+  "RenderDocument",
   "AutofillServerCommunication",
   // Electron has no back/forward cache: going back reloads the page.
   "BackForwardCache",

@@ -19,6 +19,7 @@ before(async () => {
       unfinished.write("<title>Unfinished</title>");
     },
     "/broken": (request) => request.socket.destroy(),
+    "/asking": "<script>setInterval(() => Notification.permission)</script>",
   });
 });
 
@@ -178,6 +179,19 @@ test("a page that is closed while a navigation commits is still destroyed", asyn
     contents.close();
   }
   await Promise.all(ends);
+});
+
+test("a page can navigate while it waits for synchronous answers of the main process", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/asking`);
+  for (let round = 0; round < 12; round += 1) {
+    // Every third navigation leaves the site.
+    const origin = round % 3 === 0 ? server.origin : server.origin.replace("127.0.0.1", "localhost");
+    const navigated = waitFor(page, "did-navigate");
+    void page.mainFrame.executeJavaScript(`location.assign("${origin}/asking?${round}")`);
+    await navigated;
+  }
+  page.close();
 });
 
 test("a document whose transfer breaks off after the commit fails with the network's error", async () => {
