@@ -125,11 +125,15 @@ test("goes on with the default microphone when the chosen one is unplugged, and 
   await using _ = application;
   const { audio } = application.automation;
   await audio.setSystemSilent(true);
-  const [, microphone] = (await call("listMicrophones")) as { deviceId: string; label: string }[];
-  const choice = { micDeviceId: microphone!.deviceId, micLabel: microphone!.label };
+  // On a busy machine, the page that lists them can take longer than it may.
+  const microphone = await application.waitFor("the microphones", async () => {
+    const microphones = (await call("listMicrophones")) as { deviceId: string; label: string }[];
+    return microphones[1];
+  });
+  const choice = { micDeviceId: microphone.deviceId, micLabel: microphone.label };
   await begin(choice);
   await hear(1);
-  await audio.unplugMicrophone(microphone!.label);
+  await audio.unplugMicrophone(microphone.label);
   await hear(1);
   assert.equal(await waitForEvent(/^system level/), "system level 0");
   await call("stop");
@@ -140,7 +144,7 @@ test("goes on with the default microphone when the chosen one is unplugged, and 
 
   assert.deepEqual(await call("prepare", choice), {
     label: "Fake Default Audio Input",
-    fallback: { chosenLabel: microphone!.label, reason: "missing" },
+    fallback: { chosenLabel: microphone.label, reason: "missing" },
   });
   await call("stop");
 });

@@ -10,7 +10,7 @@ import {
 import { getLocalAppUrl, installLocalAppProtocol } from "../../ipc/localPages.ts";
 import { createHardenedWebPreferences, restrictWindowNavigation } from "../../ipc/pageSecurity.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
-import { captureLog } from "./captureLog.ts";
+import { captureLog, isCaptureDebugLoggingEnabled } from "./captureLog.ts";
 
 const AUDIO_CAPTURE_URL = getLocalAppUrl("audioCapture.html");
 const AUDIO_CAPTURE_PARTITION = "persist:audio-capture";
@@ -62,7 +62,17 @@ export function getCaptureSession(): Session {
     captureLog("Permission check", { permission, mediaType: details.mediaType, isGranted });
     return isGranted;
   });
+  if (isCaptureDebugLoggingEnabled()) logSocketUpgrades(captureSession);
   return captureSession;
+}
+
+/** A page only learns that its socket was refused, but not with which status. */
+function logSocketUpgrades({ webRequest }: Session): void {
+  const urls = ["ws://*/ws/transcribe/*", "wss://*/ws/transcribe/*"];
+  webRequest.onHeadersReceived({ urls }, ({ statusCode, statusLine }, respond) => {
+    captureLog("Transcription socket answered", statusCode, statusLine);
+    respond({});
+  });
 }
 
 /** A hidden window with the audio capture page. */
@@ -102,8 +112,8 @@ export class CapturePage {
   }
 
   /**
-   * Runs a script in the page and awaits its promise. Counts as a user gesture, without which Chromium refuses
-   * to capture system audio.
+   * Runs a script in the page and awaits its promise. Counts as a user gesture, which Chromium can require for
+   * `getDisplayMedia`.
    */
   execute(script: string): Promise<unknown> {
     return this.contents.executeJavaScript(script, true);

@@ -66,10 +66,11 @@ function openPage(context: TestContext, { microphones }: { microphones?: TestMic
   const mediaDevices = new TestMediaDevices();
   if (microphones) mediaDevices.microphones = microphones;
   const service = new Service();
+  const userActivation = { isActive: true };
   const { window, takeMessages } = loadBridge("../pages/audioCapture/audioCapture.bridge.ts", {
     globals: {
       ...{ setInterval, clearInterval, setTimeout, clearTimeout, Date, performance, Promise },
-      navigator: { mediaDevices, userActivation: { isActive: true } },
+      navigator: { mediaDevices, userActivation },
       MediaStreamTrackProcessor: TestTrackProcessor,
       WebSocket: function openSocket(url: string, protocol: string) {
         return service.open(url, protocol);
@@ -96,6 +97,7 @@ function openPage(context: TestContext, { microphones }: { microphones?: TestMic
   return {
     capture,
     mediaDevices,
+    userActivation,
     service,
     finish,
     /** Returns the source's latest track. */
@@ -107,7 +109,7 @@ function openPage(context: TestContext, { microphones }: { microphones?: TestMic
     takeReports: () =>
       takeMessages()
         .filter(([channel]) => channel !== "external-meeting/audio-level")
-        .map(([, ...args]) => args.join(" ")),
+        .map(([channel, ...args]) => args.join(" ") || channel),
     async run(milliseconds = 0) {
       await settle();
       service.answer();
@@ -184,6 +186,13 @@ for (const [[micDeviceId, micLabel], microphones, broken, opened, reason] of CHO
     assert.deepEqual(plain(fallback), reason && { chosenLabel: micLabel?.trim() ?? "", reason });
   });
 }
+
+test("asks for a user gesture where Chromium would refuse to capture the system audio", async (t) => {
+  const { capture, userActivation, takeReports } = openPage(t);
+  userActivation.isActive = false;
+  await capture.prepare(DEFAULT_CHOICE);
+  assert.deepEqual(takeReports(), ["external-meeting/activate-capture-page", "all prepared"]);
+});
 
 test("closes both sources if either is refused, and says which", async (t) => {
   const { capture, mediaDevices, takeReports, finish } = openPage(t);

@@ -95,7 +95,7 @@ export async function openSystemAudio(assertWanted: () => void): Promise<MediaSt
 }
 
 /**
- * Chromium refuses `getDisplayMedia` without a recent user gesture. Nobody can click in this page, and a source
+ * Chromium can require a recent user gesture for `getDisplayMedia`. Nobody can click in this page, and a source
  * may have to be opened again long after the call that started the capture.
  */
 async function ensureUserActivation(): Promise<void> {
