@@ -58,6 +58,15 @@ test("a tagged request updates the earlier one in place, and shows it again at m
   assert.deepEqual(takeEvents(), ["show", "show", "show"]);
 });
 
+test("a repeated message is shown again if the user has answered the first", async (t) => {
+  const { notify, advance } = createTestNotifications(t, { platform: "darwin" });
+  await notify({ tag: "room", body: "Lunch?", canReply: true });
+  await advance(2000);
+  shownNotifications.reply(shownNotifications.list()[0]!.id, "Yes");
+  await notify({ tag: "room", body: "Lunch?", canReply: true });
+  assert.deepEqual(readBodies(), ["Lunch?"]);
+});
+
 test("another icon replaces the notification, which its page does not see close", async (t) => {
   const { notify, takeEvents } = createTestNotifications(t);
   await notify({ tag: "room", body: "1" });

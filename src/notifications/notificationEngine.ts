@@ -17,7 +17,7 @@ import { type WorkspaceFocus, workspaceFocus } from "./presentation/workspaceFoc
 const logger = createLogger("notifications");
 const TOAST_ICON_FOLDER = "Notification Icons";
 
-export interface NotificationEngineOptions {
+interface NotificationEngineOptions {
   readonly registry: NotificationRegistry;
   readonly focus: WorkspaceFocus;
 }

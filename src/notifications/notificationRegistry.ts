@@ -11,6 +11,8 @@ export interface NotificationState {
   shownAt?: number;
   /** Set from `show()` until the OS reports the notification as shown. */
   pendingShow?: boolean;
+  /** Set when the user clicks it, presses a button or replies. The OS then removes it from the screen. */
+  isAnswered?: boolean;
   subtitle?: string;
   body?: string;
   /** Digest of the requested icon. An icon cannot be changed, so another one needs another notification. */
@@ -27,11 +29,11 @@ export interface NotificationState {
   replacing?: Notification;
 }
 
-/** Prefers the source that knows most about where a click should lead. */
+/** Ranks sources by how much they know about where a click should lead. */
 function scoreSource(source: NotificationSource | undefined): number {
-  if (!source) return -1;
+  if (!source) return 0;
   if (!isPageSource(source)) return 1;
-  return getSourceTabId(source) === undefined ? 6 : 14;
+  return getSourceTabId(source) === undefined ? 2 : 3;
 }
 
 /** The notifications of this process, from their admission until they are closed. */

@@ -5,14 +5,14 @@ import {
 } from "../workspaceContents/workspaceContents.ts";
 
 /** A hosted page that asked for a notification. */
-export interface PageNotificationSource {
+interface PageNotificationSource {
   readonly sourceWebContentsId: number;
   /** The process id and the frame id of the frame that asked. */
   readonly sourceFrame: readonly [processId: number, frameId: number];
 }
 
 /** A workspace notifier, which speaks for a workspace that has no live page. */
-export interface NotifierNotificationSource {
+interface NotifierNotificationSource {
   readonly notifierWorkspace: { readonly serverReference: string; readonly serverUrl: string };
 }
 

@@ -11,8 +11,6 @@ export const NOTIFICATION_TARGET_URL_KEYS = [
   "redirect_url",
 ] as const;
 
-export type NotificationTargetUrlKey = (typeof NOTIFICATION_TARGET_URL_KEYS)[number];
-
 function getRoutes(record: Readonly<Record<string, unknown>>): string[] {
   return NOTIFICATION_TARGET_URL_KEYS.map((key) => record[key]).filter(
     (route): route is string => typeof route === "string" && route !== "",

@@ -76,7 +76,7 @@ export function getShownChat(): string | undefined {
   return href.length <= NOTIFICATION_LIMITS.route && isChatTabUrl(href) ? href : undefined;
 }
 
-export type DirectNotificationRequest = z.output<ReturnType<typeof requestFields>>;
+type DirectNotificationRequest = z.output<ReturnType<typeof requestFields>>;
 
 /** Returns undefined if the options do not make a valid request. */
 export function buildNotificationRequest(options: unknown): DirectNotificationRequest | undefined {

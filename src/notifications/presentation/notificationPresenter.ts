@@ -177,12 +177,19 @@ export class NotificationPresenter {
       void emit(source, id, { type: "error" });
       noticeBlockedNotifications(error);
     });
-    notification.on("click", () => handleClick(context, close));
+    const markAnswered = () => {
+      const state = getState();
+      if (state) state.isAnswered = true;
+      return state !== undefined;
+    };
+    notification.on("click", () => {
+      if (markAnswered()) handleClick(context, close);
+    });
     notification.on("reply", ({ reply }) => {
-      if (getState()) void emit(getSource(), id, { type: "reply", detail: { reply } });
+      if (markAnswered()) void emit(getSource(), id, { type: "reply", detail: { reply } });
     });
     notification.on("action", ({ actionIndex }) => {
-      if (getState()) void emit(getSource(), id, { type: "action", detail: { index: actionIndex } });
+      if (markAnswered()) void emit(getSource(), id, { type: "action", detail: { index: actionIndex } });
     });
   }
 
@@ -222,9 +229,10 @@ export class NotificationPresenter {
       );
       notification.toastXml = buildWindowsToastXml(state.windowsToast);
     }
-    const renotify = options.renotify ?? false;
-    if (renotify || describePresentation(notification) !== shownBefore) {
-      shown.requestReshow(id, state, renotify);
+    // To the user, a notification that is no longer on screen is a new one.
+    const alerts = (options.renotify || state.isAnswered) ?? false;
+    if (alerts || describePresentation(notification) !== shownBefore) {
+      shown.requestReshow(id, state, alerts);
     }
   }
 

@@ -50,6 +50,7 @@ export class ShownNotifications {
   handleShown(id: string, state: NotificationState): void {
     state.pendingShow = false;
     state.shownAt = Date.now();
+    state.isAnswered = false;
     this.#scheduleReshow(id, state);
   }
 

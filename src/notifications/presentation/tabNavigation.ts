@@ -9,7 +9,7 @@ const logger = createLogger("notifications");
 const RENDERER_READY_CHANNEL = "root-window/renderer-ready";
 const ROOT_RENDERER_READY_FALLBACK_MS = 20_000;
 
-export interface TabNavigationRequest {
+interface TabNavigationRequest {
   readonly serverReference: string;
   /** The URL under which the tab is stored. */
   readonly tabUrl: string;
@@ -81,5 +81,3 @@ export function createTabNavigation() {
     },
   };
 }
-
-export type TabNavigation = ReturnType<typeof createTabNavigation>;

@@ -33,11 +33,11 @@ const logger = createLogger("notifications");
 /** How long a new chat tab may take to reach the store before another one is opened. */
 const PENDING_CHAT_TAB_MS = 10_000;
 
-export interface FocusResult {
+interface FocusResult {
   readonly openedNewTab: boolean;
 }
 
-export interface ChatFocusOptions {
+interface ChatFocusOptions {
   readonly targetUrl?: string;
   /** The tab that must not be used, even if it shows a chat. */
   readonly excludeTabId?: string;
@@ -47,7 +47,7 @@ export interface ChatFocusOptions {
  * Returns the server id that selects the workspace. If two accounts are members of it, the selected account
  * wins.
  */
-export function resolveServerSelectionReference(server: string): string {
+function resolveServerSelectionReference(server: string): string {
   const servers = getKnownServers();
   const url = tryNormalizeHttpUrl(server);
   const selected = getSelectedReference();
@@ -63,10 +63,7 @@ export function resolveServerUrl(serverReference: string): string {
 }
 
 /** Moves a target on another host of the workspace to `workspaceUrl`. Returns undefined for a foreign target. */
-export function resolveSameOriginNotificationTarget(
-  targetUrl: string,
-  workspaceUrl: string,
-): string | undefined {
+function resolveSameOriginNotificationTarget(targetUrl: string, workspaceUrl: string): string | undefined {
   const target = resolveNotificationTargetUrl(workspaceUrl, targetUrl);
   const workspace = tryParseUrl(workspaceUrl);
   if (!target || !workspace) return undefined;
