@@ -90,6 +90,23 @@ test("starts in the prepared page and passes its messages on", async (t) => {
   await capture.stop();
 });
 
+test("of two starts that have waited for the same stop, only the later one keeps its window", async (t) => {
+  const { load, start, getPage, getWindows } = open(t);
+  const first = start();
+  const page = await load();
+  answer(page, "start", { ok: true });
+  await first;
+  const superseded = assert.rejects(start(), { name: "AbortError" });
+  const last = start();
+  answer(page, "stop");
+  await settle();
+  answer(getPage(), "stop");
+  await superseded;
+  answer(await load(), "start", { ok: true });
+  await last;
+  assert.equal(getWindows().length, 1);
+});
+
 test("an error that the page reports while starting fails the start", async (t) => {
   const { load, start, send, events, getWindows } = open(t);
   const started = start();

@@ -324,7 +324,10 @@ export class AudioCaptureWindow {
     };
     getCaptureSession().setDisplayMediaRequestHandler(
       // Electron's types do not know that `null` refuses a request. An empty object would make it throw.
-      (request, respond) => void answer(request).then((streams) => respond(streams as never)),
+      (request, respond) =>
+        void answer(request)
+          .then((streams) => respond(streams as never))
+          .catch((error) => captureLogError("Failed to answer the request for system audio:", error)),
       { useSystemPicker: false },
     );
   }

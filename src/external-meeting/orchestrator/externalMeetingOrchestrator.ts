@@ -84,7 +84,11 @@ export class ExternalMeetingOrchestrator {
     this.#takes = new Takes({
       detection,
       capture: createCapture({
-        onAuthExpired: () => void this.#takes.running?.tokens.refresh(true),
+        onAuthExpired: () => {
+          this.#takes.running?.tokens
+            .refresh(true)
+            .catch((error) => logger.error("Failed to rotate the expired transcription token:", error));
+        },
       }),
       answeredSources: this.#answeredSources,
       closer: this.#closer,
