@@ -128,6 +128,21 @@ test("a start during a stop waits for it, and another stop request cancels the w
   assert.equal(zorbel.service.createdMeetings, 2);
 });
 
+test("a stop request also cancels a start that waits for a stopped one to clean up", async (t) => {
+  const zorbel = await startTestTranscriber(t);
+  const release = hold(zorbel, "POST external-transcription");
+  void zorbel.requests.manualStart();
+  await zorbel.advance();
+  void zorbel.orchestrator.stopTranscription("toolbar-stop-click");
+  void zorbel.requests.manualStart();
+  await zorbel.advance();
+  assert.equal(zorbel.readState().status, "accepted");
+  void zorbel.orchestrator.stopTranscription("pill-stop-click");
+  release();
+  await zorbel.advance();
+  assert.deepEqual([zorbel.readState().status, zorbel.service.createdMeetings], ["idle", 1]);
+});
+
 test("a workspace's page can transcribe its meeting, and only its own workspace follows the take", async (t) => {
   const zorbel = await startTestTranscriber(t);
   const { requests, pages } = zorbel;
