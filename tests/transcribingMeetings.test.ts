@@ -140,6 +140,29 @@ test("a take that the computer's sleep has stopped goes on in a new meeting, and
   assert.deepEqual([first!.status, second!.status], ["ENDED", "ENDED"]);
 });
 
+test("a take that has failed goes on in its meeting, until the meeting ends on the service", async () => {
+  const { application, root, hear } = await start("win32");
+  const { service, waitFor } = application;
+  await root.click(TRANSCRIBE);
+  await hear(1);
+  const meeting = service.meetings.list("larkspur").at(-1)!;
+  service.transcription.disconnect(1008, "KEY:REJECTED");
+  const card = await application.page("native-card.html");
+  await card.waitFor(`document.body.innerText.includes("Transcription Stopped")`);
+  await card.click("button", { text: "Try again" });
+  await waitFor("the sound of the second try", () => {
+    const streams = service.transcription.streams.slice(2);
+    return streams.length === 2 && streams.every(({ committedBytes }) => committedBytes > 0);
+  });
+  assert.equal(service.meetings.list("larkspur").at(-1), meeting);
+  assert.deepEqual(meeting.steps, []);
+
+  meeting.status = "ENDED";
+  const ended = await application.page("native-card.html");
+  await ended.waitFor(`document.body.innerText.includes("Transcription ended")`);
+  await root.waitFor(`document.querySelector(".transcription").dataset.active === "false"`);
+});
+
 test("a denied microphone leads to the system's settings", async () => {
   const { application, root, user } = await start("darwin");
   await application.automation.preferences.setMediaAccess("microphone", "denied");
