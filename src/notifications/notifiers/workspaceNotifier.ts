@@ -56,7 +56,9 @@ export class WorkspaceNotifier {
   readonly #snapshotRetry = new BackgroundTimer(this.#stopping.signal);
   /** When the time began for which events may have been missed. */
   #gapStartedAt: number | undefined;
-  #downSince: number | undefined;
+  #isDown = false;
+  /** True once the connection has been down for too long. */
+  #isServingLost = false;
   #isReady = false;
   #wasEverReady = false;
   /** Counts connections and disconnections. */
@@ -97,8 +99,7 @@ export class WorkspaceNotifier {
 
   /** Also true for a while after the connection was lost. */
   get isServing(): boolean {
-    const downMs = this.#downSince === undefined ? 0 : Date.now() - this.#downSince;
-    return this.#wasEverReady && !this.#isStopped && downMs < SERVING_DOWN_GRACE_MS;
+    return this.#wasEverReady && !this.#isStopped && !this.#isServingLost;
   }
 
   start(): void {
@@ -125,10 +126,9 @@ export class WorkspaceNotifier {
     this.#socket.reconnectNow(reason);
   }
 
+  /** Called after a sleep, which must not count as time without a connection. */
   restartDownGrace(): void {
-    if (this.#downSince === undefined || this.#isStopped) return;
-    this.#downSince = Date.now();
-    this.#armDownGrace();
+    if (this.#isDown) this.#armDownGrace();
   }
 
   get #isStopped(): boolean {
@@ -147,7 +147,8 @@ export class WorkspaceNotifier {
     this.calls.setUserId(userId);
     this.#connectionEpoch += 1;
     this.#isReady = false;
-    this.#downSince = undefined;
+    this.#isDown = false;
+    this.#isServingLost = false;
     this.#downGrace.cancel();
     this.#chat.onAuthenticated();
     this.#hooks.badges.reconnected(this.target.serverId);
@@ -175,19 +176,23 @@ export class WorkspaceNotifier {
   #handleDown(): void {
     this.#connectionEpoch += 1;
     this.#isReady = false;
-    const now = Date.now();
-    this.#gapStartedAt ??= now;
-    if (this.#downSince !== undefined) return;
-    this.#downSince = now;
+    this.#gapStartedAt ??= Date.now();
+    if (this.#isDown) return;
+    this.#isDown = true;
     this.#armDownGrace();
   }
 
   #armDownGrace(): void {
     const armedAt = Date.now();
+    this.#isServingLost = false;
     this.#downGrace.arm(SERVING_DOWN_GRACE_MS, () => {
       const hasSlept = Date.now() - armedAt > SERVING_DOWN_GRACE_MS + SLEEP_LATE_MS;
-      if (hasSlept) this.restartDownGrace();
-      else this.#hooks.onServingLost();
+      if (hasSlept) {
+        this.#armDownGrace();
+        return;
+      }
+      this.#isServingLost = true;
+      this.#hooks.onServingLost();
     });
   }
 

@@ -1,0 +1,141 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { MS_PER_MINUTE } from "../src/lang/time.shared.ts";
+import { createMenuDriver } from "./support/menus.ts";
+import { takeOverClock } from "./support/pageClock.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
+
+/** A notifier without a connection gives up after one second instead of 90. */
+const application = await startSignedIn({
+  environment: {
+    NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/changeDelay.ts")}`,
+    CHANGE_DELAY: "90000:1000",
+  },
+});
+const { automation, service, waitFor } = application;
+const { rootPage, shownPage } = createUser(application);
+const window = await rootPage();
+const advanceTimers = await takeOverClock(window);
+const menu = createMenuDriver(application, { window: (await automation.windows.list())[0]!.id });
+const tidewater = service.member("tidewater");
+const [room] = tidewater.rooms as [(typeof tidewater.rooms)[0]];
+
+const select = async (name: string) => {
+  await window.click(`.side-bar button[aria-label^="${name}"]`);
+  await shownPage(name);
+};
+const countPages = async (label: string) =>
+  (await automation.pages.list()).filter(({ url }) => url.startsWith(`https://${label}.`)).length;
+const readTitles = async () => (await automation.notifications.list()).map(({ title }) => title);
+
+async function waitForNotification(body: string) {
+  return waitFor(`the notification "${body}"`, async () =>
+    (await automation.notifications.list()).find((shown) => shown.body.includes(body)),
+  );
+}
+
+/** Visits the other workspaces, and leaves them for longer than their pages are kept. */
+async function leaveOtherWorkspaces(): Promise<void> {
+  await select("Tidewater");
+  await select("Ember");
+  await select("Larkspur");
+  await waitFor("the pages to be discarded", async () => {
+    await advanceTimers(10 * MS_PER_MINUTE);
+    return (await countPages("tidewater")) + (await countPages("emberoak")) === 0;
+  });
+}
+
+test("a workspace without a page still notifies and counts, and a click opens the message", async () => {
+  await leaveOtherWorkspaces();
+  tidewater.receiveMessage("The tide is **high**");
+  const { id, title } = await waitForNotification("The tide is high");
+  assert.equal(title, `${room.name} · Ines Okafor`);
+  tidewater.notify("Your report is due");
+  await waitForNotification("This is a sample announcement.");
+  const { unseen_count, unread_message_count } = tidewater.counts;
+  const badge = `.side-bar li:nth-child(2) .badge`;
+  await window.waitFor(
+    `document.querySelector("${badge}")?.textContent === "${unseen_count + unread_message_count}"`,
+  );
+  assert.equal(await countPages("tidewater"), 0);
+
+  await automation.notifications.click(id);
+  await application.page(
+    ({ url, window }) => window !== undefined && url.includes(`/chats/${room.chat_room_hash}?messageId=`),
+  );
+});
+
+test("a muted room is silent, a mention gets through, and reading elsewhere withdraws", async () => {
+  const ember = service.member("emberoak");
+  ember.putRoom({ chat_room_hash: "muted", caller_muted_until: "2999-01-01T00:00:00Z" });
+  ember.putRoom({ chat_room_hash: "mentions", caller_notification_mode: "mentions" });
+  ember.receiveMessage("muted", { chat_room_hash: "muted" });
+  ember.receiveMessage("not for you", { chat_room_hash: "mentions" });
+  ember.receiveMessage("for you", {
+    chat_room_hash: "mentions",
+    mentioned_user_hashes: [ember.user.userHash],
+  });
+  await waitForNotification("for you");
+  const readBodies = async () => (await automation.notifications.list()).map(({ body }) => body);
+  assert.deepEqual(
+    (await readBodies()).filter((body) => /muted|not for/.test(body)),
+    [],
+  );
+  ember.readRoom("mentions");
+  await waitFor("the notification to be withdrawn", async () =>
+    (await readBodies()).every((body) => !body.includes("for you")),
+  );
+});
+
+test("accepting a call opens its page with the microphone, and declining reaches the service", async () => {
+  const { calls } = service.member("emberoak");
+  const declined = calls.ring();
+  const card = await application.page("native-card.html");
+  await card.waitFor(`document.querySelector(".card")`);
+  await waitFor("the ring tone's lease", () => declined.lease);
+  await application.page("about:blank");
+  await card.click("button", { text: "Decline" });
+  await waitFor("the call to be declined", () => declined.outcome === "declined");
+
+  calls.ring({ kind: "video" });
+  await card.click("button", { text: "Accept" });
+  const call = await application.page(({ url, window }) => url.includes("autojoin") && window !== undefined);
+  await call.waitFor(
+    `document.querySelector("#call-state")?.textContent === "Your microphone and camera are on"`,
+  );
+  await call.click("button", { text: "Leave" });
+  await window.click(".workspace:not([hidden]) .tab-close");
+});
+
+test("after a sleep, a workspace tells once what it missed", async () => {
+  await leaveOtherWorkspaces();
+  await automation.power.raise("suspend");
+  const restore = service.notifier.disturb("lose");
+  tidewater.receiveMessage("missed");
+  tidewater.receiveMessage("missed too");
+  tidewater.notify("Missed item");
+  restore();
+  await automation.power.raise("resume");
+  await waitForNotification("While you were away");
+  const titles = await readTitles();
+  assert.equal(titles.filter((title) => title === "New messages in 1 chat · 1 new notification").length, 1);
+  assert.ok(!titles.includes("Missed item"));
+});
+
+test("pages come back when their notifiers fail, and when they are not loaded on demand", async () => {
+  const restore = service.injectFault({ host: "tidewater.palvix.test", path: "/ws" }, { kind: "reset" });
+  service.notifier.disconnect("tidewater");
+  await waitFor("Tidewater's page", () => countPages("tidewater"));
+  assert.equal(await countPages("emberoak"), 0);
+  service.member("emberoak").send({ type: "error", data: { key: "FORBIDDEN_ACCESS" } });
+  await waitFor("Ember & Oak's page", () => countPages("emberoak"));
+  restore();
+
+  await waitFor("Tidewater's page to be discarded", async () => {
+    await advanceTimers(10 * MS_PER_MINUTE);
+    return (await countPages("tidewater")) === 0;
+  });
+  await menu.pick("loadWorkspacesOnDemand");
+  await waitFor("Tidewater's page", () => countPages("tidewater"));
+});
