@@ -1,63 +1,85 @@
 import { execFileSync } from "node:child_process";
 import { type Service, startService } from "../service/service.ts";
 import { MS_PER_MINUTE, sleep } from "../src/lang/time.shared.ts";
-import type { Server } from "../src/servers/server.shared.ts";
 import { startApplication } from "./support/application.ts";
 import { listWorkspaces } from "./support/manyWorkspaces.ts";
 import { takeOverClock } from "./support/pageClock.ts";
 import { createSignedInProfile } from "./support/signedIn.ts";
 
-const TABS = ["inbox", "chats", "documents"];
-/** Time for the renderer processes of closed pages to exit. */
+/** The root page, the selected workspace's home page, and nothing else. */
+const PAGE_COUNT = 2;
+/** The stand-in closes the browser of a partition ten seconds after its last page. Electron has only one. */
+const IDLE_BROWSERS_CLOSE_WITHIN_MS = 60_000;
 const SETTLE_MS = 3000;
 
-function createWorkspaces(count: number): Server[] {
-  return listWorkspaces(count).map((server) => ({
-    ...server,
-    tabs: TABS.map((path) => ({ id: path, url: server.url + path })),
-  }));
+interface Process {
+  readonly kind: "main" | "page" | "browser";
+  readonly kilobytes: number;
 }
 
-/** Returns the resident memory of all descendants of this process, in kilobytes by process id. */
-function readResidentMemory(): Map<number, number> {
-  const table = execFileSync("ps", ["-A", "-o", "pid=,ppid=,rss=,comm="], { encoding: "utf8" });
-  const rows = table.split("\n").map((line) => line.trim().split(/\s+/));
-  const memory = new Map([[process.pid, 0]]);
-  for (const parent of memory.keys()) {
-    for (const [id, parentId, size, command] of rows) {
-      if (Number(parentId) === parent && command !== "ps") memory.set(Number(id), Number(size));
+function classify(command: string): Process["kind"] {
+  if (command.includes("--type=renderer")) return "page";
+  return command.includes("--user-data-dir=") || command.includes("--type=") ? "browser" : "main";
+}
+
+/** Returns the resident memory of all descendants of this process, by process id. */
+function readProcesses(): Map<number, Process> {
+  const table = execFileSync("ps", ["-A", "-ww", "-o", "pid=,ppid=,rss=,args="], { encoding: "utf8" });
+  const rows = table.split("\n").flatMap((line) => {
+    const [, id, parent, size, command] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.*)/.exec(line) ?? [];
+    return command === undefined
+      ? []
+      : [{ id: Number(id), parent: Number(parent), size: Number(size), command }];
+  });
+  const processes = new Map<number, Process>();
+  const parents = [process.pid];
+  for (const parent of parents) {
+    for (const { id, size, command } of rows.filter((row) => row.parent === parent)) {
+      parents.push(id);
+      if (!command.startsWith("ps ")) processes.set(id, { kind: classify(command), kilobytes: size });
     }
   }
-  return memory;
+  return processes;
 }
 
-/**
- * Measures memory after hovering over every workspace, visiting the first one's tabs and letting them idle.
- */
+/** Measures memory after every workspace was visited once and left for longer than its page is kept. */
 async function measure(count: number, service: Service) {
-  const profile = await createSignedInProfile(service, createWorkspaces(count));
-  const before = readResidentMemory();
+  const profile = await createSignedInProfile(service, listWorkspaces(count));
+  const before = readProcesses();
   await using application = await startApplication(profile);
   await application.waitForOutput(/initialization completed/);
   const window = await application.page("index.html");
   const advanceTimers = await takeOverClock(window);
-  for (let position = 1; position <= count; position += 1)
-    await window.hover(`.side-bar li:nth-child(${position}) button`);
-  for (const [index, path] of TABS.entries()) {
-    await window.click(`.tab:nth-child(${index + 1}) .tab-title`);
-    await application.page(({ url, loading }) => url.endsWith(path) && !loading);
-  }
-  await advanceTimers(5 * MS_PER_MINUTE);
-  const countPages = async () => (await application.automation.pages.list()).length;
+  const select = async (position: number) => {
+    await window.click(`.side-bar li:nth-child(${position}) button`);
+    const { url } = listWorkspaces(count)[position - 1]!;
+    await application.page((page) => page.window !== undefined && page.url.startsWith(url) && !page.loading);
+  };
+  for (let position = 2; position <= count; position += 1) await select(position);
+  await select(1);
+  await application.waitFor("only the selected workspace to have a page", async () => {
+    await advanceTimers(10 * MS_PER_MINUTE);
+    return (await application.automation.pages.list()).length === PAGE_COUNT;
+  });
+
+  const listOwn = () => [...readProcesses()].filter(([id]) => !before.has(id)).map(([, process]) => process);
   await application.waitFor(
-    "only the root page, one home view and one tab to remain",
-    async () => (await countPages()) === 3,
+    "the idle browsers to close",
+    () => listOwn().filter(({ kind }) => kind === "page").length <= PAGE_COUNT,
+    { within: IDLE_BROWSERS_CLOSE_WITHIN_MS },
   );
   await sleep(SETTLE_MS);
-
-  const sizes = [...readResidentMemory()].filter(([id]) => !before.has(id)).map(([, size]) => size);
-  const megabytes = Math.round(sizes.reduce((sum, size) => sum + size) / 1024);
-  return { megabytes, text: `${megabytes} MB in ${sizes.length} processes with ${count} workspaces` };
+  const own = listOwn();
+  const sum = (...kinds: Process["kind"][]) =>
+    Math.round(
+      own.filter(({ kind }) => kinds.includes(kind)).reduce((total, { kilobytes }) => total + kilobytes, 0) /
+        1024,
+    );
+  const [main, pages, browsers] = [sum("main"), sum("page"), sum("browser")];
+  return {
+    megabytes: main + pages,
+    text: `${main} MB main and ${pages} MB pages with ${count} (the stand-in's browsers: ${browsers} MB)`,
+  };
 }
 
 export default async function benchmarkMemory() {
@@ -67,7 +89,7 @@ export default async function benchmarkMemory() {
     const many = await measure(20, service);
     return [
       {
-        name: "memory: 20 workspaces vs. 3, all idle except the selected one",
+        name: "memory: 20 workspaces vs. 3, each visited once, all idle except the selected one",
         ratio: many.megabytes / few.megabytes,
         detail: `${many.text}, ${few.text}`,
       },
