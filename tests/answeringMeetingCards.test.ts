@@ -1,0 +1,56 @@
+import { after, test } from "node:test";
+import { simulateMicrophoneUsers } from "./support/microphoneUsers.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+
+const environment = {
+  NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
+  // On a busy machine, the page of the cards can take longer than 4 s to start. Reminders come after 5 minutes.
+  CHANGE_DELAY: "4000:30000,300000:500",
+};
+
+async function start(platform: "darwin" | "win32") {
+  const { appPath, use } = simulateMicrophoneUsers({ after });
+  const application = await startSignedIn({ platform, appPath, environment });
+  return {
+    application,
+    use,
+    /** Waits for the card that offers to transcribe a meeting in this application, and returns its page. */
+    async waitForOffer(appName: string) {
+      const card = await application.page("native-card.html");
+      await card.waitFor(`document.body.innerText.includes("${appName} · Transcribe with Zorbel?")`);
+      return card;
+    },
+  };
+}
+
+for (const platform of ["darwin", "win32"] as const) {
+  test(`on ${platform}, a declined meeting is not offered again after a restart`, async () => {
+    const { application, use, waitForOffer } = await start(platform);
+    use("Slack");
+    await (await waitForOffer("Slack")).click("button", { text: "Not now" });
+    await application.quit();
+    await application.restart();
+    await application.waitForOutput(/Meeting activity detected/);
+    use("Slack", "Zoom");
+    await waitForOffer("Zoom");
+  });
+}
+
+test("the card's menu puts a meeting off, mutes its application and opens the settings", async () => {
+  const { application, use, waitForOffer } = await start("win32");
+  const { menus } = application.automation;
+  const choose = async (appName: string, label: string) => {
+    await (await waitForOffer(appName)).click("button.menu");
+    await application.waitFor("the card's menu", () => menus.readOpen());
+    await menus.pick("open", label);
+  };
+  use("Slack");
+  await choose("Slack", "Remind Me in 5 Minutes");
+  await choose("Slack", "Never for Slack");
+  use("Slack", "Zoom");
+  await choose("Zoom", "Transcribe Settings…");
+  const dialog = await application.page("overlay.html");
+  await dialog.waitFor(
+    `document.querySelector(".apps .setting:not([data-selected])")?.innerText === "Slack"`,
+  );
+});
