@@ -18,6 +18,7 @@ import type { WorkspaceEntry } from "../../store/accounts/accounts.shared.ts";
 import { APP_TERMINAL_DRAIN_STARTED, WORKSPACE_VIEW_UNREAD_CHANGED } from "../../store/actions.shared.ts";
 import type { RootState } from "../../store/rootState.shared.ts";
 import { desktopStore, dispatch, listen, select, watch } from "../../store/store.shared.ts";
+import { notificationRegistry } from "../notificationRegistry.ts";
 import { NotifierBadges } from "./notifierBadges.ts";
 import { buildNotifierTarget, isSameNotifierTarget, type NotifierTarget } from "./notifierTarget.ts";
 import { RingHandover } from "./ringing/ringHandover.ts";
@@ -308,6 +309,8 @@ export class WorkspaceNotifiers {
 
 /** Runs until the quit drain begins. */
 export function startWorkspaceNotifier(): void {
+  // The drain may have begun while this module was being loaded.
+  if (notificationRegistry.isNotificationUnavailable()) return;
   const notifiers = new WorkspaceNotifiers();
   notifiers.start();
   listen(APP_TERMINAL_DRAIN_STARTED, () => notifiers.stop());
