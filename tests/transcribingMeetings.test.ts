@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { MARA } from "../service/users.ts";
+import { pickFromTopBarMenu } from "./support/accounts.ts";
 import type { StartOptions } from "./support/application.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createToneFile, measurePitch } from "./support/sound.ts";
@@ -161,6 +163,15 @@ test("a take that has failed goes on in its meeting, until the meeting ends on t
   const ended = await application.page("native-card.html");
   await ended.waitFor(`document.body.innerText.includes("Transcription ended")`);
   await root.waitFor(`document.querySelector(".transcription").dataset.active === "false"`);
+});
+
+test("signing out first ends the take, with all of its sound", async () => {
+  const { application, root, user, hear, waitForEnd } = await start("darwin");
+  await root.click(TRANSCRIBE);
+  await hear(1);
+  await pickFromTopBarMenu(application, `Disconnect ${MARA.email}`);
+  await user.answer("Disconnect");
+  await waitForEnd();
 });
 
 test("a denied microphone leads to the system's settings", async () => {

@@ -52,7 +52,7 @@ export function registerExternalMeetingIpc(meetings: ExternalMeetings): Undo {
       mainFrameOnly,
     ),
     closeHeldMeetingsBeforeSignOut(async (userHashes) => {
-      await meetings.runIfLoaded((orchestrator) => orchestrator.closeHeldMeetingForAccounts(userHashes));
+      await meetings.runIfLoaded((orchestrator) => orchestrator.closeMeetingsForAccounts(userHashes));
     }),
   );
 }

@@ -83,3 +83,14 @@ test("uses a fresh token after the service has refused one", async (t) => {
   await zorbel.advance(5000);
   assert.equal(attemptedAt.length, 2);
 });
+
+test("a take is sent and its meeting closed before its account signs out", async (t) => {
+  const zorbel = await startTestTranscriber(t);
+  await zorbel.startStreaming();
+  await zorbel.orchestrator.closeMeetingsForAccounts(["grace"]);
+  assert.equal(zorbel.readState().status, "streaming");
+  await zorbel.orchestrator.closeMeetingsForAccounts(["ada"]);
+  assert.ok(zorbel.events.includes("capture stop"));
+  assert.ok(zorbel.events.includes("POST new1/close"));
+  assert.deepEqual(zorbel.readCards(), []);
+});

@@ -133,9 +133,16 @@ export class ExternalMeetingOrchestrator {
     return this.#takes.stopTranscription(reason);
   }
 
-  /** Closes the meeting that is kept live for "Try again", if it belongs to one of these accounts. */
-  closeHeldMeetingForAccounts(accountUserHashes?: readonly string[]): Promise<void> {
-    return this.#heldMeeting.closeForAccounts(accountUserHashes);
+  /**
+   * Ends the running take and the meeting that is kept live for "Try again", if they belong to one of these
+   * accounts, or to any without a list. Call before a sign-out, while the service still accepts the tokens.
+   */
+  async closeMeetingsForAccounts(accountUserHashes?: readonly string[]): Promise<void> {
+    const userHash = this.#takes.running?.take.workspaceIdentity.accountUserHash;
+    if (userHash && (accountUserHashes?.includes(userHash) ?? true)) {
+      await this.stopTranscription("workspace-identity-changed");
+    }
+    await this.#heldMeeting.closeForAccounts(accountUserHashes);
   }
 
   /** Resolves once the running take has been sent, and all meetings are closed as far as that is possible. */

@@ -196,7 +196,7 @@ test("Try again continues in the meeting that the failed take had started", asyn
 const releases: [name: string, act: (zorbel: Transcriber) => unknown][] = [
   ["the card is closed", ({ answerCard }) => answerCard("dismiss")],
   ["the card expires", ({ advance }) => advance(46_000)],
-  ["its account signs out", ({ orchestrator }) => orchestrator.closeHeldMeetingForAccounts(["ada"])],
+  ["its account signs out", ({ orchestrator }) => orchestrator.closeMeetingsForAccounts(["ada"])],
   ["its workspace is removed", ({ signIn, workspaces }) => signIn("", [workspaces[1]])],
   ["the application quits", ({ orchestrator }) => orchestrator.prepareForShutdown()],
 ];
@@ -210,7 +210,7 @@ for (const [name, act] of releases) {
     await zorbel.advance();
     assert.match(zorbel.readCards()[0]!, /^Transcription Stopped \| .* \| Try again$/);
     assert.equal(zorbel.events.includes("POST new1/close"), false);
-    await zorbel.orchestrator.closeHeldMeetingForAccounts(["grace"]);
+    await zorbel.orchestrator.closeMeetingsForAccounts(["grace"]);
     assert.equal(zorbel.readCards().length, 1);
 
     await Promise.all([act(zorbel), zorbel.advance()]);
