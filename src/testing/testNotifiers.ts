@@ -120,7 +120,16 @@ export async function startTestNotifiers(t: TestContext, count: number) {
       this.loadedAt = undefined;
       this.#state = "loading";
       this.emit("did-start-loading");
+      this.emit("did-navigate");
+    }
+
+    /** As for a click on a download: the navigation ends without a new document. */
+    startDownload(): void {
+      this.#state = "loading";
+      this.emit("did-start-loading");
       this.emit("did-start-navigation", { isMainFrame: true, isSameDocument: false });
+      this.emit("did-fail-load", {}, -3, "", "", true);
+      this.#state = "idle";
     }
 
     finishLoad(): void {

@@ -236,6 +236,7 @@ async function simulate(t: TestContext, seed: number) {
     "finish a load": withPage((page) => page.isLoadingMainFrame() && page.finishLoad()),
     "fail a load": withPage((page) => page.isLoadingMainFrame() && page.failLoad()),
     reload: withPage((page) => page.startLoad()),
+    download: withPage((page) => page.loadedAt && page.startDownload()),
     crash: withPage((page) => page.crash()),
     "discard a page": withPage((page, at) => removePage(at, page)),
   };

@@ -60,12 +60,17 @@ class WatchedPage {
     this.#settling = new BackgroundTimer(stopped);
     this.#onSettled = onChange;
     const page = listenTo(contents);
-    page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
-      if (isMainFrame && !isSameDocument) this.#forgetLoad();
+    // A click on a download or an external link starts a navigation too, but the document stays and goes on
+    // notifying.
+    page.on("did-navigate", () => {
+      this.#forgetLoad();
+      this.#hasFailed = false;
     });
     page.on("did-finish-load", () => this.#markLoaded());
     page.on("did-fail-load", (_event, errorCode, _description, _url, isMainFrame) => {
-      if (isMainFrame && errorCode !== LOAD_ABORTED) this.#hasFailed = true;
+      if (!isMainFrame || errorCode === LOAD_ABORTED) return;
+      this.#forgetLoad();
+      this.#hasFailed = true;
     });
     page.on("render-process-gone", () => {
       this.#forgetLoad();
@@ -75,7 +80,8 @@ class WatchedPage {
   }
 
   isSettled(): boolean {
-    if (this.#contents.isCrashed() || this.#contents.isLoadingMainFrame() || this.#hasFailed) return false;
+    if (this.#contents.isCrashed() || this.#hasFailed) return false;
+    if (this.#loadedAt === undefined && this.#contents.isLoadingMainFrame()) return false;
     this.#markLoaded();
     return Date.now() - this.#loadedAt! >= PAGE_SETTLE_MS;
   }
@@ -87,7 +93,6 @@ class WatchedPage {
 
   #forgetLoad(): void {
     this.#loadedAt = undefined;
-    this.#hasFailed = false;
     this.#settling.cancel();
   }
 

@@ -79,6 +79,7 @@ test("hands over to a page that has been loaded for six seconds, and back", asyn
   assert.ok(readRing());
   await advance(200);
   assert.equal(readRing(), undefined);
+  page.startDownload();
   workspace.receiveMessage("general");
   await advance(2000);
   assert.deepEqual([takeShown(), readBadges()], [[], [1]]);
