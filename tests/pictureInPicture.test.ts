@@ -104,6 +104,7 @@ test("the toolbar minimises the window and returns to the tab that opened it", a
   await waitFor("the window to be minimised", async () => (await findWindow())?.state === "minimized");
   await automation.windows.restore((await findWindow())!.id);
   await clickWorkspace(2);
+  await popped.evaluate("void (onbeforeunload = (event) => event.preventDefault())");
   await popped.click("[aria-label='Return to main window']");
   await waitForNoWindow();
   await application.page(({ id, window }) => id === page.id && window !== undefined);

@@ -59,6 +59,8 @@ function lockNavigation(window: BrowserWindow): void {
   };
   webContents.on("will-navigate", refuse);
   webContents.on("will-redirect", refuse);
+  // Electron shows no dialog when a `beforeunload` handler refuses, so the user could not close the window.
+  webContents.on("will-prevent-unload", (event) => event.preventDefault());
   webContents.on("render-process-gone", () => {
     if (!window.isDestroyed()) window.destroy();
   });

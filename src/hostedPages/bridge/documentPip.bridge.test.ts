@@ -60,6 +60,9 @@ test("uses the open window again, and emits one 'leave' when it closes", async (
   assert.equal(await pip.requestWindow({ width: 200, height: 100 }), opened);
   assert.deepEqual([features.length, takeMessages()], [1, []]);
   assert.deepEqual(opened.calls, [["resizeTo", 200, 100], ["focus"]]);
+  // As before a navigation, which the main process cancels.
+  opened.dispatchEvent(new Event("beforeunload"));
+  assert.equal(pip.window, opened);
   opened.close();
   assert.deepEqual([events, pip.window], [["enter", "leave"], null]);
 });

@@ -92,13 +92,16 @@ export function installDocumentPipInMainWorld(sizes: Readonly<Record<PipLayout, 
     #enter(opened: Window): void {
       this.window = opened;
       this.dispatchEvent(new Event("enter"));
-      const leave = () => {
-        if (this.window !== opened) return;
-        this.window = null;
-        this.dispatchEvent(new Event("leave"));
-      };
-      opened.addEventListener("beforeunload", leave, { once: true });
-      opened.addEventListener("pagehide", leave, { once: true });
+      // Not on 'beforeunload', which also precedes a navigation that the main process then cancels.
+      opened.addEventListener(
+        "pagehide",
+        () => {
+          if (this.window !== opened) return;
+          this.window = null;
+          this.dispatchEvent(new Event("leave"));
+        },
+        { once: true },
+      );
     }
   }
 
