@@ -133,6 +133,18 @@ test("a capture that the page never confirms is stopped by force", (t) => {
   assert.deepEqual(page.loads, ["reload ignoring the cache"]);
 });
 
+test("unlocking the screen does not weaken the stop that waking up has begun", (t) => {
+  const { page, stopper, share, tick } = setUp(t);
+  share("A");
+  page.reportCapture("active");
+  stopper.requestStop();
+  stopper.retryPendingStop({ forceOnFailure: true });
+  tick(1000);
+  stopper.retryPendingStop({ forceOnFailure: false });
+  tick(1500);
+  assert.deepEqual([readShown(), page.loads], ["A (stopping)", ["reload ignoring the cache"]]);
+});
+
 test("at a user's quit, a page with unsaved work keeps its document", (t) => {
   const { page, session, stopper, share, tick } = setUp(t);
   share("A");

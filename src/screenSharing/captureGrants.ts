@@ -67,6 +67,11 @@ export class CaptureGrants {
     return grant.owner === owner && isSameWebFrame(frame, grant.frame) && grant.origin === frame!.origin;
   }
 
+  /** True if the only obstacle to a new capture is the running one. */
+  get isTaken(): boolean {
+    return this.#session.grant !== undefined && !this.#session.isShutdownPending;
+  }
+
   isScreenSharingHeldBy(contents: WebContents): boolean {
     return this.#session.grant?.owner === contents;
   }
@@ -79,10 +84,11 @@ export class CaptureGrants {
     return grant ? this.#replaceSource(grant, source) : this.#start(frame, source);
   }
 
-  /** Call if the page did not get its stream after all. */
-  endCapture(frame: WebFrameMain): void {
+  /** Call if the page did not get its stream after all. It may still capture the source before it. */
+  withdrawSource(frame: WebFrameMain): void {
     const { grant } = this.#session;
-    if (grant?.frame === frame) this.#session.endGrant(grant);
+    if (!grant) this.#session.endGrant();
+    else if (grant.frame === frame) this.#handleFailedCapture(grant);
   }
 
   #start(frame: WebFrameMain, source: GrantedSource): boolean {

@@ -81,7 +81,10 @@ function registerPageChannels({ grants, clips, displayMedia, outcomes }: Service
   handle(
     "screen-share/set-capture-purpose",
     (page, purpose) => ({
-      accepted: isServerTabContents(page) && grants.setScreenCapturePurposeForFrame(page.mainFrame, purpose),
+      accepted:
+        isServerTabContents(page) &&
+        (purpose !== "clip" || clips.canFollow) &&
+        grants.setScreenCapturePurposeForFrame(page.mainFrame, purpose),
     }),
     mainFrameOnly,
   );

@@ -20,6 +20,8 @@ export class ShareStopper {
   /** Ends the wait for the page's answer, or the notice that it did not stop. */
   #timer: NodeJS.Timeout | undefined;
   #isForcing = false;
+  /** The pending stop may not end with the page still capturing. */
+  #mustEnd = false;
   #ignoreUnload = () => {};
 
   constructor(session: CaptureSession) {
@@ -43,6 +45,7 @@ export class ShareStopper {
       return;
     }
     this.#enter("pending");
+    this.#mustEnd = forceOnFailure;
     session.publish();
     // Publishing can force the stop, if the pill cannot be created.
     if (this.#isForcing || session.grant !== grant) return;
@@ -97,6 +100,7 @@ export class ShareStopper {
     if (this.#isForcing) return;
     this.#enter("pending");
     this.#isForcing = true;
+    this.#mustEnd = intent === "fail-closed";
     try {
       session.publishOrThrow();
     } catch (error) {
@@ -143,14 +147,17 @@ export class ShareStopper {
   /** Call after the computer has woken up, when the timers of a stop may be long overdue. */
   retryPendingStop({ forceOnFailure }: { readonly forceOnFailure: boolean }): void {
     if (this.#session.stopState !== "pending" || !this.#session.grant) return;
+    // 'unlock-screen' can follow 'resume' at once, and must not weaken the stop that 'resume' has begun.
+    const mustEnd = forceOnFailure || this.#mustEnd;
     this.#enter("idle");
-    this.requestStop({ forceOnFailure });
+    this.requestStop({ forceOnFailure: mustEnd });
   }
 
   #enter(state: CaptureSession["stopState"]): void {
     clearTimeout(this.#timer);
     this.#ignoreUnload();
     this.#isForcing = false;
+    this.#mustEnd = false;
     this.#session.stopState = state;
   }
 }

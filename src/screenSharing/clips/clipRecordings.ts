@@ -20,6 +20,9 @@ export class ClipRecordings {
     this.#stopper = stopper;
   }
 
+  /** A page may leave Stop to clip commands only if this class follows its recording. */
+  readonly canFollow: boolean = false;
+
   /** True while a clip is being saved, whether the pill shows it or not. */
   get isSaving(): boolean {
     return this.#session.clips.saving !== null;

@@ -50,6 +50,15 @@ test("makes previews only for a new picker and when there is a new source", asyn
   assert.equal(await readPreviews(), "Window 3* in 1");
 });
 
+test("makes previews for a new picker though the last one's listing ends after it has opened", async (t) => {
+  mockCapturer(t, [source("window:1:0")]);
+  const sources = new CaptureSources();
+  const last = sources.listSourcesWithPreviews("window");
+  sources.resetScreenShareThumbnailCadence();
+  await last;
+  assert.notEqual((await sources.listSourcesWithPreviews("window")).sources[0]!.thumbnailDataURL, "");
+});
+
 test("asks the OS once at a time, and does not wait longer than 15 s for it", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const answers: PromiseWithResolvers<DesktopCapturerSource[]>[] = [];

@@ -83,7 +83,8 @@ export class CaptureSources {
   /** The OS may fail or hang if it is asked twice at once. */
   readonly #enumerateInTurn = createConcurrencyLimiter(1);
   readonly #running = new Map<string, Promise<ScreenSourceList>>();
-  readonly #previewedIds = new Map<SourceKind, ReadonlySet<string>>();
+  /** Replaced for each picker, so that a listing for the last one cannot pass for one of the new picker's. */
+  #previewedIds = new Map<SourceKind, ReadonlySet<string>>();
 
   enumerate(options: SourcesOptions): Promise<DesktopCapturerSource[]> {
     return this.#enumerateInTurn(() => desktopCapturer.getSources(options));
@@ -91,18 +92,19 @@ export class CaptureSources {
 
   /** Call when a new picker opens, which has no previews yet. */
   resetScreenShareThumbnailCadence(): void {
-    this.#previewedIds.clear();
+    this.#previewedIds = new Map();
   }
 
   /** Sources whose preview was sent before may come without one. */
   async listSourcesWithPreviews(kind: SourceKind): Promise<ScreenSourceList> {
-    const previewedIds = this.#previewedIds.get(kind);
+    const previewed = this.#previewedIds;
+    const previewedIds = previewed.get(kind);
     if (previewedIds) {
       const list = await this.#list(kind, false);
       if (list.sources.every(({ id }) => previewedIds.has(id))) return list;
     }
     const list = await this.#list(kind, true);
-    this.#previewedIds.set(kind, new Set(list.sources.map(({ id }) => id)));
+    previewed.set(kind, new Set(list.sources.map(({ id }) => id)));
     return list;
   }
 

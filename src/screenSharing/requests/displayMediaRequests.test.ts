@@ -33,6 +33,7 @@ interface World {
   selection: { sourceId: string; includeSystemAudio: boolean } | null;
   canGrant: boolean;
   isHeldByPage: boolean;
+  isQuitting: boolean;
   ask(request?: Partial<DisplayMediaRequestHandlerHandlerRequest>): Promise<Streams | null>;
 }
 
@@ -44,9 +45,12 @@ function setUp(t: TestContext): World {
   const outcomes = new CaptureOutcomes();
   const grants = {
     canGrantScreenSharingForFrame: () => world.canGrant,
+    get isTaken() {
+      return !world.isQuitting;
+    },
     isScreenSharingHeldBy: () => world.isHeldByPage,
     grantCapture: () => world.canGrant,
-    endCapture: t.mock.fn(),
+    withdrawSource: t.mock.fn(),
   };
   const world: World = {
     page,
@@ -63,6 +67,7 @@ function setUp(t: TestContext): World {
     selection: { sourceId: SCREEN.id, includeSystemAudio: true },
     canGrant: true,
     isHeldByPage: false,
+    isQuitting: false,
     async ask(request) {
       const answer = t.mock.fn((_streams: Streams) => {});
       await world.requests.handle(
@@ -134,6 +139,7 @@ const REFUSALS: Record<string, [notice: string | undefined, change: Change]> = {
     "This workspace is still stopping its last screen share.",
     (world) => change(world, { canGrant: false, isHeldByPage: true }),
   ],
+  "once a quit has begun": [undefined, (world) => change(world, { canGrant: false, isQuitting: true })],
   "if the user picks nothing": [undefined, (world) => change(world, { selection: null })],
   "if the picked window has closed": [
     "The window or screen you picked is no longer available.",

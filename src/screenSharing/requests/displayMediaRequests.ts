@@ -103,7 +103,7 @@ export class DisplayMediaRequests {
       answer(streams as Streams);
     } catch (error) {
       logger.error("[screen-share] Display-media request failed:", error);
-      if (streams) this.#grants.endCapture(page!.frame);
+      if (streams) this.#grants.withdrawSource(page!.frame);
     }
   };
 
@@ -133,7 +133,7 @@ export class DisplayMediaRequests {
       return { contents, frame, isAudioRequested: audioRequested, pickerDefaults, isStillEligible };
     }
     logger.debug("[screen-share] Rejected display-media request", { userGesture, isTrusted: isTrusted() });
-    if (userGesture && isTrusted()) this.#explainRunningShare(contents);
+    if (userGesture && isTrusted() && this.#grants.isTaken) this.#explainRunningShare(contents);
     return undefined;
   }
 
