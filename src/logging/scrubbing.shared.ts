@@ -88,16 +88,24 @@ function firstKeys(record: object): string[] {
   return Object.keys(record).slice(0, MAX_ELEMENTS);
 }
 
+let builtInGetters: Set<unknown> | undefined;
+
 /**
- * Built-in getters that are safe to call because they run no app or page code. Newer V8 versions expose an
- * error's `stack` as an accessor, and a `DOMException`'s name, message and code are accessors too.
+ * True for built-in getters that are safe to call because they run no app or page code. Newer V8 versions
+ * expose an error's `stack` as an accessor, and a `DOMException`'s name, message and code are accessors too.
  */
-const BUILT_IN_GETTERS = new Set(
-  [
-    Object.getOwnPropertyDescriptor(new Error(), "stack"),
-    ...["name", "message", "code"].map((key) => Object.getOwnPropertyDescriptor(DOMException.prototype, key)),
-  ].flatMap((property) => property?.get ?? []),
-);
+function isBuiltInGetter(getter: () => unknown): boolean {
+  // Found on first use: the first `Error` of a bridge script makes V8 parse the whole script again.
+  builtInGetters ??= new Set(
+    [
+      Object.getOwnPropertyDescriptor(new Error(), "stack"),
+      ...["name", "message", "code"].map((key) =>
+        Object.getOwnPropertyDescriptor(DOMException.prototype, key),
+      ),
+    ].flatMap((property) => property?.get ?? []),
+  );
+  return builtInGetters.has(getter);
+}
 
 function dataOf(property: PropertyDescriptor): unknown {
   return "value" in property ? property.value : "[accessor]";
@@ -107,7 +115,7 @@ function readDataProperty(value: object, key: string, { inherited = false } = {}
   let holder: object | null = value;
   for (let level = 0; holder && level < (inherited ? MAX_INHERITANCE_LEVELS : 1); level += 1) {
     const property = Object.getOwnPropertyDescriptor(holder, key);
-    if (property?.get && inherited && BUILT_IN_GETTERS.has(property.get)) return property.get.call(value);
+    if (property?.get && inherited && isBuiltInGetter(property.get)) return property.get.call(value);
     if (property) return dataOf(property);
     holder = Object.getPrototypeOf(holder);
   }
