@@ -95,7 +95,10 @@ export function composePageWorld({ page }: WorldScripts, settings: WorldSettings
   return `(() => { const STAND_IN = ${JSON.stringify({ ...settings, aliases: fetchableAliases() })};\n${page}\n})()`;
 }
 
-/** Wraps the preload script in the bridge world's runtime. The result runs only in the main frame. */
+/**
+ * Wraps the preload script in the bridge world's runtime. The result runs only in the main frame. The function
+ * stands in parentheses so that V8 compiles it at once. Otherwise V8 would parse it twice.
+ */
 export function composeBridgeWorld(
   { bridge }: WorldScripts,
   settings: WorldSettings,
@@ -104,8 +107,8 @@ export function composeBridgeWorld(
   const own = { ...settings, aliases: fetchableAliases(), bridge: describeProcess(preferences) };
   return `if (window.top === window) (() => { const STAND_IN = ${JSON.stringify(own)};
 ${bridge}
-world.run(function (require, process, module, exports, global) {${readFileSync(preferences.preload, "utf8")}
-}) })()
+world.run((function (require, process, module, exports, global) {${readFileSync(preferences.preload, "utf8")}
+})) })()
 //# sourceURL=${preferences.preload}`;
 }
 
