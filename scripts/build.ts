@@ -180,7 +180,7 @@ async function readStaticFiles(pages: string[]): Promise<BuiltFile[]> {
 
 /** Reads the icons and the packaged settings. In a production build, electron-builder adds the macOS icon. */
 async function readResources(production: boolean): Promise<BuiltFile[]> {
-  const patterns = ["images/icon.ico", "images/{taskbar,tray}/**/*.*"];
+  const patterns = ["images/icon.ico", "images/{taskbar,thumbar,tray}/**/*.*"];
   const places = globSync(patterns, { cwd: REPOSITORY }).map((file): [string, string] => [
     file,
     path.join("app", file),

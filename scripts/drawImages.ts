@@ -132,8 +132,49 @@ function drawCounts(): void {
   write("taskbar/dot.png", paint(32, badge(0.5, 0.5, 0.34, AMBER)));
 }
 
+const drawLine = (commands: string, width = 0.1): Shape => place(stroke(commands, width), 0.5, 0.5, 0.5);
+
+const MICROPHONE = [
+  box(0.5, 0.34, 0.13, 0.24, 0.13),
+  drawLine("M -.52 -.06 C -.52 .66 .52 .66 .52 -.06"),
+  drawLine("M 0 .5 L 0 .82"),
+  drawLine("M -.3 .84 L .3 .84"),
+];
+const CAMERA = [box(0.38, 0.5, 0.3, 0.22, 0.08), drawLine("M .58 0 L .86 -.28 L .86 .28 L .58 0", 0.12)];
+const HANDSET = [
+  drawLine("M -.76 .14 C -.5 -.3 .5 -.3 .76 .14", 0.2),
+  drawLine("M -.74 .1 L -.66 .3 M .74 .1 L .66 .3", 0.2),
+];
+
+/** Draws a diagonal line with a transparent gap around it. */
+const crossOut = (color: Color): Layer[] => [
+  { shape: drawLine("M -.8 -.8 L .8 .8", 0.24) },
+  { shape: drawLine("M -.8 -.8 L .8 .8"), color },
+];
+
+/** The buttons below a window's thumbnail in the Windows taskbar. */
+function drawCallButtons(): void {
+  for (const [taskbar, ink] of [
+    ["dark", WHITE],
+    ["light", INK],
+  ] as const) {
+    const draw = (shapes: Shape[], color = ink) => shapes.map((shape) => ({ shape, color }));
+    const designs = {
+      mic: draw(MICROPHONE),
+      "mic-off": [...draw(MICROPHONE), ...crossOut(ink)],
+      camera: draw(CAMERA),
+      "camera-off": [...draw(CAMERA), ...crossOut(ink)],
+      leave: draw(HANDSET, RED),
+    };
+    for (const [name, layers] of Object.entries(designs)) {
+      write(`thumbar/${taskbar}/${name}.png`, paint(32, layers));
+    }
+  }
+}
+
 rmSync(folder, { recursive: true, force: true });
 drawApplicationIcons();
 drawMenuBarIcons();
 drawTrayIcons();
 drawCounts();
+drawCallButtons();

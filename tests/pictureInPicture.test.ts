@@ -79,8 +79,8 @@ test("a click moves the moving picture into a window above all others", async ()
   const readTime = () => popped.evaluate<number>("document.querySelector('video').currentTime");
   const time = await readTime();
   await waitFor("the picture to move on", async () => (await readTime()) > time);
-  await popped.click("button", { text: "Mute" });
   await popped.click("button", { text: "Unmute" });
+  await popped.click("button", { text: "Mute" });
 });
 
 test("the window is dragged by its strip, resized by its grip, and switches its layout", async () => {

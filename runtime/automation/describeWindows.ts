@@ -33,6 +33,7 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
     buttonsAt: readButtonPosition(looks),
     buttonColors: typeof looks.titleBarOverlay === "object" ? looks.titleBarOverlay : {},
     transparent: looks.transparent,
+    coversPanel: looks.alwaysOnTopLevel === "screen-saver",
     ignoresMouse: looks.ignoresMouseEvents,
     backgroundColor: readGround(looks),
     resizable: looks.resizable,
@@ -41,6 +42,7 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
     maximizable: looks.maximizable,
     closable: looks.closable,
     menuBar: hasMenuBar(looks) ? menuControls.read({ window: id }) : [],
+    thumbarButtons: looks.thumbarButtons,
     pages: pages.map(describePage),
   };
 }

@@ -46,6 +46,8 @@ export interface ShownWindow {
   /** The colours from `titleBarOverlay`, if the application set any. */
   readonly buttonColors: { readonly color?: string; readonly symbolColor?: string };
   readonly transparent: boolean;
+  /** True if the window is drawn above the desktop's own bar. */
+  readonly coversPanel: boolean;
   /** True if clicks pass through the window (`setIgnoreMouseEvents`). */
   readonly ignoresMouse: boolean;
   readonly backgroundColor: string;
@@ -55,8 +57,17 @@ export interface ShownWindow {
   readonly maximizable: boolean;
   readonly closable: boolean;
   readonly menuBar: readonly MenuEntry[];
+  /** The buttons from `setThumbarButtons`. */
+  readonly thumbarButtons: readonly ShownThumbarButton[];
   /** The window's own page, then its embedded views in stacking order, bottom first. */
   readonly pages: readonly ShownPage[];
+}
+
+export interface ShownThumbarButton {
+  readonly tooltip: string;
+  /** A data URL. */
+  readonly image: string;
+  readonly isEnabled: boolean;
 }
 
 export interface ShownPage {
@@ -156,6 +167,7 @@ export interface Screen {
   focusWindow(window: number): void;
   placeWindow(window: number, content: Area): void;
   pressWindowButton(window: number, button: WindowButton): void;
+  pressThumbarButton(window: number, position: number): void;
   pickMenuItem(owner: MenuOwner, path: readonly number[]): void;
   closeMenu(): void;
   answerMessageBox(messageBox: number, button: number, checkboxChecked: boolean): void;

@@ -97,6 +97,7 @@ export function createScreen(disconnected: AbortSignal): Screen {
       if (button === "maximize" && isMaximized) windows.unmaximize(id);
       else windows[button](id);
     },
+    pressThumbarButton: windows.pressThumbarButton,
     pickMenuItem: menus.pick,
     closeMenu: menus.close,
     answerMessageBox: (id, button, checkboxChecked) => messageBoxes.answer(id, { button, checkboxChecked }),

@@ -27,7 +27,11 @@ export interface WindowDescription {
 type DescribedLooks = Omit<WindowLooks, "icon" | "menu" | "overlayIcon" | "thumbarButtons"> & {
   readonly hasMenu: boolean;
   readonly overlayText: string | undefined;
-  readonly thumbarButtons: readonly string[];
+  readonly thumbarButtons: readonly {
+    readonly tooltip: string;
+    readonly image: string;
+    readonly isEnabled: boolean;
+  }[];
 };
 
 export interface PageDescription {
@@ -57,7 +61,11 @@ function describeLooks(looks: WindowLooks): DescribedLooks {
     ...plain,
     hasMenu: menu !== null,
     overlayText: overlayIcon?.description,
-    thumbarButtons: thumbarButtons.map(({ tooltip }) => tooltip ?? ""),
+    thumbarButtons: thumbarButtons.map(({ tooltip = "", icon, flags }) => ({
+      tooltip,
+      image: icon.toDataURL(),
+      isEnabled: !flags?.includes("disabled"),
+    })),
   };
 }
 

@@ -19,6 +19,8 @@ export interface DesktopApi {
   setIncomingCall(call: object | null): Promise<boolean>;
   prepareIncomingCall(meetingHash: string, callId?: string): Promise<boolean>;
   onIncomingCallAction(callback: (action: "accept" | "decline", meetingHash: string) => void): () => void;
+  setActiveCall(call: object | null): void;
+  onCallCommand(callback: (command: "toggle-mic" | "toggle-camera" | "leave") => void): () => void;
   startTranscription(meeting: { meetingHash: string; title: string }): Promise<string>;
   stopTranscription(): Promise<boolean>;
   onTranscriptionState(callback: (state: { meetingHash: string | null } | null) => void): () => void;

@@ -30,8 +30,10 @@ export function setInMeeting(isIn: boolean): void {
   refresh();
 }
 
-function joinMeeting(colleague: string): void {
-  call = startCall(colleague, leaveMeeting);
+function joinMeeting(title: string, others: readonly string[]): void {
+  const [colleague = title] = others;
+  const participantCount = others.length + 1;
+  call = startCall({ hash: "weekly-round", title, colleague, participantCount }, leaveMeeting);
   setInMeeting(true);
 }
 
@@ -68,6 +70,7 @@ const caption = (title: string, ...details: (Node | string)[]) =>
 function meetingCard({ rooms, me }: WorkspaceContents): HTMLElement {
   const { name, messages } = rooms[0]!;
   const others = [...new Set(messages.map(({ from }) => from))].filter((person) => person !== me.name);
+  const title = `${name}: weekly round`;
   const tile = (person: string) =>
     element("li", { class: person === me.name && "me" }, avatar(person), person === me.name ? "You" : person);
   return element(
@@ -78,11 +81,11 @@ function meetingCard({ rooms, me }: WorkspaceContents): HTMLElement {
     element(
       "footer",
       {},
-      caption(`${name}: weekly round`, isInMeeting ? "You are in this meeting" : "Going on now"),
+      caption(title, isInMeeting ? "You are in this meeting" : "Going on now"),
       call && "documentPictureInPicture" in window && button("Pop out", undefined, () => void call?.popOut()),
       isInMeeting
         ? button("Leave meeting", "danger", leaveMeeting)
-        : button("Join meeting", "primary", () => joinMeeting(others[0] ?? name)),
+        : button("Join meeting", "primary", () => joinMeeting(title, others)),
     ),
   );
 }

@@ -1,5 +1,6 @@
 import { app, session } from "electron";
 import { setupIncomingCallCards } from "../calls/incoming/setupIncomingCallCards.ts";
+import { setupCallIsland } from "../calls/island/setupCallIsland.ts";
 import { setUpComputerControl } from "../computer-control/computerControl.ts";
 import { loadErrorReportingClient, setupMainErrorHandling } from "../errorReporting/errorReporting.ts";
 import { setupTranscriptionDock } from "../external-meeting/dock/transcriptionDock.ts";
@@ -123,6 +124,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "notifications", run: setupNotifications },
   { name: "incoming calls", run: showIncomingCalls },
   { name: "screen sharing", run: offerScreenSharing },
+  { name: "call island", run: offerCallControls },
   { name: "transcription dock", run: setupTranscriptionDock },
   { name: "power-save blocker", run: meetingPowerSaveBlocker.setUp },
   { name: "computer control", run: offerComputerControl },
@@ -228,6 +230,10 @@ function installDisplayMediaPolicy(): void {
 function offerScreenSharing(): void {
   bootstrapState.screenSharing?.setUp();
   setNativeScreenSharingDisruptionProbe(() => getNativeScreenSharingState().isSharing);
+}
+
+function offerCallControls(): void {
+  bootstrapState.tearDownCallIsland = setupCallIsland();
 }
 
 function offerComputerControl(): void {

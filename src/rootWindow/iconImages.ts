@@ -52,6 +52,12 @@ export function getWindowsTaskbarBadgePath(badge: Badge): string | undefined {
   return name && getImagePath("taskbar", `${name}.png`);
 }
 
+export type CallButtonIcon = "mic" | "mic-off" | "camera" | "camera-off" | "leave";
+
+export function getCallButtonIconPath(name: CallButtonIcon, isDarkTaskbar: boolean): string {
+  return getImagePath("thumbar", isDarkTaskbar ? "dark" : "light", `${name}.png`);
+}
+
 function getBadgeName(badge: Badge, overflowName: string): string | undefined {
   if (badge === "•") return "dot";
   if (typeof badge !== "number" || !Number.isInteger(badge) || badge <= 0) return undefined;

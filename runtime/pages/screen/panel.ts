@@ -27,16 +27,32 @@ export function createPanel(panel: HTMLElement, screen: Screen): (desktop: Deskt
 
 function createWindowButton({ id }: ShownWindow, screen: Screen): Entry<ShownWindow> {
   const button = element("button", { type: "button" });
+  const thumbar = element("span", { className: "thumbar" });
   let focused = false;
+  let shownThumbar = "";
   button.addEventListener("click", () =>
     focused ? screen.pressWindowButton(id, "minimize") : screen.focusWindow(id),
   );
   return {
-    element: button,
+    element: element("span", {}, button, thumbar),
     update(window) {
       focused = window.focused;
       button.textContent = window.title;
       button.ariaPressed = String(focused);
+      const next = JSON.stringify(window.thumbarButtons);
+      if (next === shownThumbar) return;
+      shownThumbar = next;
+      thumbar.replaceChildren(
+        ...window.thumbarButtons.map(({ tooltip, image, isEnabled }, position) => {
+          const picture = element("img", { src: image, alt: tooltip });
+          const press = () => screen.pressThumbarButton(id, position);
+          return element(
+            "button",
+            { type: "button", title: tooltip, disabled: !isEnabled, onclick: press },
+            picture,
+          );
+        }),
+      );
     },
   };
 }

@@ -36,9 +36,9 @@ async function connect(): Promise<Screen> {
 
 function createViewer(screen: Screen): Viewer {
   const showPanel = createPanel(findElement("panel"), screen);
-  const windows = createList(findElement("windows"), (window: ShownWindow) =>
-    createWindowFrame(window, screen),
-  );
+  const createFrame = (window: ShownWindow) => createWindowFrame(window, screen);
+  const windows = createList(findElement("windows"), createFrame);
+  const topWindows = createList(findElement("top-windows"), createFrame);
   const messageBoxes = createList(findElement("message-boxes"), (box: ShownMessageBox) =>
     createMessageBox(box, screen),
   );
@@ -54,13 +54,15 @@ function createViewer(screen: Screen): Viewer {
       place(document.body, { x: 0, y: 0, ...desktop.display });
       document.documentElement.style.colorScheme = desktop.dark ? "dark" : "light";
       showPanel(desktop);
-      windows.update(desktop.windows.filter((window) => window.state !== "minimized"));
+      const shown = desktop.windows.filter((window) => window.state !== "minimized");
+      windows.update(shown.filter((window) => !window.coversPanel));
+      topWindows.update(shown.filter((window) => window.coversPanel));
       messageBoxes.update(desktop.messageBoxes);
       notifications.update(desktop.notifications);
       showOpenMenu(desktop.openMenu);
     },
     showPicture: (window, page, picture: Uint8Array<ArrayBuffer>) =>
-      windows.get(window)?.getPage(page)?.showPicture(picture),
+      (windows.get(window) ?? topWindows.get(window))?.getPage(page)?.showPicture(picture),
   };
 }
 

@@ -1,6 +1,7 @@
 import { element } from "../element.ts";
 import { closeCallWindow, onTabLeft, popOut } from "./callWindow.ts";
 import { showCameraPicture } from "./cameraPicture.ts";
+import { createDevice } from "./device.ts";
 
 /** The user's part in a meeting, from joining to leaving. */
 export interface Call {
@@ -10,17 +11,36 @@ export interface Call {
   end(): void;
 }
 
-export function startCall(colleague: string, leave: () => void): Call {
+interface Meeting {
+  readonly hash: string;
+  readonly title: string;
+  /** Whose picture is shown. */
+  readonly colleague: string;
+  readonly participantCount: number;
+}
+
+export function startCall({ hash, title, colleague, participantCount }: Meeting, leave: () => void): Call {
+  const joinedAt = Date.now();
   const picture = showCameraPicture();
-  const toggle = (on: string, off: string) => {
-    const button = element("button", { "aria-pressed": "false", onclick: change }, on);
-    function change(): void {
-      const isOff = button.ariaPressed !== "true";
-      button.ariaPressed = String(isOff);
-      button.textContent = isOff ? off : on;
-    }
-    return button;
-  };
+  const microphone = createDevice("audio", { turnOn: "Unmute", turnOff: "Mute" }, report);
+  const camera = createDevice("video", { turnOn: "Start video", turnOff: "Stop video" }, report);
+
+  /** Keeps the desktop application's own call controls up to date. */
+  function report(): void {
+    window.Zorbel?.setActiveCall({
+      meetingHash: hash,
+      title,
+      joinedAt,
+      isMicMuted: !microphone.isOn,
+      isMicPending: microphone.isPending,
+      isCameraOff: !camera.isOn,
+      isCameraPending: camera.isPending,
+      isLocalSpeaking: microphone.isOn,
+      participantCount,
+      activeSpeakers: [{ name: colleague, avatarUrl: null }],
+    });
+  }
+
   const view = element(
     "section",
     { class: "call" },
@@ -29,8 +49,8 @@ export function startCall(colleague: string, leave: () => void): Call {
       "footer",
       {},
       element("b", {}, colleague),
-      toggle("Mute", "Unmute"),
-      toggle("Stop video", "Start video"),
+      microphone.button,
+      camera.button,
       element("button", { class: "danger", onclick: leave }, "Leave"),
     ),
   );
@@ -40,6 +60,12 @@ export function startCall(colleague: string, leave: () => void): Call {
   const openWindow = () => popOut(view, place).then(play);
   // Refused if the desktop application is showing a dialog.
   const stopFollowing = onTabLeft(() => void openWindow().catch(() => {}));
+  const stopListening = window.Zorbel?.onCallCommand((command) => {
+    if (command === "leave") leave();
+    else void (command === "toggle-mic" ? microphone : camera).toggle();
+  });
+  report();
+
   return {
     show() {
       queueMicrotask(play);
@@ -48,8 +74,12 @@ export function startCall(colleague: string, leave: () => void): Call {
     popOut: openWindow,
     end() {
       stopFollowing();
+      stopListening?.();
       picture.stop();
+      microphone.stop();
+      camera.stop();
       closeCallWindow();
+      window.Zorbel?.setActiveCall(null);
     },
   };
 }

@@ -19,6 +19,7 @@ export const bootstrapState: {
   cancelBackgroundStartupTasks?: Undo;
   unwatchOverlay?: Undo;
   tearDownIncomingCallCards?: Undo;
+  tearDownCallIsland?: Undo;
   screenSharing?: ScreenSharing;
   externalMeetings?: ExternalMeetings;
   computerControl?: ComputerControl;

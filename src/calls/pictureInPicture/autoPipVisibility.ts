@@ -1,8 +1,8 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { PIP_VISIBILITY_CHANNEL } from "../../ipc/schemas.shared.ts";
-import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { openDialogAtom } from "../../rootWindow/overlay/openDialog.shared.ts";
+import { watchWindowAttention } from "../../rootWindow/windowAttention.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import {
@@ -64,10 +64,6 @@ export function createAutoPipVisibilitySync(rootWindow: BrowserWindow): AutoPipV
     timer ??= setTimeout(sync, SYNC_DELAY_MS).unref();
   }
 
-  const window = listenTo(rootWindow);
-  for (const event of ["focus", "blur", "show", "hide", "minimize", "restore"] as const) {
-    window.on(event as "focus", schedule);
-  }
   return {
     follow(page) {
       page.on("dom-ready", () => {
@@ -79,7 +75,7 @@ export function createAutoPipVisibilitySync(rootWindow: BrowserWindow): AutoPipV
       schedule();
     },
     stop: combineUndos(
-      window.stop,
+      watchWindowAttention(rootWindow, schedule),
       subscribeActiveWorkspaceChange(sync),
       desktopStore.sub(currentViewAtom, schedule),
       desktopStore.sub(openDialogAtom, schedule),

@@ -1,0 +1,30 @@
+import { app } from "electron";
+import { markShellControlMediaInput } from "../../workspaceContents/mediaControlInput.ts";
+import { bringCallWorkspaceForward } from "../incoming/bringCallWorkspaceForward.ts";
+import type { CallIslandCommand } from "./islandProtocol.shared.ts";
+import type { LiveCall } from "./liveCalls.ts";
+
+const PAGE_COMMAND_CHANNEL = "call-island/page-command";
+
+/**
+ * Carries out what the user chose on a control outside the call's page. `isControlCurrent` tells whether that
+ * control still stands for this call.
+ */
+export function runCallCommand(
+  command: CallIslandCommand,
+  { page, state }: LiveCall,
+  isControlCurrent: () => boolean,
+): void {
+  if (command === "open") {
+    app.focus({ steal: true });
+    bringCallWorkspaceForward(page.id);
+    return;
+  }
+  if (command === "toggle-mic" && state.isMicDisabled) return;
+  if (command === "toggle-camera" && state.isCameraDisabled) return;
+  const turnsOn =
+    command === "toggle-mic" ? state.isMicMuted : command === "toggle-camera" && state.isCameraOff;
+  // The page will ask for the device, and may have had no input of its own for a long time.
+  if (turnsOn) markShellControlMediaInput(page, isControlCurrent);
+  page.send(PAGE_COMMAND_CHANNEL, command);
+}

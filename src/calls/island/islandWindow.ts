@@ -1,0 +1,136 @@
+import type { Point, Rectangle } from "electron";
+import { IslandPanel, type PanelPress } from "../../platform/nativeHelpers/islandPanel.ts";
+import type { NotchedDisplay } from "../../platform/nativeHelpers/notchProbe.ts";
+import {
+  FloatingWindow,
+  type FloatingWindowFailure,
+} from "../../rootWindow/floatingWindow/floatingWindow.ts";
+import {
+  CALL_ISLAND_HIDE_CHANNEL,
+  CALL_ISLAND_STATE_CHANNEL,
+  type CallIslandCommand,
+  type CallIslandState,
+  getIslandWindowSize,
+  type PointerKind,
+} from "./islandProtocol.shared.ts";
+
+export interface IslandWindowListeners {
+  onReady(): void;
+  onFailure(failure: FloatingWindowFailure): void;
+  onCommand(command: CallIslandCommand): void;
+  onHover(isHovered: boolean): void;
+  /** The helper that catches the clicks has become available or unavailable. */
+  onPanelChange(): void;
+}
+
+/**
+ * The island's window. It lets the mouse through, except while it is expanded and there is no native panel to
+ * catch the clicks.
+ */
+export class IslandWindow {
+  readonly #floating: FloatingWindow;
+  readonly #panel: IslandPanel;
+  #isExpanded = false;
+  #isIgnoringMouse: boolean | undefined;
+  #sentState = "";
+  #sentPosition = "";
+
+  constructor({ onReady, onFailure, onCommand, onHover, onPanelChange }: IslandWindowListeners) {
+    this.#floating = new FloatingWindow({
+      page: "call-island.html",
+      bridge: "callIsland",
+      readyChannel: "call-island/ready",
+      appearance: { width: 1, height: 1, focusable: false, enableLargerThanScreen: true },
+      onReady,
+      onFailure,
+    });
+    this.#floating.on("call-island/hover", onHover);
+    this.#floating.on("call-island/command", onCommand);
+    this.#panel = new IslandPanel({
+      onPress: (press) => this.#forwardPress(press),
+      onReadyChange: onPanelChange,
+    });
+  }
+
+  /** True once the page can show a state. */
+  get isReady(): boolean {
+    return this.#floating.isReady;
+  }
+
+  get isVisible(): boolean {
+    return this.#floating.isAlive && this.#floating.window.isVisible();
+  }
+
+  get bounds(): Rectangle {
+    return this.#floating.window.getBounds();
+  }
+
+  /** Puts the window at the top edge of the display, around the notch. */
+  place({ display, notch, centerX }: NotchedDisplay, hasExpandedSize: boolean): void {
+    const { width, height } = getIslandWindowSize(notch, hasExpandedSize);
+    const x = display.bounds.x + Math.round(centerX - width / 2);
+    const { y } = display.bounds;
+    const current = this.bounds;
+    const isThere = current.x === x && current.y === y;
+    if (isThere && current.width === width && current.height === height) return;
+    this.#floating.window.setBounds({ x, y, width, height });
+  }
+
+  /** Shows the state, and the window if it is hidden. */
+  show(state: CallIslandState, { isRaised }: { readonly isRaised: boolean }): void {
+    this.#isExpanded = state.isExpanded;
+    this.#letMouseThrough(!state.isExpanded || this.#panel.isReady);
+    const serialized = JSON.stringify(state);
+    if (serialized !== this.#sentState) this.#floating.send(CALL_ISLAND_STATE_CHANNEL, state);
+    this.#sentState = serialized;
+    if (isRaised || !this.isVisible) this.#floating.show();
+    if (state.isExpanded) this.#panel.show(this.bounds);
+    else this.#panel.hide();
+  }
+
+  /** Lets the page play its animation. `hide` must follow. */
+  startHiding(): void {
+    this.#isExpanded = false;
+    this.#sentState = "";
+    this.#panel.hide();
+    this.#floating.send(CALL_ISLAND_HIDE_CHANNEL);
+  }
+
+  hide(): void {
+    if (this.#floating.isAlive) this.#floating.window.hide();
+  }
+
+  /** Tells the page where the pointer is, which it can't know while the native panel lies over it. */
+  movePointer(position: Point | undefined): void {
+    const serialized = position ? `${position.x},${position.y}` : "out";
+    if (!this.#panel.isReady || serialized === this.#sentPosition) return;
+    this.#sentPosition = serialized;
+    this.#sendPointer(position ? "move" : "leave", position ?? { x: 0, y: 0 });
+  }
+
+  destroy(): void {
+    this.#panel.dispose();
+    this.#floating.destroy();
+  }
+
+  #letMouseThrough(isIgnored: boolean): void {
+    if (isIgnored === this.#isIgnoringMouse) return;
+    this.#isIgnoringMouse = isIgnored;
+    this.#floating.window.setIgnoreMouseEvents(isIgnored);
+  }
+
+  #forwardPress({ kind, x, y }: PanelPress): void {
+    if (!this.#isExpanded || !this.isVisible) return;
+    const { bounds } = this;
+    const position = { x: x - bounds.x, y: y - bounds.y };
+    const isInside =
+      position.x >= 0 && position.x < bounds.width && position.y >= 0 && position.y < bounds.height;
+    if (isInside) this.#sendPointer(kind, position);
+  }
+
+  #sendPointer(kind: PointerKind, { x, y }: Point): void {
+    if (!this.isReady) return;
+    const call = `__islandPointer(${JSON.stringify(kind)}, ${Math.round(x)}, ${Math.round(y)})`;
+    this.#floating.window.webContents.executeJavaScript(call).catch(() => {});
+  }
+}
