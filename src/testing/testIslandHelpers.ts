@@ -2,7 +2,7 @@ import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } fr
 import { join } from "node:path";
 
 /** A notch of 200 × 38 in the middle of the stand-in's display. */
-export const PROBED_SCREEN = {
+const PROBED_SCREEN = {
   id: 1,
   frame: { x: 0, y: 0, width: 1920, height: 1080 },
   safeAreaTop: 38,
@@ -10,13 +10,14 @@ export const PROBED_SCREEN = {
   rightArea: { x: 1060, y: 0, width: 860, height: 38 },
 };
 
+/** Shell scripts, because the probe has only three seconds, also on a busy machine. */
 const PROBES = {
-  ok: `process.stdout.write(${JSON.stringify(JSON.stringify({ status: "ok", screens: [PROBED_SCREEN] }))})`,
-  "no notch": `process.stdout.write('{"status":"ok","screens":[]}')`,
-  nonsense: `process.stdout.write('{"status":"ok","screens":[{"id":1}]}')`,
-  flood: `process.stdout.write("x".repeat(100_000))`,
-  hang: "setInterval(() => {}, 1000)",
-  fail: "process.exit(1)",
+  ok: `echo '${JSON.stringify({ status: "ok", screens: [PROBED_SCREEN] })}'`,
+  "no notch": `echo '{"status":"ok","screens":[]}'`,
+  nonsense: `echo '{"status":"ok","screens":[{"id":1}]}'`,
+  flood: "head -c 100000 /dev/zero",
+  hang: "exec sleep 60",
+  fail: "exit 1",
 };
 
 const PANELS = {
@@ -46,10 +47,10 @@ export type PanelBehavior = keyof typeof PANELS | "missing";
 /** Writes scripts that replace the call island's native helpers on macOS. */
 export function writeIslandHelpers(folder: string, probe: ProbeBehavior = "ok", panel: PanelBehavior = "ok") {
   mkdirSync(folder, { recursive: true });
-  const write = (name: string, script: string) =>
-    writeFileSync(join(folder, name), `#!${process.execPath}\n${script}\n`, { mode: 0o755 });
-  if (probe !== "missing") write("notch-probe", PROBES[probe]);
-  if (panel !== "missing") write("island-panel", PANELS[panel]);
+  const write = (name: string, interpreter: string, script: string) =>
+    writeFileSync(join(folder, name), `#!${interpreter}\n${script}\n`, { mode: 0o755 });
+  if (probe !== "missing") write("notch-probe", "/bin/sh", PROBES[probe]);
+  if (panel !== "missing") write("island-panel", process.execPath, PANELS[panel]);
   const log = join(folder, "panel.log");
   return {
     readPanelCommands: () => (existsSync(log) ? readFileSync(log, "utf8").split("\n").filter(Boolean) : []),

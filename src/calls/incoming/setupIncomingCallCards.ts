@@ -1,11 +1,11 @@
 import type { WebContents } from "electron";
 import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
 import { handle, mainFrameOnly } from "../../ipc/handle.ts";
-import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { actOnNativeCard, showNativeCard } from "../../notifications/cards/nativeCards.ts";
 import { subscribeToNotifierRings } from "../../notifications/notifiers/notifierRings.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
+import { watchWindowAttention } from "../../rootWindow/windowAttention.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
 import { hasPreparedIncomingCall, prepareIncomingCall } from "../../workspaceContents/callIntents.ts";
 import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
@@ -22,6 +22,7 @@ export function setupIncomingCallCards(): Undo {
   const cards = new IncomingCallCards({ showNativeCard, actOnNativeCard });
   const pages = watchRingingPages(cards);
   const sync = () => cards.sync();
+  const rootWindow = getLiveRootWindow();
 
   function setPageRing(page: WebContents, ring: IncomingCallState | null, callId?: string): boolean {
     if (!isServerTabContents(page)) return false;
@@ -47,7 +48,7 @@ export function setupIncomingCallCards(): Undo {
   return combineUndos(
     () => cards.clear(),
     pages.stop,
-    watchAttention(sync),
+    rootWindow ? watchWindowAttention(rootWindow, sync) : () => {},
     subscribeActiveWorkspaceChange(sync),
     handle(
       "incoming-call/set",
@@ -86,18 +87,4 @@ function watchRingingPages(cards: IncomingCallCards) {
       watched.clear();
     },
   };
-}
-
-/** Calls `onChange` when the user may have begun or ceased to look at the root window. */
-function watchAttention(onChange: () => void): Undo {
-  const rootWindow = getLiveRootWindow();
-  if (!rootWindow) return () => {};
-  const window = listenTo(rootWindow);
-  window.on("focus", onChange);
-  window.on("blur", onChange);
-  window.on("show", onChange);
-  window.on("hide", onChange);
-  window.on("minimize", onChange);
-  window.on("restore", onChange);
-  return window.stop;
 }

@@ -8,7 +8,7 @@ const APPROACH_MARGIN_PX = 160;
 const ENTER_DWELL_MS = 140;
 const NOTCH_MARGIN_PX = 6;
 
-export interface PointerWatchOptions {
+interface PointerWatchOptions {
   /** Returns undefined while the island is not shown, which ends the watch. */
   getIsland(): { readonly bounds: Rectangle; readonly notch: Size; readonly isExpanded: boolean } | undefined;
   onHover(isHovered: boolean): void;

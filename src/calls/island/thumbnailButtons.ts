@@ -23,14 +23,24 @@ export class ThumbnailButtons {
     this.#calls = calls;
     this.#window = window;
     const theme = listenTo(nativeTheme);
-    theme.on("updated", () => this.callChanged());
+    theme.on("updated", () => this.#update());
     this.#unsubscribe = combineUndos(
       theme.stop,
-      watchWindowAttention(window, () => this.callChanged()),
+      watchWindowAttention(window, () => this.#update()),
     );
   }
 
   callChanged(): void {
+    this.#update();
+  }
+
+  tearDown(): void {
+    this.#unsubscribe();
+    if (this.#shown !== NO_BUTTONS && !this.#window.isDestroyed()) this.#window.setThumbarButtons([]);
+    this.#shown = NO_BUTTONS;
+  }
+
+  #update(): void {
     if (this.#window.isDestroyed()) return;
     const call = this.#calls.latest?.state;
     if (isWindowHidden(this.#window)) {
@@ -42,12 +52,6 @@ export class ThumbnailButtons {
     if (next === this.#shown) return;
     const isApplied = this.#window.setThumbarButtons(call ? this.#createButtons(call) : []);
     this.#shown = isApplied ? next : undefined;
-  }
-
-  tearDown(): void {
-    this.#unsubscribe();
-    if (this.#shown !== NO_BUTTONS && !this.#window.isDestroyed()) this.#window.setThumbarButtons([]);
-    this.#shown = NO_BUTTONS;
   }
 
   #createButtons({

@@ -19,7 +19,7 @@ import { isPipSlotTaken, isRecent, mayOpenPipWindow, type PipAuthorization } fro
  * gesture, or for a permit: one is issued to a page that the user leaves during a call.
  */
 
-export const AUTHORIZATION_LIFETIME_MS = 2000;
+const AUTHORIZATION_LIFETIME_MS = 2000;
 const PERMIT_LIFETIME_MS = 5000;
 
 interface Permit {

@@ -19,7 +19,7 @@ import type { PipAuthorization } from "./pipRegistry.ts";
 
 /* What must hold for a hosted page to have a picture-in-picture window. */
 
-export function isRootWindowOnScreen(): boolean {
+function isRootWindowOnScreen(): boolean {
   const window = getHostWindow();
   return window !== undefined && isWindowOnScreen(window);
 }

@@ -1,8 +1,8 @@
 import type { PipChromeOptions } from "../../calls/pictureInPicture/pipProtocol.shared.ts";
 
-export type PipAction = "minimize" | "layout" | "expand";
+type PipAction = "minimize" | "layout" | "expand";
 
-export interface ChromeElements {
+interface ChromeElements {
   readonly toolbar: HTMLElement;
   readonly buttons: Readonly<Record<"layout" | "expand", HTMLButtonElement>> & {
     readonly minimize?: HTMLButtonElement;

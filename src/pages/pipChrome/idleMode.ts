@@ -1,6 +1,6 @@
 const IDLE_DELAY_MS = 1800;
 
-export interface IdleMode {
+interface IdleMode {
   /** Shows the controls until the pointer has been still for a while. */
   activate(): void;
 }

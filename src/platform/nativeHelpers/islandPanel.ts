@@ -17,7 +17,7 @@ export interface PanelPress {
   readonly y: number;
 }
 
-export interface IslandPanelListeners {
+interface IslandPanelListeners {
   onPress(press: PanelPress): void;
   onReadyChange(): void;
 }
