@@ -23,11 +23,14 @@ await page.click("a", { text: /^Meetings/ });
 
 const findIsland = async () =>
   (await automation.windows.list()).find(({ looks, visible }) => visible && looks.title === "Call");
-const waitForIsland = (description: string, left: number, width: number, height: number) =>
-  waitFor(`the island ${description}`, async () => {
+async function waitForIsland(description: string, left: number, width: number, height: number) {
+  await waitFor(`the island ${description}`, async () => {
     const { bounds } = (await findIsland()) ?? {};
     return bounds?.x === left && bounds.y === 0 && bounds.width === width && bounds.height === height;
   });
+  // The page learns its size a little later, and until then its buttons are elsewhere.
+  await (await openIslandPage()).waitFor(`innerWidth === ${width} && innerHeight === ${height}`);
+}
 const waitForNoIsland = () => waitFor("the island to go", async () => !(await findIsland()));
 const openIslandPage = () => application.page("call-island.html");
 const clickWorkspace = (position: number) =>
@@ -44,8 +47,8 @@ async function press(island: Page, button: string): Promise<void> {
   const { bounds } = (await findIsland())!;
   const { x, y } = await island.waitFor<{ x: number; y: number }>(`(() => {
     const { left, top, width, height } = document.getElementById("${button}").getBoundingClientRect();
-    const isInPlace = document.getElementById("island").getBoundingClientRect().height === innerHeight;
-    return isInPlace && { x: left + width / 2, y: top + height / 2 };
+    const [x, y] = [left + width / 2, top + height / 2];
+    return document.elementFromPoint(x, y)?.closest("#${button}") && { x, y };
   })()`);
   helpers.click(bounds.x + x, bounds.y + y);
 }

@@ -15,6 +15,8 @@ export class Appearance {
   #isHidden = false;
   /** Ids of the scripts that make new documents start hidden, one per world. */
   #hiddenMarkers: Promise<string>[] = [];
+  /** The screenshots that are being taken. */
+  readonly #captures = new Set<symbol>();
 
   constructor(page: Page) {
     this.#page = page;
@@ -48,6 +50,16 @@ export class Appearance {
   }
 
   refresh(devtools: Pick<DevtoolsSession, "send" | "sendAndForget">): void {
+    // A screenshot restores the size that the page had before, so a new size waits until it has been taken.
+    if (this.#captures.size === 0) this.#syncSize(devtools);
+    this.#syncTheme(devtools).catch(() => {});
+    // A page becomes visible before it gains focus, and loses focus before it is hidden.
+    if (this.visibilityState === "visible") this.#syncVisibility(devtools);
+    this.#syncFocus(devtools);
+    this.#syncVisibility(devtools);
+  }
+
+  #syncSize(devtools: Pick<DevtoolsSession, "sendAndForget">): void {
     const { host } = this.#page;
     const bounds = host.getScreenBounds();
     const { size, scaleFactor } = getApplication().getDisplay(bounds);
@@ -65,19 +77,24 @@ export class Appearance {
       positionY: Math.min(Math.max(0, bounds.y), size.height),
       mobile: false,
     });
-    this.#syncTheme(devtools).catch(() => {});
-    // A page becomes visible before it gains focus, and loses focus before it is hidden.
-    if (this.visibilityState === "visible") this.#syncVisibility(devtools);
-    this.#syncFocus(devtools);
-    this.#syncVisibility(devtools);
   }
 
   async picture(): Promise<Buffer> {
     const { devtools } = this.#page;
-    const { data } = await devtools.send("Page.captureScreenshot", { format: "png" });
-    // `Page.captureScreenshot` restores the previous size, undoing any resize made during the capture.
-    this.#page.refresh();
-    return Buffer.from(data, "base64");
+    const capture = Symbol();
+    this.#captures.add(capture);
+    try {
+      const { data } = await devtools.send("Page.captureScreenshot", { format: "png" });
+      return Buffer.from(data, "base64");
+    } finally {
+      this.#captures.delete(capture);
+      this.#page.refresh();
+    }
+  }
+
+  /** Call when the renderer has crashed. Its screenshots never finish. */
+  forgetCaptures(): void {
+    this.#captures.clear();
   }
 
   /** Applies an `Emulation.setEmulatedMedia` sent through `webContents.debugger` on top of the OS theme. */

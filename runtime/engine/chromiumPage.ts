@@ -148,6 +148,7 @@ export class Page implements PageControl {
     this.frames.reset();
     this.navigation.reset();
     this.reports.reset();
+    this.appearance.forgetCaptures();
     emitSafely(this.contents, "render-process-gone", {}, { reason: status, exitCode });
   }
 
