@@ -55,7 +55,8 @@ function watchNotifications(
       [/(\d+) new notif/, workspace.items],
     ] as const) {
       const count = Number(pattern.exec(title)?.[1] ?? 0);
-      const candidates = messages.filter((message) => !message.isRead && !announced.has(message));
+      // Includes what was read while the summary was on its way.
+      const candidates = messages.filter((message) => !announced.has(message));
       if (count > candidates.length) problems.push(`"${title}" counts a message that was announced`);
       // A message that has just arrived may be too new for the summary, and gets its own notification.
       const areCounted = candidates.every(({ sentAt }) => Date.now() - sentAt > 1000);
