@@ -90,16 +90,23 @@ test("a muted room is silent, a mention gets through, and reading elsewhere with
 
 test("accepting a call opens its page with the microphone, and declining reaches the service", async () => {
   const { calls } = service.member("emberoak");
+  /** Finds the page anew, because one that starts too slowly is replaced. A click before it is shown is lost. */
+  const answer = async (text: string) => {
+    await waitFor("the card", async () => {
+      const page = (await automation.pages.list()).find(({ url }) => url.includes("native-card.html"));
+      const windows = await automation.windows.list();
+      return windows.some(({ visible, pages }) => visible && pages.some(({ id }) => id === page?.id));
+    });
+    await (await application.page("native-card.html")).click("button", { text });
+  };
   const declined = calls.ring();
-  const card = await application.page("native-card.html");
-  await card.waitFor(`document.querySelector(".card")`);
   await waitFor("the ring tone's lease", () => declined.lease);
   await application.page("about:blank");
-  await card.click("button", { text: "Decline" });
+  await answer("Decline");
   await waitFor("the call to be declined", () => declined.outcome === "declined");
 
   calls.ring({ kind: "video" });
-  await card.click("button", { text: "Accept" });
+  await answer("Accept");
   const call = await application.page(({ url, window }) => url.includes("autojoin") && window !== undefined);
   await call.waitFor(
     `document.querySelector("#call-state")?.textContent === "Your microphone and camera are on"`,
