@@ -102,7 +102,8 @@ async function locateExecutable(): Promise<string> {
     await access(executable, constants.X_OK);
     return executable;
   } catch (error) {
-    logger.error("agent-desktop is missing", error);
+    // Normal in development, where most people never build the helper.
+    if (app.isPackaged) logger.error("agent-desktop is missing", error);
     const message = app.isPackaged
       ? "Computer control is not installed correctly. Reinstall Zorbel."
       : "The agent-desktop helper is missing. Build it into build/agent-desktop/ in the application's folder.";
