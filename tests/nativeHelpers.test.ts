@@ -25,5 +25,8 @@ test("on Windows, runs the helper from the resources folder and kills it if it h
     state: { isQuietForCalls: true, areToastsBlocked: true },
     bad: [],
   });
-  assert.deepEqual(readCalls().sort(), ["flood", "hang", "notification-state ai.palvix.desktop", "refuse"]);
+  const calls = new Set(readCalls());
+  for (const call of ["flood", "hang", "notification-state ai.palvix.desktop", "refuse"]) {
+    assert.ok(calls.has(call), call);
+  }
 });

@@ -38,7 +38,7 @@ export class IslandWindow {
   constructor({ onReady, onFailure, onCommand, onHover, onPanelChange }: IslandWindowListeners) {
     this.#floating = new FloatingWindow({
       page: "call-island.html",
-      bridge: "callIsland",
+      bridge: "callIsland.bridge.js",
       readyChannel: "call-island/ready",
       appearance: { width: 1, height: 1, focusable: false, enableLargerThanScreen: true },
       onReady,

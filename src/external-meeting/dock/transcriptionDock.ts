@@ -118,7 +118,7 @@ export class TranscriptionDock {
     const { bounds } = placeDock(this.#chooseDisplay().workArea, false, this.#pillPosition);
     const floating = new FloatingWindow({
       page: "transcription-dock.html",
-      bridge: "transcriptionDock",
+      bridge: "transcriptionDock.bridge.js",
       readyChannel: "transcription-dock/ready",
       unresponsiveTimeoutMs: UNRESPONSIVE_GRACE_MS,
       appearance: { ...bounds, opaqueColor: BACKGROUND },

@@ -41,7 +41,7 @@ export class CardWindow {
     this.#floating = new FloatingWindow({
       page: "native-card.html",
       query: { platform: process.platform },
-      bridge: "nativeCard",
+      bridge: "nativeCard.bridge.js",
       readyChannel: "native-card/ready",
       readyTimeoutMs: READY_TIMEOUT_MS,
       appearance: { width: WINDOW_WIDTH, height: MIN_WINDOW_HEIGHT, focusable: false },

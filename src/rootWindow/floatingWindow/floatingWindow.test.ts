@@ -14,7 +14,7 @@ async function open(t: TestContext, options: Partial<FloatingWindowOptions> = {}
   const events: string[] = [];
   const floating: FloatingWindow = new module.FloatingWindow({
     page: "native-card.html",
-    bridge: "nativeCard",
+    bridge: "nativeCard.bridge.js",
     readyChannel: "native-card/ready",
     readyTimeoutMs: 4000,
     onReady: () => events.push("ready"),

@@ -27,7 +27,7 @@ export interface FloatingWindowOptions {
   readonly page: string;
   /** Query parameters of the page's URL. */
   readonly query?: Readonly<Record<string, string>>;
-  /** The bridge script's file name without its endings, such as "nativeCard". */
+  /** The bridge script's file, such as "nativeCard.bridge.js". */
   readonly bridge: string;
   /** The page sends this message once it can receive messages. */
   readonly readyChannel: DesktopIpcChannel;
@@ -64,7 +64,7 @@ export class FloatingWindow {
       opaqueColor: getAppBackgroundColor(),
       ...appearance,
       webPreferences: createHardenedWebPreferences({
-        preload: path.join(app.getAppPath(), "app", `${options.bridge}.bridge.js`),
+        preload: path.join(app.getAppPath(), "app", options.bridge),
         autoplayPolicy: "user-gesture-required",
         backgroundThrottling: false,
         ...webPreferences,

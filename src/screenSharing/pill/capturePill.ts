@@ -99,7 +99,7 @@ export class CapturePill {
     const floating = new FloatingWindow({
       page: "capture-pill.html",
       query: process.platform === "linux" ? { opaque: "true" } : {},
-      bridge: "capturePill",
+      bridge: "capturePill.bridge.js",
       readyChannel: "screen-sharing-overlay/ready",
       readyTimeoutMs: READY_TIMEOUT_MS,
       appearance: { ...this.#placement.getPillSize(), movable: true },
