@@ -50,6 +50,8 @@ async function leaveCall(page: Awaited<ReturnType<typeof waitForCall>>): Promise
   await page.click("button", { text: "Leave" });
   await (await user.rootPage()).click(".tab-close");
   await user.waitForTabs("");
+  // The focus returns to the home page a little later, which would undo a test's `blur`.
+  await home.waitFor("document.hasFocus()");
 }
 
 test("a call gets a card only while its page is out of view, and the shortcut accepts it", async () => {
