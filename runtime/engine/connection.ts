@@ -33,7 +33,10 @@ export interface DevtoolsSession {
   watch<Name extends EventName>(event: Name, listener: (event: Events[Name][0]) => void): void;
   /** Removes all listeners. */
   mute(): void;
-  /** Queues this session's events until the promise settles. Command responses are not delayed. */
+  /**
+   * Queues this session's events until the promise settles, and the responses to `Runtime.evaluate` with them:
+   * as in Electron, a script's result never overtakes the page's earlier events. No other response is delayed.
+   */
   hold(until: Promise<unknown>): void;
 }
 
@@ -48,6 +51,7 @@ export interface Connection {
 }
 
 interface WaitingCommand {
+  readonly name: Command;
   readonly sessionId: string | undefined;
   resolve(result: unknown): void;
   reject(error: Error): void;
@@ -67,17 +71,21 @@ export function createConnection(
   function createSession(sessionId: string | undefined) {
     const listeners = new Map<string, Listener[]>();
     const watchers = new Map<string, Listener[]>();
-    const held: Message[] = [];
+    const held: (() => void)[] = [];
     let holds = 0;
 
     function raise({ method, params }: Message): void {
       for (const listener of listeners.get(method!) ?? []) listener(params as never);
     }
 
+    function runInOrder(action: () => void): void {
+      if (holds > 0) held.push(action);
+      else action();
+    }
+
     function receive(message: Message): void {
       for (const watcher of watchers.get(message.method!) ?? []) watcher(message.params as never);
-      if (holds > 0) held.push(message);
-      else raise(message);
+      runInOrder(() => raise(message));
     }
 
     const session: DevtoolsSession = {
@@ -89,7 +97,8 @@ export function createConnection(
         return new Promise((resolve, reject) => {
           const fail = (error: Error) => reject(new ProtocolError(`${command}: ${error.message}`));
           if (waiting.size === 0) onBusy(true);
-          waiting.set(id, { sessionId, resolve: resolve as (result: unknown) => void, reject: fail });
+          const settle = { resolve: resolve as (result: unknown) => void, reject: fail };
+          waiting.set(id, { name: command, sessionId, ...settle });
         });
       },
       sendAndForget(command, ...parameters) {
@@ -109,12 +118,12 @@ export function createConnection(
         holds += 1;
         const release = () => {
           holds -= 1;
-          while (holds === 0 && held.length > 0) raise(held.shift()!);
+          while (holds === 0 && held.length > 0) held.shift()!();
         };
         void until.finally(release);
       },
     };
-    return { session, receive };
+    return { session, receive, runInOrder };
   }
 
   function findSession(id: string | undefined) {
@@ -135,8 +144,13 @@ export function createConnection(
       return;
     }
     const command = takeWaiting(message.id);
-    if (message.error) command?.reject(new Error(message.error.message));
-    else command?.resolve(message.result);
+    if (!command) return;
+    const settle = () => {
+      if (message.error) command.reject(new Error(message.error.message));
+      else command.resolve(message.result);
+    };
+    if (command.name === "Runtime.evaluate") findSession(command.sessionId).runInOrder(settle);
+    else settle();
   }
 
   function forget(sessionId: string): void {
