@@ -65,7 +65,10 @@ export async function discoverLinkedAccounts(
   return { ok: true, value: { success: true, data: { accounts: found } } } as const;
 }
 
-/** A newly found account shares the refresh token of the account that found it. */
+/**
+ * A newly found account shares the refresh token of the account that found it. Both tokens come from one
+ * session: a user who signs in again is stored with another one, and revoking that must not end the new one.
+ */
 function buildLinkedAccount(
   state: PalvixState,
   finder: MainOwnedCredential,
@@ -76,7 +79,7 @@ function buildLinkedAccount(
   const session = userHash === finder.userHash ? finder : stored;
   return {
     accessToken: session?.accessToken ?? "",
-    refreshToken: stored?.refreshToken || finder.refreshToken,
+    refreshToken: session?.refreshToken || finder.refreshToken,
     userHash,
     email: email || stored?.email || "",
     expiresAt: session?.expiresAt ?? 0,

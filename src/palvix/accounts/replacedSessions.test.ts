@@ -7,10 +7,22 @@ import { PAGE, service, signInLinked, startWithAccounts } from "../../testing/te
 
 type Zorbel = Awaited<ReturnType<typeof startWithAccounts>>;
 
-function completeSignIn(zorbel: Zorbel, { refreshToken, ...account }: SignedInAccount): void {
+/** Returns a function that commits the pending login. */
+function startSignIn(zorbel: Zorbel, { refreshToken, ...account }: SignedInAccount): () => void {
   const request = { ...account, pendingLoginId: "attempt" };
   zorbel.dispatch({ type: PALVIX_PENDING_LOGIN_STARTED, payload: { ...request, refreshToken } });
-  assert.ok(zorbel.commitPendingLogin(PAGE, request));
+  return () => assert.ok(zorbel.commitPendingLogin(PAGE, request));
+}
+
+function completeSignIn(zorbel: Zorbel, account: SignedInAccount): void {
+  startSignIn(zorbel, account)();
+}
+
+async function drainRevocations(zorbel: Zorbel): Promise<void> {
+  const queue = await zorbel.load<typeof import("../tokens/revocationQueue.ts")>(
+    "../palvix/tokens/revocationQueue.ts",
+  );
+  await queue.retryPendingPalvixRevocations();
 }
 
 const listLiveUsers = ({ refreshToken }: SignedInAccount) =>
@@ -22,14 +34,24 @@ test("signing in again ends the account's old session, and leaves its linked acc
   const zorbel = await startWithAccounts(t, [old, linked]);
   const fresh = await service.signIn(MARA.userHash);
   completeSignIn(zorbel, fresh);
-  const queue = await zorbel.load<typeof import("../tokens/revocationQueue.ts")>(
-    "../palvix/tokens/revocationQueue.ts",
-  );
-  await queue.retryPendingPalvixRevocations();
+  await drainRevocations(zorbel);
   assert.deepEqual([old, fresh].map(listLiveUsers), [[JONAH.userHash], [MARA.userHash]]);
   for (const { userHash } of [MARA, JONAH]) {
     assert.ok((await zorbel.resolveAuthSession(PAGE, { userHash })).ok);
   }
+});
+
+test("the old session may rotate during the sign-in without taking the new one with it", async (t) => {
+  const old = await service.signIn(MARA.userHash);
+  const zorbel = await startWithAccounts(t, [old]);
+  const fresh = await service.signIn(MARA.userHash);
+  const commit = startSignIn(zorbel, fresh);
+  const { userHash } = MARA;
+  assert.ok((await zorbel.discoverLinkedAccounts(PAGE, { userHash, pendingLoginId: "attempt" })).ok);
+  assert.ok((await zorbel.resolveAuthSession(PAGE, { userHash })).ok);
+  commit();
+  await drainRevocations(zorbel);
+  assert.deepEqual([old, fresh].map(listLiveUsers), [[], [userHash]]);
 });
 
 test("a sign-in that is completed twice does not revoke its own session", async (t) => {

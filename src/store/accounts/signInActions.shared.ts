@@ -166,7 +166,10 @@ function stageAccounts(
   );
 }
 
-/** If `loaded` rotates a refresh token that the pending sign-in shares, updates the pending sign-in too. */
+/**
+ * If `loaded` rotates a refresh token that the pending sign-in shares, updates the pending sign-in too. The
+ * same user may still be known with an older session, whose rotation says nothing about the pending one.
+ */
 function advancePendingLoginCredential(
   pendingLogin: PendingLogin | null,
   known: Accounts,
@@ -174,11 +177,11 @@ function advancePendingLoginCredential(
 ): PendingLogin | null {
   const from = pendingLogin?.refreshToken;
   if (!pendingLogin || !from) return pendingLogin;
-  const sharing = [...known, ...(pendingLogin.accounts ?? [])].filter(
-    (account: StoredAccount) => account.refreshToken === from,
-  );
+  const findHeld = (userHash: string): StoredAccount | undefined =>
+    findAccount(known, userHash) ?? findAccount(pendingLogin.accounts ?? [], userHash);
   const to = loaded.find(
-    ({ refreshToken, userHash }) => refreshToken && refreshToken !== from && findAccount(sharing, userHash),
+    ({ refreshToken, userHash }) =>
+      refreshToken && refreshToken !== from && findHeld(userHash)?.refreshToken === from,
   )?.refreshToken;
   if (!to) return pendingLogin;
   const staged = pendingLogin.accounts && rotateRefreshToken(pendingLogin.accounts, { from, to });
