@@ -28,6 +28,7 @@ import type { WebFrameMain } from "./webFrameMain.ts";
 import { loadWorldScripts } from "./worldScripts.ts";
 
 const CRASH_TIMEOUT_MS = 500;
+const HUNG_TIMEOUT_MS = 1500;
 
 let lastProcessId = 0;
 
@@ -136,9 +137,20 @@ export class Page implements PageControl {
     const { processId } = this;
     this.devtools.sendAndForget("Page.crash");
     await new Promise((resolve) => setTimeout(resolve, CRASH_TIMEOUT_MS).unref());
+    if (this.processId !== processId || this.isClosed || (await this.#respondsToScripts())) return;
     if (this.processId !== processId || this.isClosed) return;
     const { browser } = await this.#target.promise;
     await browser.killBusiestRenderer();
+  }
+
+  /** Only a hung page is certain to be the busiest. Otherwise another page would be killed in its place. */
+  #respondsToScripts(): Promise<boolean> {
+    const answer = this.devtools.send("Runtime.evaluate", { expression: "0" }).then(
+      () => true,
+      () => true,
+    );
+    const timeout = new Promise<boolean>((resolve) => setTimeout(resolve, HUNG_TIMEOUT_MS, false).unref());
+    return Promise.race([answer, timeout]);
   }
 
   crashed(status: string, exitCode: number): void {
