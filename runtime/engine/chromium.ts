@@ -52,7 +52,8 @@ const SWITCHES = [
   "--disable-software-rasterizer",
   "--in-process-gpu",
   "--enable-features=NetworkServiceInProcess2",
-  // Two microphones that beep (see `RuntimeSettings.microphone`) and two cameras that show a test pattern, in place of the machine's own.
+  // Two microphones that beep, unless `RuntimeSettings.microphone` names a file, and two cameras that show a
+  // test pattern, in place of the machine's own.
   "--use-fake-device-for-media-stream=device-count=2",
   // A page and all its frames are one DevTools target only if they share a process.
   "--disable-site-isolation-trials",
@@ -74,8 +75,6 @@ const DISABLED_FEATURES = [
   "LocalNetworkAccessChecks",
   "MediaRouter",
   "OptimizationHints",
-  // With it, a `prompt()` that is open when the next document arrives can never be answered.
-  "RenderDocument",
   "SuppressDifferentOriginSubframeJSDialogs",
   "Translate",
   // These popups are never shown, but loading their WebUI pages would take most of the start-up time.
