@@ -36,8 +36,8 @@ interface CaptureControls {
 type GrantChange = "started" | "source-replaced" | "purpose-changed" | "ended";
 
 /**
- * What is being captured, and the state of its controls. At most one page captures at a time. Whoever changes
- * a field calls `publish` afterwards, which updates the pill, the tray and the other native surfaces.
+ * What is being captured, and the state of its controls. At most one page captures at a time. Code that sets
+ * a field must call `publish` afterwards, which updates the pill, the tray and the other native surfaces.
  */
 export class CaptureSession {
   readonly clips: ClipRows = { recording: null, isStopRequested: false, saving: null, cameraOnly: null };

@@ -54,7 +54,7 @@ function isOwnMicrophoneRow(row: Record<string, unknown>, accountUserHash: strin
   return !accountUserHash || (isRecord(row.user) && row.user.user_hash === accountUserHash);
 }
 
-/** The service names everyone heard through the system audio this way, whoever recorded it. */
+/** Lines heard through the system audio carry this name in place of a speaker. */
 function isOtherSpeakerName(name: unknown): boolean {
   return typeof name === "string" && (name === "OTHER_SPEAKER" || name.startsWith("OTHER_SPEAKER:"));
 }

@@ -26,7 +26,7 @@ export interface NotifierDelivery {
   /** True while no page serves the workspace. Nothing is shown otherwise. */
   readonly isOwner: () => boolean;
   present(presentation: NotifierPresentation): void;
-  /** Closes all notifications whose tag starts with `tagPrefix`, whoever serves the workspace now. */
+  /** Closes all notifications whose tag starts with `tagPrefix`, also while a page serves the workspace. */
   retract(tagPrefix: string): void;
 }
 
