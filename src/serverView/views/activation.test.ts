@@ -75,6 +75,14 @@ test("defers focus until the window is focused, and only focuses a view that is 
   assert.deepEqual(await focusWhileBlurred(() => [tab("b"), tab()].forEach(activate)), [[], []]);
 
   focusServerWebContentsView(tab());
+  host.blur();
+  await settle();
+  assert.deepEqual(first.calls, []);
+  host.focus();
+  await settle();
+  assert.deepEqual(first.calls.splice(0), ["focus"]);
+
+  focusServerWebContentsView(tab());
   activate(tab("b"));
   await settle();
   assert.deepEqual(first.calls, []);

@@ -14,9 +14,10 @@ let dropDeferredFocus: Undo | undefined;
 export function focusServerWebContentsView(identity: ViewIdentity): void {
   const entry = getLiveEntry(identity);
   if (!entry || isModalOverlayBlockingInput()) return;
-  const host = getHostWindow();
-  if (host && !host.isFocused()) deferFocusUntilHostFocus(host, entry);
-  else setImmediate(focusIfShown, entry);
+  if (!deferFocusIfHostIsUnfocused(entry)) {
+    // The window may lose the focus before this runs.
+    setImmediate(() => deferFocusIfHostIsUnfocused(entry) || focusIfShown(entry));
+  }
 }
 
 /** Called when no view is shown. Key presses would otherwise go to a hidden view, or nowhere. */
@@ -24,6 +25,13 @@ export function focusHostPage(): void {
   const host = getHostWindow();
   if (!host?.isFocused() || isModalOverlayBlockingInput()) return;
   warnOnFailure("[wcv] failed to focus the root window's page", () => host.webContents.focus());
+}
+
+function deferFocusIfHostIsUnfocused(entry: WorkspaceViewEntry): boolean {
+  const host = getHostWindow();
+  if (!host || host.isFocused()) return false;
+  deferFocusUntilHostFocus(host, entry);
+  return true;
 }
 
 function deferFocusUntilHostFocus(host: BrowserWindow, entry: WorkspaceViewEntry): void {
