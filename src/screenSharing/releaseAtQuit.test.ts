@@ -6,7 +6,11 @@ import { releaseCapturesAtQuit } from "./releaseAtQuit.ts";
 
 function quit(
   t: TestContext,
-  { grant, ...clips }: { grant?: Partial<CaptureGrant>; [name: string]: unknown },
+  {
+    grant,
+    hasUnspooledTake = false,
+    ...clips
+  }: { grant?: Partial<CaptureGrant>; hasUnspooledTake?: boolean; [name: string]: unknown },
 ) {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   t.mock.method(console, "warn", () => {});
@@ -22,13 +26,14 @@ function quit(
     sendClipRecordingCommand: (command: string) => calls.push(command),
     stopGrantlessClipRecording: () => calls.push("stop camera"),
     isSaving: false,
-    hasUnspooledTake: false,
     ...clips,
   };
   const stopper = {
     forceStop: (_grant: unknown, _reason: string, intent = "fail-closed") => calls.push(intent),
   };
-  const released = releaseCapturesAtQuit(session as never, stopper as never, recordings as never);
+  const released = releaseCapturesAtQuit(session as never, stopper as never, recordings as never, {
+    hasUnspooledTake: () => hasUnspooledTake,
+  });
   /** Returns how long the quit has waited. */
   async function measure(): Promise<number> {
     let isReleased = false;

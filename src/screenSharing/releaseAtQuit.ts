@@ -3,6 +3,7 @@ import { createLogger } from "../logging/logger.shared.ts";
 import type { CaptureGrant } from "./captureGrant.ts";
 import type { CaptureSession } from "./captureSession.ts";
 import type { ClipRecordings } from "./clips/clipRecordings.ts";
+import type { ClipSpool } from "./clips/spool/clipSpool.ts";
 import type { ShareStopper } from "./shareStopper.ts";
 
 const logger = createLogger("screen-sharing/overlay");
@@ -27,11 +28,13 @@ export async function releaseCapturesAtQuit(
   session: CaptureSession,
   stopper: ShareStopper,
   clips: ClipRecordings,
+  clipSpool: Pick<ClipSpool, "hasUnspooledTake">,
 ): Promise<void> {
   await Promise.all([releaseCameraOnlyClip(session, clips), releaseGrant(session, stopper, clips)]);
   const isSaved = await waitUntil(
     () => !clips.isSaving,
-    () => (clips.hasUnspooledTake ? CLIP_SHUTDOWN_UNSPOOLED_UPLOAD_GRACE_MS : CLIP_SHUTDOWN_UPLOAD_GRACE_MS),
+    () =>
+      clipSpool.hasUnspooledTake() ? CLIP_SHUTDOWN_UNSPOOLED_UPLOAD_GRACE_MS : CLIP_SHUTDOWN_UPLOAD_GRACE_MS,
   );
   if (!isSaved) logger.warn("Quitting with a clip upload still in flight.");
 }

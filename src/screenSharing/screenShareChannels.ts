@@ -6,6 +6,7 @@ import { requestMacScreenCaptureAccess } from "../platform/nativeHelpers/asWebAu
 import { isOverlayViewContents } from "../rootWindow/overlay/overlayView.ts";
 import { isServerTabContents } from "../workspaceContents/workspaceContents.ts";
 import type { CaptureGrants } from "./captureGrants.ts";
+import type { CameraBubble } from "./clips/camera/cameraBubble.ts";
 import type { ClipRecordings } from "./clips/clipRecordings.ts";
 import type { CaptureOutcomes } from "./requests/captureOutcomes.ts";
 import type { CaptureSources } from "./requests/captureSources.ts";
@@ -17,6 +18,7 @@ const logger = createLogger("screen-sharing/captureSources");
 interface Services {
   readonly grants: CaptureGrants;
   readonly clips: ClipRecordings;
+  readonly camera: CameraBubble;
   readonly sources: CaptureSources;
   readonly sourceRequests: SourceRequests;
   readonly displayMedia: DisplayMediaRequests;
@@ -57,7 +59,7 @@ async function openPermissionSettings(): Promise<void> {
   await shell.openExternal(`${MAC_PRIVACY_SETTINGS_URL}Privacy_ScreenCapture`);
 }
 
-function registerPageChannels({ grants, clips, displayMedia, outcomes }: Services): void {
+function registerPageChannels({ grants, clips, camera, displayMedia, outcomes }: Services): void {
   handle(
     "screen-share/set-preferred-source-kind",
     (page, kind, includeSystemAudio = false) => {
@@ -98,8 +100,7 @@ function registerPageChannels({ grants, clips, displayMedia, outcomes }: Service
   handle(
     "screen-share/set-clip-camera-overlay",
     async (page, state) => ({
-      accepted:
-        isServerTabContents(page) && (await clips.setClipCameraOverlayForFrame(page.mainFrame, state)),
+      accepted: isServerTabContents(page) && (await camera.setForFrame(page.mainFrame, state)),
     }),
     mainFrameOnly,
   );

@@ -3,7 +3,9 @@ import { TRAY_SHOW_SHARING_CONTROLS_CLICKED, TRAY_STOP_SHARING_CLICKED } from ".
 import { listen } from "../store/store.shared.ts";
 import { CaptureGrants } from "./captureGrants.ts";
 import { CaptureSession } from "./captureSession.ts";
+import { CameraBubble } from "./clips/camera/cameraBubble.ts";
 import { ClipRecordings } from "./clips/clipRecordings.ts";
+import { createClipSpool } from "./clips/spool/clipSpool.ts";
 import { watchInterruptions } from "./interruptions.ts";
 import { CapturePill } from "./pill/capturePill.ts";
 import { releaseCapturesAtQuit } from "./releaseAtQuit.ts";
@@ -25,7 +27,11 @@ export function createScreenSharing() {
     recordCreationFailure: (error) => pill.recordCreationFailure(error),
   });
   const stopper = new ShareStopper(session);
-  const clips = new ClipRecordings(session, stopper);
+  const clips: ClipRecordings = new ClipRecordings(session, stopper, {
+    onPausedChange: (isPaused) => camera.setPaused(isPaused),
+  });
+  const camera = new CameraBubble(session, { stopClip: () => clips.sendClipRecordingCommand("stop") });
+  const clipSpool = createClipSpool();
   const { stop, captureStopAction } = createStopActions(session, stopper, clips);
   const pill = new CapturePill(session, stopper, {
     stop,
@@ -39,6 +45,8 @@ export function createScreenSharing() {
   let undo: Undo | undefined;
 
   return {
+    clipSpool,
+
     installSessionPolicy: () => installDisplayMediaSessionPolicy(displayMedia.handle),
 
     setUp(): void {
@@ -51,14 +59,14 @@ export function createScreenSharing() {
     },
 
     registerChannels: () =>
-      registerScreenShareChannels({ grants, clips, sources, sourceRequests, displayMedia, outcomes }),
+      registerScreenShareChannels({ grants, clips, camera, sources, sourceRequests, displayMedia, outcomes }),
 
     /** Resolves when every capture has been released, or its time is up. */
     prepareForShutdown(): Promise<void> {
       sourceRequests.close();
       session.isShutdownPending = true;
       pill.prepareForShutdown();
-      return releaseCapturesAtQuit(session, stopper, clips);
+      return releaseCapturesAtQuit(session, stopper, clips, clipSpool);
     },
 
     tearDown(): void {
@@ -66,6 +74,7 @@ export function createScreenSharing() {
       undo?.();
       session.endGrant();
       clips.tearDown();
+      camera.tearDown();
       pill.tearDown();
     },
   };

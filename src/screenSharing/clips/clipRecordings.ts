@@ -10,12 +10,16 @@ const CLIP_RECORDING_COMMAND_CHANNEL = "clip-recording/command";
 
 type ClipCommand = DesktopIpcArgs<"screen-sharing-overlay/clip-command">[0];
 
+interface ClipRecordingsOptions {
+  readonly onPausedChange: (isPaused: boolean) => void;
+}
+
 /** Hosted pages record and upload clips themselves. This follows their reports and sends them commands. */
 export class ClipRecordings {
   readonly #session: CaptureSession;
   readonly #stopper: ShareStopper;
 
-  constructor(session: CaptureSession, stopper: ShareStopper) {
+  constructor(session: CaptureSession, stopper: ShareStopper, _options: ClipRecordingsOptions) {
     this.#session = session;
     this.#stopper = stopper;
   }
@@ -28,24 +32,11 @@ export class ClipRecordings {
     return this.#session.clips.saving !== null;
   }
 
-  /** True while a clip exists only in its page's memory, so that quitting would lose it. */
-  get hasUnspooledTake(): boolean {
-    return false;
-  }
-
   /** Returns false if the report is refused. */
   setClipRecordingStateForFrame(
     _frame: WebFrameMain,
     _report: DesktopIpcArgs<"screen-share/set-clip-recording-state">[0],
   ): boolean {
-    return false;
-  }
-
-  /** Resolves to false if the camera bubble is not shown. */
-  async setClipCameraOverlayForFrame(
-    _frame: WebFrameMain,
-    _state: DesktopIpcArgs<"screen-share/set-clip-camera-overlay">[0],
-  ): Promise<boolean> {
     return false;
   }
 
