@@ -22,6 +22,7 @@ import { createRootWindow } from "../rootWindow/createRootWindow.ts";
 import { watchOverlayVisibility, wireOpenDialogMirror } from "../rootWindow/overlay/openDialogMirror.ts";
 import { presentRootWindowUnderLaunchSplash, showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
+import { listenForRecordClipClicks } from "../screenSharing/clips/openClipRecorder.ts";
 import { createScreenSharing } from "../screenSharing/screenSharing.ts";
 import { preconnectStartupWorkspace } from "../serverView/preconnect.ts";
 import { initializeShellStore } from "../serverView/shellCache/shellCache.ts";
@@ -138,6 +139,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "overlay", run: showDialogsInOverlay },
   { name: "workspace notifiers", run: startNotifiers },
   { name: "background tasks", run: scheduleBackgroundTasks },
+  { name: "record-clip clicks", run: () => void listenForRecordClipClicks() },
   {
     name: "transcription clicks",
     run: () => bootstrapState.externalMeetings?.listenForTranscriptionClicks(),

@@ -1,5 +1,6 @@
 import type { WebContents, WebFrameMain } from "electron";
 import type { Undo } from "../lang/undo.shared.ts";
+import { captureWorkspaceDocumentLifetime } from "../workspaceContents/documentLifetimes.ts";
 import type { ScreenCapturePurpose } from "./pill/capturePillState.shared.ts";
 
 /** A captured screen or window. */
@@ -28,6 +29,7 @@ export class CaptureGrant {
   #confirmedSource: GrantedSource | undefined;
   /** The capture of `#confirmedSource` ended while a later source was still unconfirmed. */
   #hasConfirmedCaptureEnded = false;
+  readonly #hasSameDocument: () => boolean;
   readonly #releases: Undo[] = [];
 
   constructor(frame: WebFrameMain, owner: WebContents, source: GrantedSource) {
@@ -35,10 +37,11 @@ export class CaptureGrant {
     this.owner = owner;
     this.origin = frame.origin;
     this.#source = source;
+    this.#hasSameDocument = captureWorkspaceDocumentLifetime(owner);
   }
 
   get isAlive(): boolean {
-    return !this.owner.isDestroyed() && !this.frame.isDestroyed();
+    return this.#hasSameDocument() && !this.frame.isDestroyed();
   }
 
   get source(): GrantedSource {

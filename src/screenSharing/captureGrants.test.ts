@@ -1,59 +1,9 @@
 import assert from "node:assert/strict";
-import { type TestContext, test } from "node:test";
-import { type DesktopCapturerSource, type WebFrameMain, webContents } from "electron";
+import { test } from "node:test";
 import { getNativeScreenSharingState } from "../state/live/captureState.ts";
-import { TestPage } from "../testing/testPages.ts";
+import { pickWindow, setUpCaptures } from "../testing/testCaptures.ts";
 import { hasServerWebContentsActiveCapture } from "../workspaceContents/mediaOwnership.ts";
-import { CaptureGrants } from "./captureGrants.ts";
-import { CaptureSession } from "./captureSession.ts";
-import { ShareStopper } from "./shareStopper.ts";
 import { createStopActions } from "./stopActions.ts";
-
-const pick = (name: string) => ({
-  source: { id: `window:${name}:0`, name, display_id: "" } as DesktopCapturerSource,
-  isPortalCapture: false,
-});
-
-class SharingPage extends TestPage {
-  readonly received: string[] = [];
-  readonly frame = Object.assign(this.mainFrame, {
-    origin: new URL(this.url).origin,
-    isDestroyed: () => this.isDestroyed(),
-    send: (channel: string) => void this.received.push(channel),
-  }) as unknown as WebFrameMain;
-
-  reportCapture(state: string): void {
-    this.ipc.emit("screen-sharing/state-changed", { senderFrame: this.mainFrame }, { state });
-  }
-
-  forcefullyCrashRenderer(): void {
-    this.loads.push("terminated");
-    this.emit("render-process-gone", {}, { reason: "killed" });
-  }
-}
-
-function setUp(t: TestContext) {
-  t.mock.timers.enable({ apis: ["setTimeout", "setImmediate", "Date"] });
-  for (const level of ["warn", "error"] as const) t.mock.method(console, level, () => {});
-  const pill = { isBroken: false, recordCreationFailure: t.mock.fn() };
-  const session: CaptureSession = new CaptureSession({
-    update() {
-      if (pill.isBroken && session.hasCaptureRow) throw new Error("No window");
-    },
-    recordCreationFailure: pill.recordCreationFailure,
-  });
-  t.after(() => session.endGrant());
-  const stopper = new ShareStopper(session);
-  const grants = new CaptureGrants(session, stopper);
-  const page = new SharingPage(t).show();
-  t.mock.method(webContents, "fromFrame", (frame: WebFrameMain) =>
-    [page, other].find((candidate) => candidate.frame === frame),
-  );
-  const other = new SharingPage(t, "other");
-  const share = (name: string) => grants.grantCapture(page.frame, pick(name));
-  const tick = (ms: number) => t.mock.timers.tick(ms);
-  return { pill, session, stopper, grants, page, other, share, tick };
-}
 
 /** Reads what the native surfaces show. */
 function readShown(): string {
@@ -74,7 +24,7 @@ test("follows what the page reports about the first source and about later ones"
     ["A active B C capture-failed capture-failed", "A"],
     ["A active B tracked-stop C capture-failed capture-failed", "nothing"],
   ];
-  const { page, session, share } = setUp(t);
+  const { page, session, share } = setUpCaptures(t);
   for (const [steps, shown] of cases) {
     for (const step of steps.split(" ")) {
       if (step.length === 1) assert.ok(share(step), steps);
@@ -87,11 +37,11 @@ test("follows what the page reports about the first source and about later ones"
 });
 
 test("only the page in front may capture, one page at a time, and none once a quit has begun", (t) => {
-  const { page, other, session, grants, share } = setUp(t);
-  assert.equal(grants.grantCapture(other.frame, pick("X")), false);
+  const { page, other, session, grants, share } = setUpCaptures(t);
+  assert.equal(grants.grantCapture(other.frame, pickWindow("X")), false);
   assert.ok(share("A"));
   other.show();
-  assert.equal(grants.grantCapture(other.frame, pick("X")), false);
+  assert.equal(grants.grantCapture(other.frame, pickWindow("X")), false);
   assert.equal(readShown(), "A");
 
   page.show().navigate();
@@ -101,7 +51,7 @@ test("only the page in front may capture, one page at a time, and none once a qu
 });
 
 test("a stop that the page ignores can be tried again, and is forced where sharing must not go on", (t) => {
-  const { page, stopper, share, tick } = setUp(t);
+  const { page, stopper, share, tick } = setUpCaptures(t);
   share("A");
   page.reportCapture("active");
   stopper.requestStop();
@@ -123,7 +73,7 @@ test("a stop that the page ignores can be tried again, and is forced where shari
 });
 
 test("a capture that the page never confirms is stopped by force", (t) => {
-  const { page, share, tick } = setUp(t);
+  const { page, share, tick } = setUpCaptures(t);
   share("A");
   page.reportCapture("active");
   share("B");
@@ -134,7 +84,7 @@ test("a capture that the page never confirms is stopped by force", (t) => {
 });
 
 test("unlocking the screen does not weaken the stop that waking up has begun", (t) => {
-  const { page, stopper, share, tick } = setUp(t);
+  const { page, stopper, share, tick } = setUpCaptures(t);
   share("A");
   page.reportCapture("active");
   stopper.requestStop();
@@ -146,7 +96,7 @@ test("unlocking the screen does not weaken the stop that waking up has begun", (
 });
 
 test("at a user's quit, a page with unsaved work keeps its document", (t) => {
-  const { page, session, stopper, share, tick } = setUp(t);
+  const { page, session, stopper, share, tick } = setUpCaptures(t);
   share("A");
   stopper.forceStop(session.grant!, "quitting", "user-quit");
   page.emit("will-prevent-unload", { preventDefault: () => assert.fail("unloaded anyway") });
@@ -155,7 +105,7 @@ test("at a user's quit, a page with unsaved work keeps its document", (t) => {
 });
 
 test("nothing is captured without the pill", (t) => {
-  const { page, pill, share } = setUp(t);
+  const { page, pill, share } = setUpCaptures(t);
   pill.isBroken = true;
   assert.equal(share("A"), false);
   assert.equal(readShown(), "nothing");
@@ -170,8 +120,8 @@ test("nothing is captured without the pill", (t) => {
 });
 
 test("a Stop that was offered for one share stops neither the next one nor another source", (t) => {
-  const { page, session, stopper, share } = setUp(t);
-  const { captureStopAction } = createStopActions(session, stopper, {} as never);
+  const { page, session, stopper, clips, share } = setUpCaptures(t);
+  const { captureStopAction } = createStopActions(session, stopper, clips);
   captureStopAction()();
   share("A");
   const stopA = captureStopAction();

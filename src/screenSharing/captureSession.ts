@@ -1,4 +1,4 @@
-import type { WebContents, WebFrameMain } from "electron";
+import type { WebContents } from "electron";
 import type { ClipRecordingState } from "../ipc/contracts/captureContracts.shared.ts";
 import { createListeners } from "../lang/listeners.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
@@ -16,13 +16,13 @@ export interface ClipRows {
   /** Set from the first "stop" command until the grant's page has let go of the capture. */
   isStopRequested: boolean;
   /** A clip that is still being saved after its grant has ended. */
-  saving: (ClipOfFrame & { readonly owner: WebContents }) | null;
+  saving: ClipOfPage | null;
   /** A clip of the camera alone, which needs no grant and gets no capture pill. */
-  cameraOnly: ClipOfFrame | null;
+  cameraOnly: ClipOfPage | null;
 }
 
-interface ClipOfFrame {
-  readonly frame: WebFrameMain;
+interface ClipOfPage {
+  readonly page: WebContents;
   readonly state: ClipRecordingState;
 }
 
@@ -76,11 +76,6 @@ export class CaptureSession {
     return isScreen && !supportsPillCaptureExclusion(process.platform, process.getSystemVersion());
   }
 
-  get cameraOnlyClip(): ClipOfFrame | undefined {
-    const { cameraOnly } = this.clips;
-    return cameraOnly && !cameraOnly.frame.isDestroyed() ? cameraOnly : undefined;
-  }
-
   /** Does not publish, so that the caller can handle a pill that cannot be created. */
   startGrant(grant: CaptureGrant): void {
     this.#dropGrant();
@@ -127,7 +122,7 @@ export class CaptureSession {
     publishNativeScreenSharingState(
       { ...state, areControlsHidden: isCollapsed },
       {
-        recordingTake: this.clips.recording ?? this.cameraOnlyClip?.state ?? null,
+        recordingTake: this.clips.recording ?? this.clips.cameraOnly?.state ?? null,
         isPillBurnedIntoCapture: this.isPillBurnedIntoCapture,
       },
     );
@@ -137,7 +132,7 @@ export class CaptureSession {
   getPillState(): CapturePillState {
     const { grant, stopState, isCollapsed } = this;
     const { saving, recording, isStopRequested } = this.clips;
-    const cameraOnly = grant ? undefined : this.cameraOnlyClip;
+    const cameraOnly = grant ? null : this.clips.cameraOnly;
     const clip = saving?.state ?? recording ?? cameraOnly?.state;
     return {
       isSharing: grant !== undefined,

@@ -8,25 +8,24 @@ function quit(
   t: TestContext,
   {
     grant,
+    cameraOnly = null,
+    isSaving = false,
     hasUnspooledTake = false,
-    ...clips
-  }: { grant?: Partial<CaptureGrant>; hasUnspooledTake?: boolean; [name: string]: unknown },
+  }: {
+    grant?: Partial<CaptureGrant>;
+    cameraOnly?: object | null;
+    isSaving?: boolean;
+    hasUnspooledTake?: boolean;
+  },
 ) {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   t.mock.method(console, "warn", () => {});
   const calls: string[] = [];
-  const session = {
-    grant,
-    cameraOnlyClip: undefined as object | undefined,
-    clips: {},
-    endGrant() {},
-    ...clips,
-  };
+  const session = { grant, clips: { cameraOnly }, endGrant() {} };
   const recordings = {
     sendClipRecordingCommand: (command: string) => calls.push(command),
     stopGrantlessClipRecording: () => calls.push("stop camera"),
-    isSaving: false,
-    ...clips,
+    isSaving,
   };
   const stopper = {
     forceStop: (_grant: unknown, _reason: string, intent = "fail-closed") => calls.push(intent),
@@ -55,7 +54,7 @@ test("a quit does not wait without a clip, and stops a plain share by force", as
 });
 
 test("a recording clip gets 3 s to let go, and its page may then keep unsaved work", async (t) => {
-  const { calls, measure } = quit(t, { grant: { purpose: "clip" }, cameraOnlyClip: {} });
+  const { calls, measure } = quit(t, { grant: { purpose: "clip" }, cameraOnly: {} });
   assert.deepEqual([await measure(), calls], [3000, ["stop camera", "stop", "user-quit"]]);
 });
 

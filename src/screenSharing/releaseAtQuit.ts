@@ -40,10 +40,10 @@ export async function releaseCapturesAtQuit(
 }
 
 async function releaseCameraOnlyClip(session: CaptureSession, clips: ClipRecordings): Promise<void> {
-  if (!session.cameraOnlyClip) return;
+  if (!session.clips.cameraOnly) return;
   clips.stopGrantlessClipRecording();
   await waitUntil(
-    () => !session.cameraOnlyClip,
+    () => !session.clips.cameraOnly,
     () => CLIP_SHUTDOWN_STOP_GRACE_MS,
   );
 }

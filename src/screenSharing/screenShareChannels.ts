@@ -83,10 +83,7 @@ function registerPageChannels({ grants, clips, camera, displayMedia, outcomes }:
   handle(
     "screen-share/set-capture-purpose",
     (page, purpose) => ({
-      accepted:
-        isServerTabContents(page) &&
-        (purpose !== "clip" || clips.canFollow) &&
-        grants.setScreenCapturePurposeForFrame(page.mainFrame, purpose),
+      accepted: isServerTabContents(page) && grants.setScreenCapturePurposeForFrame(page.mainFrame, purpose),
     }),
     mainFrameOnly,
   );

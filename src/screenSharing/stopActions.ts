@@ -5,7 +5,7 @@ import type { ShareStopper } from "./shareStopper.ts";
 /** The Stop that the pill, the tray and the notices offer. A clip's recorder also saves what it has. */
 export function createStopActions(session: CaptureSession, stopper: ShareStopper, clips: ClipRecordings) {
   function stop(): void {
-    if (!session.grant && session.cameraOnlyClip) clips.stopGrantlessClipRecording();
+    if (!session.grant && session.clips.cameraOnly) clips.stopGrantlessClipRecording();
     else if (session.grant?.purpose === "clip") clips.sendClipRecordingCommand("stop");
     else stopper.requestStop();
   }

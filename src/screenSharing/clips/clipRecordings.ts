@@ -1,12 +1,22 @@
-import type { WebFrameMain } from "electron";
+import { isDeepStrictEqual } from "node:util";
+import { webContents as allContents, type WebContents, type WebFrameMain } from "electron";
+import type { ClipRecordingState } from "../../ipc/contracts/captureContracts.shared.ts";
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { holdBackgroundThrottlingOff } from "../../serverView/views/throttling.ts";
 import type { CaptureSession } from "../captureSession.ts";
 import type { ShareStopper } from "../shareStopper.ts";
+import { CameraOnlyClip } from "./cameraOnlyClip.ts";
+import { SavingClips } from "./savingClips.ts";
 
 const logger = createLogger("screen-sharing/overlay");
 
 const CLIP_RECORDING_COMMAND_CHANNEL = "clip-recording/command";
+/** How long a page has to give up the capture after a stop, or to report that it saves the clip. */
+const CLIP_STOP_SAVING_REPORT_TIMEOUT = 8000;
+/** How long a page that saves the clip has to give up the capture. */
+const CLIP_STOP_FALLBACK_DELAY = 4000;
 
 type ClipCommand = DesktopIpcArgs<"screen-sharing-overlay/clip-command">[0];
 
@@ -18,45 +28,136 @@ interface ClipRecordingsOptions {
 export class ClipRecordings {
   readonly #session: CaptureSession;
   readonly #stopper: ShareStopper;
+  readonly #options: ClipRecordingsOptions;
+  readonly #savingClips: SavingClips;
+  readonly #cameraOnlyClip: CameraOnlyClip;
+  #stopTimer: NodeJS.Timeout | undefined;
+  #restoreThrottling: Undo = () => {};
 
-  constructor(session: CaptureSession, stopper: ShareStopper, _options: ClipRecordingsOptions) {
+  constructor(session: CaptureSession, stopper: ShareStopper, options: ClipRecordingsOptions) {
     this.#session = session;
     this.#stopper = stopper;
+    this.#options = options;
+    this.#savingClips = new SavingClips(session);
+    this.#cameraOnlyClip = new CameraOnlyClip(session, this.#savingClips);
+    session.onGrantChange((change, grant) => {
+      this.#restoreThrottling();
+      if (change === "purpose-changed") {
+        // The page draws the clip's frames itself, usually while another window covers it.
+        if (grant.purpose === "clip") this.#restoreThrottling = holdBackgroundThrottlingOff(grant.owner);
+        return;
+      }
+      const clip = this.#takeRecording();
+      if (change !== "ended") this.#savingClips.hide();
+      else if (clip.isFinishing && grant.purpose === "clip" && grant.isAlive) {
+        this.#savingClips.begin(grant.owner, clip.lastReport);
+      }
+    });
   }
 
-  /** A page may leave Stop to clip commands only if this class follows its recording. */
-  readonly canFollow: boolean = false;
+  /** Forgets the clip that was recorded under the grant. */
+  #takeRecording() {
+    const { clips } = this.#session;
+    const { recording: lastReport, isStopRequested } = clips;
+    const isFinishing = isStopRequested || (lastReport !== null && lastReport.status !== "countdown");
+    clips.recording = null;
+    this.#settleStop();
+    return { lastReport, isFinishing };
+  }
 
   /** True while a clip is being saved, whether the pill shows it or not. */
   get isSaving(): boolean {
-    return this.#session.clips.saving !== null;
+    return !this.#savingClips.isEmpty;
   }
 
-  /** Returns false if the report is refused. */
+  /** Returns false if the report is refused, because another page captures the screen. */
   setClipRecordingStateForFrame(
-    _frame: WebFrameMain,
-    _report: DesktopIpcArgs<"screen-share/set-clip-recording-state">[0],
+    frame: WebFrameMain,
+    report: DesktopIpcArgs<"screen-share/set-clip-recording-state">[0],
   ): boolean {
-    return false;
+    const page = allContents.fromFrame(frame);
+    return page !== undefined && this.#handleReport(page, ...splitReport(report));
+  }
+
+  /** A page can record one clip while it saves others, so this finds the one that the report is about. */
+  #handleReport(page: WebContents, state: ClipRecordingState | null, isCameraOnly: boolean): boolean {
+    const { grant, clips } = this.#session;
+    const isCapturing = grant?.owner === page;
+    if (isCapturing && !isCameraOnly && (state || clips.recording)) {
+      this.#setRecording(state);
+      return true;
+    }
+    const isCameraRecording = clips.cameraOnly?.page === page;
+    if (!isCameraRecording || !(isCameraOnly || !state)) {
+      const isHandled = this.#savingClips.handleReport(page, state);
+      const isNewClip = isCameraOnly && state?.status !== "saving";
+      if (isHandled && !isNewClip) return true;
+    }
+    if (isCameraOnly || isCameraRecording || !grant) return this.#cameraOnlyClip.handleReport(page, state);
+    return isCapturing;
+  }
+
+  #setRecording(state: ClipRecordingState | null): void {
+    const { clips } = this.#session;
+    const previous = clips.recording;
+    if (isDeepStrictEqual(state, previous)) return;
+    clips.recording = state;
+    const isPaused = state?.status === "paused";
+    if (isPaused !== (previous?.status === "paused")) this.#options.onPausedChange(isPaused);
+    const beginsToSave = state?.status === "saving" && previous?.status !== "saving";
+    if (beginsToSave && clips.isStopRequested) this.#stopCaptureAfter(CLIP_STOP_FALLBACK_DELAY);
+    this.#session.publish();
   }
 
   /** Sends a command to the page that records a clip under the grant. */
   sendClipRecordingCommand(command: ClipCommand): void {
+    const { grant, clips } = this.#session;
+    if (!grant) return;
     try {
-      this.#session.grant?.frame.send(CLIP_RECORDING_COMMAND_CHANNEL, command);
+      grant.owner.send(CLIP_RECORDING_COMMAND_CHANNEL, command);
     } catch (error) {
       logger.warn("Failed to deliver a clip recording command", error);
       if (command === "stop") this.#stopper.requestStop();
     }
+    if (command !== "stop" || clips.isStopRequested || this.#session.grant !== grant) return;
+    clips.isStopRequested = true;
+    this.#stopCaptureAfter(CLIP_STOP_SAVING_REPORT_TIMEOUT);
+    this.#session.publish();
+  }
+
+  #stopCaptureAfter(delayMs: number): void {
+    clearTimeout(this.#stopTimer);
+    this.#stopTimer = setTimeout(() => {
+      this.#settleStop();
+      logger.warn("Clip recorder did not release the capture; stopping it.");
+      this.#stopper.requestStop({ forceOnFailure: true });
+    }, delayMs).unref();
+  }
+
+  #settleStop(): void {
+    clearTimeout(this.#stopTimer);
+    this.#session.clips.isStopRequested = false;
   }
 
   stopGrantlessClipRecording(): void {
     try {
-      this.#session.cameraOnlyClip?.frame.send(CLIP_RECORDING_COMMAND_CHANNEL, "stop");
+      this.#session.clips.cameraOnly?.page.send(CLIP_RECORDING_COMMAND_CHANNEL, "stop");
     } catch (error) {
       logger.warn("Failed to stop the camera-only clip", error);
     }
   }
 
-  tearDown(): void {}
+  /** Does not publish. */
+  tearDown(): void {
+    this.#savingClips.tearDown();
+    this.#cameraOnlyClip.forget();
+  }
+}
+
+function splitReport(
+  report: ClipRecordingState | null,
+): [state: ClipRecordingState | null, isCameraOnly: boolean] {
+  if (!report) return [null, false];
+  const { cameraOnly = false, ...state } = report;
+  return [state, cameraOnly];
 }
