@@ -1,6 +1,7 @@
 import { discardBody } from "../../lang/discardBody.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { freeDiskBytes, writeFileAtomic } from "./shellFiles.ts";
+import { freeDiskBytes } from "../../platform/files/diskSpace.ts";
+import { writeFileAtomic } from "./shellFiles.ts";
 import {
   normalizeShellManifest,
   SHELL_WARM_TIERS,

@@ -4,12 +4,12 @@ import * as z from "zod/mini";
 import { sha256Hex } from "../../lang/sha256.shared.ts";
 import { MS_PER_DAY } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { readJsonValidated } from "../../platform/files/optionalFiles.ts";
 import { matchShell, SHELL_PINNED_DOCUMENTS } from "./shellDocumentUrls.ts";
 import {
   fileSize,
   listDirectory,
   pathExists,
-  readJsonValidated,
   removeDirectory,
   writeFileAtomic,
   writeJsonAtomic,
