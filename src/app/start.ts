@@ -125,6 +125,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "notifications", run: setupNotifications },
   { name: "incoming calls", run: showIncomingCalls },
   { name: "screen sharing", run: offerScreenSharing },
+  { name: "clip spool", run: () => bootstrapState.screenSharing?.clipSpool.setUp() },
   { name: "call island", run: offerCallControls },
   { name: "transcription dock", run: setupTranscriptionDock },
   { name: "power-save blocker", run: meetingPowerSaveBlocker.setUp },
@@ -159,6 +160,10 @@ const backgroundTasks: readonly StartupTask[] = [
   {
     name: "external-meeting-orchestrator",
     run: async () => bootstrapState.externalMeetings?.startExternalMeetingOrchestrator(),
+  },
+  {
+    name: "clip-spool-recovery",
+    run: async () => bootstrapState.screenSharing?.clipSpool.offerRecovery(),
   },
 ];
 

@@ -24,15 +24,13 @@ export const DESKTOP_SCREEN_CAPTURE_FAILURE_REASONS = [
   "stale-permission-recovery-cancelled",
 ] as const;
 
-const clipSpoolTakeId = once(() => textLike(/^[A-Za-z0-9_-]{8,64}$/));
+export const clipSpoolTakeId = once(() => textLike(/^[A-Za-z0-9_-]{8,64}$/));
 
-const clipSpoolMeta = once(() => ({
+export const clipSpoolMeta = once(() => ({
   mimeType: z.string().check(atMost(128), z.regex(/^video\/[A-Za-z0-9_.+-]+(?:;[A-Za-z0-9_ =.,"+-]*)?$/)),
   durationMs: numberBetween(0, 86_400_000),
   source: textLike(/^[a-z_]{1,32}$/),
 }));
-
-export const clipSpoolMetaSchema = once(() => strictRecord(clipSpoolMeta()));
 
 const chunk = () => bytes().check(z.refine((value) => value.byteLength > 0));
 
@@ -67,7 +65,7 @@ const clipCameraRequest = () =>
 export const captureContracts = {
   /** Arguments: take id, chunk index, chunk bytes and the take's metadata. */
   [CLIP_SPOOL_APPEND_CHANNEL]: contract(
-    [clipSpoolTakeId, nonNegativeInteger, chunk, clipSpoolMetaSchema],
+    [clipSpoolTakeId, nonNegativeInteger, chunk, () => strictRecord(clipSpoolMeta())],
     z.boolean,
   ),
   /** One-way. */

@@ -1,19 +1,58 @@
-import type { Undo } from "../../../lang/undo.shared.ts";
+import type { IpcMainEvent, IpcMainInvokeEvent } from "electron";
+import { parseDesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
+import { handleOneWay, handleOwnerValidated } from "../../../ipc/handle.ts";
+import { isMainFrame } from "../../../ipc/pageSecurity.ts";
+import {
+  CLIP_SPOOL_APPEND_CHANNEL,
+  CLIP_SPOOL_RELEASE_CHANNEL,
+  CLIP_SPOOL_TAKE_RECOVERED_CHANNEL,
+} from "../../../ipc/schemas.shared.ts";
+import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
+import {
+  getServerUrlByWebContentsId,
+  isServerTabContents,
+} from "../../../workspaceContents/workspaceContents.ts";
+import { ClipRecovery } from "./clipRecovery.ts";
+import { LiveTakes } from "./liveTakes.ts";
 
 export type ClipSpool = ReturnType<typeof createClipSpool>;
+
+function isWorkspaceMainFrame({ sender, senderFrame }: IpcMainEvent | IpcMainInvokeEvent): boolean {
+  return isServerTabContents(sender) && isMainFrame(senderFrame, sender);
+}
 
 /**
  * Keeps the video of a clip that is being recorded on disk, so that it outlives its page and the application.
  */
 export function createClipSpool() {
+  const takes: LiveTakes = new LiveTakes(() => recovery.offer());
+  const recovery = new ClipRecovery((takeId) => takes.isLive(takeId));
+
   return {
     /** Registers the channels on which hosted pages send, release and take back clips. */
-    setUp: (): Undo => () => {},
+    setUp: (): Undo =>
+      combineUndos(
+        handleOwnerValidated(CLIP_SPOOL_APPEND_CHANNEL, async (event, ...args) => {
+          if (!isWorkspaceMainFrame(event)) return false;
+          const lookup = parseDesktopIpcArgs(CLIP_SPOOL_APPEND_CHANNEL, args);
+          return lookup.success && takes.appendChunk(event.sender, ...lookup.data);
+        }),
+        handleOneWay(
+          CLIP_SPOOL_RELEASE_CHANNEL,
+          ({ sender }, takeId) => void takes.release(sender, takeId),
+          isWorkspaceMainFrame,
+        ),
+        handleOwnerValidated(CLIP_SPOOL_TAKE_RECOVERED_CHANNEL, async (event, ...args) => {
+          const isValid = parseDesktopIpcArgs(CLIP_SPOOL_TAKE_RECOVERED_CHANNEL, args).success;
+          const serverUrl = isWorkspaceMainFrame(event) && getServerUrlByWebContentsId(event.sender.id);
+          return isValid && serverUrl ? recovery.takeNext(serverUrl) : null;
+        }),
+      ),
 
     /** Offers the clips that a crash left behind, after the offers that are already waiting. */
-    offerRecovery: async (): Promise<void> => {},
+    offerRecovery: () => recovery.offer(),
 
     /** True while a clip exists only in its page's memory, so that quitting would lose it. */
-    hasUnspooledTake: (): boolean => false,
+    hasUnspooledTake: () => takes.hasUnspooledTake(),
   };
 }

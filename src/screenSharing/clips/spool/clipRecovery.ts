@@ -1,0 +1,73 @@
+import type { DesktopIpcResult } from "../../../ipc/contracts.shared.ts";
+import type { CLIP_SPOOL_TAKE_RECOVERED_CHANNEL } from "../../../ipc/schemas.shared.ts";
+import { createLogger } from "../../../logging/logger.shared.ts";
+import { focusWorkspaceTarget } from "../../../notifications/presentation/workspaceFocus.ts";
+import { askToRecoverClipTakes } from "../../../rootWindow/messageBoxes.ts";
+import { listLeftoverTakes } from "./leftoverTakes.ts";
+import { deleteTake, readVideo } from "./takeFiles.ts";
+import type { TakeHeader } from "./takeHeader.ts";
+
+const logger = createLogger("screenSharing/clipSpool");
+
+/** The page that asks for recovered clips and uploads them. */
+const RECORDER_PATH = "/?record=clip";
+
+type RecoveredTake = DesktopIpcResult<typeof CLIP_SPOOL_TAKE_RECOVERED_CHANNEL>;
+
+/** Offers the clips that a crash left behind, and hands them to the workspace that recorded them. */
+export class ClipRecovery {
+  readonly #isLive: (takeId: string) => boolean;
+  /** Clips are offered only once per run, whatever the answer. */
+  readonly #offeredTakeIds = new Set<string>();
+  /** The clips to recover, by workspace URL. */
+  readonly #queues = new Map<string, TakeHeader[]>();
+  #lastOffer = Promise.resolve();
+
+  constructor(isLive: (takeId: string) => boolean) {
+    this.#isLive = isLive;
+  }
+
+  /** Asks the user about the leftover clips, after the offers that are already waiting. */
+  offer(): Promise<void> {
+    const offer = this.#lastOffer.then(() => this.#run());
+    this.#lastOffer = offer.catch(() => {});
+    return offer;
+  }
+
+  async #run(): Promise<void> {
+    const headers = await listLeftoverTakes(
+      (takeId) => this.#isLive(takeId) || this.#offeredTakeIds.has(takeId),
+    );
+    if (headers.length === 0) return;
+    for (const { takeId } of headers) this.#offeredTakeIds.add(takeId);
+    const choice = await askToRecoverClipTakes(headers.length);
+    if (choice === "discard") await Promise.all(headers.map(({ takeId }) => deleteTake(takeId)));
+    else if (choice === "recover") this.#recover(headers);
+  }
+
+  #recover(headers: readonly TakeHeader[]): void {
+    for (const header of headers) {
+      const queue = this.#queues.get(header.serverUrl);
+      if (queue) queue.push(header);
+      else this.#queues.set(header.serverUrl, [header]);
+    }
+    for (const [serverUrl, queue] of this.#queues) {
+      if (queue.length > 0) focusWorkspaceTarget(serverUrl, new URL(RECORDER_PATH, serverUrl).href);
+    }
+  }
+
+  /** Returns the next clip for the workspace, or null. The clip stays on disk until the page releases it. */
+  async takeNext(serverUrl: string): Promise<RecoveredTake> {
+    const queue = this.#queues.get(serverUrl) ?? [];
+    for (let header = queue.shift(); header; header = queue.shift()) {
+      const { takeId, mimeType, durationMs, source, chunkCount } = header;
+      try {
+        const bytes = await readVideo(takeId);
+        return { takeId, mimeType, durationMs, source, chunkCount, bytes };
+      } catch (error) {
+        logger.warn("Could not read a recovered clip", error);
+      }
+    }
+    return null;
+  }
+}

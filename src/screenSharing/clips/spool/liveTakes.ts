@@ -1,0 +1,134 @@
+import type { WebContents } from "electron";
+import { listenTo } from "../../../lang/listenTo.ts";
+import { createLogger } from "../../../logging/logger.shared.ts";
+import { onMainFrameDocumentCommitted } from "../../../workspaceContents/documentLifetimes.ts";
+import { getServerUrlByWebContentsId } from "../../../workspaceContents/workspaceContents.ts";
+import { type ClipMeta, LiveTake } from "./liveTake.ts";
+import { deleteTake, readHeader } from "./takeFiles.ts";
+
+const logger = createLogger("screenSharing/clipSpool");
+
+const MAX_LIVE_TAKES_PER_TAB = 3;
+
+/** The clips that hosted pages are recording or uploading, and those that only their page has. */
+export class LiveTakes {
+  readonly #takes = new Map<string, LiveTake>();
+  /** Maps the id of each clip that is not safe on disk to its page's `WebContents` id. */
+  readonly #unspooledTakeOwners = new Map<string, number>();
+  readonly #watchedPages = new WeakSet<WebContents>();
+  readonly #offerRecovery: () => Promise<void>;
+
+  /** `offerRecovery` is called when a page that had clips has loaded again. */
+  constructor(offerRecovery: () => Promise<void>) {
+    this.#offerRecovery = offerRecovery;
+  }
+
+  isLive(takeId: string): boolean {
+    return this.#takes.has(takeId);
+  }
+
+  hasUnspooledTake(): boolean {
+    return this.#unspooledTakeOwners.size > 0;
+  }
+
+  /** Resolves to true once the chunk is on disk. */
+  async appendChunk(
+    page: WebContents,
+    takeId: string,
+    index: number,
+    bytes: Uint8Array,
+    meta: ClipMeta,
+  ): Promise<boolean> {
+    const { id } = page;
+    const take = this.#takes.get(takeId) ?? (index === 0 ? this.#start(page, takeId, meta) : undefined);
+    if (take?.ownerId !== id || take.isRetired) return false;
+    const isWritten = await take.append(index, bytes, meta);
+    if (!isWritten && take.isWanted) {
+      this.#unspooledTakeOwners.set(takeId, id);
+      if (take.isDisplaced) this.#forget(take);
+    }
+    return isWritten;
+  }
+
+  /** Deletes a clip that its page has uploaded or thrown away. */
+  async release(page: WebContents, takeId: string): Promise<void> {
+    try {
+      const take = this.#takes.get(takeId);
+      const wasUnspooled = this.#unspooledTakeOwners.get(takeId) === page.id;
+      if (wasUnspooled) this.#unspooledTakeOwners.delete(takeId);
+      if (!take) {
+        // The files of an unspooled clip's id belong to an earlier clip.
+        if (!wasUnspooled) await deleteLeftover(takeId, getServerUrlByWebContentsId(page.id));
+      } else if (take.ownerId === page.id) {
+        this.#forget(take);
+        await take.delete();
+      }
+    } catch (error) {
+      logger.warn("Could not delete a released clip from disk", error);
+    }
+  }
+
+  #start(page: WebContents, takeId: string, meta: ClipMeta): LiveTake | undefined {
+    const serverUrl = getServerUrlByWebContentsId(page.id);
+    if (!serverUrl) return undefined;
+    const isLiveHere = ({ ownerId, isRetired }: LiveTake) => ownerId === page.id && !isRetired;
+    if (this.#takes.values().filter(isLiveHere).toArray().length >= MAX_LIVE_TAKES_PER_TAB) {
+      this.#unspooledTakeOwners.set(takeId, page.id);
+      return undefined;
+    }
+    const take = new LiveTake(takeId, page.id, serverUrl, meta);
+    this.#takes.set(takeId, take);
+    this.#watch(page);
+    return take;
+  }
+
+  #forget(take: LiveTake): void {
+    if (this.#takes.get(take.takeId) === take) this.#takes.delete(take.takeId);
+  }
+
+  #watch(page: WebContents): void {
+    if (this.#watchedPages.has(page)) return;
+    this.#watchedPages.add(page);
+    const { id } = page;
+    let hasCrashedWithTakes = false;
+    const events = listenTo(page);
+    events.on("render-process-gone", () => {
+      hasCrashedWithTakes ||= this.#ownsTakes(id);
+      void this.#retireTakesOf(id);
+    });
+    events.once("destroyed", () => void this.#retireTakesOf(id));
+    onMainFrameDocumentCommitted(page, () => {
+      const hadTakes = hasCrashedWithTakes || this.#ownsTakes(id);
+      hasCrashedWithTakes = false;
+      const retired = this.#retireTakesOf(id);
+      if (!hadTakes) return;
+      retired
+        .then(this.#offerRecovery)
+        .catch((error) => logger.warn("Could not offer a clip left by a reloaded page", error));
+    });
+  }
+
+  #ownsTakes(pageId: number): boolean {
+    return this.#takes.values().some(({ ownerId }) => ownerId === pageId);
+  }
+
+  /** Ends the page's clips. Resolves when their files are complete and can be offered to the user. */
+  async #retireTakesOf(pageId: number): Promise<void> {
+    for (const [takeId, ownerId] of this.#unspooledTakeOwners) {
+      if (ownerId === pageId) this.#unspooledTakeOwners.delete(takeId);
+    }
+    const takes = this.#takes.values().filter(({ ownerId }) => ownerId === pageId);
+    await Promise.all(
+      takes.map(async (take) => {
+        await take.retire();
+        this.#forget(take);
+      }),
+    );
+  }
+}
+
+/** Deletes a recovered clip, if it belongs to the workspace at `serverUrl`. */
+async function deleteLeftover(takeId: string, serverUrl: string | undefined): Promise<void> {
+  const header = await readHeader(takeId);
+  if (header && header.serverUrl === serverUrl) await deleteTake(takeId);
+}

@@ -1,0 +1,96 @@
+import { constants } from "node:fs";
+import {
+  appendFile,
+  chmod,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  writeFile,
+} from "node:fs/promises";
+import { join } from "node:path";
+import { app } from "electron";
+import { getErrorCode } from "../../../lang/values.shared.ts";
+import { freeDiskBytes } from "../../../platform/files/diskSpace.ts";
+import { USER_ONLY_FILE_MODE } from "../../../platform/files/fileModes.ts";
+import { ignoreMissing, readJsonValidated } from "../../../platform/files/optionalFiles.ts";
+import { type TakeHeader, takeHeaderSchema } from "./takeHeader.ts";
+
+/* The files of a clip, or take: its video, its header, and a header that is being replaced. */
+
+const SPOOL_DIR_MODE = 0o700;
+const FILE_NAME_PATTERN = /^([A-Za-z0-9_-]{8,64})\.(json|json\.tmp|webm)$/;
+/** Fails if the file is missing, because a clip without its beginning cannot be played. */
+const APPEND_TO_EXISTING = constants.O_WRONLY | constants.O_APPEND;
+
+const getFolder = () => join(app.getPath("userData"), "clip-spool");
+const getVideoPath = (takeId: string) => join(getFolder(), `${takeId}.webm`);
+const getHeaderPath = (takeId: string) => join(getFolder(), `${takeId}.json`);
+const getTemporaryHeaderPath = (takeId: string) => `${getHeaderPath(takeId)}.tmp`;
+
+export async function createSpoolFolder(): Promise<void> {
+  const folder = getFolder();
+  await mkdir(folder, { recursive: true, mode: SPOOL_DIR_MODE });
+  // The folder may be older than this run.
+  await chmod(folder, SPOOL_DIR_MODE).catch(() => {});
+}
+
+export function readFreeSpoolBytes(): Promise<number | undefined> {
+  return freeDiskBytes(getFolder());
+}
+
+/** Creates an empty video. Returns false if there is one with content, which must be kept. */
+export async function createVideo(takeId: string): Promise<boolean> {
+  const create = async () => (await open(getVideoPath(takeId), "wx", USER_ONLY_FILE_MODE)).close();
+  try {
+    await create();
+  } catch (error) {
+    if (getErrorCode(error) !== "EEXIST") throw error;
+    if ((await readVideoSize(takeId)) > 0) return false;
+    await rm(getVideoPath(takeId));
+    await create();
+  }
+  return true;
+}
+
+export function appendToVideo(takeId: string, bytes: Uint8Array): Promise<void> {
+  return appendFile(getVideoPath(takeId), bytes, { flag: APPEND_TO_EXISTING });
+}
+
+/** Returns 0 for a missing video. */
+export async function readVideoSize(takeId: string): Promise<number> {
+  return (await stat(getVideoPath(takeId)).catch(ignoreMissing))?.size ?? 0;
+}
+
+export function readVideo(takeId: string): Promise<Uint8Array<ArrayBuffer>> {
+  return readFile(getVideoPath(takeId));
+}
+
+export async function writeHeader(header: TakeHeader): Promise<void> {
+  const temporaryPath = getTemporaryHeaderPath(header.takeId);
+  await writeFile(temporaryPath, JSON.stringify(header), { mode: USER_ONLY_FILE_MODE });
+  await rename(temporaryPath, getHeaderPath(header.takeId));
+}
+
+/** Returns undefined if there is no valid header. Throws other read errors, which may be temporary. */
+export async function readHeader(takeId: string): Promise<TakeHeader | undefined> {
+  for (const path of [getHeaderPath(takeId), getTemporaryHeaderPath(takeId)]) {
+    const header = await readJsonValidated(path, takeHeaderSchema());
+    if (header?.takeId === takeId) return header;
+  }
+  return undefined;
+}
+
+export async function deleteTake(takeId: string): Promise<void> {
+  const paths = [getVideoPath(takeId), getHeaderPath(takeId), getTemporaryHeaderPath(takeId)];
+  await Promise.all(paths.map((path) => rm(path, { force: true, maxRetries: 3, retryDelay: 100 })));
+}
+
+/** Returns the ids of all takes that have files, or an empty list if the folder cannot be read. */
+export async function listTakeIds(): Promise<string[]> {
+  const names = await readdir(getFolder()).catch(() => []);
+  return [...new Set(names.flatMap((name) => FILE_NAME_PATTERN.exec(name)?.[1] ?? []))];
+}
