@@ -1,5 +1,7 @@
 /** The part of the desktop application's bridge that these pages use. */
 export interface DesktopApi {
+  /** What this desktop can do beyond the members below. */
+  readonly capabilities: readonly string[];
   readonly isHomeView: boolean;
   setBadge(badge?: number | "•"): void;
   setUserLoggedIn(isLoggedIn: boolean): void;

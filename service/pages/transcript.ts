@@ -11,6 +11,9 @@ const STATUS_NAMES = { SCHEDULED: "Scheduled", DELAYED: "Delayed", LIVE: "Live",
 let transcribedHash: string | null = null;
 let result = "";
 
+/** False on Linux, where the application has no channels for transcription. */
+const canTranscribe = () => window.Zorbel?.capabilities.includes("meeting-transcription-v1") ?? false;
+
 /** Returns the meeting of a "/meetings/<hash>" URL. A live call has a page of its own. */
 export function findTranscript({ meetings }: WorkspaceContents): TranscribedMeeting | undefined {
   const [, hash] = /^\/meetings\/([^/]+)$/.exec(location.pathname) ?? [];
@@ -18,7 +21,8 @@ export function findTranscript({ meetings }: WorkspaceContents): TranscribedMeet
 }
 
 export function followTranscription(contents: () => WorkspaceContents): void {
-  window.Zorbel?.onTranscriptionState?.((state) => {
+  if (!canTranscribe()) return;
+  window.Zorbel?.onTranscriptionState((state) => {
     transcribedHash = state?.meetingHash ?? null;
     if (findTranscript(contents())) refresh();
   });
@@ -38,7 +42,7 @@ function controls(meeting: TranscribedMeeting): HTMLElement | false {
       { class: "danger", onclick: () => void window.Zorbel?.stopTranscription() },
       "Stop",
     );
-  if (meeting.status === "ENDED") return false;
+  if (meeting.status === "ENDED" || !canTranscribe()) return false;
   return element("button", { class: "primary", onclick: () => void start(meeting) }, "Transcribe");
 }
 
