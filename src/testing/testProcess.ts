@@ -113,7 +113,7 @@ export async function startTestProcess(test: TestContext) {
     /** Starts a task that blocks the shutdown drain until the returned function is called. */
     holdDrain(): () => void {
       const { promise, resolve } = Promise.withResolvers<void>();
-      void modules.runBootstrapIntegrityTask(promise);
+      modules.bootstrapState.activeBootstrapIntegrityTask = promise;
       return resolve;
     },
     setInCall: (isInCall: boolean) => setNativeScreenSharingDisruptionProbe(() => isInCall),
@@ -133,8 +133,6 @@ export async function startTestProcess(test: TestContext) {
     },
   };
 }
-
-export type TestProcess = Awaited<ReturnType<typeof startTestProcess>>;
 
 /** Overrides properties of `process` for the duration of one test. */
 export function mockProcess(

@@ -20,10 +20,9 @@ async function setUpDock(t: TestContext) {
   const indicator = await load<typeof import("../../state/live/transcriptionIndicator.ts")>(
     "../../state/live/transcriptionIndicator.ts",
   );
-  const { TranscriptionDock } = await load<typeof import("./transcriptionDock.ts")>("./transcriptionDock.ts");
-  const dock = new TranscriptionDock();
-  dock.setUp();
-  t.after(() => dock.tearDown());
+  const dock = await load<typeof import("./transcriptionDock.ts")>("./transcriptionDock.ts");
+  dock.setupTranscriptionDock();
+  t.after(dock.cleanupTranscriptionDock);
   const findPage = () => (BrowserWindow.getAllWindows() as BrowserWindow[]).at(-1)?.webContents;
   const receive = (channel: string, ...args: unknown[]) => {
     const page = findPage()!;

@@ -31,7 +31,7 @@ const UNRESPONSIVE_GRACE_MS = 5000;
 const DOCK_DOT_THRESHOLDS = [0.06, 0.28, 0.55];
 
 /** The small control at the screen's right edge that shows a running transcription. */
-export class TranscriptionDock {
+class TranscriptionDock {
   #undo: Undo | undefined;
   #window: FloatingWindow | undefined;
   #state: TranscriptionIndicatorState | null = null;

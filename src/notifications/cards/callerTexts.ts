@@ -2,7 +2,7 @@ import { t } from "../../i18n/translate.shared.ts";
 import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
 
 /** Returns the first letter of each of the first two words, or an empty string. */
-export function getInitialsFromWords(name: string): string {
+function getInitialsFromWords(name: string): string {
   const words = name.split(/\s+/).filter(Boolean);
   return words
     .slice(0, 2)

@@ -17,12 +17,11 @@ async function load(t: TestContext) {
   const load = freshModules(import.meta.url, {
     electron: import.meta.resolve("../../testing/testElectron.ts"),
   });
-  const { NativeCards } = await load<typeof import("./nativeCards.ts")>("./nativeCards.ts");
+  const cards = await load<typeof import("./nativeCards.ts")>("./nativeCards.ts");
   const { claimTerminalAction } = await load<typeof import("../../lifecycle/terminalAction.ts")>(
     "../../lifecycle/terminalAction.ts",
   );
-  const cards = new NativeCards();
-  t.after(() => cards.closeAll());
+  t.after(cards.closeAllNativeCards);
   const outcomes: string[] = [];
   let state: NativeCardState | undefined;
   const getWindow = () => BaseWindow.getAllWindows().at(-1) as CardWindow | undefined;
@@ -36,7 +35,7 @@ async function load(t: TestContext) {
     /** The titles that the page shows. */
     readTitles: () => state?.cards.map(({ title }) => title),
     show: (title: string, spec: Partial<NativeCardSpec> = {}) =>
-      cards.show({
+      cards.showNativeCard({
         kind: "info",
         title,
         subtitle: "",
@@ -78,9 +77,9 @@ test("stacks the cards oldest first and reports one outcome for each", async (t)
   show("overdue", { expiresAt: 1 });
   const shortcut = show("shortcut");
   tick(0);
-  cards.act(shortcut.id, "secondary");
+  cards.actOnNativeCard(shortcut.id, "secondary");
   show("closed at quit", { expiresAt: Date.now() + 100 });
-  cards.closeAll();
+  cards.closeAllNativeCards();
   tick(100);
   assert.deepEqual(outcomes.slice(2), ["overdue: dismiss", "shortcut: secondary"]);
 });

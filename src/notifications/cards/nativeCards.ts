@@ -43,7 +43,7 @@ interface OpenCard {
 }
 
 /** Small cards in one window above all other applications. */
-export class NativeCards {
+class NativeCards {
   /** Oldest first. */
   readonly #cards = new Map<string, OpenCard>();
   #requestedCards = 0;

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { beforeEach, type TestContext, test } from "node:test";
+import { net } from "electron";
 import type { StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNTS_LOADED, PALVIX_LOGIN_SUCCEEDED } from "../../store/actions.shared.ts";
 import { createTestFetch, flush, refusal } from "../../testing/testFetch.ts";
@@ -42,7 +43,8 @@ async function setUp(t: TestContext, intercept?: (userHash: string) => Promise<R
     };
     return (await intercept?.(userHash)) ?? Response.json(tokens);
   });
-  const { createAccessTokenSource } = await zorbel.load<typeof import("./accountAccessToken.ts")>(
+  t.mock.method(net, "fetch", fetchImpl);
+  const { getFreshAccountAccessToken } = await zorbel.load<typeof import("./accountAccessToken.ts")>(
     "../palvix/tokens/accountAccessToken.ts",
   );
   return {
@@ -51,7 +53,7 @@ async function setUp(t: TestContext, intercept?: (userHash: string) => Promise<R
     ...(await zorbel.load<typeof import("./rotatedAccessTokens.ts")>(
       "../palvix/tokens/rotatedAccessTokens.ts",
     )),
-    getToken: createAccessTokenSource(fetchImpl).getFreshAccountAccessToken,
+    getToken: getFreshAccountAccessToken,
     listSpent: () => requests.map(({ body }) => lineage.indexOf(body.refresh_token!)),
   };
 }

@@ -1,7 +1,7 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { isWorkspaceNativeRefreshTokenStructurallyUsable } from "../../palvixProtocol/refreshTokens.shared.ts";
 import { isValidatedPalvixAccessSession } from "../../palvixProtocol/sessionValidation.shared.ts";
-import { type PalvixFetch, palvixMainFetch } from "../api/apiRequest.ts";
+import { palvixMainFetch } from "../api/apiRequest.ts";
 import { resolveAuthSessionDirect } from "../api/authSessions.ts";
 import { commitRotatedAccountLineage } from "./lineageCommit.ts";
 import { hasUsableAccessToken, readStoredAccount } from "./refreshableAccounts.ts";
@@ -12,37 +12,30 @@ const logger = createLogger("palvix/accountAccessToken");
 
 const AUTH_CHANGED = "Zorbel auth changed during token refresh";
 
-export function createAccessTokenSource(fetchImpl: PalvixFetch) {
-  const inFlightRefreshes = new Map<string, { readonly userHash: string; readonly token: Promise<string> }>();
+const inFlightRefreshes = new Map<string, { readonly userHash: string; readonly token: Promise<string> }>();
 
-  /**
-   * Returns an access token with some time left, rotating the account's tokens only if necessary. Pass a
-   * token that the service has refused as `rejectedToken`. Concurrent callers share one rotation.
-   */
-  async function getFreshAccountAccessToken(userHash: string, rejectedToken?: string): Promise<string> {
-    const lockKey = getAccountRefreshLockKey(readStoredAccount(userHash)?.refreshToken, userHash);
-    const inFlight = inFlightRefreshes.get(lockKey);
-    if (inFlight) {
-      // A failure for a linked account says nothing about this one.
-      await (inFlight.userHash === userHash ? inFlight.token : inFlight.token.catch(() => {}));
-      return getFreshAccountAccessToken(userHash, rejectedToken);
-    }
-    const token = runExclusiveAccountRefresh(lockKey, () =>
-      refreshAccountAccessToken(userHash, rejectedToken, fetchImpl),
-    ).finally(() => inFlightRefreshes.delete(lockKey));
-    inFlightRefreshes.set(lockKey, { userHash, token });
-    return token;
+/**
+ * Returns an access token with some time left, rotating the account's tokens only if necessary. Pass a token
+ * that the service has refused as `rejectedToken`. Concurrent callers share one rotation.
+ */
+export async function getFreshAccountAccessToken(userHash: string, rejectedToken?: string): Promise<string> {
+  const lockKey = getAccountRefreshLockKey(readStoredAccount(userHash)?.refreshToken, userHash);
+  const inFlight = inFlightRefreshes.get(lockKey);
+  if (inFlight) {
+    // A failure for a linked account says nothing about this one.
+    await (inFlight.userHash === userHash ? inFlight.token : inFlight.token.catch(() => {}));
+    return getFreshAccountAccessToken(userHash, rejectedToken);
   }
-
-  return { getFreshAccountAccessToken };
+  const token = runExclusiveAccountRefresh(lockKey, () =>
+    refreshAccountAccessToken(userHash, rejectedToken),
+  ).finally(() => inFlightRefreshes.delete(lockKey));
+  inFlightRefreshes.set(lockKey, { userHash, token });
+  return token;
 }
-
-export const { getFreshAccountAccessToken } = createAccessTokenSource(palvixMainFetch);
 
 async function refreshAccountAccessToken(
   userHash: string,
   rejectedToken: string | undefined,
-  fetchImpl: PalvixFetch,
 ): Promise<string> {
   const hasAuthority = captureWorkspaceSeedAuthority(userHash);
   if (!hasAuthority()) throw new Error("Zorbel sign-out is in progress");
@@ -58,7 +51,7 @@ async function refreshAccountAccessToken(
     account.accessToken || undefined,
     userHash,
     spentToken,
-    fetchImpl,
+    palvixMainFetch,
   );
   if (!hasAuthority()) throw new Error(AUTH_CHANGED);
   const { accessToken, refreshToken, expiresAt } = session;
