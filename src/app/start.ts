@@ -138,7 +138,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },
   { name: "overlay", run: showDialogsInOverlay },
-  { name: "workspace notifiers", run: startNotifiers },
+  { name: "workspace notifiers", run: startWorkspaceNotifier },
   { name: "background tasks", run: scheduleBackgroundTasks },
   { name: "record-clip clicks", run: () => void listenForRecordClipClicks() },
   {
@@ -263,9 +263,9 @@ function showDialogsInOverlay(): void {
 }
 
 /** Loads the notifiers only now, because they are not needed to show the window. */
-function startNotifiers(): void {
+function startWorkspaceNotifier(): void {
   import("../notifications/notifiers/workspaceNotifiers.ts")
-    .then(({ startWorkspaceNotifier }) => startWorkspaceNotifier())
+    .then(({ WorkspaceNotifiers }) => new WorkspaceNotifiers().start())
     .catch((error) => logger.warn("Could not start the workspace notifier", error));
 }
 

@@ -86,7 +86,11 @@ export class WorkspaceNotifiers {
   #suspendedAt: number | undefined;
   #lastAwakeAt = Date.now();
 
+  /** Runs until the quit drain begins. */
   start(): void {
+    // The drain may have begun while this module was being loaded.
+    if (notificationRegistry.isNotificationUnavailable()) return;
+    this.#undos.push(listen(APP_TERMINAL_DRAIN_STARTED, () => this.stop()));
     setHomeDiscardPolicy((serverId) => this.canDiscardWorkspacePage(serverId));
     this.#undos.push(() => setHomeDiscardPolicy(null));
     const reconcile = () => this.reconcileNotifiers();
@@ -305,13 +309,4 @@ export class WorkspaceNotifiers {
     });
     return application.stop;
   }
-}
-
-/** Runs until the quit drain begins. */
-export function startWorkspaceNotifier(): void {
-  // The drain may have begun while this module was being loaded.
-  if (notificationRegistry.isNotificationUnavailable()) return;
-  const notifiers = new WorkspaceNotifiers();
-  notifiers.start();
-  listen(APP_TERMINAL_DRAIN_STARTED, () => notifiers.stop());
 }
