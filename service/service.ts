@@ -30,7 +30,7 @@ import { createUpgradeListener } from "./webSockets.ts";
 
 const HOST_PATTERNS = [...SERVED_HOST_PATTERNS, FOREIGN_HOST];
 
-export interface SignInOptions {
+interface SignInOptions {
   /** Defaults to the development root. */
   readonly root?: string;
   /** Further accounts that share the session and its refresh token. */

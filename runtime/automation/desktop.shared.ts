@@ -63,7 +63,7 @@ export interface ShownWindow {
   readonly pages: readonly ShownPage[];
 }
 
-export interface ShownThumbarButton {
+interface ShownThumbarButton {
   readonly tooltip: string;
   /** A data URL. */
   readonly image: string;
@@ -90,7 +90,7 @@ export interface MenuEntry {
   readonly items: readonly MenuEntry[];
 }
 
-export interface OpenMenu {
+interface OpenMenu {
   readonly x: number;
   readonly y: number;
   readonly items: readonly MenuEntry[];
@@ -132,9 +132,9 @@ export interface ShownTrayIcon {
   readonly opensMenu: boolean;
 }
 
-export type WindowButton = "close" | "minimize" | "maximize";
+type WindowButton = "close" | "minimize" | "maximize";
 
-export type MenuOwner = "application" | "open" | { readonly window: number } | { readonly tray: number };
+type MenuOwner = "application" | "open" | { readonly window: number } | { readonly tray: number };
 
 /** The callbacks through which the screen page receives updates. */
 export interface Viewer {

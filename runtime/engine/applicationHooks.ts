@@ -54,7 +54,7 @@ export interface Application {
   createWindow(options: BrowserWindowConstructorOptions): BrowserWindow;
 }
 
-export type Theme = Pick<
+type Theme = Pick<
   NativeTheme,
   "shouldUseDarkColors" | "shouldUseHighContrastColors" | "inForcedColorsMode" | "prefersReducedTransparency"
 >;

@@ -9,7 +9,7 @@ interface Destination {
 }
 
 /** Looks `host` up in the run's host mapping. Chromium gets the same rules in `--host-resolver-rules`. */
-export function findDestination(host: string): Destination | undefined {
+function findDestination(host: string): Destination | undefined {
   const { hosts } = runSettings().network;
   for (const [pattern, address] of Object.entries(hosts)) {
     const matches = pattern.startsWith("*.") ? host.endsWith(pattern.slice(1)) : host === pattern;

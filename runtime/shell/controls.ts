@@ -36,5 +36,3 @@ export const controls = {
   updates: updateControls,
   windows: windowControls,
 };
-
-export type Controls = typeof controls;

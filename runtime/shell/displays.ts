@@ -57,7 +57,7 @@ function distance({ x, y }: Point, area: Rectangle): number {
   return Math.hypot(beyond(x, area.x, area.width), beyond(y, area.y, area.height));
 }
 
-export function getDisplayNearestPoint(point: Point): Display {
+function getDisplayNearestPoint(point: Point): Display {
   return displays.reduce((best, display) =>
     distance(point, display.bounds) < distance(point, best.bounds) ? display : best,
   );

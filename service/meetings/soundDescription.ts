@@ -26,7 +26,7 @@ function countWaves(samples: Int16Array): number {
 }
 
 /** Describes a sound by pitch, level and length. Returns undefined for silence. */
-export function describeSound(samples: Int16Array): string | undefined {
+function describeSound(samples: Int16Array): string | undefined {
   const energy = samples.reduce((sum, sample) => sum + sample * sample, 0);
   const decibels = 20 * Math.log10(Math.sqrt(energy / samples.length) / 32768);
   if (!(decibels > SILENCE_DECIBELS)) return undefined;

@@ -8,7 +8,7 @@ import type { Frame } from "./frames.ts";
 import type { Member } from "./member.ts";
 
 /** A client's connection. It receives the member's frames once it has authenticated. */
-export interface NotifierConnection {
+interface NotifierConnection {
   readonly label: string;
   readonly member?: Member;
   /** How many tokens the service has accepted on this connection. */
@@ -19,7 +19,7 @@ export interface NotifierConnection {
  * What happens to frames on their way to the clients. "hold" and "reverse" keep them until the disturbance is
  * removed, and then send them in order or newest first.
  */
-export type Disturbance = "hold" | "reverse" | "repeat" | "lose";
+type Disturbance = "hold" | "reverse" | "repeat" | "lose";
 
 export interface NotifierControls {
   readonly connections: ReadonlySet<NotifierConnection>;

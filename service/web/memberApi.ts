@@ -42,7 +42,7 @@ const EVENTS = {
   calendar: ({ workspace }: Member, { meetings }: Authority) =>
     meetings.schedule(workspace.label, Date.now() + 60_000),
 };
-export type MemberEvent = keyof typeof EVENTS;
+type MemberEvent = keyof typeof EVENTS;
 
 const eventSchema = z.strictObject({
   event: z.enum(Object.keys(EVENTS) as MemberEvent[]),

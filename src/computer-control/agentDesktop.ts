@@ -16,7 +16,7 @@ const KILL_ESCALATION_MS = 1500;
 const EXIT_PIPE_GRACE_MS = 250;
 
 /** Its message is what the agent is told. */
-export class AgentDesktopError extends Error {
+class AgentDesktopError extends Error {
   override readonly name = "AgentDesktopError";
   readonly code: string;
   /** True if the same action can be tried again without harm. */

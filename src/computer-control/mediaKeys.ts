@@ -39,7 +39,7 @@ for (const state of [0xa, 0xb]) {
   $.CGEventPost(0, event.CGEvent);
 }`;
 
-export function getMediaKeyCommand(control: MediaControl): CommandLine {
+function getMediaKeyCommand(control: MediaControl): CommandLine {
   if (process.platform === "darwin") {
     return ["/usr/bin/osascript", "-l", "JavaScript", "-e", buildMacScript(MAC_MEDIA_KEYS[control])];
   }

@@ -10,7 +10,7 @@ const CALL_APPS = [
   "RingCentral",
 ] as const;
 
-export const BROWSER_APPS = [
+const BROWSER_APPS = [
   "Chrome",
   "Chrome Beta",
   "Chrome Canary",
@@ -25,7 +25,7 @@ export const BROWSER_APPS = [
 ] as const;
 
 /** App names as used for detection, in the muted-apps setting and in the UI. */
-export const KNOWN_EXTERNAL_MEETING_APPS = [...CALL_APPS, ...BROWSER_APPS] as const;
+const KNOWN_EXTERNAL_MEETING_APPS = [...CALL_APPS, ...BROWSER_APPS] as const;
 
 /** Other names under which the OS or a calendar knows an app. */
 const APP_NAME_ALIASES: Readonly<Record<string, string>> = {

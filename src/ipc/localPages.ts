@@ -6,7 +6,7 @@ import { tryParseUrl } from "../lang/urls.shared.ts";
 
 export const LOCAL_APP_SCHEME = "zorbel-app";
 const LOCAL_APP_HOST = "app";
-export const LOCAL_APP_ORIGIN = `${LOCAL_APP_SCHEME}://${LOCAL_APP_HOST}`;
+const LOCAL_APP_ORIGIN = `${LOCAL_APP_SCHEME}://${LOCAL_APP_HOST}`;
 
 /**
  * Must be called before `ready`. Each call to `registerSchemesAsPrivileged` replaces the schemes of earlier
@@ -66,7 +66,7 @@ function getRealFilePath(file: string): string {
 }
 
 /** Returns the real path of the page file for a request URL, or undefined if there is no such file. */
-export function resolveLocalAssetPath(requestUrl: string): string | undefined {
+function resolveLocalAssetPath(requestUrl: string): string | undefined {
   const url = tryParseUrl(requestUrl);
   if (url?.protocol !== `${LOCAL_APP_SCHEME}:` || url.host !== LOCAL_APP_HOST) return undefined;
   if (url.username || url.password) return undefined;

@@ -13,7 +13,7 @@ export function once<T>(build: () => T): () => T {
   };
 }
 
-export const MAX_DESKTOP_IPC_URL_LENGTH = 8192;
+const MAX_DESKTOP_IPC_URL_LENGTH = 8192;
 
 export const WORKSPACE_CLIPBOARD_WRITE_CHANNEL = "server-view/write-text-to-clipboard";
 export const WORKSPACE_TOUCH_GESTURE_CHANNEL = "workspace-view/trusted-touch-gesture";
@@ -179,17 +179,6 @@ export const apiResult = once(() =>
     success: z.optional(z.boolean()),
     error: z.optional(z.unknown()),
     data: z.optional(z.unknown()),
-  }),
-);
-
-/** Response envelope of the service's workspace handoff. */
-export const workspaceHandoffEnvelopeSchema = once(() =>
-  z.looseObject({
-    success: z.optional(z.boolean()),
-    data: z.optional(z.nullable(z.looseObject({}))),
-    errors: z.optional(
-      z.nullable(z.array(z.looseObject({ key: z.optional(z.unknown()), message: z.optional(z.unknown()) }))),
-    ),
   }),
 );
 

@@ -3,7 +3,7 @@ import { isRecord } from "../lang/values.shared.ts";
 /** Forwards the events of workspace views to the root window's page. */
 export const WORKSPACE_VIEW_EVENT_CHANNEL = "wcv/event";
 
-export const WCV_HOST_EVENTS = [
+const WCV_HOST_EVENTS = [
   "dom-ready",
   "did-finish-load",
   "did-stop-loading",

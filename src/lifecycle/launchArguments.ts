@@ -26,13 +26,13 @@ export function getProcessArguments(argv: readonly string[] = process.argv): str
 }
 
 /** How the next process handles an argument: open it, complete a sign-in, or report a failed sign-in. */
-export type LaunchArgument =
+type LaunchArgument =
   | { readonly kind: "ordinary" | "recoverable-oauth"; readonly value: string }
   | { readonly kind: "interrupted-oauth" };
 
 const INTERRUPTED: LaunchArgument = { kind: "interrupted-oauth" };
 
-export function classifyLaunchArgument(argument: string, depth = 0): LaunchArgument {
+function classifyLaunchArgument(argument: string, depth = 0): LaunchArgument {
   if (depth > 1) return INTERRUPTED;
   const url = parseOwnLink(argument);
   if (url && CALLBACK_ACTIONS.includes(url.hostname)) {

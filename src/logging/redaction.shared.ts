@@ -64,7 +64,7 @@ export function containsCredentialUrlAssignment(text: string): boolean {
   return containsDecodedUrlAssignment(text, isCredentialUrlParameterName);
 }
 
-export function containsSensitiveUrlAssignment(text: string): boolean {
+function containsSensitiveUrlAssignment(text: string): boolean {
   return containsDecodedUrlAssignment(text, isSensitiveUrlParameterName);
 }
 

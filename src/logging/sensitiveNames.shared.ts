@@ -90,7 +90,7 @@ function memoizeNameTest(isWanted: (normalizedName: string) => boolean): (name: 
   };
 }
 
-export function isCredentialLikeNormalizedName(normalizedName: string): boolean {
+function isCredentialLikeNormalizedName(normalizedName: string): boolean {
   return CREDENTIAL_PARAMETER_NAMES.has(normalizedName) || CREDENTIAL_NAME_SUFFIX.test(normalizedName);
 }
 

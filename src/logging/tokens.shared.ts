@@ -51,7 +51,7 @@ const GRANT_FIELD_TYPES: Readonly<Record<string, string>> = {
 };
 
 /** A share grant is a signed record: JSON in base64url, a dot, and a signature of 43 characters. */
-export function resemblesNativeShareGrant(candidate: string): boolean {
+function resemblesNativeShareGrant(candidate: string): boolean {
   if (candidate.length > MAX_GRANT_LENGTH || !candidate.startsWith("eyJ")) return false;
   const dot = candidate.indexOf(".");
   if (dot === -1 || candidate.length - dot - 1 !== GRANT_SIGNATURE_LENGTH) return false;

@@ -2,9 +2,9 @@ import * as z from "zod/mini";
 import { isBoundedString, isRecord, tryParseJson } from "../lang/values.shared.ts";
 
 export const USER_HASH_PATTERN = /^[\w-]{1,31}$/;
-export const AUTH_SESSION_JTI_PATTERN = /^[\w-]{31}$/;
+const AUTH_SESSION_JTI_PATTERN = /^[\w-]{31}$/;
 const MAX_SERIALIZED_JTI_LENGTH = 3500;
-export const MAX_TOKEN_IDENTITIES = 8;
+const MAX_TOKEN_IDENTITIES = 8;
 
 const positiveInteger = z.int().check(z.positive());
 const sessionId = z.string().check(z.regex(AUTH_SESSION_JTI_PATTERN));
@@ -46,7 +46,7 @@ const jtiIdentities = (jti: unknown) => {
 /**
  * Schema for access token claims. It turns `jti` into a list of identities, or undefined if it has no map.
  */
-export function accessTokenClaims(maxIdentities: number) {
+function accessTokenClaims(maxIdentities: number) {
   const identityList = z.array(claimIdentity).check(z.refine((list) => isIdentityList(list, maxIdentities)));
   return z
     .looseObject({
@@ -62,7 +62,7 @@ export function accessTokenClaims(maxIdentities: number) {
 
 export const nativeAccessClaimsSchema = accessTokenClaims(MAX_TOKEN_IDENTITIES);
 
-export const refreshJtiMapSchema = z
+const refreshJtiMapSchema = z
   .record(sessionId, z.extend(claimIdentity, { lineage_root_jti: sessionId }))
   .check(z.refine((map) => isIdentityList(Object.values(map), MAX_TOKEN_IDENTITIES)));
 

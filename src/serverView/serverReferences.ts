@@ -27,7 +27,7 @@ export function getKnownServerUrls(): string[] {
 }
 
 /** For comparison only. The result is lower-cased and must not be loaded. */
-export function normalizeUrl(url: string | undefined): string {
+function normalizeUrl(url: string | undefined): string {
   return url?.toLowerCase().replace(/\/$/, "") ?? "";
 }
 

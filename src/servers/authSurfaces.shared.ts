@@ -6,7 +6,7 @@ import { canonicalizeWorkspaceTabs } from "./workspaceTabs.shared.ts";
 import { normalizeCanonicalWorkspaceNavigationUrl } from "./workspaceUrls.shared.ts";
 
 /** The paths of the service's sign-in pages. */
-export const authRoutes = {
+const authRoutes = {
   login: "/login",
   signUp: "/sign-up",
   connect: "/connect",
@@ -22,7 +22,7 @@ export const authRoutes = {
 const AUTH_ROUTE_PATHS = Object.values(authRoutes);
 const WORKSPACE_AUTH_SURFACE_PATHS = [...AUTH_ROUTE_PATHS, "/workspace/select"];
 
-export function isWorkspaceAuthSurfacePath(path: string): boolean {
+function isWorkspaceAuthSurfacePath(path: string): boolean {
   return WORKSPACE_AUTH_SURFACE_PATHS.some((surface) => path === surface || path.startsWith(`${surface}/`));
 }
 

@@ -20,7 +20,7 @@ const logger = createLogger("servers/reducers");
  * Returns the canonical form of a server record, deriving its id, partition, URL and tabs from its identity.
  * If the id contains an origin (a stable origin), `url`, `lastPath` and the tabs are kept on that origin.
  */
-export function normalizeServer(server: Server): Server {
+function normalizeServer(server: Server): Server {
   const url = resolveCanonicalServerUrl(server);
   if (!url) throw new Error("cannot handle non-http server URLs");
   const hasStableOrigin = tryResolvePalvixWorkspaceUrl(server.id) !== undefined;

@@ -161,7 +161,7 @@ let previousPersistedServers: readonly Server[] | undefined;
  * Returns the list as persisted. Reuses the previous array if nothing in it differs, because a new array
  * triggers a save.
  */
-export function stabilizePersistedServers(servers: readonly Server[]): readonly Server[] {
+function stabilizePersistedServers(servers: readonly Server[]): readonly Server[] {
   const written = servers.map(sanitizeServerForPersistence);
   const previous = previousPersistedServers;
   if (

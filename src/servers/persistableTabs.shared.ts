@@ -13,7 +13,7 @@ import { MAX_SERVER_TABS, toTabTitle, withActive } from "./workspaceTabs.shared.
 
 const MAX_PERSISTED_TAB_ID_LENGTH = 512;
 
-export function isPersistableTabId(id: unknown): id is string {
+function isPersistableTabId(id: unknown): id is string {
   return (
     isBoundedString(id, MAX_PERSISTED_TAB_ID_LENGTH, false) &&
     id !== "root" &&
@@ -38,7 +38,7 @@ function normalizePersistedTabUrl(value: unknown, serverUrl: string): string | u
 const validTabs = new WeakMap<object, string>();
 
 /** Returns the same object if it is valid, a repaired copy if possible, and otherwise undefined. */
-export function coercePersistableTab(record: unknown, serverUrl: string): ServerTab | undefined {
+function coercePersistableTab(record: unknown, serverUrl: string): ServerTab | undefined {
   if (!isRecord(record) || !isPersistableTabId(record.id)) return undefined;
   if (validTabs.get(record) === serverUrl) return record as unknown as ServerTab;
   const currentUrl = normalizePersistedTabUrl(record.currentUrl, serverUrl);

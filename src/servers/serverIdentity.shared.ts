@@ -73,7 +73,7 @@ export function resolveCanonicalServerUrl(
   );
 }
 
-export function getServerIdOriginSuffix(url: string): string {
+function getServerIdOriginSuffix(url: string): string {
   const { protocol, hostname, host } = new URL(url);
   return protocol === "http:" && isLoopbackHost(hostname) ? LOOPBACK_SUFFIX_PREFIX + host : hostname;
 }
@@ -84,10 +84,7 @@ export function buildPalvixServerId(workspaceUserId: number | undefined, url?: s
   return url ? `${id}:${getServerIdOriginSuffix(url)}` : id;
 }
 
-export function tryBuildPalvixServerId(
-  workspaceUserId: number | undefined,
-  url?: string,
-): string | undefined {
+function tryBuildPalvixServerId(workspaceUserId: number | undefined, url?: string): string | undefined {
   return url && !tryParseUrl(url) ? undefined : buildPalvixServerId(workspaceUserId, url);
 }
 
@@ -99,11 +96,11 @@ export const getServerId: (server: ServerIdentity) => string = memoizeByObject(
 // A workspace's cookies and storage are saved under its partition name. Changing these formats or the hash
 // signs every user out.
 
-export function hashPartitionOrigin(url: string): string {
+function hashPartitionOrigin(url: string): string {
   return sha256Hex(new URL(url).origin);
 }
 
-export function buildServerPartition(url: string): string {
+function buildServerPartition(url: string): string {
   return `persist:zorbel-origin-v2-${hashPartitionOrigin(url)}`;
 }
 
@@ -131,7 +128,7 @@ export function findServerByReference(servers: readonly Server[], reference: str
   return findServerById(servers, reference) ?? findServerByUrl(servers, reference);
 }
 
-export function findServerByDisplayUrl(servers: readonly Server[], reference: string): Server | undefined {
+function findServerByDisplayUrl(servers: readonly Server[], reference: string): Server | undefined {
   const key = tryNormalizeHttpUrl(reference);
   return key === undefined
     ? undefined

@@ -20,7 +20,7 @@ export const KNOWN_ROOT_DOMAINS: readonly string[] = [PRODUCTION_ROOT, DEVELOPME
 /** Roots whose authority issues sessions. Every canonical workspace host is a direct subdomain of one. */
 export const ZORBEL_AUTH_ROOT_DOMAINS: readonly string[] = [DEVELOPMENT_ROOT, PRODUCTION_ROOT];
 /** Hosts that serve sign-in. Their workspaces are at `<label>.<authority>`. */
-export const ZORBEL_AUTH_AUTHORITY_HOSTNAMES: readonly string[] = [
+const ZORBEL_AUTH_AUTHORITY_HOSTNAMES: readonly string[] = [
   DEVELOPMENT_ROOT,
   PRODUCTION_ROOT,
   REGIONAL_AUTHORITY,
@@ -32,7 +32,7 @@ export const ZORBEL_INTEGRATION_OAUTH_HOSTNAMES: readonly string[] = [
   PRODUCTION_API_HOST,
   DEVELOPMENT_API_HOST,
 ];
-export const ZORBEL_RETIRED_REGIONAL_ROOT_HOSTNAMES: readonly string[] = RETIRED_REGIONAL_ROOTS;
+const ZORBEL_RETIRED_REGIONAL_ROOT_HOSTNAMES: readonly string[] = RETIRED_REGIONAL_ROOTS;
 export const ZORBEL_NON_WORKSPACE_SERVICE_LABELS: ReadonlySet<string> = new Set(RESERVED_LABELS);
 export const ZORBEL_NON_WORKSPACE_SERVICE_HOSTS: ReadonlySet<string> = new Set([
   REGIONAL_AUTHORITY,
@@ -40,18 +40,17 @@ export const ZORBEL_NON_WORKSPACE_SERVICE_HOSTS: ReadonlySet<string> = new Set([
   ...DOCUMENTATION_HOSTS,
   ...RESERVED_DEVELOPMENT_HOSTS,
 ]);
-export const PRODUCTION_ZORBEL_WORKSPACE_LABEL_EXCEPTIONS: ReadonlySet<string> = new Set(
+const PRODUCTION_ZORBEL_WORKSPACE_LABEL_EXCEPTIONS: ReadonlySet<string> = new Set(
   PRODUCTION_LABEL_EXCEPTIONS,
 );
 
-export const HOSTNAME_LABEL_PATTERN = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
-export const ZORBEL_WORKSPACE_SUBDOMAIN_PATTERN = HOSTNAME_LABEL_PATTERN;
+export const ZORBEL_WORKSPACE_SUBDOMAIN_PATTERN = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
 
 const IPV4_LOOPBACK = /^127(?:\.\d{1,3}){3}$/;
 const MAX_HOSTNAME_LENGTH = 253;
 const URL_SCHEME = /^[a-z][a-z0-9+.-]*:\/\//i;
 
-export function isIpv4Loopback(hostname: string): boolean {
+function isIpv4Loopback(hostname: string): boolean {
   return IPV4_LOOPBACK.test(hostname) && hostname.split(".").every((part) => Number(part) <= 255);
 }
 
@@ -83,12 +82,12 @@ export function hostnameMatchesDomain(hostname: string, domain: string): boolean
  * Used for all authority, reserved-host and workspace checks: a host with a trailing dot matches none of
  * them. Do not merge this with the checks that ignore the trailing dot.
  */
-export function normalizeStrictHostname(hostname: string): string | undefined {
+function normalizeStrictHostname(hostname: string): string | undefined {
   const host = hostname.trim().toLowerCase();
   return host === "" || host.endsWith(".") ? undefined : host;
 }
 
-export function isSelectableRootDomain(hostname: string): boolean {
+function isSelectableRootDomain(hostname: string): boolean {
   return (
     KNOWN_ROOT_DOMAINS.includes(hostname) ||
     hostname.endsWith(`.${DEVELOPMENT_ROOT}`) ||
@@ -110,7 +109,7 @@ export function normalizePalvixRootDomain(value: string): string {
   const isIpv6 = domain.startsWith("[");
   const hasValidLabels =
     domain.length <= MAX_HOSTNAME_LENGTH &&
-    domain.split(".").every((label) => HOSTNAME_LABEL_PATTERN.test(label));
+    domain.split(".").every((label) => ZORBEL_WORKSPACE_SUBDOMAIN_PATTERN.test(label));
   if (!isIpv6 && !hasValidLabels) throw new Error("Root domain must be a valid host name.");
   if (!isSelectableRootDomain(domain)) throw new Error("Root domain must be a Zorbel environment.");
   return domain;
@@ -120,11 +119,11 @@ export function isZorbelAuthRootDomain(value: unknown): value is string {
   return typeof value === "string" && ZORBEL_AUTH_ROOT_DOMAINS.includes(value);
 }
 
-export function isRetiredZorbelRegionalHostname(hostname: string): boolean {
+function isRetiredZorbelRegionalHostname(hostname: string): boolean {
   return ZORBEL_RETIRED_REGIONAL_ROOT_HOSTNAMES.some((root) => isHostOrUnder(hostname, root));
 }
 
-export function isProductionZorbelWorkspaceLabelException(subdomain: string): boolean {
+function isProductionZorbelWorkspaceLabelException(subdomain: string): boolean {
   return PRODUCTION_ZORBEL_WORKSPACE_LABEL_EXCEPTIONS.has(subdomain.trim().toLowerCase());
 }
 

@@ -19,7 +19,7 @@ export function areUrlsEquivalent(left: string | undefined, right: string | unde
 }
 
 /** Returns the URL prefix shared by all pages of a meeting, or undefined for other URLs. */
-export function getMeetingBase(rawUrl: string): string | undefined {
+function getMeetingBase(rawUrl: string): string | undefined {
   const url = tryParseUrl(rawUrl);
   const [, module, id] = url?.pathname.split("/") ?? [];
   const path = `/${module}`;
@@ -39,7 +39,7 @@ function hasUrl({ url, originalUrl, currentUrl }: ServerTab, matches: (url: stri
   return [url, originalUrl, currentUrl].some((candidate) => candidate !== undefined && matches(candidate));
 }
 
-export function doesTabMatchTargetUrl(tab: ServerTab, targetUrl: string): boolean {
+function doesTabMatchTargetUrl(tab: ServerTab, targetUrl: string): boolean {
   const meeting = getMeetingBase(targetUrl);
   return hasUrl(tab, (url) =>
     meeting ? getMeetingBase(url) === meeting : areUrlsEquivalent(url, targetUrl),
@@ -50,7 +50,7 @@ export function findMatchingTab(tabs: readonly ServerTab[], targetUrl: string): 
   return tabs.find((tab) => doesTabMatchTargetUrl(tab, targetUrl));
 }
 
-export function doesWorkspaceChatTabMatchTargetUrl(tab: ServerTab, targetUrl: string): boolean {
+function doesWorkspaceChatTabMatchTargetUrl(tab: ServerTab, targetUrl: string): boolean {
   if (!isChatTabUrl(targetUrl)) return false;
   const { origin } = new URL(targetUrl);
   return hasUrl(tab, (url) => isChatTabUrl(url) && new URL(url).origin === origin);

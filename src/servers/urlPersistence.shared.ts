@@ -34,7 +34,7 @@ export function sanitizeWorkspaceUrlForPersistence(rawUrl: unknown): string {
   return isStorable && !containsCredentialUrlAssignment(url.href) ? url.href : "";
 }
 
-export function sanitizeRelativeWorkspaceUrl(rawUrl: string): string {
+function sanitizeRelativeWorkspaceUrl(rawUrl: string): string {
   const isSchemeRelative = rawUrl.startsWith("//");
   const absolute = tryParseUrl(rawUrl, RELATIVE_URL_BASE);
   const url = absolute && tryParseUrl(sanitizeWorkspaceUrlForPersistence(absolute.href));

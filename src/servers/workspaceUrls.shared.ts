@@ -113,7 +113,7 @@ export function canonicalizeWorkspaceUrl(
 }
 
 /** Regional and canonical hosts of one workspace count as the same. */
-export function isSameWorkspaceOrigin(
+function isSameWorkspaceOrigin(
   serverUrl: unknown,
   targetOrigin: string,
   targetIdentity: string | undefined,

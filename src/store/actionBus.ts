@@ -71,7 +71,7 @@ export function registerWorkspaceRendererActionScope(
 export const projectInitialStateForRootRenderer = (state: RootState) => omitRefreshTokenFields(state);
 export const sanitizeActionForRootRenderer = (action: DesktopAction) => omitRefreshTokenFields(action);
 
-export function projectInitialStateForUntrustedRenderer(state: unknown) {
+function projectInitialStateForUntrustedRenderer(state: unknown) {
   const slice = isRecord(state) && isRecord(state.palvix) ? state.palvix : {};
   return {
     palvix: typeof slice.rootDomain === "string" ? { rootDomain: slice.rootDomain } : {},
@@ -122,10 +122,7 @@ function isActionAllowedFromTrustedRenderer(
   return isKnownType && !containsNonEmptyRefreshTokenField(action);
 }
 
-export function isActionAllowedFromUntrustedRenderer(
-  action: unknown,
-  { id }: Pick<WebContents, "id">,
-): boolean {
+function isActionAllowedFromUntrustedRenderer(action: unknown, { id }: Pick<WebContents, "id">): boolean {
   return (
     isFSA(action) &&
     workspaceRendererScopes.has(id) &&
@@ -135,7 +132,7 @@ export function isActionAllowedFromUntrustedRenderer(
 }
 
 /** Overwrites `payload.url` with the sender's own workspace, whichever one the page specified. */
-export function bindWorkspaceActionToAssignedServer(
+function bindWorkspaceActionToAssignedServer(
   action: DesktopAction,
   { id }: Pick<WebContents, "id">,
 ): DesktopAction {

@@ -5,7 +5,7 @@ export function isFSA(value: unknown): value is DesktopAction {
   return isRecord(value) && typeof value.type === "string";
 }
 
-export function hasMeta(
+function hasMeta(
   action: DesktopAction,
 ): action is DesktopAction & { meta: NonNullable<DesktopAction["meta"]> } {
   return typeof action.meta === "object" && action.meta !== null;

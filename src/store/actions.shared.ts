@@ -96,7 +96,7 @@ export const PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT = "palvix/workspace-login-oauth
 export const PALVIX_LOGIN_SURFACE_NOTICE = "palvix/login-surface-notice";
 export const PALVIX_WORKSPACE_ONBOARDING_STATE = "palvix/workspace-onboarding-state";
 
-export interface ActionRouting {
+interface ActionRouting {
   /** The page that sent the action or, with the "single" scope, the page that should receive it. */
   readonly webContentsId?: number;
   /** "local" actions stay in the dispatching process; "single" actions are forwarded to one page only. */

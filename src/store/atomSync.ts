@@ -15,11 +15,11 @@ export function restrictRendererAtomWrites(contents: WebContents, keys: Iterable
   restrictedWriters.set(id, new Set(keys));
 }
 
-export function canRendererWriteAtom(contents: Pick<WebContents, "id">, key: string): boolean {
+function canRendererWriteAtom(contents: Pick<WebContents, "id">, key: string): boolean {
   return isRendererTrustedDispatcher(contents) && (restrictedWriters.get(contents.id)?.has(key) ?? true);
 }
 
-export function sendToAtomSyncTargets(
+function sendToAtomSyncTargets(
   { listPages }: Pick<MainRuntime, "listPages">,
   channel: string,
   value: unknown,

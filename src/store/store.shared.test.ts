@@ -95,7 +95,6 @@ test("completes a nested dispatch before the outer one continues", () => {
     `later: ${SERVERS_LOADED} https://inner.example.com/`,
     `later: ${MENU_BAR_ABOUT_CLICKED} https://inner.example.com/`,
   ]);
-  assert.equal(store.getLastAction(), undefined);
 });
 
 test("cancels the action when a before-dispatch subscriber throws", () => {

@@ -48,11 +48,6 @@ export function select<Selected>(selector: (state: RootState) => Selected): Sele
   return selector(getState());
 }
 
-/** The action that is being dispatched right now. */
-export function getLastAction(): DesktopAction | undefined {
-  return lastAction;
-}
-
 /** The action bus uses the interceptor to forward each action before this process reduces it. */
 export function setDispatchInterceptor(interceptor: (action: DesktopAction) => void): void {
   dispatchInterceptor = interceptor;

@@ -1,7 +1,6 @@
 import type { SentRequest } from "./testFetch.ts";
 import type { TestSocket } from "./testNotifierNetwork.ts";
 import { ADA } from "./testNotifierNetwork.ts";
-import { ISSUED_AT } from "./tokenFixtures.ts";
 
 /*
  * A workspace of the service, in memory and on the test's clock. It knows what is true: which messages are
@@ -214,5 +213,3 @@ export class SimulatedWorkspace {
     );
   }
 }
-
-export const SIMULATION_START = ISSUED_AT * 1000;

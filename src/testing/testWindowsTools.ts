@@ -5,7 +5,7 @@ import { getWindowsSystemToolPath } from "../platform/windowsSystem.ts";
 type Account = keyof typeof NAMES;
 
 /** Owner and ACL of one file or folder. */
-export interface FakeSecurity {
+interface FakeSecurity {
   readonly owner: Account;
   /** Access control entries in SDDL syntax. */
   readonly entries: string;

@@ -44,7 +44,7 @@ export interface UpdatePolicy {
   readonly doCheckForUpdatesOnStartup: boolean;
 }
 
-export function isUpdateChannel(value: unknown): value is UpdateChannel {
+function isUpdateChannel(value: unknown): value is UpdateChannel {
   return UPDATE_CHANNELS.some((channel) => channel === value);
 }
 

@@ -140,7 +140,7 @@ function recordUserMedia(
   if (media.active || observerReady) media.pendingGrantAt = null;
 }
 
-export function forgetWorkspaceMediaOwnership(id: number): void {
+function forgetWorkspaceMediaOwnership(id: number): void {
   playerCounts.delete(id);
   if (records.delete(id)) changeListeners.notify(id);
 }

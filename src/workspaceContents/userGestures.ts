@@ -12,7 +12,7 @@ import { subscribeActiveWorkspaceChange } from "./workspaceContents.ts";
 
 /* Tracks real user input per hosted page. Privileged actions require it, since a page can claim anything. */
 
-export const USER_GESTURE_MAX_AGE_MS = 5000;
+const USER_GESTURE_MAX_AGE_MS = 5000;
 const MAX_TRACKED_USER_GESTURES = 128;
 
 /** Maps a `WebContents` id to the time of its last mark, oldest first. */

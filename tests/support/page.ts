@@ -30,7 +30,7 @@ export interface Page {
   picture(file: string): Promise<void>;
 }
 
-export interface TargetOptions extends WaitOptions {
+interface TargetOptions extends WaitOptions {
   /** Filters the selector's matches by text. A string must equal the whole text; a pattern may match part. */
   readonly text?: string | RegExp;
 }

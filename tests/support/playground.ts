@@ -2,7 +2,7 @@ import type { Application } from "./application.ts";
 import type { ClickOptions, Page } from "./page.ts";
 
 /** Drives the playground's controls by id. The ids are in service/pages/playground/. */
-export interface Controls {
+interface Controls {
   /** Clicks as the user would. */
   click(id: string): Promise<void>;
   /** Calls the element's `click()`, which is no user gesture. */

@@ -25,7 +25,7 @@ export interface WorldSettings {
 }
 
 /** Settings that are the same for every page. */
-export interface SchemeSettings {
+interface SchemeSettings {
   /** Maps each scheme that pages may fetch from to the host suffix of its https alias. */
   readonly aliases: Readonly<Record<string, string>>;
 }
@@ -90,7 +90,7 @@ export type CaptureAnswer =
   | { readonly source: string; readonly hasAudio: boolean; readonly isSilent: boolean }
   | { readonly error: string; readonly message: string };
 
-export type Disposition = "default" | "foreground-tab" | "background-tab" | "new-window" | "other";
+type Disposition = "default" | "foreground-tab" | "background-tab" | "new-window" | "other";
 
 export interface NewWindow {
   readonly url: string;

@@ -77,7 +77,7 @@ function isAppImageWithoutSandbox(): boolean {
 }
 
 /** Gives unpackaged builds a separate profile, so that they never touch the installed app's data. */
-export function setUserDataDirectory(): void {
+function setUserDataDirectory(): void {
   if (app.isPackaged || process.mas) return;
   const chosen = process.env.ZORBEL_DEV_USER_DATA?.trim();
   if (chosen && (!path.isAbsolute(chosen) || chosen.includes("\0"))) {

@@ -57,7 +57,7 @@ async function runStartupStep({ name, isIntegrityTask, run }: StartupStep): Prom
   return result;
 }
 
-export async function runBootstrapIntegrityTask<T>(task: Promise<T>): Promise<T> {
+async function runBootstrapIntegrityTask<T>(task: Promise<T>): Promise<T> {
   bootstrapState.activeBootstrapIntegrityTask = task;
   try {
     return await task;

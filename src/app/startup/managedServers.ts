@@ -36,7 +36,7 @@ export function setupServers(): void {
   announceServers(mergeServers(getState().servers, []).servers);
 }
 
-export function getManagedServersFilePath(): string | undefined {
+function getManagedServersFilePath(): string | undefined {
   const { productName } = packageJsonInformation;
   const { ProgramData } = process.env;
   switch (process.platform) {
@@ -52,7 +52,7 @@ export function getManagedServersFilePath(): string | undefined {
 }
 
 /** Resolves to null if the file is missing or untrusted. */
-export async function loadManagedServers(): Promise<ManagedServer[] | null> {
+async function loadManagedServers(): Promise<ManagedServer[] | null> {
   const file = getManagedServersFilePath();
   if (!file || !(await lstat(file).catch(() => undefined))) return null;
   // On Windows any user can create this folder. On other systems only an administrator can.
@@ -68,7 +68,7 @@ export async function loadManagedServers(): Promise<ManagedServer[] | null> {
   }
 }
 
-export function applyManagedServers(managed: readonly ManagedServer[] | null): void {
+function applyManagedServers(managed: readonly ManagedServer[] | null): void {
   if (!managed) return;
   const { servers, managedChanged } = mergeServers(getState().servers, managed);
   if (managedChanged) announceServers(servers);

@@ -13,7 +13,7 @@ interface RecoveryTexts {
 }
 
 /** Whether the permission is granted now. The texts of a refusal replace those of the dialog. */
-export type RetryResult = boolean | (RecoveryTexts & { readonly granted: boolean });
+type RetryResult = boolean | (RecoveryTexts & { readonly granted: boolean });
 
 interface PermissionRecovery extends RecoveryTexts {
   readonly parent: BrowserWindow | undefined;

@@ -29,7 +29,7 @@ export type ExternalMeetingRef = z.output<typeof externalTranscriptionMeetingRes
 
 export class MeetingCreateRejectedError extends Error {}
 
-export function parseExternalMeetingRef(payload: unknown): ExternalMeetingRef | undefined {
+function parseExternalMeetingRef(payload: unknown): ExternalMeetingRef | undefined {
   const data = isRecord(payload) ? payload.data : undefined;
   return externalTranscriptionMeetingResultSchema.safeParse(data).data;
 }
@@ -78,7 +78,7 @@ async function requestMeeting(
  * Looks the meeting up until it is found, the service refuses, or `performance.now()` reaches the deadline.
  * Never rejects.
  */
-export async function reconcileExternalMeeting(
+async function reconcileExternalMeeting(
   api: WorkspaceApi,
   clientRequestId: string,
   deadline: number,

@@ -15,7 +15,7 @@ export interface WorkspacePage {
   readonly partition: string;
 }
 
-export function isLiveContents(contents: WebContents | null | undefined): contents is WebContents {
+function isLiveContents(contents: WebContents | null | undefined): contents is WebContents {
   return Boolean(contents) && !contents!.isDestroyed();
 }
 

@@ -56,7 +56,7 @@ function truncate(text: string, max: number): string {
   return truncateByCodePoint(text, max, TRUNCATION_MARK);
 }
 
-export function sanitizeLogText(text: string): string {
+function sanitizeLogText(text: string): string {
   return SENSITIVE_LOG_TEXTS.reduce((safe, [secret, replacement]) => safe.replace(secret, replacement), text);
 }
 

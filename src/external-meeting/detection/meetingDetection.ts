@@ -33,7 +33,7 @@ interface Detector<Found> {
 }
 
 /** Reports applications that begin to use the microphone. */
-export interface AppDetector extends Detector<DetectedMeeting> {
+interface AppDetector extends Detector<DetectedMeeting> {
   /** Also ends the helper that watches the microphone. */
   dispose(): void;
   /** Does not report the application again for this long, nor while it keeps using the microphone. */
@@ -45,7 +45,7 @@ export interface AppDetector extends Detector<DetectedMeeting> {
 }
 
 /** Reports meetings of the workspace's calendar that are about to start. */
-export interface CalendarDetector extends Detector<CalendarOccurrence> {
+interface CalendarDetector extends Detector<CalendarOccurrence> {
   /** Switches to another workspace's calendar, which stops the detector. */
   setContext(workspaceKey: string | null): void;
   /** Treats the meetings that start now as answered. */

@@ -25,7 +25,7 @@ const REPEAT_HANDOFF_WINDOW_MS = 10_000;
 
 const lastHandoffByContents = new WeakMap<WebContents, { readonly url: string; readonly at: number }>();
 
-export function isLiveSessionUrl(url: string): boolean {
+function isLiveSessionUrl(url: string): boolean {
   return isHttpUrl(url) && LIVE_SESSION_PATH.test(new URL(url).pathname);
 }
 

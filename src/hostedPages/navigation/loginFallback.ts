@@ -39,7 +39,7 @@ const logger = createLogger("serverView");
 /** How long a page's logged-out report waits for the session to be repaired. */
 const WORKSPACE_AUTH_RECOVERY_GRACE_MS = 12_000;
 
-export type LoginFallbackReason = "auth-state" | "auth-navigation" | "logged-out-selection";
+type LoginFallbackReason = "auth-state" | "auth-navigation" | "logged-out-selection";
 
 export interface WorkspaceLoginFallback {
   markWorkspaceLoggedOut(reference: string): void;

@@ -11,7 +11,7 @@ import { DESKTOP_APP_AUTH_CALLBACK_PATH } from "../../palvix/signIn/signInUrls.s
 import { DESKTOP_APP_AUTH_HANDLER } from "../../palvixProtocol/appLinks.shared.ts";
 import { warnAboutChromeBarFailure } from "../../rootWindow/messageBoxes.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
-import { getRootDomain, HOSTNAME_LABEL_PATTERN } from "../../servers/serviceHosts.shared.ts";
+import { getRootDomain, ZORBEL_WORKSPACE_SUBDOMAIN_PATTERN } from "../../servers/serviceHosts.shared.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
 import { isCredentialStoreUsable } from "../../state/credentials/protectedValues.ts";
 import { PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT } from "../../store/actions.shared.ts";
@@ -42,7 +42,7 @@ export function getWorkspaceLoginOAuthIntent(
   const subdomain = query.get("subdomain");
   if (
     subdomain !== null &&
-    !(HOSTNAME_LABEL_PATTERN.test(subdomain) && url.hostname.startsWith(`${subdomain}.`))
+    !(ZORBEL_WORKSPACE_SUBDOMAIN_PATTERN.test(subdomain) && url.hostname.startsWith(`${subdomain}.`))
   ) {
     return undefined;
   }

@@ -19,7 +19,7 @@ import {
   trimmedText,
 } from "../schemas.shared.ts";
 
-export const DESKTOP_SCREEN_CAPTURE_FAILURE_REASONS = [
+const DESKTOP_SCREEN_CAPTURE_FAILURE_REASONS = [
   "permission-recovery-cancelled",
   "stale-permission-recovery-cancelled",
 ] as const;

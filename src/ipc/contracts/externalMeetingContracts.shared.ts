@@ -11,7 +11,7 @@ import {
   trimmedText,
 } from "../schemas.shared.ts";
 
-export const MEETING_TRANSCRIPTION_START_RESULTS = [
+const MEETING_TRANSCRIPTION_START_RESULTS = [
   "started",
   "already-transcribing",
   "busy",

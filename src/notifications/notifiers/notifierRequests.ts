@@ -13,7 +13,7 @@ const NOTIFIER_REQUEST_TIMEOUT_MS = 10_000;
 export type NotifierLog = Pick<Logger, "info" | "warn">;
 
 /** The service refused the request, or answered with something unusable. */
-export class NotifierHttpError extends Error {
+class NotifierHttpError extends Error {
   readonly status: number;
   readonly key: string | undefined;
 

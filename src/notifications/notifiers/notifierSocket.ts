@@ -60,7 +60,7 @@ interface Identity {
 }
 
 /** True if the token could not be obtained for a reason that is likely to pass. */
-export function isNetworkTokenFailure(error: unknown): boolean {
+function isNetworkTokenFailure(error: unknown): boolean {
   const status = getPalvixApiErrorStatus(error);
   if (status !== undefined) return status === 0 || status === 408 || status === 429 || status >= 500;
   return error instanceof TypeError || (error instanceof Error && error.message.startsWith("net::ERR_"));

@@ -11,7 +11,7 @@ import {
 const ATOM_CHANNEL = /^atom-state\/([A-Za-z0-9]+)(?:\/(initial|set|value))?$/;
 
 /** True if a trusted page may use this atom channel. `writableKeys` limits the settings it may write. */
-export function isExposedAtomChannel(
+function isExposedAtomChannel(
   channel: string,
   writableKeys: readonly string[] = PERSISTED_ATOM_KEYS,
 ): boolean {

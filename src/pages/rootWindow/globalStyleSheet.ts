@@ -22,7 +22,7 @@ const OPAQUE_GROUNDS_ON_REQUEST = /* css */ `
   }`;
 
 /** Publishes the geometry that the page shares with the main process, and the window's ground colours. */
-export function buildGlobalStyleSheet(isSeeThrough: boolean): string {
+function buildGlobalStyleSheet(isSeeThrough: boolean): string {
   const ground = (isTransparent: boolean) => (isTransparent ? "transparent" : "var(--surface)");
   return /* css */ `
     :root {

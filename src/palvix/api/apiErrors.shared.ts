@@ -18,7 +18,7 @@ export function getPalvixApiErrorStatus(error: unknown): number | undefined {
 
 export const getPalvixApiErrorCode = getErrorCode;
 
-export const DEFINITIVE_REFRESH_REJECTION_CODES: ReadonlySet<string> = new Set([
+const DEFINITIVE_REFRESH_REJECTION_CODES: ReadonlySet<string> = new Set([
   "REFRESH_TOKEN_REVOKED",
   "REFRESH_TOKEN_EXPIRED",
   "REFRESH_TOKEN_INVALID",

@@ -4,7 +4,7 @@ import { getRootDomain, getZorbelAuthRootDomainForProductRoot } from "../../serv
 import { createPalvixApiError, type PalvixApiError } from "./apiErrors.shared.ts";
 import type { ApiErrorSummary } from "./responseBodies.ts";
 
-export const PALVIX_API_REQUEST_TIMEOUT_MS = 30_000;
+const PALVIX_API_REQUEST_TIMEOUT_MS = 30_000;
 
 export const JSON_REQUEST_HEADERS = { Accept: "application/json", "Content-Type": "application/json" };
 

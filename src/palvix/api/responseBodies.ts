@@ -81,7 +81,7 @@ export function readBoundedPalvixJson(response: ReadableResponse, limit: number)
 }
 
 /** Returns a message from the service as one short line, or undefined if `value` holds no text. */
-export function toApiErrorMessage(value: unknown): string | undefined {
+function toApiErrorMessage(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
   return truncateByCodePoint(value.replace(/\s+/g, " ").trim(), MAX_API_ERROR_MESSAGE_LENGTH) || undefined;
 }

@@ -63,7 +63,7 @@ export function getWorkspaceSessionTargetOrigin(workspace: WorkspaceLocation): s
 }
 
 /** Returns the workspace's origin in the region of its API server. `label` must be in lower case. */
-export function resolveRegionalWorkspaceOrigin(
+function resolveRegionalWorkspaceOrigin(
   serverUrl: URL,
   label: string,
   workspaceAuthority: string | undefined,

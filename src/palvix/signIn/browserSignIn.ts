@@ -13,7 +13,6 @@ import { createSignInCallbacks } from "./signInCallbacks.ts";
  */
 
 export type { DesktopAppAuthSession } from "./pendingSignIns.ts";
-export type { PalvixOAuthPresenter } from "./signInAttempts.ts";
 
 export const appAuthLoopback = new AppAuthLoopback();
 

@@ -7,7 +7,7 @@ import {
 
 /** The authority's page that hands a finished browser sign-in back to the app. */
 export const DESKTOP_APP_AUTH_CALLBACK_PATH = "/app-auth-callback";
-export const APP_AUTH_CODE_CHALLENGE_PATTERN = /^[A-Za-z0-9_-]{43,128}$/;
+const APP_AUTH_CODE_CHALLENGE_PATTERN = /^[A-Za-z0-9_-]{43,128}$/;
 
 /** "zorbel" is sign-in by e-mail. */
 export type PalvixOAuthProvider = "apple" | "zorbel" | "google" | "microsoft" | "passkey";
@@ -35,7 +35,7 @@ export function resolvePalvixOAuthRootDomain(rootDomain: string): string {
   return getZorbelAuthRootDomainForProductRoot(normalizePalvixRootDomain(rootDomain));
 }
 
-export function buildAppAuthCallbackParams(binding: AppAuthBinding, isGuest: boolean): URLSearchParams {
+function buildAppAuthCallbackParams(binding: AppAuthBinding, isGuest: boolean): URLSearchParams {
   const { codeChallenge, refreshDeliveryChallenge, state } = binding;
   const isValid =
     APP_AUTH_STATE_PATTERN.test(state) &&
@@ -56,13 +56,13 @@ export function buildAppAuthCallbackParams(binding: AppAuthBinding, isGuest: boo
   });
 }
 
-export function buildAppAuthRedirectUrl(authRoot: string, binding: AppAuthBinding, isGuest: boolean): string {
+function buildAppAuthRedirectUrl(authRoot: string, binding: AppAuthBinding, isGuest: boolean): string {
   const query = buildAppAuthCallbackParams(binding, isGuest);
   return `https://${authRoot}${DESKTOP_APP_AUTH_CALLBACK_PATH}?${query}`;
 }
 
 /** Returns the URL of the authority's page for e-mail and passkey sign-in. */
-export function buildPalvixPasskeyUrl(rootDomain: string, binding: AppAuthBinding, isGuest = false): string {
+function buildPalvixPasskeyUrl(rootDomain: string, binding: AppAuthBinding, isGuest = false): string {
   const authRoot = resolvePalvixOAuthRootDomain(rootDomain);
   return `https://${authRoot}/check-email?${buildAppAuthCallbackParams(binding, isGuest)}`;
 }

@@ -8,7 +8,7 @@ import { getState } from "../../store/store.shared.ts";
 const MIN_REMAINING_ACCESS_TOKEN_MS = 2 * MS_PER_MINUTE;
 
 /** Returns the linked accounts of a pending sign-in that are not signed in yet. */
-export function getStagedLinkedAccounts({ pendingLogin, userHash, accounts }: PalvixState): Accounts {
+function getStagedLinkedAccounts({ pendingLogin, userHash, accounts }: PalvixState): Accounts {
   return (pendingLogin?.accounts ?? []).filter(
     (staged) =>
       staged.userHash !== pendingLogin?.userHash &&

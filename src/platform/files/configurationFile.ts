@@ -2,7 +2,7 @@ import fs from "node:fs";
 import { lstat, open } from "node:fs/promises";
 import { isRecord } from "../../lang/values.shared.ts";
 
-export const MAX_DESKTOP_CONFIGURATION_BYTES = 65_536;
+const MAX_DESKTOP_CONFIGURATION_BYTES = 65_536;
 
 // Windows has no `O_NOFOLLOW` and relies on the checks before and after opening.
 const OPEN_FLAGS = fs.constants.O_RDONLY | (fs.constants.O_NOFOLLOW ?? 0);
@@ -66,7 +66,7 @@ function parseConfiguration(bytes: Buffer, maxBytes: number): Record<string, unk
 }
 
 /** Decodes UTF-8 or UTF-16 according to the byte-order mark that Windows editors add. Defaults to UTF-8. */
-export function decodeConfigurationText(bytes: Buffer): string {
+function decodeConfigurationText(bytes: Buffer): string {
   const mark = bytes.toString("hex", 0, 3);
   if (mark === "efbbbf") return bytes.toString("utf8", 3);
   if (mark.startsWith("fffe")) return bytes.toString("utf16le", 2);

@@ -18,7 +18,7 @@ export function isModalOverlayBlockingInput(): boolean {
 }
 
 /** Calls `listener` at once, and whenever `isModalOverlayBlockingInput` changes. */
-export function subscribeModalOverlayBlocking(listener: (isBlocking: boolean) => void): Undo {
+function subscribeModalOverlayBlocking(listener: (isBlocking: boolean) => void): Undo {
   return overlay.subscribeBlocking(listener);
 }
 
@@ -35,7 +35,7 @@ export function ensureOverlayOnTop(): void {
   overlay.raise();
 }
 
-export function focusOverlay(): void {
+function focusOverlay(): void {
   overlay.focus();
 }
 

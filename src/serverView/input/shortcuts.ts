@@ -126,7 +126,7 @@ function cycleTabs(server: Server, direction: TabDirection): boolean {
 }
 
 /** Wraps around, including the home tab. Returns null if there is only the home tab. */
-export function getRelativeTabTargetId(tabs: readonly ServerTab[], direction: TabDirection): string | null {
+function getRelativeTabTargetId(tabs: readonly ServerTab[], direction: TabDirection): string | null {
   const ids = [HOME_TAB_ID, ...tabs.filter(isWorkspaceTab).map(({ id }) => id)];
   if (ids.length === 1) return null;
   const index = ids.indexOf(getActiveTabId(tabs)) + (direction === "next" ? 1 : -1);

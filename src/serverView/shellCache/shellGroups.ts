@@ -19,7 +19,7 @@ export const SHELL_GROUP_ROOTS = [
 /** A group is named by its root, which is also its folder name. */
 export type ShellGroup = (typeof SHELL_GROUP_ROOTS)[number];
 
-export function resolveShellGroup(hostname: string): ShellGroup | undefined {
+function resolveShellGroup(hostname: string): ShellGroup | undefined {
   const host = hostname.trim().toLowerCase();
   return SHELL_GROUP_ROOTS.find((root) => host === root || host.endsWith(`.${root}`));
 }

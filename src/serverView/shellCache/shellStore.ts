@@ -32,7 +32,7 @@ const ASSETS_DIRECTORY = "files";
 const ASSET_FILE_NAME = /^[0-9a-f]{64}$/;
 
 /** How long documents are served after the origin last named their build as live. */
-export const SHELL_OFFLINE_WINDOW_MS = 30 * MS_PER_DAY;
+const SHELL_OFFLINE_WINDOW_MS = 30 * MS_PER_DAY;
 
 const shellCurrentSchema = z.strictObject({
   buildId: shellBuildIdSchema,

@@ -22,7 +22,7 @@ const chromeSchemeListeners = createListeners<[reported: ChromeScheme | null]>((
 export const subscribeChromeScheme = chromeSchemeListeners.add;
 
 /** If the active tab hasn't reported a scheme yet, uses one from another tab of its workspace. */
-export function getReportedChromeScheme(): ChromeScheme | null {
+function getReportedChromeScheme(): ChromeScheme | null {
   const entries = getLiveEntries();
   const active = entries.find(isActiveEntry);
   if (!active) return null;
@@ -40,7 +40,7 @@ export function reportWorkspaceColorScheme(contents: WebContents, scheme: Chrome
   syncChromeScheme();
 }
 
-export function syncChromeScheme(): void {
+function syncChromeScheme(): void {
   const reported = getReportedChromeScheme();
   if (reported !== lastReportedScheme) {
     lastReportedScheme = reported;

@@ -78,7 +78,7 @@ function parseEntry(fields: readonly string[]): AccessEntry | null {
   };
 }
 
-export function parseSddlRights(text: string): number | null {
+function parseSddlRights(text: string): number | null {
   if (/^0x[\da-f]{1,8}$/i.test(text)) return Number(text);
   const rights = splitIntoCodes(text).map((code) => RIGHTS.get(code));
   if (rights.length === 0 || !rights.every((right) => right !== undefined)) return null;

@@ -25,7 +25,7 @@ const jobSchema = z
 export type PersistedPalvixRevocationJob = Readonly<z.infer<typeof jobSchema>>;
 export type RevocationQueue = readonly PersistedPalvixRevocationJob[];
 
-export function isPersistedPalvixRevocationJob(value: unknown): value is PersistedPalvixRevocationJob {
+function isPersistedPalvixRevocationJob(value: unknown): value is PersistedPalvixRevocationJob {
   return jobSchema.safeParse(value).success;
 }
 

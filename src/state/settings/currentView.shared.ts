@@ -82,7 +82,7 @@ export function findMatchingServer(servers: Servers | undefined, reference: stri
 
 const viewOf = (server: Server): CurrentView => ({ url: normalizeServerReference(getServerId(server)) });
 
-export function getFallbackWorkspaceView(servers: Servers, lastSelectedServerUrl: string): CurrentView {
+function getFallbackWorkspaceView(servers: Servers, lastSelectedServerUrl: string): CurrentView {
   const server = findMatchingServer(servers, lastSelectedServerUrl) ?? servers[0];
   return server ? viewOf(server) : "add-new-server";
 }
@@ -91,7 +91,7 @@ export function getFallbackWorkspaceView(servers: Servers, lastSelectedServerUrl
  * If the current workspace was removed, returns the next remaining one in side bar order, or else the
  * previous one.
  */
-export function findNeighbourAfterRemoval(
+function findNeighbourAfterRemoval(
   previousServers: Servers | undefined,
   servers: Servers,
 ): Server | undefined {

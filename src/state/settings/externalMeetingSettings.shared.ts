@@ -40,10 +40,13 @@ export function getExternalMeetingMicDevice(): ExternalMeetingMicDevice | null {
 const MAX_MUTED_APPS = 256;
 const MAX_APP_NAME_LENGTH = 512;
 
+const mutedAppsSetting = createPersistedAtom<readonly string[]>(
+  "externalMeetingMutedApps",
+  [],
+  normalizeMutedApps,
+);
 /** Names of the applications for which no meeting prompt is shown. */
-export const { atom: externalMeetingMutedAppsAtom, set: setExternalMeetingMutedApps } = createPersistedAtom<
-  readonly string[]
->("externalMeetingMutedApps", [], normalizeMutedApps);
+export const externalMeetingMutedAppsAtom = mutedAppsSetting.atom;
 
 function normalizeMutedApps(value: unknown): readonly string[] | undefined {
   const isValid =
@@ -57,12 +60,12 @@ function normalizeMutedApps(value: unknown): readonly string[] | undefined {
 }
 
 export function addExternalMeetingMutedApp(app: string): void {
-  setExternalMeetingMutedApps([...desktopStore.get(externalMeetingMutedAppsAtom), app.trim()]);
+  mutedAppsSetting.set([...desktopStore.get(externalMeetingMutedAppsAtom), app.trim()]);
 }
 
 export function removeExternalMeetingMutedApp(app: string): void {
   const mutedApps = desktopStore.get(externalMeetingMutedAppsAtom);
-  setExternalMeetingMutedApps(mutedApps.filter((muted) => muted.trim() !== app.trim()));
+  mutedAppsSetting.set(mutedApps.filter((muted) => muted.trim() !== app.trim()));
 }
 
 export function isExternalMeetingAppMuted(mutedApps: readonly string[], app: string): boolean {
@@ -79,13 +82,13 @@ const MAX_DISMISSED_SOURCES = 32;
 const MAX_SOURCE_KEY_LENGTH = 512;
 const DISMISSED_SOURCE_TTL_MS = 4 * MS_PER_HOUR;
 
+const dismissedSourcesSetting = createPersistedAtom<Readonly<Record<string, DismissedExternalMeetingSource>>>(
+  "externalMeetingDismissedSources",
+  {},
+  (value) => keepEntries(value, MAX_DISMISSED_SOURCES, normalizeDismissedSource),
+);
 /** Meeting prompts that the user dismissed, by source key. Entries expire after `DISMISSED_SOURCE_TTL_MS`. */
-export const { atom: dismissedExternalMeetingSourcesAtom, set: setExternalMeetingDismissedSources } =
-  createPersistedAtom<Readonly<Record<string, DismissedExternalMeetingSource>>>(
-    "externalMeetingDismissedSources",
-    {},
-    (value) => keepEntries(value, MAX_DISMISSED_SOURCES, normalizeDismissedSource),
-  );
+export const dismissedExternalMeetingSourcesAtom = dismissedSourcesSetting.atom;
 
 function normalizeDismissedSource(value: unknown, key: string): DismissedExternalMeetingSource | undefined {
   if (!isBoundedString(key, MAX_SOURCE_KEY_LENGTH, false) || !isRecord(value)) return undefined;
@@ -104,7 +107,7 @@ export function recordDismissedExternalMeetingSource(sourceKey: string, sessionS
     .filter(([, source]) => isStillDismissed(source))
     .sort(([, left], [, right]) => right.dismissedAt - left.dismissedAt)
     .slice(0, MAX_DISMISSED_SOURCES - 1);
-  setExternalMeetingDismissedSources({
+  dismissedSourcesSetting.set({
     ...Object.fromEntries(latestOthers),
     [sourceKey]: { sessionStartedAt, dismissedAt: Date.now() },
   });

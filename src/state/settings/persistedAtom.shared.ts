@@ -24,7 +24,7 @@ export interface PersistedAtomEntry {
 /** All persisted atoms, in declaration order. */
 export const persistedAtoms = new Map<string, PersistedAtomEntry>();
 
-export function normalizeBoolean(value: unknown): boolean | undefined {
+function normalizeBoolean(value: unknown): boolean | undefined {
   return typeof value === "boolean" ? value : undefined;
 }
 

@@ -1,10 +1,8 @@
 import { createPersistedAtom } from "./persistedAtom.shared.ts";
 import { nullOrText, oneOf } from "./storedValues.shared.ts";
 
-export const { atom: isUpdatingEnabledAtom, set: setIsUpdatingEnabled } = createPersistedAtom(
-  "isUpdatingEnabled",
-  true,
-);
+/** Only an administrator can turn it off. */
+export const { atom: isUpdatingEnabledAtom } = createPersistedAtom("isUpdatingEnabled", true);
 export const { atom: isEachUpdatesSettingConfigurableAtom, set: setIsEachUpdatesSettingConfigurable } =
   createPersistedAtom("isEachUpdatesSettingConfigurable", true);
 export const { atom: doCheckForUpdatesOnStartupAtom, set: setDoCheckForUpdatesOnStartup } =

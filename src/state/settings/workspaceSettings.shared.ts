@@ -2,7 +2,7 @@ import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
 import { createPersistedAtom } from "./persistedAtom.shared.ts";
 import { isFiniteNumber, keepEntries, oneOf, roundStored } from "./storedValues.shared.ts";
 
-export const WORKSPACE_LIFECYCLE_MODES = ["always-live", "lazy"] as const;
+const WORKSPACE_LIFECYCLE_MODES = ["always-live", "lazy"] as const;
 export type WorkspaceLifecycleMode = (typeof WORKSPACE_LIFECYCLE_MODES)[number];
 
 /** Null until the user chooses a mode. Null means "lazy". */
@@ -12,11 +12,11 @@ export const { atom: workspaceLifecycleAtom, set: setWorkspaceLifecycle } =
     null,
     oneOf(null, ...WORKSPACE_LIFECYCLE_MODES),
   );
-export const { atom: workspaceLifecycleExplicitAtom, set: setWorkspaceLifecycleExplicit } =
-  createPersistedAtom("workspaceLifecycleExplicit", false);
+const lifecycleExplicitSetting = createPersistedAtom("workspaceLifecycleExplicit", false);
+export const workspaceLifecycleExplicitAtom = lifecycleExplicitSetting.atom;
 
 export function chooseWorkspaceLifecycle(mode: WorkspaceLifecycleMode): void {
-  setWorkspaceLifecycleExplicit(true);
+  lifecycleExplicitSetting.set(true);
   setWorkspaceLifecycle(mode);
 }
 

@@ -14,7 +14,7 @@ import { tryNormalizeHttpUrl } from "../../servers/serverIdentity.shared.ts";
 import { normalizePalvixRootDomain } from "../../servers/serviceHosts.shared.ts";
 import type { PalvixState, PendingLogin, StoredAccount, WorkspaceEntry } from "./accounts.shared.ts";
 
-export const MAX_PERSISTED_IDENTITY_LENGTH = 4096;
+const MAX_PERSISTED_IDENTITY_LENGTH = 4096;
 export const MAX_PERSISTED_WORKSPACES = 1000;
 
 const text = z.string().check(z.maxLength(MAX_PERSISTED_IDENTITY_LENGTH));
@@ -86,7 +86,7 @@ function ownsItsRefreshToken(account: { readonly refreshToken: string; readonly 
 }
 
 /** Clears the access token: only refresh tokens are restored from storage. */
-export const coercePersistedStoredAccount = memoizeCoercion<StoredAccount>((record) => {
+const coercePersistedStoredAccount = memoizeCoercion<StoredAccount>((record) => {
   const account = coerceStoredAccount(record);
   return account && ownsItsRefreshToken(account) ? { ...account, accessToken: "" } : null;
 });
@@ -161,7 +161,7 @@ export function chooseCurrentAccount(
   return accounts.find((account) => account.userHash === userHash) ?? accounts[0];
 }
 
-export function withoutForeignWorkspaces(
+function withoutForeignWorkspaces(
   workspaces: readonly WorkspaceEntry[],
   accounts: readonly StoredAccount[],
 ): readonly WorkspaceEntry[] {

@@ -100,7 +100,7 @@ function reduceServersSorted(state: Servers, references: readonly string[]): Ser
   return haveSameItems(state, sorted) ? state : sorted;
 }
 
-export function isPalvixWorkspaceServer(server: Server): boolean {
+function isPalvixWorkspaceServer(server: Server): boolean {
   return Boolean(server.workspaceUserId) || Boolean(server.id?.startsWith(WORKSPACE_USER_ID_PREFIX));
 }
 

@@ -46,7 +46,7 @@ const MENU_ATOMS: readonly Atom<unknown>[] = [
 ];
 
 /** The application menu: the system menu bar on macOS, and the root window's own menu elsewhere. */
-export class MenuBar {
+class MenuBar {
   #menu: Menu | undefined;
   #lastMenuTemplateJson: string | undefined;
   #subscriptions: Undo[] = [];

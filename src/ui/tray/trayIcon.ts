@@ -30,7 +30,7 @@ import { revealRootWindowForTrayAction, TrayWindow } from "./trayWindow.ts";
 const logger = createLogger("ui/trayIcon");
 
 /** Creates and removes the tray icon as the setting says. */
-export class TrayIcon {
+class TrayIcon {
   #control: TrayComputerControl | undefined;
   #disposeTray: Undo | undefined;
   #unwatchSetting: Undo | undefined;

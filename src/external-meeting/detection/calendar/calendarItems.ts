@@ -62,7 +62,7 @@ function parseTime(text: string): number {
 }
 
 /** Returns the hash of the workspace's own meeting, if that can be transcribed. */
-export function getZorbelCalendarMeetingHash(item: Item): string | undefined {
+function getZorbelCalendarMeetingHash(item: Item): string | undefined {
   const { meeting_hash: hash, meeting_type: type, status, location } = item;
   const isTranscribable =
     typeof hash === "string" &&

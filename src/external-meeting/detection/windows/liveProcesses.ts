@@ -44,7 +44,7 @@ const helperProcessAnswer = z.object({
 });
 
 /** Returns undefined for a malformed answer. */
-export function parseWindowsHelperProcessStarts(
+function parseWindowsHelperProcessStarts(
   answer: unknown,
   imageNames: ReadonlySet<string>,
 ): ProcessStartObservation[] | undefined {
@@ -59,7 +59,7 @@ export function parseWindowsHelperProcessStarts(
 }
 
 /** Parses what `tasklist /fo csv /nh` prints. */
-export function parseWindowsProcessIdentities(output: string): ProcessIdentity[] {
+function parseWindowsProcessIdentities(output: string): ProcessIdentity[] {
   return output.split("\n").flatMap((line) => {
     const [, quotedName = "", pid] = /^"((?:[^"]|"")*)","(\d{1,10})",/.exec(line.trim()) ?? [];
     const identity = { imageName: normalizeImageName(quotedName.replaceAll('""', '"')), pid: Number(pid) };
@@ -68,7 +68,7 @@ export function parseWindowsProcessIdentities(output: string): ProcessIdentity[]
 }
 
 /** The script prints each process as "<name>.exe", its id and its start in Unix milliseconds, separated by tabs. */
-export function buildWindowsProcessStartCommand(pids: readonly number[]): string {
+function buildWindowsProcessStartCommand(pids: readonly number[]): string {
   const isValid =
     pids.length > 0 &&
     pids.length <= PROCESS_START_QUERY_BATCH_SIZE &&
@@ -83,7 +83,7 @@ export function buildWindowsProcessStartCommand(pids: readonly number[]): string
   );
 }
 
-export function parseWindowsProcessStartObservations(output: string): ProcessStartObservation[] {
+function parseWindowsProcessStartObservations(output: string): ProcessStartObservation[] {
   return output.split("\n").flatMap((line) => {
     const [, name = "", pid, start] = /^([^\t]+)\t(\d{1,10})\t(\d{1,17}|unreadable)$/.exec(line.trim()) ?? [];
     const startedAtMs = start === "unreadable" ? 0 : Number(start);

@@ -50,5 +50,3 @@ export function createWorkspaceBridge(transcriptionCache: TranscriptionCache) {
     ...createComputerControlMembers(),
   };
 }
-
-export type WorkspaceBridge = ReturnType<typeof createWorkspaceBridge>;

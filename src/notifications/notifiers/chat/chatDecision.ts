@@ -42,7 +42,7 @@ function isWanted({ message, room, mode, keywords, userHash, now }: DecisionInpu
 }
 
 /** Ignores case. A keyword also matches inside a longer word. */
-export function matchesNotificationKeyword(
+function matchesNotificationKeyword(
   { body, poll, attachments }: Pick<ChatMessage, "body" | "poll" | "attachments">,
   keywords: readonly string[],
 ): boolean {

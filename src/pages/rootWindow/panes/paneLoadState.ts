@@ -21,7 +21,7 @@ export const INITIAL_LOAD_STATE: LoadState = { isLoading: true, finishedLoads: 0
  * An aborted load counts as finished rather than failed. An error that the main process will retry is
  * ignored, so that the error screen does not flash between the attempts.
  */
-export function classifyLoadFailure(data: WorkspaceViewEvent["data"]): "ignore" | "failed" | "loaded" {
+function classifyLoadFailure(data: WorkspaceViewEvent["data"]): "ignore" | "failed" | "loaded" {
   if (data.isMainFrame === false) return "ignore";
   const isRetryable = data.errorCode === LOAD_ABORTED || data.errorCode === LOAD_FAILED;
   if (isRetryable && data.loadRecoveryPending === true) return "ignore";

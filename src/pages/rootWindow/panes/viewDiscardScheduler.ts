@@ -8,7 +8,7 @@ export interface ViewDiscardLimits {
   readonly retryMs?: number;
 }
 
-export interface ViewDiscardHandlers {
+interface ViewDiscardHandlers {
   /** Resolves to true if the view was discarded. */
   requestDiscard(): Promise<boolean>;
   onDiscarded(): void;

@@ -210,7 +210,7 @@ export class SignInFlow {
 }
 
 /** Ends the store's loading state. An empty `error` shows nothing. */
-export function endLoading(error = ""): void {
+function endLoading(error = ""): void {
   pageDispatch({ type: PALVIX_LOGIN_FAILED, payload: { error } });
 }
 

@@ -34,7 +34,7 @@ const keySetSchema = z.object({
 });
 
 /** Public keys by key id. */
-export type AuthKeys = ReadonlyMap<string, KeyObject>;
+type AuthKeys = ReadonlyMap<string, KeyObject>;
 
 /** Fails with an `OAuthError` if the keys did not arrive, and with a plain error if they are unacceptable. */
 export type LoadAuthKeys = (
