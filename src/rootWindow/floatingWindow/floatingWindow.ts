@@ -1,5 +1,13 @@
 import path from "node:path";
-import { app, type BrowserWindow, nativeTheme, type Rectangle, screen, type WebPreferences } from "electron";
+import {
+  app,
+  type BrowserWindow,
+  nativeTheme,
+  type Point,
+  type Rectangle,
+  screen,
+  type WebPreferences,
+} from "electron";
 import type { DesktopIpcArgs, DesktopIpcChannel } from "../../ipc/contracts.shared.ts";
 import { createValidatedIpcListener } from "../../ipc/gate.ts";
 import { getLocalAppUrl } from "../../ipc/localPages.ts";
@@ -12,6 +20,9 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { getAppBackgroundColor } from "../chrome.ts";
 import { createFloatingBrowserWindow, type FloatingAppearance } from "./floatingAppearance.ts";
+
+/** With a fractional scale factor, the OS rounds the position that a window is given. */
+const ROUNDING_TOLERANCE = 1;
 
 export type FloatingWindowFailure =
   | { readonly kind: "crashed"; readonly reason: string }
@@ -41,6 +52,8 @@ export interface FloatingWindowOptions {
   readonly onFailure: (failure: FloatingWindowFailure) => void;
   /** Called when a display is added, removed or changed. */
   readonly onDisplayChange?: () => void;
+  /** Called each time the window moves, but not for `placeAt`. */
+  readonly onUserMove?: () => void;
 }
 
 /**
@@ -54,6 +67,8 @@ export class FloatingWindow {
   readonly #theme = listenTo(nativeTheme);
   #isReady = false;
   #isDestroyed = false;
+  /** Where `placeAt` has put the window. Undefined once the user has moved it away. */
+  #placedAt: Point | undefined;
   #readyTimer: NodeJS.Timeout | undefined;
   #unresponsiveTimer: NodeJS.Timeout | undefined;
 
@@ -116,9 +131,14 @@ export class FloatingWindow {
     else this.window.showInactive();
   }
 
-  showAt(bounds: Rectangle): void {
+  placeAt(bounds: Rectangle): void {
     if (!this.isAlive) return;
+    this.#placedAt = { x: bounds.x, y: bounds.y };
     this.window.setBounds(bounds);
+  }
+
+  showAt(bounds: Rectangle): void {
+    this.placeAt(bounds);
     this.show();
   }
 
@@ -129,7 +149,8 @@ export class FloatingWindow {
 
   #watch(): void {
     const { window } = this;
-    const { readyChannel, readyTimeoutMs, unresponsiveTimeoutMs = 0, onDisplayChange } = this.#options;
+    const { readyChannel, readyTimeoutMs, unresponsiveTimeoutMs = 0 } = this.#options;
+    const { onDisplayChange, onUserMove } = this.#options;
     if (readyTimeoutMs !== undefined) {
       this.#readyTimer = setTimeout(() => this.#fail({ kind: "not-ready" }), readyTimeoutMs).unref();
     }
@@ -157,10 +178,24 @@ export class FloatingWindow {
       this.#stop();
     });
 
+    if (onUserMove) {
+      window.on("move", () => {
+        if (this.#isWherePlaced()) return;
+        this.#placedAt = undefined;
+        onUserMove();
+      });
+    }
     if (!onDisplayChange) return;
     this.#displays.on("display-added", onDisplayChange);
     this.#displays.on("display-removed", onDisplayChange);
     this.#displays.on("display-metrics-changed", onDisplayChange);
+  }
+
+  #isWherePlaced(): boolean {
+    if (!this.#placedAt) return false;
+    const { x, y } = this.window.getBounds();
+    const distance = Math.max(Math.abs(x - this.#placedAt.x), Math.abs(y - this.#placedAt.y));
+    return distance <= ROUNDING_TOLERANCE;
   }
 
   #fail(failure: FloatingWindowFailure): void {

@@ -63,7 +63,7 @@ export class CapturePill {
     this.#idleTimer = undefined;
     if (!this.#floating && !this.#retryTimer) this.#floating = this.#createWindow();
     if (!this.#floating?.isReady) return;
-    if (!this.#placement.place(this.#floating.window)) {
+    if (!this.#placement.place(this.#floating)) {
       this.#floating.window.hide();
       return;
     }
@@ -106,6 +106,7 @@ export class CapturePill {
       onReady: () => this.#handleReady(),
       onFailure: (failure) => this.#handleFailure(failure),
       onDisplayChange: () => this.#showOrRetry(),
+      onUserMove: () => this.#placement.handleMove(floating),
     });
     floating.on("screen-sharing-overlay/request-state", () => this.#sendState());
     floating.on("screen-sharing-overlay/toggle-collapsed", () => this.#toggleCollapsed());
@@ -114,9 +115,7 @@ export class CapturePill {
       const { stopState, grant } = this.#session;
       if (stopState !== "pending" && grant?.purpose === "clip") this.#commands.sendClipCommand(command);
     });
-    const { window } = floating;
-    window.on("move", () => this.#placement.handleMove(window));
-    window.on("close", (event) => {
+    floating.window.on("close", (event) => {
       if (this.#session.isShutdownPending || !this.#session.hasCaptureRow) return;
       event.preventDefault();
       if (this.#session.stopState === "pending") this.#showOrRetry();

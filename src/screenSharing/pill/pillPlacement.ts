@@ -1,4 +1,5 @@
-import { type BrowserWindow, type Display, type Point, type Size, screen } from "electron";
+import { type Display, type Size, screen } from "electron";
+import type { FloatingWindow } from "../../rootWindow/floatingWindow/floatingWindow.ts";
 import type { CaptureSession } from "../captureSession.ts";
 import { computePillBounds } from "./pillBounds.ts";
 import { PillPositions } from "./pillPositions.ts";
@@ -9,7 +10,6 @@ const CAPTURE_PILL_HEIGHT = 48;
 const CAPTURE_PILL_COLLAPSED_SIZE = { width: 92, height: 30 };
 /** Only Windows says when a drag is over. */
 const MOVE_DEBOUNCE_MS = 150;
-const ROUNDING_TOLERANCE = 1;
 
 /** Decides where the pill goes, and remembers where the user drags it. */
 export class PillPlacement {
@@ -19,9 +19,7 @@ export class PillPlacement {
   #fallbackDisplayId: number | undefined;
   /** The display that the user has dragged the pill to during this capture. */
   #draggedDisplayId: number | undefined;
-  /** Where `place` has put the window, to tell its own moves from the user's. */
-  #applied: Point | undefined;
-  /** Set while the window is moving. */
+  /** Set while the user is moving the window. */
   #settleTimer: NodeJS.Timeout | undefined;
 
   constructor(session: CaptureSession) {
@@ -36,14 +34,12 @@ export class PillPlacement {
   }
 
   /** Returns false if the pill would be captured on every display, so that it must be hidden. */
-  place(window: BrowserWindow): boolean {
+  place(floating: FloatingWindow): boolean {
     const display = this.#chooseDisplay();
     if (!display) return false;
     // Do not pull the window away from a user who is dragging it.
     if (this.#settleTimer) return true;
-    const bounds = computePillBounds(display, this.getPillSize(), this.#positions.get(display.id));
-    this.#applied = { x: bounds.x, y: bounds.y };
-    window.setBounds(bounds);
+    floating.placeAt(computePillBounds(display, this.getPillSize(), this.#positions.get(display.id)));
     return true;
   }
 
@@ -68,26 +64,17 @@ export class PillPlacement {
     return display;
   }
 
-  /** Call whenever the window moves. */
-  handleMove(window: BrowserWindow): void {
+  /** Call whenever the user moves the window. */
+  handleMove(floating: FloatingWindow): void {
     clearTimeout(this.#settleTimer);
-    this.#settleTimer = undefined;
-    if (!this.#hasUserMoved(window)) return;
     this.#settleTimer = setTimeout(() => {
       this.#settleTimer = undefined;
-      if (!window.isDestroyed()) this.#rememberPosition(window);
+      if (floating.isAlive) this.#rememberPosition(floating);
     }, MOVE_DEBOUNCE_MS).unref();
   }
 
-  /** With a fractional scale factor, the OS rounds the position that `place` asks for. */
-  #hasUserMoved(window: BrowserWindow): boolean {
-    const { x, y } = window.getBounds();
-    const { x: left, y: top } = this.#applied ?? { x: Number.NaN, y: Number.NaN };
-    return !(Math.abs(x - left) <= ROUNDING_TOLERANCE && Math.abs(y - top) <= ROUNDING_TOLERANCE);
-  }
-
-  #rememberPosition(window: BrowserWindow): void {
-    const bounds = window.getBounds();
+  #rememberPosition(floating: FloatingWindow): void {
+    const bounds = floating.window.getBounds();
     const display = screen.getDisplayMatching(bounds);
     const { grant, isPillBurnedIntoCapture } = this.#session;
     if (!isPillBurnedIntoCapture || display.id !== grant?.source.displayId) {
@@ -95,7 +82,7 @@ export class PillPlacement {
       this.#positions.remember(display.id, bounds);
     }
     // Takes a pill that was dragged into the picture out again, and applies a size that has changed meanwhile.
-    this.place(window);
+    this.place(floating);
   }
 
   /** Call when the last capture has ended. The position on each display is kept. */
