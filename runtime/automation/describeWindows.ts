@@ -35,6 +35,7 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
     transparent: looks.transparent,
     coversPanel: looks.alwaysOnTopLevel === "screen-saver",
     ignoresMouse: looks.ignoresMouseEvents,
+    shape: looks.shape,
     backgroundColor: readGround(looks),
     resizable: looks.resizable,
     movable: looks.movable,

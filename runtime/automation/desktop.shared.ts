@@ -50,6 +50,8 @@ export interface ShownWindow {
   readonly coversPanel: boolean;
   /** True if clicks pass through the window (`setIgnoreMouseEvents`). */
   readonly ignoresMouse: boolean;
+  /** From `setShape`: the parts that are drawn and take input. Empty means the whole window. */
+  readonly shape: readonly Area[];
   readonly backgroundColor: string;
   readonly resizable: boolean;
   readonly movable: boolean;

@@ -81,6 +81,7 @@ async function drawWindow(window: WindowDescription, area: Rectangle): Promise<S
     x: rectangle.x - area.x,
     y: rectangle.y - area.y,
   });
+  const clip = looks.shape.map((part) => place({ ...part, x: content.x + part.x, y: content.y + part.y }));
   const ground = looks.transparent ? "transparent" : toCssColor(looks.backgroundColor);
   const drawn = pages.map(async ({ id, area: inContent, backgroundColor }) => ({
     ...place({ ...inContent, x: content.x + inContent.x, y: content.y + inContent.y }),
@@ -88,9 +89,10 @@ async function drawWindow(window: WindowDescription, area: Rectangle): Promise<S
     // A page that closes in the meantime is left out.
     ...(await drawPage(pageControl(webContents.fromId(id)!) as Page).catch(() => ({}))),
   }));
-  return [
+  const layers = [
     { ...place(bounds), color: looks.frame ? TITLE_BAR_COLOR : ground },
     { ...place(content), color: ground },
     ...(await Promise.all(drawn)),
   ];
+  return layers.map((layer) => ({ ...layer, clip }));
 }

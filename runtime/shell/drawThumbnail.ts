@@ -27,12 +27,18 @@ interface Area {
 }
 
 /** Draws `pixels`, which are as large as the area or a single one that fills it, over a part of the target. */
-function drawOver(target: Bitmap, { left, top, width, height }: Area, pixels: ArrayLike<number>): void {
+function drawOver(
+  target: Bitmap,
+  { left, top, width, height }: Area,
+  pixels: ArrayLike<number>,
+  isVisible: (x: number, y: number) => boolean,
+): void {
   const step = pixels.length === 4 ? 0 : 4;
   const right = Math.min(left + width, target.width);
   const bottom = Math.min(top + height, target.height);
   for (let y = Math.max(top, 0); y < bottom; y += 1) {
     for (let x = Math.max(left, 0); x < right; x += 1) {
+      if (!isVisible(x, y)) continue;
       const from = ((y - top) * width + x - left) * step;
       const to = (y * target.width + x) * 4;
       const opacity = pixels[from + 3]! / 255;
@@ -42,6 +48,13 @@ function drawOver(target: Bitmap, { left, top, width, height }: Area, pixels: Ar
       }
     }
   }
+}
+
+function isInside(parts: SourceLayer["clip"] = [], x: number, y: number): boolean {
+  if (parts.length === 0) return true;
+  return parts.some(
+    (part) => x >= part.x && y >= part.y && x < part.x + part.width && y < part.y + part.height,
+  );
 }
 
 /** Scales a source's picture down to fit `limit`. */
@@ -60,7 +73,9 @@ function drawLayer(target: Bitmap, layer: SourceLayer, scale: number): void {
   const height = Math.round((layer.y + layer.height) * scale) - top;
   if (width <= 0 || height <= 0) return;
   const area = { left, top, width, height };
-  drawOver(target, area, parseColor(layer.color));
+  const isVisible = (x: number, y: number) => isInside(layer.clip, x / scale, y / scale);
+  drawOver(target, area, parseColor(layer.color), isVisible);
   if (!layer.picture) return;
-  drawOver(target, area, resizeBitmap(decodePng(Buffer.from(layer.picture, "base64")), area).pixels);
+  const { pixels } = resizeBitmap(decodePng(Buffer.from(layer.picture, "base64")), area);
+  drawOver(target, area, pixels, isVisible);
 }

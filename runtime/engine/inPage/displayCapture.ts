@@ -90,11 +90,18 @@ async function draw(canvas: OffscreenCanvas, { layers }: SourcePicture): Promise
     layers.map(({ picture }) => picture && createImageBitmap(new Blob([Uint8Array.fromBase64(picture)]))),
   );
   const context = canvas.getContext("2d")!;
-  for (const [index, { x, y, width, height, color }] of layers.entries()) {
+  for (const [index, { x, y, width, height, color, clip = [] }] of layers.entries()) {
     const picture = pictures[index];
+    const visible = new Path2D();
+    for (const part of clip.length > 0 ? clip : [{ x, y, width, height }]) {
+      visible.rect(part.x, part.y, part.width, part.height);
+    }
+    context.save();
+    context.clip(visible);
     context.fillStyle = color ?? "transparent";
     context.fillRect(x, y, width, height);
     if (picture) context.drawImage(picture, x, y, width, height);
+    context.restore();
   }
 }
 

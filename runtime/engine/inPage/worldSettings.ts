@@ -75,14 +75,19 @@ export interface SourcePicture {
   readonly layers: readonly SourceLayer[];
 }
 
-export interface SourceLayer {
+export interface SourceLayer extends Rectangle {
+  readonly color?: string;
+  /** A PNG, in base64. */
+  readonly picture?: string;
+  /** The only parts of the source that the layer covers. Empty means all of its rectangle. */
+  readonly clip?: readonly Rectangle[];
+}
+
+interface Rectangle {
   readonly x: number;
   readonly y: number;
   readonly width: number;
   readonly height: number;
-  readonly color?: string;
-  /** A PNG, in base64. */
-  readonly picture?: string;
 }
 
 /** Either the granted source's id, or the `DOMException` that `getDisplayMedia` rejects with. */

@@ -15,6 +15,12 @@ export interface TitleBar {
   toggleMaximized(): void;
 }
 
+function describeShape(shape: ShownWindow["shape"]): string {
+  if (shape.length === 0) return "";
+  const parts = shape.map(({ x, y, width, height }) => `M${x} ${y}h${width}v${height}h${-width}z`);
+  return `path("${parts.join("")}")`;
+}
+
 export function createWindowFrame(first: ShownWindow, screen: Screen): WindowFrame {
   const { id } = first;
   let shown = first;
@@ -54,6 +60,7 @@ export function createWindowFrame(first: ShownWindow, screen: Screen): WindowFra
       place(window, state.content);
       window.ariaLabel = state.title;
       window.inert = state.ignoresMouse;
+      window.style.clipPath = describeShape(state.shape);
       window.dataset.frame = state.state === "fullscreen" ? "none" : state.frame;
       window.dataset.state = state.state;
       window.classList.toggle("focused", state.focused);
