@@ -1,3 +1,9 @@
+/** Fractions of a display's width and height. */
+interface Position {
+  readonly x: number;
+  readonly y: number;
+}
+
 /** The part of the desktop application's bridge that these pages use. */
 export interface DesktopApi {
   /** What this desktop can do beyond the members below. */
@@ -15,6 +21,11 @@ export interface DesktopApi {
   setScreenCaptureSourceKind(kind: "screen" | "window", includesSystemAudio?: boolean): Promise<boolean>;
   consumeScreenCaptureFailureReason(): Promise<string | null>;
   consumeSystemAudioDeclined(): Promise<boolean>;
+  readonly clipCameraOverlayIncludedInCapture: boolean;
+  setClipCameraOverlay(
+    overlay: { cameraLabel?: string; allowCapturedPreview?: boolean; position: Position } | null,
+  ): Promise<boolean>;
+  onClipCameraOverlayPosition(callback: (position: Position) => void): () => void;
   openCapturePermissionSettings(source: "microphone" | "camera" | "system"): Promise<boolean>;
   prepareOutgoingCall(kind: "voice" | "video"): Promise<string | null>;
   bindOutgoingCall(intentId: string, meetingHash: string): Promise<boolean>;

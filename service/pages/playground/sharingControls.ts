@@ -43,6 +43,22 @@ function stopSharing(): void {
   preview.srcObject = null;
 }
 
+let stopFollowingCamera: (() => void) | undefined;
+
+async function floatCamera(report: Report): Promise<string | undefined> {
+  const desktop = window.Zorbel;
+  if (!desktop) return "No bridge";
+  stopFollowingCamera?.();
+  stopFollowingCamera = desktop.onClipCameraOverlayPosition(({ x, y }) =>
+    report(`Centred at ${Math.round(x * 100)}%, ${Math.round(y * 100)}%`),
+  );
+  const isShown = await desktop.setClipCameraOverlay({
+    allowCapturedPreview: desktop.clipCameraOverlayIncludedInCapture,
+    position: { x: 0.9, y: 0.8 },
+  });
+  return isShown ? undefined : "Refused";
+}
+
 function hang(): void {
   const end = performance.now() + HANG_MS;
   while (performance.now() < end);
@@ -62,6 +78,12 @@ export const SHARING_SECTION: Section = {
       label: "Share a window",
       expected: "The picker lists windows first, with sound preselected where it is offered",
       run: (report) => share("window", report),
+    },
+    {
+      id: "share-camera",
+      label: "Float the camera",
+      expected: "While something is shared: a round picture of the camera that can be dragged",
+      run: floatCamera,
     },
     {
       id: "share-stop",

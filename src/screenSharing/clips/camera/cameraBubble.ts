@@ -1,24 +1,175 @@
-import type { WebFrameMain } from "electron";
+import { app, type Display, type Point, screen, type WebFrameMain } from "electron";
 import type { DesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
+import { isSameWebFrame } from "../../../ipc/pageSecurity.ts";
+import { isTerminalActionActive } from "../../../lifecycle/terminalAction.ts";
+import { createLogger } from "../../../logging/logger.shared.ts";
+import {
+  supportsCaptureExclusion,
+  supportsNativeClipCameraOverlay,
+} from "../../../platform/captureSupport.shared.ts";
+import type {
+  FloatingWindow,
+  FloatingWindowFailure,
+} from "../../../rootWindow/floatingWindow/floatingWindow.ts";
+import type { CaptureGrant, GrantedSource } from "../../captureGrant.ts";
 import type { CaptureSession } from "../../captureSession.ts";
+import { BubblePlacement } from "./bubblePlacement.ts";
+import { CAMERA_BUBBLE_STATE_CHANNEL, type CameraBubbleState } from "./cameraBubbleProtocol.shared.ts";
+import { createCameraWindow } from "./cameraWindow.ts";
 
+const logger = createLogger("screen-sharing/clip-camera");
+
+const POSITION_CHANNEL = "clip-camera-overlay/position";
+
+/** Null hides the bubble. */
 export type CameraBubbleRequest = DesktopIpcArgs<"screen-share/set-clip-camera-overlay">[0];
+type ShowRequest = NonNullable<CameraBubbleRequest>;
 
 interface CameraBubbleOptions {
   /** Stops the clip whose camera picture was the bubble, because that was lost. */
   readonly stopClip: () => void;
 }
 
+interface Bubble {
+  readonly floating: FloatingWindow;
+  readonly placement: BubblePlacement;
+  /** The clip has no other picture of the camera than the captured bubble. */
+  readonly isCameraOfClip: boolean;
+  readonly result: PromiseWithResolvers<boolean>;
+  hasBeenShown: boolean;
+}
+
 /** Floats the user's camera above everything on the desktop while a page records a clip with it. */
 export class CameraBubble {
-  constructor(_session: CaptureSession, _options: CameraBubbleOptions) {}
+  readonly #session: CaptureSession;
+  readonly #stopClip: () => void;
+  #bubble: Bubble | undefined;
 
-  /** Resolves to false if the bubble is not shown. */
-  async setForFrame(_frame: WebFrameMain, _request: CameraBubbleRequest): Promise<boolean> {
-    return false;
+  constructor(session: CaptureSession, { stopClip }: CameraBubbleOptions) {
+    this.#session = session;
+    this.#stopClip = stopClip;
+    session.onGrantChange((change) => {
+      if (change === "source-replaced" || change === "ended") this.#hide();
+    });
   }
 
-  setPaused(_isPaused: boolean): void {}
+  /** Replaces the bubble by a new one. Resolves to false if the request is refused or the camera fails. */
+  async setForFrame(frame: WebFrameMain, request: CameraBubbleRequest): Promise<boolean> {
+    const { grant } = this.#session;
+    if (!grant || !isSameWebFrame(frame, grant.frame)) return false;
+    this.#hide();
+    if (!request) return true;
+    const captured = screen.getAllDisplays().find(({ id }) => id === grant.source.displayId);
+    if (!this.#canShow(grant.source, request, captured)) return false;
+    try {
+      return await this.#show(grant, request, captured);
+    } catch (error) {
+      logger.warn("Failed to create the clip camera preview", error);
+      this.#hide();
+      return false;
+    }
+  }
 
-  tearDown(): void {}
+  /** A bubble that the capture will show must be expected by the page, and on the captured display. */
+  #canShow({ isScreen }: GrantedSource, request: ShowRequest, captured: Display | undefined): boolean {
+    if (this.#session.isShutdownPending) return false;
+    const { platform, env } = process;
+    const version = process.getSystemVersion();
+    const ozonePlatform = app.commandLine.getSwitchValue("ozone-platform");
+    if (!supportsNativeClipCameraOverlay(platform, version, env.WAYLAND_DISPLAY, ozonePlatform)) return false;
+    const isBurnedIn = isScreen && !supportsCaptureExclusion(platform, version);
+    return !isBurnedIn || (request.allowCapturedPreview === true && captured !== undefined);
+  }
+
+  #show(grant: CaptureGrant, request: ShowRequest, captured: Display | undefined): Promise<boolean> {
+    const { cameraLabel, allowCapturedPreview = false, position } = request;
+    const floating: FloatingWindow = createCameraWindow({
+      cameraLabel,
+      isCapturable: allowCapturedPreview,
+      onReady: () => this.#handleReady(bubble),
+      onFailure: (failure) => this.#handleFailure(failure),
+      onDisplayChange: () => placement.refresh(),
+      onUserMove: () => placement.handleUserMove(),
+    });
+    const placement = new BubblePlacement(floating, {
+      captured,
+      position,
+      onPositionChange: (point) => sendPosition(grant, point),
+    });
+    const bubble: Bubble = {
+      floating,
+      placement,
+      isCameraOfClip: allowCapturedPreview,
+      result: Promise.withResolvers(),
+      hasBeenShown: false,
+    };
+    this.#bubble = bubble;
+    floating.on("clip-camera-overlay/failed", (message) =>
+      this.#loseCamera("Native clip camera preview failed", message),
+    );
+    floating.window.on("close", (event) => {
+      if (!this.#session.isShutdownPending && !isTerminalActionActive()) event.preventDefault();
+    });
+    placement.start();
+    return bubble.result.promise;
+  }
+
+  #handleReady(bubble: Bubble): void {
+    bubble.hasBeenShown = true;
+    bubble.floating.show();
+    bubble.placement.reportPosition();
+    this.setPaused(this.#session.clips.recording?.status === "paused");
+    bubble.result.resolve(true);
+  }
+
+  setPaused(isPaused: boolean): void {
+    const state: CameraBubbleState = { paused: isPaused };
+    this.#bubble?.floating.send(CAMERA_BUBBLE_STATE_CHANNEL, state);
+  }
+
+  #handleFailure(failure: FloatingWindowFailure): void {
+    // A page that hangs may recover, and a clip should not end for that.
+    if (failure.kind === "unresponsive") return;
+    this.#loseCamera(describeFailure(failure), ...("error" in failure ? [failure.error] : []));
+  }
+
+  #loseCamera(reason: string, ...details: unknown[]): void {
+    logger.warn(reason, ...details);
+    const isClipIncomplete = this.#bubble?.isCameraOfClip && this.#bubble.hasBeenShown;
+    this.#hide();
+    if (isClipIncomplete) this.#stopClip();
+  }
+
+  #hide(): void {
+    const bubble = this.#bubble;
+    this.#bubble = undefined;
+    bubble?.placement.stop();
+    bubble?.floating.destroy();
+    bubble?.result.resolve(false);
+  }
+
+  tearDown(): void {
+    this.#hide();
+  }
+}
+
+function sendPosition({ frame }: CaptureGrant, position: Point): void {
+  try {
+    frame.send(POSITION_CHANNEL, position);
+  } catch (error) {
+    logger.warn("Failed to report native clip camera position", error);
+  }
+}
+
+function describeFailure(failure: FloatingWindowFailure): string {
+  switch (failure.kind) {
+    case "crashed":
+      return `Native clip camera preview renderer exited (${failure.reason})`;
+    case "not-ready":
+      return "Native clip camera preview did not become ready";
+    case "closed":
+      return "Native clip camera preview was closed";
+    default:
+      return "Failed to load native clip camera preview";
+  }
 }

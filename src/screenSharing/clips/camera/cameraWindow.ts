@@ -1,0 +1,60 @@
+import type { Rectangle } from "electron";
+import { createLogger } from "../../../logging/logger.shared.ts";
+import {
+  FloatingWindow,
+  type FloatingWindowOptions,
+} from "../../../rootWindow/floatingWindow/floatingWindow.ts";
+import { BUBBLE_SIZE } from "./bubblePlacement.ts";
+import { CAMERA_PREVIEW_LOG_SCOPE } from "./cameraBubbleProtocol.shared.ts";
+import { allowCamera, CAMERA_PAGE, getCameraSession } from "./cameraSession.ts";
+
+const logger = createLogger("screen-sharing/clip-camera");
+
+const READY_TIMEOUT_MS = 8000;
+
+/** A circle, with one rectangle for each row of pixels. */
+const ROUND_SHAPE: Rectangle[] = Array.from({ length: BUBBLE_SIZE }, (_, y) => {
+  const radius = BUBBLE_SIZE / 2;
+  const halfWidth = Math.ceil(Math.sqrt(radius ** 2 - (y + 0.5 - radius) ** 2));
+  return { x: radius - halfWidth, y, width: 2 * halfWidth, height: 1 };
+});
+
+interface CameraWindowOptions
+  extends Pick<FloatingWindowOptions, "onReady" | "onFailure" | "onDisplayChange" | "onUserMove"> {
+  /** The default camera is shown without it. */
+  readonly cameraLabel: string | undefined;
+  /** Lets screen captures show the window. */
+  readonly isCapturable: boolean;
+}
+
+/** Creates the hidden, round window whose page shows the camera. It is ready once there is a picture. */
+export function createCameraWindow({
+  cameraLabel,
+  isCapturable,
+  ...listeners
+}: CameraWindowOptions): FloatingWindow {
+  const floating = new FloatingWindow({
+    page: CAMERA_PAGE,
+    query: cameraLabel ? { camera: cameraLabel } : {},
+    bridge: "clipCamera.bridge.js",
+    readyChannel: "clip-camera-overlay/ready",
+    readyTimeoutMs: READY_TIMEOUT_MS,
+    appearance: {
+      width: BUBBLE_SIZE,
+      height: BUBBLE_SIZE,
+      movable: true,
+      opaqueColor: "#000000",
+      isCapturable,
+    },
+    webPreferences: { session: getCameraSession(), autoplayPolicy: "no-user-gesture-required" },
+    ...listeners,
+  });
+  const { window } = floating;
+  allowCamera(window.webContents);
+  // The window is opaque on Linux, and would be a black square.
+  if (process.platform === "linux") window.setShape(ROUND_SHAPE);
+  window.webContents.on("console-message", ({ message }) => {
+    if (message.startsWith(`[${CAMERA_PREVIEW_LOG_SCOPE}]`)) logger.info(message);
+  });
+  return floating;
+}
