@@ -137,7 +137,8 @@ export class CameraBubble {
     logger.warn(reason, ...details);
     const isClipIncomplete = this.#bubble?.isCameraOfClip && this.#bubble.hasBeenShown;
     this.#hide();
-    if (isClipIncomplete) this.#stopClip();
+    // A page that shares its screen without recording would not obey, and would be reloaded for that.
+    if (isClipIncomplete && this.#session.grant?.purpose === "clip") this.#stopClip();
   }
 
   #hide(): void {

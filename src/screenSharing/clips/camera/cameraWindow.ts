@@ -15,7 +15,7 @@ const READY_TIMEOUT_MS = 8000;
 /** A circle, with one rectangle for each row of pixels. */
 const ROUND_SHAPE: Rectangle[] = Array.from({ length: BUBBLE_SIZE }, (_, y) => {
   const radius = BUBBLE_SIZE / 2;
-  const halfWidth = Math.ceil(Math.sqrt(radius ** 2 - (y + 0.5 - radius) ** 2));
+  const halfWidth = Math.round(Math.sqrt(radius ** 2 - (y + 0.5 - radius) ** 2));
   return { x: radius - halfWidth, y, width: 2 * halfWidth, height: 1 };
 });
 
@@ -43,7 +43,8 @@ export function createCameraWindow({
       width: BUBBLE_SIZE,
       height: BUBBLE_SIZE,
       movable: true,
-      opaqueColor: "#000000",
+      // The colour of the ring, whose smooth outer edge would else have dark specks.
+      opaqueColor: "#ffffff",
       isCapturable,
     },
     webPreferences: { session: getCameraSession(), autoplayPolicy: "no-user-gesture-required" },
@@ -51,7 +52,7 @@ export function createCameraWindow({
   });
   const { window } = floating;
   allowCamera(window.webContents);
-  // The window is opaque on Linux, and would be a black square.
+  // The window is opaque on Linux, and would be a square.
   if (process.platform === "linux") window.setShape(ROUND_SHAPE);
   window.webContents.on("console-message", ({ message }) => {
     if (message.startsWith(`[${CAMERA_PREVIEW_LOG_SCOPE}]`)) logger.info(message);
