@@ -27,11 +27,11 @@ export interface Target {
   readonly id: string;
   readonly browser: Browser;
   readonly devtools: DevtoolsSession;
+  /** Resolves when the target's renderer process has crashed for the first time. */
+  readonly crashed: Promise<void>;
   /** The frame whose script or link opened the page. */
   readonly opener?: WebFrameMain;
 }
-
-const BUSY_SAMPLE_MS = 200;
 
 /** One Chromium process. In-memory partitions are browser contexts in the default session's process. */
 export class Browser {
@@ -43,6 +43,8 @@ export class Browser {
   readonly #sessions = new Map<string, Session>();
   readonly #workers = new Map<string, string | undefined>();
   readonly #created = new Map<string, PromiseWithResolvers<Target>>();
+  /** Resolve `Target.crashed`, by target id. */
+  readonly #reportCrash = new Map<string, () => void>();
   readonly #chromium: Chromium;
   readonly #session: Session;
 
@@ -62,12 +64,14 @@ export class Browser {
       });
     });
     devtools.on("Target.attachedToTarget", (attached) => browser.#attach(attached));
-    devtools.on("Target.targetCrashed", ({ targetId, status, errorCode }) =>
-      browser.pageOf(targetId)?.crashed(status, errorCode),
-    );
+    devtools.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
+      browser.#reportCrash.get(targetId)?.();
+      browser.pageOf(targetId)?.crashed(status, errorCode);
+    });
     devtools.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
       browser.#chromium.connection.forget(sessionId);
       browser.#workers.delete(targetId ?? "");
+      browser.#reportCrash.delete(targetId ?? "");
       const page = targetId && browser.pageOf(targetId);
       if (page) browser.#forget(page);
     });
@@ -88,19 +92,6 @@ export class Browser {
       filter,
     });
     return browser;
-  }
-
-  /** Finds the process of a hung page by its CPU time, because DevTools does not name a page's process. */
-  async killBusiestRenderer(): Promise<void> {
-    const sample = async () => {
-      const { processInfo } = await this.devtools.send("SystemInfo.getProcessInfo");
-      return new Map(processInfo.map(({ type, id, cpuTime }) => [id, type === "renderer" ? cpuTime : 0]));
-    };
-    const before = await sample();
-    await new Promise((resolve) => setTimeout(resolve, BUSY_SAMPLE_MS).unref());
-    const used = [...(await sample())].map(([id, time]) => ({ id, time: time - (before.get(id) ?? 0) }));
-    const busiest = used.reduce((most, candidate) => (candidate.time > most.time ? candidate : most));
-    if (busiest.time > 0) process.kill(busiest.id, "SIGKILL");
   }
 
   /** Creates an in-memory browser context for a non-persistent session. */
@@ -197,7 +188,9 @@ export class Browser {
     }
     // Skip workers. A hidden page has the target type "other".
     if (type !== "page" && type !== "other") return;
-    const target: Target = { id, browser: this, devtools };
+    const crash = Promise.withResolvers<void>();
+    this.#reportCrash.set(id, crash.resolve);
+    const target: Target = { id, browser: this, devtools, crashed: crash.promise };
     const opener = openerId && this.pageOf(openerId);
     if (opener) opener.popups.opened(target);
     else this.#await(id).resolve(target);

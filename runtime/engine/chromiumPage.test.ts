@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { connectApplication } from "./applicationHooks.ts";
 import { stopBrowsers } from "./browser.ts";
+import { Browser } from "./browserProcess.ts";
 import {
   createHost,
   openPage,
@@ -327,5 +328,26 @@ test("emits 'console-message' for console calls and uncaught errors", async () =
     new Promise((resolve) => setTimeout(resolve, 50));
   `);
   assert.deepEqual(lines, ["info one 2 null", "warning careful", "error Uncaught TypeError: oops"]);
+  page.close();
+});
+
+test("a page loads although its renderer process crashed before the first load", async (context) => {
+  const preload = writeBridge(`require("electron").ipcRenderer.send("alive")`);
+  const create = Browser.prototype.createTarget;
+  const lost: string[] = [];
+  context.mock.method(Browser.prototype, "createTarget", async function (this: Browser, id: string) {
+    const target = await create.call(this, id);
+    if (lost.length < 2) {
+      lost.push(target.id);
+      target.devtools.sendAndForget("Page.crash");
+    }
+    return target;
+  });
+  const page = openPage({ preload });
+  const events = recordEvents(page, ["render-process-gone", "did-navigate", "did-finish-load", "destroyed"]);
+  const alive = new Promise((resolve) => ipcMain.once("alive", resolve));
+  await page.loadURL(`${server.origin}/`);
+  await alive;
+  assert.deepEqual([events, lost.length, page.isCrashed()], [["did-navigate", "did-finish-load"], 2, false]);
   page.close();
 });

@@ -25,10 +25,7 @@ import type { Session } from "./session.ts";
 import { SyncRequestHandler } from "./syncRequestHandler.ts";
 import type { WebContents } from "./webContents.ts";
 import type { WebFrameMain } from "./webFrameMain.ts";
-import { loadWorldScripts } from "./worldScripts.ts";
-
-const CRASH_TIMEOUT_MS = 500;
-const HUNG_TIMEOUT_MS = 1500;
+import { loadWorldScripts, type WorldScripts } from "./worldScripts.ts";
 
 let lastProcessId = 0;
 
@@ -57,6 +54,8 @@ export class Page implements PageControl {
   readonly #input = new Input(this);
   readonly #opened: Target | undefined;
   #isStarted = false;
+  /** In Electron, a page has no renderer process before its first load. */
+  #hasRenderer: boolean;
   readonly #stopWatching: (() => void)[] = [];
   readonly #target = Promise.withResolvers<Target>();
   readonly opener: WebFrameMain | null;
@@ -89,6 +88,7 @@ export class Page implements PageControl {
     this.preferences = options.preferences;
     this.opener = options.opened?.opener ?? null;
     this.isOpened = options.opened !== undefined;
+    this.#hasRenderer = this.isOpened;
     this.backgroundThrottling = options.preferences.backgroundThrottling ?? true;
     this.session.pages.add(this);
     this.#enterProcess();
@@ -132,29 +132,25 @@ export class Page implements PageControl {
     return this.dialogs.runBeforeUnload();
   }
 
-  /** Chromium does not crash a page with a pending navigation. A hung one would then never end. */
+  /**
+   * Crashes the renderer process, even if it hangs. Chromium refuses while a navigation is pending, so cancel
+   * that first. It would end with the process anyway.
+   */
   async crash(): Promise<void> {
     const { processId } = this;
-    this.devtools.sendAndForget("Page.crash");
-    await new Promise((resolve) => setTimeout(resolve, CRASH_TIMEOUT_MS).unref());
-    if (this.processId !== processId || this.isClosed || (await this.#respondsToScripts())) return;
-    if (this.processId !== processId || this.isClosed) return;
-    const { browser } = await this.#target.promise;
-    await browser.killBusiestRenderer();
-  }
-
-  /** Only a hung page is certain to be the busiest. Otherwise another page would be killed in its place. */
-  #respondsToScripts(): Promise<boolean> {
-    const answer = this.devtools.send("Runtime.evaluate", { expression: "0" }).then(
-      () => true,
-      () => true,
-    );
-    const timeout = new Promise<boolean>((resolve) => setTimeout(resolve, HUNG_TIMEOUT_MS, false).unref());
-    return Promise.race([answer, timeout]);
+    let isRefused = true;
+    while (isRefused && this.processId === processId && !this.isClosed) {
+      this.devtools.sendAndForget("Page.stopLoading");
+      const answer = this.devtools.send("Page.crash");
+      isRefused = await answer.then(
+        () => false,
+        ({ message }) => message.includes("pending navigations"),
+      );
+    }
   }
 
   crashed(status: string, exitCode: number): void {
-    if (this.isClosed) return;
+    if (this.isClosed || !this.#hasRenderer) return;
     this.isCrashed = true;
     this.#enterProcess();
     this.frames.reset();
@@ -248,17 +244,33 @@ export class Page implements PageControl {
   async #open(opened: Target | undefined): Promise<void> {
     const { browser, id } = await this.session.openContext();
     const scripts = await loadWorldScripts();
-    const target = opened ?? (await browser.createTarget(id));
-    const { devtools } = target;
-    if (this.isClosed) {
-      // `#closeTarget` is waiting for the target in order to close it.
-      this.#target.resolve(target);
-      return;
+    let target = opened ?? (await browser.createTarget(id));
+    while (!this.isClosed && !(await this.#setUp(target, scripts)) && !opened) {
+      target.devtools.mute();
+      browser.releaseFrame(target.id);
+      browser.closeTarget(target.id);
+      target = await browser.createTarget(id);
     }
+    if (opened && this.preferences.preload !== undefined) await this.channels.untilWorldsJoined();
+    this.#hasRenderer = true;
+    // If the page has been closed, `#closeTarget` is waiting for the target in order to close it.
+    this.#target.resolve(target);
+    if (this.isClosed) return;
+    this.#stopWatching.push(
+      watchHeartbeat(this),
+      onOnlineChanged((online) => this.#connect(online)),
+    );
+    if (!isOnline()) this.#connect(false);
+  }
 
+  /**
+   * Resolves to false if the renderer process crashed meanwhile, which can be shared with other pages. Chromium
+   * would not answer the commands before the next load, and not apply them to that load's document.
+   */
+  async #setUp({ id, browser, devtools, crashed }: Target, scripts: WorldScripts): Promise<boolean> {
     this.#stopWatching.push(() => devtools.mute());
-    this.frames.open(target.id);
-    browser.claimFrame(target.id, this);
+    this.frames.open(id);
+    browser.claimFrame(id, this);
     devtools.watch("Page.frameAttached", ({ frameId }) => browser.claimFrame(frameId, this));
     devtools.on("Page.frameAttached", ({ frameId, parentFrameId }) =>
       this.frames.attach(frameId, parentFrameId),
@@ -285,14 +297,7 @@ export class Page implements PageControl {
     this.appearance.refresh(devtools);
     // Await the response: a navigation may swap renderers, and the new one inherits only the commands that
     // the old one acknowledged.
-    await devtools.send("Runtime.runIfWaitingForDebugger");
-    if (opened && this.preferences.preload !== undefined) await this.channels.untilWorldsJoined();
-    this.#target.resolve(target);
-    if (this.isClosed) return;
-    this.#stopWatching.push(
-      watchHeartbeat(this),
-      onOnlineChanged((online) => this.#connect(online)),
-    );
-    if (!isOnline()) this.#connect(false);
+    const ready = devtools.send("Runtime.runIfWaitingForDebugger");
+    return Promise.race([ready.then(() => true), crashed.then(() => false)]);
   }
 }

@@ -25,6 +25,7 @@ export class PageWorlds {
 
   install(devtools: DevtoolsSession, scripts: WorldScripts): void {
     this.#scripts = scripts;
+    this.#bridge = undefined;
     this.#follow(devtools);
     const { report, send } = this.settings;
     devtools.sendAndForget("Runtime.addBinding", { name: report });
