@@ -4,24 +4,31 @@ import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
 
 const MAX_BODY_BYTES = 1024 * 1024;
+const MAX_UPLOAD_BYTES = 128 * MAX_BODY_BYTES;
 
 export interface ReceivedRequest {
   readonly method: string;
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
+  /** The text of the body. Empty for an upload. */
   readonly body: string;
+  /** The body of a request that uploads a video. */
+  readonly upload?: Buffer<ArrayBuffer>;
 }
 
-async function readBody(message: IncomingMessage): Promise<string> {
+const isUpload = ({ headers }: IncomingMessage) => headers["content-type"]?.startsWith("video/") === true;
+
+async function readBody(message: IncomingMessage): Promise<Buffer<ArrayBuffer>> {
   const parts: Buffer[] = [];
   let size = 0;
+  const limit = isUpload(message) ? MAX_UPLOAD_BYTES : MAX_BODY_BYTES;
   const isCompressed = message.headers["content-encoding"] === "gzip";
   for await (const part of isCompressed ? message.pipe(createGunzip()) : message) {
     size += part.length;
-    if (size > MAX_BODY_BYTES) throw new Error(`The request body exceeds ${MAX_BODY_BYTES} bytes`);
+    if (size > limit) throw new Error(`The request body exceeds ${limit} bytes`);
     parts.push(part);
   }
-  return Buffer.concat(parts).toString();
+  return Buffer.concat(parts);
 }
 
 function readHeaders(message: IncomingMessage): Record<string, string> {
@@ -48,14 +55,16 @@ export async function sendResponse(source: Response, response: ServerResponse): 
 export function toReceivedRequest(
   scheme: "http" | "https",
   message: IncomingMessage,
-  body: string,
+  body?: Buffer<ArrayBuffer>,
 ): ReceivedRequest {
   const { href: url } = new URL(message.url ?? "/", `${scheme}://${message.headers.host}`);
-  return { method: message.method ?? "GET", url, headers: readHeaders(message), body };
+  const received = { method: message.method ?? "GET", url, headers: readHeaders(message) };
+  if (isUpload(message)) return { ...received, body: "", upload: body };
+  return { ...received, body: body?.toString() ?? "" };
 }
 
-export const toRequest = ({ url, method, headers, body }: ReceivedRequest) =>
-  new Request(url, { method, headers, body: body === "" ? undefined : body });
+export const toRequest = ({ url, method, headers, body, upload }: ReceivedRequest) =>
+  new Request(url, { method, headers, body: upload ?? (body === "" ? undefined : body) });
 
 /** Returns a request listener that reads the whole request before it calls `handle`. */
 export function createListener(

@@ -1,4 +1,5 @@
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import type { Clip } from "./clips/clips.ts";
 
 export interface Mail {
   readonly id: string;
@@ -36,9 +37,14 @@ export interface TranscribedMeeting {
   readonly lines: readonly { readonly speaker: string; readonly text: string }[];
 }
 
+/** The video itself is at "/api/v1/web/clips/<id>". */
+export type SavedClip = Pick<Clip, "id" | "by" | "recordedAt" | "durationMs">;
+
 /** What is in a workspace, and what a member has received there. */
 export interface WorkspaceContents extends SampleContents {
   readonly meetings: readonly TranscribedMeeting[];
+  /** The newest is first. */
+  readonly clips: readonly SavedClip[];
 }
 
 export interface SampleContents {

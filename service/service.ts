@@ -6,6 +6,7 @@ import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.
 import { createAuthority } from "./authority/authority.ts";
 import { type AuthorityControls, createAuthorityControls } from "./authority/authorityControls.ts";
 import { createCertificate } from "./certificate.ts";
+import type { Clips } from "./clips/clips.ts";
 import type { Directory } from "./directory.ts";
 import { parseServedHost, SERVED_HOST_PATTERNS } from "./environments.ts";
 import { ERROR_REPORT_HOST, errorReportSite } from "./errorReports.ts";
@@ -50,6 +51,7 @@ export interface Service {
   readonly updates: UpdateFeed;
   readonly notifier: NotifierControls;
   readonly meetings: Meetings;
+  readonly clips: Clips;
   readonly transcription: TranscriptionControls;
   readonly shell: Pick<WebShell, "publish">;
   /** Signs a sample user in without a browser, and returns the tokens. */
@@ -105,7 +107,8 @@ export async function startService({
     response: ServerResponse,
     act: () => Promise<Response | undefined> = () => handle(toRequest(received)),
   ): Promise<void> {
-    requests.push(received);
+    const { upload: _, ...record } = received;
+    requests.push(record);
     const answer = await faults.apply({
       url: new URL(received.url),
       response,
@@ -144,6 +147,7 @@ export async function startService({
     },
     notifier: notifier.controls,
     meetings: authority.meetings,
+    clips: authority.clips,
     transcription: transcription.controls,
     updates,
     shell,

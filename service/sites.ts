@@ -4,6 +4,7 @@ import { exchangeHandoff, mintRootHandoff, mintWorkspaceHandoff } from "./author
 import { nativeLogout } from "./authority/nativeLogout.ts";
 import { createFailure, Refusal } from "./authority/refusal.ts";
 import { bootstrap, getKeySet, refreshSession } from "./authority/sessionApi.ts";
+import { CLIP_API } from "./clips/clipApi.ts";
 import type { ServedHost } from "./environments.ts";
 import { MEETING_API } from "./meetings/meetingApi.ts";
 import { NOTIFIER_API } from "./notifier/notifierApi.ts";
@@ -55,6 +56,7 @@ const findWorkspaceEndpoint = createRouteFinder<Endpoint>({
   ...NOTIFIER_API,
   ...MEETING_API,
   ...MEMBER_API,
+  ...CLIP_API,
 });
 
 /** What a browser asks of the authority. Only these are also served over plain http. */

@@ -50,7 +50,7 @@ export function createUpgradeListener(
 
   return (message: IncomingMessage, socket: Socket, head: Buffer): void => {
     socket.on("error", () => socket.destroy());
-    const received = toReceivedRequest("https", message, "");
+    const received = toReceivedRequest("https", message);
     const response = new ServerResponse(message);
     response.assignSocket(socket);
     response.once("finish", () => socket.end());

@@ -85,11 +85,15 @@ test("asks before closing a tab only while its microphone is active", async () =
 
 test("asks before closing a tab until its clip is saved", async () => {
   const page = await openTab("Meetings");
+  const mend = application.service.injectFault({ path: "/api/v1/web/clips/" }, { kind: "reset" });
   await page.click("button", { text: "Record a clip" });
-  await page.click("button", { text: "Stop recording" });
+  await page.click("button", { text: "Camera only" });
+  await page.click("button", { text: "Stop and save" });
+  await page.waitFor(`document.body.innerText.includes("Your clip could not be saved")`);
   await application.press("Control+w");
   assert.equal(await answer("Keep the clip"), "Leave and lose the unsaved clip?");
-  await page.click("button", { text: "Save clip" });
+  mend();
+  await page.click("button", { text: "Try again" });
   await page.waitFor(`document.body.innerText.includes("Clip of")`);
   await application.press("Control+w");
   await waitForTabs("");

@@ -1,3 +1,4 @@
+import { Clips } from "../clips/clips.ts";
 import { Directory } from "../directory.ts";
 import type { ServedHost } from "../environments.ts";
 import { Meetings } from "../meetings/meetings.ts";
@@ -26,6 +27,7 @@ export interface Authority {
   readonly directory: Directory;
   readonly members: Members;
   readonly meetings: Meetings;
+  readonly clips: Clips;
   readonly signer: TokenSigner;
   readonly nativeSessions: NativeSessions;
   readonly browserSessions: BrowserSessions;
@@ -54,6 +56,7 @@ export async function createAuthority(records: Records): Promise<Authority> {
     directory,
     members: new Members(records.members, directory),
     meetings: new Meetings(records),
+    clips: new Clips(),
     signer,
     nativeSessions,
     browserSessions: new BrowserSessions(records, signer, nativeSessions),

@@ -1,3 +1,24 @@
+export interface ClipMeta {
+  readonly mimeType: string;
+  readonly durationMs: number;
+  readonly source: string;
+}
+
+export interface RecoveredClip extends ClipMeta {
+  readonly takeId: string;
+  readonly bytes: Uint8Array<ArrayBuffer>;
+}
+
+export interface ClipRecordingState {
+  readonly status: "countdown" | "recording" | "paused" | "saving";
+  readonly elapsedMs: number;
+  /** From 0 to 100. */
+  readonly uploadProgress?: number;
+  readonly remainingSeconds?: number;
+  readonly maxDurationMs?: number;
+  readonly cameraOnly?: boolean;
+}
+
 /** Fractions of a display's width and height. */
 interface Position {
   readonly x: number;
@@ -13,6 +34,14 @@ export interface DesktopApi {
   setUserLoggedIn(isLoggedIn: boolean): void;
   setMeetingActive(isActive: boolean): void;
   setClipUnsavedState(isUnsaved: boolean): Promise<boolean>;
+  setScreenCapturePurpose(purpose: "screen-share" | "clip"): Promise<boolean>;
+  setClipRecordingState(state: ClipRecordingState | null): Promise<boolean>;
+  onClipRecordingCommand(callback: (command: "pause" | "resume" | "stop") => void): () => void;
+  onOpenClipRecorder(callback: () => void): () => void;
+  appendClipSpoolChunk(takeId: string, index: number, bytes: Uint8Array, meta: ClipMeta): Promise<boolean>;
+  releaseClipSpool(takeId: string): void;
+  takeRecoveredClip(): Promise<RecoveredClip | null>;
+  readonly supportsClipCameraOverlay: boolean;
   setColorScheme(scheme: "light" | "dark"): void;
   writeTextToClipboard(text: string): Promise<boolean>;
   openUrlInNewTab(url: string): Promise<void>;

@@ -1,4 +1,6 @@
 import type { WorkspaceContents, WorkspacePage } from "../sampleContent.ts";
+import { clipPanel } from "./clips/clipPanel.ts";
+import { followClipCommands } from "./clips/clipRecorder.ts";
 import { avatar, element, icon } from "./element.ts";
 import { callBanner, followCallCard } from "./incomingCall.ts";
 import { isCallPage, showCall } from "./liveCall.ts";
@@ -72,7 +74,7 @@ function createSideBar(openPath: string, unread: Readonly<Record<string, number>
 
 const main = element("main");
 const side = element("nav", { class: "side", "aria-label": page.name });
-document.body.append(side, main, callBanner);
+document.body.append(side, main, callBanner, clipPanel);
 
 let currentPath = "";
 let currentTitle = "";
@@ -116,6 +118,7 @@ handleBeforeDiscard();
 show();
 followMember(page, update);
 followCallCard();
+followClipCommands();
 followTranscription(() => page.contents);
 document.documentElement.dataset.zorbelAppRendered = "true";
 window.Zorbel?.setUserLoggedIn?.(true);

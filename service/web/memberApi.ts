@@ -1,20 +1,13 @@
 import * as z from "zod/mini";
 import type { Authority, Endpoint } from "../authority/authority.ts";
 import { createSuccess, parseJsonBody, Refusal } from "../authority/refusal.ts";
-import type { ServedHost } from "../environments.ts";
 import { createPerson, type Frame } from "../notifier/frames.ts";
 import type { Member } from "../notifier/member.ts";
 import type { SocketEndpoint } from "../webSockets.ts";
 import { getMemberContents } from "./memberContents.ts";
+import { identifyVisitor } from "./visitor.ts";
 
 /* What the workspace's page asks of the service after it has loaded. Its session cookie names the member. */
-
-async function identifyVisitor(authority: Authority, request: Request, host: ServedHost): Promise<Member> {
-  const session = await authority.browserSessions.identify(host.root, request);
-  const member = session && authority.members.find(session.user.userHash, host);
-  if (!member) throw new Refusal(401, "UNAUTHORIZED", "The page is not signed in to this workspace");
-  return member;
-}
 
 const post =
   <Body>(

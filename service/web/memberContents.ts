@@ -9,7 +9,7 @@ const formatTime = (date: string) =>
   new Date(date).toLocaleTimeString("en-GB", { hour: "numeric", minute: "2-digit" });
 
 /** Returns what a workspace's page shows a member: the sample content, and what the member has received since. */
-export function getMemberContents({ meetings }: Authority, member: Member): WorkspaceContents {
+export function getMemberContents({ meetings, clips }: Authority, member: Member): WorkspaceContents {
   const { workspace, user, rooms, messages, items } = member;
   const sample = getSampleContents(workspace, user.name);
   const unread = new Set(
@@ -31,6 +31,9 @@ export function getMemberContents({ meetings }: Authority, member: Member): Work
         text,
       })),
     })),
+    clips: clips
+      .list(workspace.label)
+      .map(({ id, by, recordedAt, durationMs }) => ({ id, by, recordedAt, durationMs })),
     inbox: [...received.toReversed(), ...sample.inbox].map((mail) => ({
       ...mail,
       unread: unread.has(`/inbox/${mail.id}`),

@@ -3,6 +3,7 @@ import { element } from "../element.ts";
 import type { View } from "../views.ts";
 import { FOREIGN_ORIGIN } from "./addresses.ts";
 import { BRIDGE_SECTIONS, showCacheState } from "./bridgeControls.ts";
+import { CLIP_SECTION } from "./clipControls.ts";
 import { renderSections } from "./controls.ts";
 import { showEvents } from "./memberEventControls.ts";
 import { NOTIFICATION_SECTION } from "./notificationControls.ts";
@@ -24,7 +25,13 @@ export function showPlayground({ label, name, otherWorkspaces }: WorkspacePage):
         "click: time enough to switch tabs or open a dialog.",
     ),
     ...showEvents([{ label, name }, ...otherWorkspaces]),
-    ...renderSections([...webSections(origins), NOTIFICATION_SECTION, SHARING_SECTION, ...BRIDGE_SECTIONS]),
+    ...renderSections([
+      ...webSections(origins),
+      NOTIFICATION_SECTION,
+      SHARING_SECTION,
+      CLIP_SECTION,
+      ...BRIDGE_SECTIONS,
+    ]),
     element("h2", {}, "The same, embedded from another site"),
     element("iframe", {
       class: "card",
