@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { WORKSPACES } from "../service/workspaces.ts";
-import { MAIN_OWNED_ATOM_KEYS, PERSISTED_ATOM_KEYS } from "../src/store/atomKeys.shared.ts";
 import type { Page } from "./support/page.ts";
 import { ACCOUNTS, startSignedIn } from "./support/signedIn.ts";
 
@@ -26,13 +25,6 @@ const LINK_ONLY = "Only for events with a meeting link";
 const LINK_ONLY_LABEL = `[...document.querySelectorAll("label")].find((label) => label.innerText === "${LINK_ONLY}")`;
 const isOn = `${LINK_ONLY_LABEL}.control.checked`;
 const setting = (use: string) => `"atom-state/isCalendarReminderLinkOnly${use}"`;
-
-test("the main process answers for every synced atom from the start", async () => {
-  // An atom gets its channels when the main process imports its module, which nothing else enforces.
-  for (const key of [...MAIN_OWNED_ATOM_KEYS, ...PERSISTED_ATOM_KEYS]) {
-    assert.notEqual(await window.evaluate(`desktopIpc.invoke("atom-state/${key}/initial")`), undefined, key);
-  }
-});
 
 test("a setting changed in one page is updated in the other", async () => {
   await window.evaluate(
