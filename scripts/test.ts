@@ -61,6 +61,11 @@ const CHECKS: Check[] = [
     advice: "Run npx biome check --write to fix formatting and import order.",
   },
   { name: "Import rules", run: async () => describeImports(await findImportViolations()) },
+  {
+    name: "Unused code",
+    run: () => run(tool("knip"), "--no-progress", "--treat-config-hints-as-errors"),
+    advice: "Connect what is missing a caller, or delete it. knip.ts lists the entry points.",
+  },
 ];
 
 /** Like the other steps below, resolves to its name if it failed. */

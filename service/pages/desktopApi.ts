@@ -4,7 +4,7 @@ export interface ClipMeta {
   readonly source: string;
 }
 
-export interface RecoveredClip extends ClipMeta {
+interface RecoveredClip extends ClipMeta {
   readonly takeId: string;
   readonly bytes: Uint8Array<ArrayBuffer>;
 }
