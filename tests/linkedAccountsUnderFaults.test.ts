@@ -1,5 +1,3 @@
-import { test } from "node:test";
-import { checkAccountsUnderFaults } from "./support/accountFaults.ts";
+import { testAccountsUnderFaults } from "./support/accountFaults.ts";
 
-test("kills and faults leave each linked account signed in, or signed out and revoked", (t) =>
-  checkAccountsUnderFaults(t, { seed: 4, isLinked: true }));
+await testAccountsUnderFaults({ seed: 4, isLinked: true });

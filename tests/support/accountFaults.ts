@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import type { TestContext } from "node:test";
+import { test } from "node:test";
 import type { Fault } from "../../service/faults.ts";
 import type { Service } from "../../service/service.ts";
 import { API_PATHS } from "../../service/sites.ts";
@@ -119,14 +119,12 @@ async function killAtRandom({ application, service, random }: Scene, pathCount: 
 }
 
 /**
- * Kills the application in the middle of random activities, with random faults at the service, and asserts
- * that no account is left with a dead token and no session is abandoned. Set ZORBEL_TEST_SEED to explore
+ * Registers tests that kill the application in the middle of random activities, with random faults at the
+ * service, and then assert that no account is left with a dead token and no session is abandoned. Each kill
+ * is a test of its own, because it takes a whole start of the application. Set ZORBEL_TEST_SEED to explore
  * other sequences.
  */
-export async function checkAccountsUnderFaults(
-  t: TestContext,
-  { seed, isLinked }: { seed: number; isLinked: boolean },
-): Promise<void> {
+export async function testAccountsUnderFaults({ seed, isLinked }: { seed: number; isLinked: boolean }) {
   const random = createRandom(Number(process.env.ZORBEL_TEST_SEED ?? seed));
   // On macOS a link reaches the application without a second process.
   const application = await startSignedIn({ platform: "darwin", users: USERS, isLinked }, SERVERS);
@@ -165,26 +163,32 @@ export async function checkAccountsUnderFaults(
 
   await application.quit();
   await readSaved();
-  for (let round = 0; round < KILL_COUNT; round += 1) {
-    const scene = { application, service, random, signedIn: await recover(application, service) };
-    const name = random.pick([
-      ...(scene.signedIn.length < USERS.length ? (["sign-in", "sign-in"] as const) : []),
-      ...(scene.signedIn.length > 0 ? (["rotation", "disconnect", "sign-out"] as const) : []),
-    ]);
-    const { paths, begin }: Activity = ACTIVITIES[name];
-    if (!begin) await checkAccounts();
-    const faults = Array.from(
-      { length: random.below(3) },
-      () => [{ path: random.pick(paths), times: 1 }, random.pick(FAULTS)] as const,
-    );
-    history.push(`${name} ${JSON.stringify(faults)}`);
-    const removals = faults.map(([target, fault]) => service.injectFault(target, fault));
-    await (begin ? begin(scene) : application.restart());
-    await killAtRandom(scene, paths.length);
-    for (const remove of removals) remove();
-    await readSaved();
+  for (let kill = 1; kill <= KILL_COUNT; kill += 1) {
+    test(`recovers, and is killed during a random activity (${kill} of ${KILL_COUNT})`, async (t) => {
+      const scene = { application, service, random, signedIn: await recover(application, service) };
+      const name = random.pick([
+        ...(scene.signedIn.length < USERS.length ? (["sign-in", "sign-in"] as const) : []),
+        ...(scene.signedIn.length > 0 ? (["rotation", "disconnect", "sign-out"] as const) : []),
+      ]);
+      const { paths, begin }: Activity = ACTIVITIES[name];
+      if (!begin) await checkAccounts();
+      const faults = Array.from(
+        { length: random.below(3) },
+        () => [{ path: random.pick(paths), times: 1 }, random.pick(FAULTS)] as const,
+      );
+      history.push(`${name} ${JSON.stringify(faults)}`);
+      t.diagnostic(history.at(-1)!);
+      const removals = faults.map(([target, fault]) => service.injectFault(target, fault));
+      await (begin ? begin(scene) : application.restart());
+      await killAtRandom(scene, paths.length);
+      for (const remove of removals) remove();
+      await readSaved();
+    });
   }
-  await recover(application, service);
-  await checkAccounts();
-  t.diagnostic(history.join("\n"));
+
+  const account = isLinked ? "linked account" : "separate account";
+  test(`the kills and faults leave each ${account} signed in, or signed out and revoked`, async () => {
+    await recover(application, service);
+    await checkAccounts();
+  });
 }
