@@ -1,3 +1,4 @@
+import type { FileHandle } from "node:fs/promises";
 import { sleep } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import {
@@ -35,8 +36,9 @@ export class LiveTake {
   #tail = Promise.resolve(true);
   #isClosed = false;
   #isRetired = false;
-  /** Whether the video of this id on disk is this clip's, or one that it must not touch. */
-  #video: "missing" | "own" | "foreign" = "missing";
+  /** Kept open, because opening it for each chunk would take as long as writing one. */
+  #video: FileHandle | undefined;
+  #isDisplaced = false;
 
   constructor(takeId: string, ownerId: number, serverUrl: string, meta: ClipMeta) {
     this.takeId = takeId;
@@ -64,7 +66,7 @@ export class LiveTake {
 
   /** True if this clip cannot be saved, because an earlier one with its id is still on disk. */
   get isDisplaced(): boolean {
-    return this.#video === "foreign";
+    return this.#isDisplaced;
   }
 
   /** Resolves to true once the chunk is on disk. */
@@ -82,13 +84,17 @@ export class LiveTake {
   async retire(): Promise<void> {
     this.#isRetired = true;
     await this.#flushHeaderInTurn();
+    await this.#video?.close().catch(() => {});
   }
 
   async delete(): Promise<void> {
     this.#isClosed = true;
     clearTimeout(this.#headerTimer);
     await this.#tail;
-    if (this.#video === "own") await deleteTake(this.takeId);
+    // Without a video of its own, the files of this id belong to an earlier clip.
+    if (!this.#video) return;
+    await this.#video.close().catch(() => {});
+    await deleteTake(this.takeId);
   }
 
   async #writeChunk(index: number, bytes: Uint8Array, meta: ClipMeta): Promise<boolean> {
@@ -106,17 +112,16 @@ export class LiveTake {
       logger.warn("Not enough free disk space to protect this clip", { takeId, freeMiB });
       return false;
     }
-    const header = { ...this.#header, ...meta, chunkCount: index + 1, byteLength, updatedAt: Date.now() };
-    if (index === 0) {
-      this.#video = (await createVideo(takeId)) ? "own" : "foreign";
-      if (this.#video === "foreign") return false;
-      // Written before the video, so that after a crash the clip is never taken for another workspace's.
-      await this.#replaceHeader(header);
-      await appendToVideo(takeId, bytes);
-    } else {
-      await appendToVideo(takeId, bytes);
-      await this.#replaceHeader(header);
+    if (index === 0) this.#video = await createVideo(takeId);
+    if (!this.#video) {
+      this.#isDisplaced = true;
+      return false;
     }
+    const header = { ...this.#header, ...meta, chunkCount: index + 1, byteLength, updatedAt: Date.now() };
+    // The first header goes first, so that after a crash the clip is never taken for another workspace's.
+    if (index === 0) await this.#replaceHeader(header);
+    await appendToVideo(this.#video, bytes);
+    if (index > 0) await this.#replaceHeader(header);
     return true;
   }
 

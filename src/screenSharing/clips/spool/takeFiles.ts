@@ -1,7 +1,6 @@
-import { constants } from "node:fs";
 import {
-  appendFile,
   chmod,
+  type FileHandle,
   mkdir,
   open,
   readdir,
@@ -23,8 +22,6 @@ import { type TakeHeader, takeHeaderSchema } from "./takeHeader.ts";
 
 const SPOOL_DIR_MODE = 0o700;
 const FILE_NAME_PATTERN = /^([A-Za-z0-9_-]{8,64})\.(json|json\.tmp|webm)$/;
-/** Fails if the file is missing, because a clip without its beginning cannot be played. */
-const APPEND_TO_EXISTING = constants.O_WRONLY | constants.O_APPEND;
 
 const getFolder = () => join(app.getPath("userData"), "clip-spool");
 const getVideoPath = (takeId: string) => join(getFolder(), `${takeId}.webm`);
@@ -42,22 +39,24 @@ export function readFreeSpoolBytes(): Promise<number | undefined> {
   return freeDiskBytes(getFolder());
 }
 
-/** Creates an empty video. Returns false if there is one with content, which must be kept. */
-export async function createVideo(takeId: string): Promise<boolean> {
-  const create = async () => (await open(getVideoPath(takeId), "wx", USER_ONLY_FILE_MODE)).close();
+/** Creates an empty video. Returns undefined if there is one with content, which must be kept. */
+export async function createVideo(takeId: string): Promise<FileHandle | undefined> {
+  const path = getVideoPath(takeId);
   try {
-    await create();
+    return await open(path, "ax", USER_ONLY_FILE_MODE);
   } catch (error) {
     if (getErrorCode(error) !== "EEXIST") throw error;
-    if ((await readVideoSize(takeId)) > 0) return false;
-    await rm(getVideoPath(takeId));
-    await create();
+    if ((await readVideoSize(takeId)) > 0) return undefined;
+    await rm(path);
+    return open(path, "ax", USER_ONLY_FILE_MODE);
   }
-  return true;
 }
 
-export function appendToVideo(takeId: string, bytes: Uint8Array): Promise<void> {
-  return appendFile(getVideoPath(takeId), bytes, { flag: APPEND_TO_EXISTING });
+/** Passes the whole chunk to the OS at once, while `appendFile` writes it in small parts. */
+export async function appendToVideo(video: FileHandle, bytes: Uint8Array): Promise<void> {
+  for (let offset = 0; offset < bytes.byteLength; ) {
+    offset += (await video.write(bytes, offset)).bytesWritten;
+  }
 }
 
 /** Returns 0 for a missing video. */
