@@ -154,30 +154,41 @@ async function waitUntilUsable(random: Random): Promise<void> {
   });
 }
 
-/** For each view event: the load stages in which it may occur, and the stage that follows it. */
-const ORDER: Readonly<Record<string, readonly [after: readonly string[] | "any", next: string]>> = {
-  "did-start-navigation": ["any", "started"],
-  "did-navigate": [["started"], "committed"],
-  "dom-ready": [["committed"], "ready"],
-  "did-finish-load": [["ready"], "finished"],
-  "render-process-gone": ["any", "gone"],
-  discarded: [["started", "committed", "ready", "finished"], "discarded"],
+interface Progress {
+  readonly isNavigating: boolean;
+  /** Load stage of the current document, which continues to load until the next one replaces it. */
+  readonly stage: "none" | "committed" | "ready" | "finished" | "discarded";
+}
+
+/**
+ * For each view event: the progress that follows it, or false if it may not occur now. Repeats are allowed:
+ * the last load's outcome is sent again to a reloaded root page.
+ */
+const ORDER: Readonly<Record<string, (before: Progress) => Progress | false>> = {
+  "did-start-navigation": (before) => ({ ...before, isNavigating: true }),
+  "did-navigate": ({ isNavigating, stage }) =>
+    (isNavigating || stage === "committed") && { isNavigating: false, stage: "committed" },
+  "dom-ready": (before) => ["committed", "ready"].includes(before.stage) && { ...before, stage: "ready" },
+  "did-finish-load": (before) =>
+    ["ready", "finished"].includes(before.stage) && { ...before, stage: "finished" },
+  "render-process-gone": () => ({ isNavigating: false, stage: "none" }),
+  discarded: ({ isNavigating, stage }) =>
+    (isNavigating || stage !== "none") && { isNavigating: false, stage: "discarded" },
 };
 
 function checkOrderOfEvents(): void {
-  const stages = new Map<string, string>();
+  const views = new Map<string, Progress>();
   const seen = new Map<string, string[]>();
   for (const [, json] of application.output.matchAll(/^A page received wcv\/event: (.*)$/gm)) {
     const [{ key, event }] = JSON.parse(json!) as [WorkspaceViewEvent];
     seen.set(key, [...(seen.get(key) ?? []), event]);
-    const [after, next] = ORDER[event] ?? [];
-    const stage = stages.get(key) ?? "none";
-    // Repeats are allowed: the last load's outcome is sent again to a reloaded root page.
-    if (!after || !next || stage === next) continue;
-    assert.ok(after === "any" || after.includes(stage), `${key}: ${seen.get(key)!.slice(-12).join(", ")}`);
-    stages.set(key, next);
+    const advance = ORDER[event];
+    if (!advance) continue;
+    const progress = advance(views.get(key) ?? { isNavigating: false, stage: "none" });
+    assert.ok(progress, `${key}: ${seen.get(key)!.slice(-12).join(", ")}`);
+    views.set(key, progress);
   }
-  assert.ok(stages.size > workspaces.length, "view events were recorded");
+  assert.ok(views.size > workspaces.length, "view events were recorded");
 }
 
 test(`pages that crash, hang or close never change the tabs or leak a view (SEED=${seed})`, async () => {
