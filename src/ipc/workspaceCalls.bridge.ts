@@ -29,13 +29,13 @@ export function wasAccepted(answer: Promise<{ accepted: boolean }>): Promise<boo
   return answer.then(({ accepted }) => Boolean(accepted)).catch(() => false);
 }
 
-export interface SerializedIpcError {
+interface SerializedIpcError {
   readonly name: string;
   readonly message: string;
   readonly stack?: string;
 }
 
-export function serializeIpcError(error: unknown): SerializedIpcError {
+function serializeIpcError(error: unknown): SerializedIpcError {
   if (!(error instanceof Error)) return { name: "Error", message: String(error) };
   const { name, message, stack } = error;
   return stack ? { name, message, stack } : { name, message };

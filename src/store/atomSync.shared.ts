@@ -12,7 +12,7 @@ export function atomChannel(key: string): string {
 }
 
 /** A main-process atom, as exposed to the IPC channels. */
-export interface OwnedAtom {
+interface OwnedAtom {
   readonly key: string;
   get(): unknown;
   /** Present only if pages may write the atom. */
@@ -53,7 +53,7 @@ export function isAtomPolicyLocked(key: string): boolean {
   return policyLockedAtomKeys.has(key);
 }
 
-export function setAtomIfChanged<Value>(
+function setAtomIfChanged<Value>(
   atom: PrimitiveAtom<Value>,
   value: Value,
   isEqual: Equality<Value> = Object.is,

@@ -10,7 +10,7 @@ const SYSTEM_SESSION_RESERVE_MS = 2000;
 
 const TIME_UP = Symbol("time is up");
 
-export interface QuitBudget {
+interface QuitBudget {
   readonly totalMs: number;
   /** The part of `totalMs` reserved for the final flushes. */
   readonly reserveMs: number;

@@ -11,7 +11,7 @@ const logger = createLogger("ui/mediaPermissions");
 const SCREEN_CAPTURE_SYSTEM_PROMPT_GRACE_MS = 1500;
 const TEXTS = "dialog.screenRecordingPermission";
 
-export type ScreenCaptureAccessResult =
+type ScreenCaptureAccessResult =
   "granted" | "permission-recovery-cancelled" | "stale-permission-recovery-cancelled";
 
 /** Obtains the Screen Recording permission on macOS. Other systems have none. */

@@ -15,7 +15,7 @@ const TOAST_POLICY_VALUE = "NoToastApplicationNotification";
 const TOAST_POLICY_IS_ON = new RegExp(`${TOAST_POLICY_VALUE}\\s+REG_DWORD\\s+0x0*1\\b`, "i");
 const TOAST_POLICY_MAX_BYTES = 65_536;
 
-export interface WindowsNotificationState {
+interface WindowsNotificationState {
   /** True if calls must not ring: a full-screen game, presentation mode, or Focus Assist on alarms only. */
   readonly isQuietForCalls: boolean;
   readonly areToastsBlocked: boolean;

@@ -85,7 +85,7 @@ const MAX_WINDOW_SIZE = 100_000;
 const isWindowSize = (value: unknown): value is number =>
   isFiniteNumber(value) && value > 0 && value <= MAX_WINDOW_SIZE;
 
-export function normalizeRootWindowState(value: unknown): RootWindowState | undefined {
+function normalizeRootWindowState(value: unknown): RootWindowState | undefined {
   if (!isRecord(value) || !isRecord(value.bounds)) return undefined;
   const { x, y, width, height } = value.bounds;
   if (!isWindowSize(width) || !isWindowSize(height)) return undefined;

@@ -96,7 +96,7 @@ function parseWindowsProcessStartObservations(output: string): ProcessStartObser
   });
 }
 
-export interface ProcessTools {
+interface ProcessTools {
   /** Undefined if the list can't be read. */
   readonly listProcesses: () => Promise<readonly ProcessIdentity[] | undefined>;
   readonly readProcessStarts: (
