@@ -2,61 +2,17 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
 import { assertAccessible } from "./support/accessibility.ts";
-import type { StartOptions } from "./support/application.ts";
+import { startCapturing } from "./support/capturing.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import { openPlayground } from "./support/playground.ts";
-import { startSignedIn } from "./support/signedIn.ts";
-import { createUser } from "./support/user.ts";
 
 const OTHER_WINDOW = "Quarterly report";
 
-/** A busy machine can need more than the 3 s that the pill has to appear. */
-const PATIENT = "3000:30000";
-
-async function start({ environment, ...options }: StartOptions) {
-  const application = await startSignedIn({
-    ...options,
-    environment: {
-      NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
-      CHANGE_DELAY: PATIENT,
-      ...environment,
-    },
-  });
-  const { automation, waitFor } = application;
-  const playground = await openPlayground(application);
-  const readPill = async () =>
-    (await automation.windows.list()).find(({ looks }) => looks.title === "Capture controls");
-
-  return {
-    application,
-    automation,
-    waitFor,
-    playground,
-    user: createUser(application),
-
-    /** Waits until the picker shows previews, and returns its page. */
-    async waitForPicker() {
-      const picker = await application.page("overlay.html");
-      await picker.waitFor(`document.querySelector(".source img") !== null`);
-      return picker;
-    },
-    async waitForPill() {
-      const pill = await application.page("capture-pill.html");
-      const window = await waitFor("the pill", async () => {
-        const found = await readPill();
-        return found?.visible && found;
-      });
-      return { pill, window };
-    },
-    waitForPillToGo: () => waitFor("the pill to go", async () => !(await readPill())?.visible),
-    readPill,
-  };
-}
-
 test("Windows: the user picks a window and its sound by keyboard, and stops the share in the pill", async () => {
-  const { application, automation, playground, waitForPicker, waitForPill, waitForPillToGo } = await start({
-    platform: "win32",
-  });
+  const { application, automation, playground, waitForPicker, waitForPill, waitForPillToGo } =
+    await startCapturing({
+      platform: "win32",
+    });
   await automation.windows.openForeign({ title: OTHER_WINDOW, x: 1500, width: 400, height: 300 });
   await playground.click("share-window");
   const picker = await waitForPicker();
@@ -93,7 +49,7 @@ test("Windows: the user picks a window and its sound by keyboard, and stops the 
 
 test("Linux: a share ends at the lock screen, with its display, and for another workspace's share", async () => {
   const { application, automation, playground, user, waitForPicker, waitForPill, waitForPillToGo } =
-    await start({ platform: "linux" });
+    await startCapturing({ platform: "linux" });
   const display = await automation.displays.add({
     bounds: { x: 1920, y: 0, width: 1280, height: 800 },
     label: "Projector",
@@ -128,7 +84,7 @@ test("Linux: a share ends at the lock screen, with its display, and for another 
 });
 
 test("a page that cannot stop keeps sharing, and loses its process when the computer goes to sleep", async () => {
-  const { automation, playground, waitForPicker, waitForPill, waitForPillToGo } = await start({
+  const { automation, playground, waitForPicker, waitForPill, waitForPillToGo } = await startCapturing({
     platform: "win32",
   });
   const { page } = playground;
@@ -145,9 +101,9 @@ test("a page that cannot stop keeps sharing, and loses its process when the comp
 });
 
 test("a page that never confirms its capture is reloaded, though it has unsaved work", async () => {
-  const { playground, waitForPicker, waitForPillToGo } = await start({
+  const { playground, waitForPicker, waitForPillToGo } = await startCapturing({
     platform: "win32",
-    environment: { CHANGE_DELAY: `${PATIENT},30000:1000` },
+    delays: ["30000:1000"],
     // Comes before the bridge's capture observer, which then never gets the stream.
     pageScript: `if (globalThis.MediaDevices) {
       const { getDisplayMedia } = MediaDevices.prototype;
@@ -166,7 +122,7 @@ test("a page that never confirms its capture is reloaded, though it has unsaved 
 });
 
 test("Wayland shows its own picker, and the pill stays out of the picture", async () => {
-  const { playground, user, readPill } = await start({
+  const { playground, user, readPill } = await startCapturing({
     platform: { wayland: true },
     arguments: ["--ozone-platform=wayland"],
   });
@@ -181,7 +137,7 @@ test("Wayland shows its own picker, and the pill stays out of the picture", asyn
 });
 
 test("macOS: without the Screen Recording permission the page learns why it was refused", async () => {
-  const { automation, playground, user } = await start({ platform: "darwin" });
+  const { automation, playground, user } = await startCapturing({ platform: "darwin" });
   await automation.preferences.setMediaAccess("screen", "denied");
   await playground.click("share-screen");
   await user.answer("Cancel");

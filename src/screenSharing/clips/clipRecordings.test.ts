@@ -176,6 +176,16 @@ test("a clip that is being saved leaves the pill to the next capture, but stays 
   assert.ok(!isProtected(page));
 });
 
+test("a late report of an ended capture does not leave the clip unprotected", (t) => {
+  const { page, clips, report, record, isProtected } = setUp(t);
+  record();
+  page.reportCapture("tracked-stop");
+  report("recording 6");
+  report("saving 6");
+  assert.equal(readShown(), "saving 6, after the capture");
+  assert.ok(clips.isSaving && isProtected(page));
+});
+
 test("a page can save two clips at once", (t) => {
   const { page, clips, report, record } = setUp(t);
   record();

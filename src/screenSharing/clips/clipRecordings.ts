@@ -87,13 +87,13 @@ export class ClipRecordings {
       this.#setRecording(state);
       return true;
     }
-    const isCameraRecording = clips.cameraOnly?.page === page;
-    if (!isCameraRecording || !(isCameraOnly || !state)) {
-      const isHandled = this.#savingClips.handleReport(page, state);
-      const isNewClip = isCameraOnly && state?.status !== "saving";
-      if (isHandled && !isNewClip) return true;
-    }
-    if (isCameraOnly || isCameraRecording || !grant) return this.#cameraOnlyClip.handleReport(page, state);
+    const isRecordingCamera = clips.cameraOnly?.page === page;
+    if (isRecordingCamera && (isCameraOnly || !state)) return this.#cameraOnlyClip.handleReport(page, state);
+
+    // Can also be a late report of a capture that has just ended. The page's next report corrects that.
+    const isNewClip = state && state.status !== "saving" && (isCameraOnly || !grant);
+    if (this.#savingClips.handleReport(page, state) && !isNewClip) return true;
+    if (isCameraOnly || isRecordingCamera || !grant) return this.#cameraOnlyClip.handleReport(page, state);
     return isCapturing;
   }
 

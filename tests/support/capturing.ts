@@ -1,0 +1,55 @@
+import type { StartOptions } from "./application.ts";
+import { openPlayground } from "./playground.ts";
+import { startSignedIn } from "./signedIn.ts";
+import { createUser } from "./user.ts";
+
+/** A busy machine can need more than the 3 s that the pill has to appear. */
+const PATIENT = "3000:30000";
+
+/**
+ * Starts the signed-in application with the playground in front, to share the screen or record clips.
+ * `delays` changes the main process's timers, as in `fixtures/changeDelay.ts`.
+ */
+export async function startCapturing({
+  delays = [],
+  environment,
+  ...options
+}: StartOptions & { readonly delays?: readonly string[] }) {
+  const application = await startSignedIn({
+    ...options,
+    environment: {
+      NODE_OPTIONS: `--import ${new URL("../fixtures/changeDelay.ts", import.meta.url)}`,
+      CHANGE_DELAY: [PATIENT, ...delays].join(),
+      ...environment,
+    },
+  });
+  const { automation, waitFor } = application;
+  const playground = await openPlayground(application);
+  const readPill = async () =>
+    (await automation.windows.list()).find(({ looks }) => looks.title === "Capture controls");
+
+  return {
+    application,
+    automation,
+    waitFor,
+    playground,
+    user: createUser(application),
+
+    /** Waits until the picker shows previews, and returns its page. */
+    async waitForPicker() {
+      const picker = await application.page("overlay.html");
+      await picker.waitFor(`document.querySelector(".source img") !== null`);
+      return picker;
+    },
+    async waitForPill() {
+      const pill = await application.page("capture-pill.html");
+      const window = await waitFor("the pill", async () => {
+        const found = await readPill();
+        return found?.visible && found;
+      });
+      return { pill, window };
+    },
+    waitForPillToGo: () => waitFor("the pill to go", async () => !(await readPill())?.visible),
+    readPill,
+  };
+}
