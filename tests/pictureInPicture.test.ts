@@ -29,6 +29,12 @@ const readSize = async () => {
 const clickWorkspace = (position: number) =>
   root.click(`.side-bar li:nth-child(${position}) .workspace-button`);
 
+/** A page that has just opened a window has to wait before it may open the next. */
+async function untilPageMayOpenAgain(): Promise<void> {
+  const start = Date.now();
+  await waitFor("the next window to be allowed", () => Date.now() - start > 400);
+}
+
 async function popOut(): Promise<Page> {
   await page.click("button", { text: "Pop out" });
   const { id } = await waitForWindow();
@@ -111,7 +117,29 @@ test("the toolbar minimises the window and returns to the tab that opened it", a
   await page.waitFor("document.querySelector('.call-place video') !== null");
 });
 
+test("the picture comes back whenever the user returns, even before the window is shown", async () => {
+  const moments: [string, () => unknown][] = [
+    ["at once", () => {}],
+    ["after the page knows", () => page.waitFor("__desktopWorkspaceVisibility === 'hidden'")],
+    ["after the window is created", () => waitFor("the window", findWindow)],
+    ["after the picture has moved", () => page.waitFor("!document.querySelector('.call-place video')")],
+    ["after the window is shown", waitForWindow],
+  ];
+  for (const [moment, wait] of moments) {
+    await untilPageMayOpenAgain();
+    await clickWorkspace(2);
+    await wait();
+    await clickWorkspace(1);
+    await waitForNoWindow();
+    await page.waitFor("__desktopWorkspaceVisibility === 'visible'");
+    await waitFor(`the picture after a return ${moment}`, () =>
+      page.evaluate("document.querySelector('.call-place video') !== null"),
+    );
+  }
+});
+
 test("the call opens its window by itself when the user leaves the tab, and takes it back on return", async () => {
+  await untilPageMayOpenAgain();
   await clickWorkspace(2);
   assert.equal((await waitForWindow()).focused, false);
   await clickWorkspace(1);

@@ -134,10 +134,13 @@ export class Appearance {
     const name = JSON.stringify(this.#page.worlds.settings.visibility);
     devtools.sendAndForget("Runtime.callFunctionOn", {
       executionContextId,
+      // In a microtask, because the page dispatches no events while it waits in `window.open`.
       functionDeclaration: `function (detail) {
-        if (document.hidden === detail) return;
-        document.dispatchEvent(new CustomEvent(${name}, { detail }));
-        document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
+        Promise.resolve().then(() => {
+          if (document.hidden === detail) return;
+          document.dispatchEvent(new CustomEvent(${name}, { detail }));
+          document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
+        });
       }`,
       arguments: [{ value: this.#isHidden }],
     });

@@ -111,8 +111,12 @@ export class Page implements PageControl {
 
   /** True if a bridge script will run in the frame's document, so messages to it should be queued. */
   expectsBridge(frame: WebFrameMain): boolean {
-    const hasDocument = this.isOpened || this.navigation.url !== "";
-    return this.preferences.preload !== undefined && hasDocument && frame === this.frames.main;
+    return this.preferences.preload !== undefined && this.#hasDocument && frame === this.frames.main;
+  }
+
+  /** A popup starts with an empty document, which its opener can fill. */
+  get #hasDocument(): boolean {
+    return this.isOpened || this.navigation.url !== "";
   }
 
   /** Applies the host's current size, focus and visibility to the page. */
@@ -128,7 +132,13 @@ export class Page implements PageControl {
     return this.#input.send(event);
   }
 
-  runBeforeUnload(): Promise<boolean> {
+  async runBeforeUnload(): Promise<boolean> {
+    if (!this.#hasDocument) {
+      this.destroy();
+      return true;
+    }
+    // Closing a popup during its set-up would leave the renderer paused that it shares with its opener.
+    await this.#target.promise.catch(() => {});
     return this.dialogs.runBeforeUnload();
   }
 
@@ -183,7 +193,7 @@ export class Page implements PageControl {
 
   /**
    * Destroys the page in the next task. In Electron 'pagehide' handlers then race the end of their process;
-   * here they always lose.
+   * here they always lose, except in a blank popup, whose process goes on with its opener.
    */
   close(): void {
     setImmediate(() => this.destroy());
@@ -197,7 +207,10 @@ export class Page implements PageControl {
 
   async #closeTarget(): Promise<void> {
     const { id, browser, devtools } = await this.#target.promise;
-    devtools.sendAndForget("Emulation.setScriptExecutionDisabled", { value: true });
+    const isBlankPopup = this.isOpened && ["", "about:blank"].includes(this.navigation.url);
+    if (!isBlankPopup) {
+      devtools.sendAndForget("Emulation.setScriptExecutionDisabled", { value: true });
+    }
     await browser.closeTarget(id);
   }
 
@@ -251,7 +264,12 @@ export class Page implements PageControl {
       browser.closeTarget(target.id);
       target = await browser.createTarget(id);
     }
-    if (opened && this.preferences.preload !== undefined) await this.channels.untilWorldsJoined();
+    if (this.isClosed) {
+      // A popup that is still paused blocks the renderer that it shares with its opener.
+      target.devtools.sendAndForget("Runtime.runIfWaitingForDebugger");
+    } else if (opened && this.preferences.preload !== undefined) {
+      await this.channels.untilWorldsJoined();
+    }
     this.#hasRenderer = true;
     // If the page has been closed, `#closeTarget` is waiting for the target in order to close it.
     this.#target.resolve(target);

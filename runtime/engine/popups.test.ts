@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { after, before, test } from "node:test";
+import { setImmediate as nextTask } from "node:timers/promises";
 import type { BrowserWindowConstructorOptions, HandlerDetails, UploadRawData } from "electron";
 import { connectApplication } from "./applicationHooks.ts";
 import { stopBrowsers } from "./browser.ts";
@@ -175,6 +176,47 @@ test("an about:blank popup keeps its opener's bridge script, whatever the handle
   const [{ webContents }] = (await created) as [TestWindow];
   assert.equal(await webContents.executeJavaScript("api.here()"), "about:blank");
   assert.equal(webContents.getURL(), "about:blank");
+  pageControl(page).destroy();
+});
+
+test("an about:blank popup can be closed at any moment, and its opener receives 'pagehide'", async () => {
+  const page = openPage({ preload: writeBridge("") });
+  await page.loadURL(`${server.origin}/`);
+  const unload = (popup: WebContents) => pageControl(popup).runBeforeUnload();
+  for (const close of [
+    unload,
+    (popup: WebContents) => nextTask().then(() => unload(popup)),
+    (popup: WebContents) => pageControl(popup).destroy(),
+    (popup: WebContents) => nextTask().then(() => pageControl(popup).destroy()),
+  ]) {
+    page.once("did-create-window", ({ webContents }: TestWindow) => void close(webContents));
+    await page.executeJavaScript(`
+      window.child = window.open("about:blank");
+      window.hidden = new Promise((resolve) => child.addEventListener("pagehide", () => resolve(true)));
+      0
+    `);
+    assert.equal(await page.executeJavaScript("hidden"), true);
+    while (!(await page.executeJavaScript("child.closed"))) await nextTask();
+  }
+  pageControl(page).destroy();
+});
+
+test("a page that waits in window.open misses neither messages nor a change of its visibility", async () => {
+  const preload = writeBridge(`
+    const { contextBridge, ipcRenderer } = require("electron");
+    ipcRenderer.on("news", () => contextBridge.executeInMainWorld({ func: () => document.title = "Told" }));
+  `);
+  const host = createHost();
+  const page = openPage({ preload }, host);
+  await page.loadURL(`${server.origin}/`);
+  page.once("did-create-window", () => {
+    page.send("news");
+    host.shown = false;
+    pageControl(page).refresh();
+  });
+  await page.executeJavaScript("window.child = window.open('about:blank'); 0");
+  const read = () => page.executeJavaScript("document.title + ' ' + document.visibilityState");
+  while ((await read()) !== "Told hidden") await nextTask();
   pageControl(page).destroy();
 });
 

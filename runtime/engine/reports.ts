@@ -83,8 +83,10 @@ export class Reports {
     if (executionContextId === undefined) return;
     this.#page.devtools.sendAndForget("Runtime.callFunctionOn", {
       executionContextId,
-      functionDeclaration:
-        "function (name, detail) { document.dispatchEvent(new CustomEvent(name, { detail })) }",
+      // In a microtask, because the page dispatches no events while it waits in `window.open`.
+      functionDeclaration: `function (name, detail) {
+        Promise.resolve().then(() => document.dispatchEvent(new CustomEvent(name, { detail })));
+      }`,
       arguments: [{ value: name }, { value: detail }],
     });
   }

@@ -85,8 +85,7 @@ export class ViewNode implements PageHost {
   /** Runs the page's beforeunload handlers. Resolves to false if they cancel the unload. */
   async runBeforeUnload(): Promise<boolean> {
     const { contents } = this;
-    const hasDocument = contents && !contents.isDestroyed() && contents.getURL() !== "";
-    return hasDocument ? pageControl(contents).runBeforeUnload() : true;
+    return contents && !contents.isDestroyed() ? pageControl(contents).runBeforeUnload() : true;
   }
 
   destroyPage(): void {

@@ -98,7 +98,11 @@ function receive(message: string): void {
   else reply?.reject(new Error(value as string));
 }
 
-Object.defineProperty(globalThis, settings.receive, { value: receive });
+// In a microtask, because the page dispatches no events while it waits in `window.open`. `queueMicrotask` would
+// do nothing in a blank popup, which replaces its first document.
+Object.defineProperty(globalThis, settings.receive, {
+  value: (message: string) => void Promise.resolve(message).then(receive),
+});
 
 // --- The main world ---
 
