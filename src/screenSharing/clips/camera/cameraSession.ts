@@ -21,8 +21,8 @@ export function getCameraSession(): Session {
   return cameraSession;
 }
 
-/** Lets this page use the camera, and no other page of its session. */
-export function allowCamera(page: WebContents): void {
+/** Lets this page use the camera, and no other page of the session. */
+export function allowCamera(cameraSession: Session, page: WebContents): void {
   const isOwnDocument = (
     contents: WebContents | null,
     { isMainFrame, requestingUrl }: { readonly isMainFrame: boolean; readonly requestingUrl?: string },
@@ -32,12 +32,12 @@ export function allowCamera(page: WebContents): void {
     isMainFrame &&
     isCameraPageUrl(requestingUrl) &&
     isCameraPageUrl(page.getURL());
-  page.session.setPermissionRequestHandler((contents, permission, respond, details) => {
+  cameraSession.setPermissionRequestHandler((contents, permission, respond, details) => {
     const mediaTypes = ("mediaTypes" in details && details.mediaTypes) || [];
     const isCameraOnly = mediaTypes.length > 0 && mediaTypes.every((type) => type === "video");
     respond(permission === "media" && isCameraOnly && isOwnDocument(contents, details));
   });
-  page.session.setPermissionCheckHandler(
+  cameraSession.setPermissionCheckHandler(
     (contents, permission, _origin, details) =>
       permission === "media" && details.mediaType === "video" && isOwnDocument(contents, details),
   );

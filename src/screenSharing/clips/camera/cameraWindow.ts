@@ -33,6 +33,7 @@ export function createCameraWindow({
   isCapturable,
   ...listeners
 }: CameraWindowOptions): FloatingWindow {
+  const session = getCameraSession();
   const floating = new FloatingWindow({
     page: CAMERA_PAGE,
     query: cameraLabel ? { camera: cameraLabel } : {},
@@ -47,11 +48,11 @@ export function createCameraWindow({
       opaqueColor: "#ffffff",
       isCapturable,
     },
-    webPreferences: { session: getCameraSession(), autoplayPolicy: "no-user-gesture-required" },
+    webPreferences: { session, autoplayPolicy: "no-user-gesture-required" },
     ...listeners,
   });
   const { window } = floating;
-  allowCamera(window.webContents);
+  allowCamera(session, window.webContents);
   // The window is opaque on Linux, and would be a square.
   if (process.platform === "linux") window.setShape(ROUND_SHAPE);
   window.webContents.on("console-message", ({ message }) => {
