@@ -80,6 +80,7 @@ async function showCamera(): Promise<void> {
 }
 
 document.title = texts.cameraWindowTitle;
+document.querySelector("h1")!.textContent = texts.cameraWindowTitle;
 video.ariaLabel = texts.cameraPreview;
 addEventListener("pagehide", close);
 clipCameraOverlay.onStateChange(({ paused }) => {
