@@ -148,7 +148,7 @@ export class Page implements PageControl {
    */
   async crash(): Promise<void> {
     const { processId } = this;
-    let isRefused = true;
+    let isRefused = this.#hasRenderer;
     while (isRefused && this.processId === processId && !this.isClosed) {
       this.devtools.sendAndForget("Page.stopLoading");
       const answer = this.devtools.send("Page.crash");
@@ -165,6 +165,8 @@ export class Page implements PageControl {
     this.#enterProcess();
     this.frames.reset();
     this.navigation.reset();
+    // Otherwise Chromium could continue the abandoned load, and ignore a new one of the same URL.
+    this.devtools.sendAndForget("Page.stopLoading");
     this.reports.reset();
     this.appearance.forgetCaptures();
     emitSafely(this.contents, "render-process-gone", {}, { reason: status, exitCode });

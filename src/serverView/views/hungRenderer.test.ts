@@ -1,7 +1,17 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { messageBoxControls as dialogs } from "../../../runtime/shell/messageBoxRegistry.ts";
-import { advanceTime, host, mountLoaded, settle, tab, takeEventNames } from "../../testing/testViews.ts";
+import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import {
+  advanceTime,
+  host,
+  mount,
+  mountLoaded,
+  SERVER_URL,
+  settle,
+  tab,
+  takeEventNames,
+} from "../../testing/testViews.ts";
 import { recordObservedWorkspaceMediaState } from "../../workspaceContents/mediaOwnership.ts";
 import { setActiveServerWebContentsView } from "./activation.ts";
 import { reloadServerWebContentsView } from "./reload.ts";
@@ -57,6 +67,17 @@ test("reloads a hung page in a new process, unless the old one takes too long to
   page.emit("render-process-gone", { reason: "killed", exitCode: 1 });
   await settle();
   assert.deepEqual(page.calls, ["crash"]);
+});
+
+test("loads a page again that hung before its first load committed", async () => {
+  const page = mount();
+  setActiveServerWebContentsView(tab());
+  page.emit("unresponsive");
+  await answer("Reload");
+  page.emit("render-process-gone", { reason: "killed", exitCode: 1 });
+  page.failBeforeCommit(-2);
+  await advanceTime(MS_PER_MINUTE);
+  assert.deepEqual(page.calls, [`load ${SERVER_URL}`, "crash", `load ${SERVER_URL}`]);
 });
 
 test("prompts for a hidden page's hang only if the page is visible a minute later", async () => {

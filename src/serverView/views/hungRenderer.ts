@@ -7,9 +7,10 @@ import { isWindowOnScreen } from "../../platform/windowPresence.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { getKnownServers } from "../serverReferences.ts";
+import { startInitialLoad } from "./initialLoad.ts";
 import { isCarryingLiveMedia } from "./liveMedia.ts";
 import { logger } from "./log.ts";
-import { isActiveEntry, type WorkspaceViewEntry } from "./registry.ts";
+import { findLiveEntryByContentsId, isActiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 
 /* When a visible page hangs, the user is asked whether to wait or reload. Hidden pages are left alone. */
 
@@ -119,7 +120,11 @@ export function reloadIfRendererHung(contents: WebContents): boolean {
 export function restartRenderer(contents: WebContents): void {
   if (contents.isDestroyed()) return;
   const reloadIfAlive = () => {
-    if (!contents.isDestroyed()) contents.reload();
+    if (contents.isDestroyed()) return;
+    // A view that hung before its first load committed has nothing to reload, and would stay blank.
+    const blank = contents.getURL() ? undefined : findLiveEntryByContentsId(contents.id);
+    if (blank) startInitialLoad(blank);
+    else contents.reload();
   };
   const page = listenTo(contents);
   // Deferred: Chromium is still tearing down the old process during 'render-process-gone'.
