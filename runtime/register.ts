@@ -1,10 +1,11 @@
 import { enableCompileCache, registerHooks } from "node:module";
-import { fileURLToPath } from "node:url";
 import { applyPlatformProfile } from "./platformProfile.ts";
-import { runSettings } from "./settings.ts";
+import { COMPILE_CACHE, runSettings } from "./settings.ts";
 
-// Cache compiled TypeScript so that each test process does not compile it again.
-enableCompileCache(fileURLToPath(new URL("../node_modules/.cache/compiled", import.meta.url)));
+// Does nothing if the process was started with `COMPILE_CACHE`.
+enableCompileCache(COMPILE_CACHE.NODE_COMPILE_CACHE);
+// The application must not see it or pass it on.
+delete process.env.NODE_COMPILE_CACHE;
 
 // Loaded with `node --import`. Resolves "electron" to the stand-in for both `import` and `require`.
 const replacements: Readonly<Record<string, string>> = {

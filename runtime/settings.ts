@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 
 /**
  * Configuration for one run of the stand-in. Passed in a single environment variable that is deleted before
@@ -47,6 +48,14 @@ export interface RuntimeSettings {
 }
 
 export const SETTINGS_VARIABLE = "ZORBEL_RUNTIME_SETTINGS";
+
+/**
+ * The environment that lets a process of the stand-in reuse compiled code from its first module on. Without it,
+ * Node.js loads its TypeScript parser for the modules that run before `enableCompileCache`.
+ */
+export const COMPILE_CACHE = {
+  NODE_COMPILE_CACHE: fileURLToPath(new URL("../node_modules/.cache/compiled", import.meta.url)),
+};
 
 export const DEFAULT_SETTINGS: Omit<RuntimeSettings, "appPath" | "appData"> = {
   arguments: [],

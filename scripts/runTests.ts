@@ -2,6 +2,7 @@ import { availableParallelism } from "node:os";
 import type { Duplex } from "node:stream";
 import { run } from "node:test";
 import { spec, type TestEvent } from "node:test/reporters";
+import { COMPILE_CACHE } from "../runtime/settings.ts";
 import { explainFailures } from "./explainFailures.ts";
 
 /** Some tests start the whole application several times while other tests keep the machine busy. */
@@ -10,6 +11,8 @@ const TEST_TIMEOUT_MS = 120_000;
 const FILES_AT_ONCE = Math.ceil(availableParallelism() / 2);
 
 const files = process.argv.slice(2);
+// The test files' processes inherit it.
+Object.assign(process.env, COMPILE_CACHE);
 
 async function* setExitCode(events: AsyncIterable<TestEvent>) {
   for await (const event of events) {

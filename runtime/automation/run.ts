@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { fileURLToPath } from "node:url";
 import { findProcesses } from "../processList.ts";
-import { type RuntimeSettings, SETTINGS_VARIABLE } from "../settings.ts";
+import { COMPILE_CACHE, type RuntimeSettings, SETTINGS_VARIABLE } from "../settings.ts";
 
 /** Runtime settings in which only those without a default are required. */
 export type RunSettings = Pick<RuntimeSettings, "appPath" | "appData"> & Partial<RuntimeSettings>;
@@ -52,7 +52,7 @@ process.once("exit", () => {
 
 export function startRun(settings: RunSettings, environment: Readonly<Record<string, string>>): Run {
   const child = spawn(process.execPath, ARGUMENTS, {
-    env: { ...environment, [SETTINGS_VARIABLE]: JSON.stringify(settings) },
+    env: { ...environment, ...COMPILE_CACHE, [SETTINGS_VARIABLE]: JSON.stringify(settings) },
     stdio: ["ignore", "pipe", "pipe", "ipc"],
     // Start a new process group, so that the application can be killed together with its children.
     detached: true,

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { fileURLToPath } from "node:url";
 import type { RelaunchOptions } from "electron";
 import { nodeExecutable } from "../platformProfile.ts";
-import { runSettings, SETTINGS_VARIABLE } from "../settings.ts";
+import { COMPILE_CACHE, runSettings, SETTINGS_VARIABLE } from "../settings.ts";
 import { onProcessExit } from "./processExit.ts";
 
 const launch = fileURLToPath(new URL("../launch.ts", import.meta.url));
@@ -46,6 +46,7 @@ function start(replacement: Replacement): void {
     env: {
       ...process.env,
       PATH,
+      ...COMPILE_CACHE,
       [SETTINGS_VARIABLE]: JSON.stringify(settings),
       ...(channel !== undefined && { NODE_CHANNEL_FD: "3" }),
     },
