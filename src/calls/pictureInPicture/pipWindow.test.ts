@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
+import { setImmediate as nextTask } from "node:timers/promises";
 import type { BrowserWindow, Rectangle, WebContents } from "electron";
 import { setWebContentsViewHostWindow } from "../../rootWindow/hostWindow.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
@@ -177,7 +178,7 @@ test("shows a window that opened by itself without the focus, unless the user ha
   }
 });
 
-test("destroys a window that is created too late or for another document", (t) => {
+test("closes a window that is created too late or for another document, and lets its opener know", async (t) => {
   const { page, authorize, request, create, click, tick } = setUp(t);
   for (const intervene of [() => tick(2001), () => Object.assign(page, { url: `${page.url}x` })]) {
     tick(1000);
@@ -185,7 +186,10 @@ test("destroys a window that is created too late or for another document", (t) =
     assert.equal(authorize() && request() !== undefined, true);
     assert.equal(hasLiveOrUnverifiedMediaOwnership(page.id), true);
     intervene();
-    assert.deepEqual(create().calls, ["destroy"]);
+    const window = create();
+    assert.deepEqual(window.calls, []);
+    await nextTask();
+    assert.deepEqual(window.calls, ["hide", "close"]);
     assert.equal(hasLiveOrUnverifiedMediaOwnership(page.id), false);
   }
 });

@@ -27,17 +27,19 @@ const CLOSE_GRACE_MS = 1500;
 export const isPipMinimizeRestorable = () => process.platform !== "linux";
 
 /**
- * Sets up a window that the opener's pending open has allowed, or destroys it if the opener may no longer have
+ * Sets up a window that the opener's pending open has allowed, or closes it if the opener may no longer have
  * one.
  */
 export function setUpPipWindow(opener: WebContents, window: BrowserWindow, referrer: Referrer): void {
   const pending = getPendingPipOpen(opener);
+  lockNavigation(window);
   if (!pending || !isUnexpired(pending) || !isStillAuthorized(opener, pending, referrer)) {
     endPendingPipOpen(opener);
-    window.destroy();
+    // The opener may have moved its picture into the window, and takes it back on 'pagehide'. `destroy` does not
+    // promise that event, and neither does `close` before Electron knows of the listener, which is after this task.
+    setImmediate(retirePipWindow, window);
     return;
   }
-  lockNavigation(window);
   registerPipWindow(opener, window, pending.isAutomatic);
   place(window);
   window.webContents.on("dom-ready", () => {
