@@ -83,11 +83,28 @@ test("leaves the recorder to the page if that answers, and otherwise loads it in
   }
 });
 
-test("does not ask a page that is still loading", async (t) => {
+test("asks a page that reloads once it has loaded, and replaces one that does not load", async (t) => {
   const { page, open } = setUp(t);
   page.isLoading = true;
   await open();
   assert.deepEqual([page.wasAsked, page.loads], [false, [RECORDER]]);
+
+  page.onAsked = () => page.acknowledge();
+  const opened = openClipRecorder();
+  await settle();
+  page.isLoading = false;
+  page.navigate();
+  page.emit("did-stop-loading");
+  await opened;
+  assert.deepEqual([page.wasAsked, page.loads], [true, [RECORDER]]);
+});
+
+test("replaces the first load of a page at once", async (t) => {
+  const { page } = setUp(t);
+  Object.assign(page, { isLoading: true, url: "" });
+  await openClipRecorder();
+  await settle();
+  assert.deepEqual(page.loads, [RECORDER]);
 });
 
 test("opens the recorder in a tab if the home tab is closed or busy", async (t) => {

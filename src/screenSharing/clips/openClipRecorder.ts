@@ -21,6 +21,7 @@ import { getActiveWorkspaceTabContents } from "../../workspaceContents/workspace
 const logger = createLogger("ui/clipRecorderLaunch");
 
 const OPEN_ACK_TIMEOUT_MS = 4000;
+const LOAD_TIMEOUT_MS = 4000;
 
 /** Opens the recorder when the user asks for it in the application menu or the tray menu. */
 export function listenForRecordClipClicks(): Undo {
@@ -36,20 +37,31 @@ export async function openClipRecorder(): Promise<void> {
   const reference = getSelectedReference();
   if (!reference) return;
   const page = getActiveWorkspaceTabContents();
-  const hasSameDocument = page ? captureWorkspaceDocumentLifetime(page) : () => true;
-  const isCurrent = () =>
+  const isInFront = () =>
     !isWorkspaceShutdownPending() &&
     getSelectedReference() === reference &&
-    getActiveWorkspaceTabContents() === page &&
-    hasSameDocument();
+    getActiveWorkspaceTabContents() === page;
   try {
     await revealRootWindowForUserActivation();
-    if (!isCurrent()) return;
+    // A page is asked before it is left, but answers only once it has loaded. The first load can be replaced.
+    if (page && isInFront() && page.getURL() !== "" && page.isLoadingMainFrame()) await waitForLoad(page);
+    if (!isInFront()) return;
+    const hasSameDocument = page ? captureWorkspaceDocumentLifetime(page) : () => true;
+    const isCurrent = () => isInFront() && hasSameDocument();
     if (page && !page.isLoadingMainFrame() && (await askPageToOpenRecorder(page))) return;
     if (isCurrent()) await navigateToRecorder(reference, isCurrent);
   } catch (error) {
     logger.warn("Failed to open the clip recorder", error);
   }
+}
+
+async function waitForLoad(page: WebContents): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const timer = setTimeout(resolve, LOAD_TIMEOUT_MS).unref();
+  page.once("did-stop-loading", resolve);
+  await promise;
+  clearTimeout(timer);
+  page.removeListener("did-stop-loading", resolve);
 }
 
 /** Resolves to false if the page does not answer, for example because it has no recorder. */
