@@ -57,7 +57,7 @@ export class LiveTakes {
       const wasUnspooled = this.#unspooledTakeOwners.get(takeId) === page.id;
       if (wasUnspooled) this.#unspooledTakeOwners.delete(takeId);
       if (!take) {
-        // The files of an unspooled clip's id belong to an earlier clip.
+        // An unspooled clip has no files. Any with its id belong to an earlier clip.
         if (!wasUnspooled) await deleteLeftover(takeId, getServerUrlByWebContentsId(page.id));
       } else if (take.ownerId === page.id) {
         this.#forget(take);
