@@ -97,6 +97,8 @@ test("the window is dragged by its strip, resized by its grip, and switches its 
     const { x, y } = (await findWindow())!.bounds;
     return x === bounds.x - 300 - NUDGE_PX && y === bounds.y - 200;
   });
+  // The page learns its new position a little later, and measures the next drag from it.
+  await popped.waitFor(`screenX === ${bounds.x - 300 - NUDGE_PX} && screenY === ${bounds.y - 200}`);
   await drag(popped, { x: 445, y: 285 }, { x: 100, y: -200 });
   await waitFor("the smallest height", async () => (await readSize()) === "560 × 228");
   await popped.click("[aria-label='Switch to vertical picture in picture']");
