@@ -1,7 +1,7 @@
 import { existsSync, globSync, watch as watchFolder } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { build as bundle, type BuildOptions as EsbuildOptions, type Plugin, transform } from "esbuild";
+import { build as bundle, type BuildOptions as EsbuildOptions, type Plugin } from "esbuild";
 import manifest from "../package.json" with { type: "json" };
 import { BuildFailure, isEsbuildFailure } from "./buildFailure.ts";
 import { findApplicationCode, findImportViolations } from "./checkImports.ts";
@@ -143,35 +143,12 @@ async function bundlePages(options: BundleOptions, pages: string[]): Promise<Bui
   return (await Promise.all(builds)).flatMap(({ outputFiles }) => outputFiles);
 }
 
-/**
- * Rewrites arrow functions as ordinary ones, which takes 30% off compiling a bridge script. Electron wraps the
- * script in a function and compiles it in every page, and V8 then parses the arrow functions in it in full, but
- * puts the others off until they are called.
- */
-const withoutArrowFunctions: Plugin = {
-  name: "without arrow functions",
-  setup({ onLoad, initialOptions }) {
-    onLoad({ filter: /\.[jt]s$/ }, async ({ path: file }) => {
-      const { code } = await transform(await readFile(file, "utf8"), {
-        loader: file.endsWith(".ts") ? "ts" : "js",
-        supported: { arrow: false },
-        tsconfigRaw: { compilerOptions: { verbatimModuleSyntax: true } },
-        sourcefile: path.basename(file),
-        sourcemap: initialOptions.sourcemap && "inline",
-      });
-      // esbuild misplaces the variable that replaces `this` in some classes, so leave files that need it.
-      return /\b_(?:this|arguments)\d*\b/.test(code) ? undefined : { contents: code, loader: "js" };
-    });
-  },
-};
-
 /** Builds each bridge script as a single file, because a sandboxed preload can only require "electron". */
 async function bundleBridgeScripts(options: BundleOptions): Promise<BuiltFile[]> {
   const scripts = findApplicationCode().filter((file) => file.endsWith(".bridge.ts"));
   if (scripts.length === 0) return [];
   const { outputFiles, metafile } = await bundle({
     ...options,
-    plugins: [...options.plugins, withoutArrowFunctions],
     entryPoints: scripts.map((file) => ({ in: file, out: path.basename(file, ".ts") })),
     platform: "browser",
     format: "cjs",
