@@ -7,22 +7,22 @@ import path from "node:path";
  */
 export function writeWindowsHelper(folder: string): { readCalls(): string[]; clearCalls(): void } {
   const asked = path.join(folder, "asked");
-  const helper = `#!${process.execPath}
-const [command] = process.argv.slice(2);
-require("node:fs").appendFileSync(${JSON.stringify(asked)}, process.argv.slice(2).join(" ") + "\\n");
-const print = (text) => process.stdout.write(text);
-({
-  "notification-state": () =>
-    print(JSON.stringify({ status: "ok", focusAssist: "2", quns: "4", appToastsEnabled: false })),
-  refuse: () => print(JSON.stringify({ status: "denied" })),
-  flood: () => print("x".repeat(5_000_000)),
-  hang: () => setInterval(() => {}, 1000),
-  "mic-watch": () => {
-    print("rea");
-    setTimeout(() => print("dy\\nchanged\\n"), 50);
-    process.stdin.on("end", () => process.exit()).resume();
-  },
-}[command])();
+  const state = JSON.stringify({ status: "ok", focusAssist: "2", quns: "4", appToastsEnabled: false });
+  // A shell script starts within the helper's time limit even on a busy machine.
+  const helper = `#!/bin/sh
+echo "$*" >> '${asked}'
+case "$1" in
+  notification-state) printf '%s' '${state}' ;;
+  refuse) printf '%s' '{"status":"denied"}' ;;
+  flood) exec yes ;;
+  hang) exec sleep 1000 ;;
+  mic-watch)
+    printf rea
+    sleep 0.05
+    printf 'dy\\nchanged\\n'
+    exec cat > /dev/null ;;
+  *) exit 1 ;;
+esac
 `;
   fs.writeFileSync(path.join(folder, "zorbel-helper.exe"), helper, { mode: 0o755 });
   const clearCalls = () => fs.writeFileSync(asked, "");
