@@ -131,7 +131,7 @@ test("appends a clip's chunks in order, and rewrites its header at most every 5 
   const last = { durationMs: 900, chunkCount: 4, byteLength: 14, updatedAt: 1_004_999 };
   assert.deepEqual(readHeader("take-0001"), { ...header, ...last });
   await release(page, "take-0001");
-  assert.deepEqual(readdirSync(folder), []);
+  while (readdirSync(folder).length > 0) await nextTurn();
 });
 
 test("a refused chunk ends a clip's protection, and quitting waits for it until the page lets go", async (t) => {
@@ -221,6 +221,7 @@ test("a reloaded page's clip is offered, and goes to its workspace until that re
   await release(elsewhere, "take-0001");
   assert.ok(existsSync(join(folder, "take-0001.webm")));
   await release(page, "take-0001");
+  while (readdirSync(folder).length > 2) await nextTurn();
   assert.deepEqual(readdirSync(folder).sort(), ["take-0002.json", "take-0002.webm"]);
 });
 
