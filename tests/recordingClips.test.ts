@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { startCapturing } from "./support/capturing.ts";
 import { createMenuDriver } from "./support/menus.ts";
@@ -88,4 +90,32 @@ test("a clip of the camera alone has no pill, and is stopped in the tray", async
   await tray.waitForItem("recordClip", { enabled: true });
   assert.equal(await readPill(), undefined);
   assert.equal(listClips()[0]!.source, "camera");
+});
+
+test("a clip that the disk cannot take goes on, and shows the camera where the bubble floats", async () => {
+  const { application, page, playground, waitForPicker, waitForPanel, waitForContent } = await start({
+    // The camera bubble has 8 s to appear.
+    delays: ["8000:30000"],
+  });
+  // A file in place of the folder.
+  writeFileSync(join(application.appData, "profile", "clip-spool"), "");
+  await playground.click("record-clip");
+  await page.click(".clip-panel button", { text: "Screen and camera" });
+  await (await waitForPicker()).press("Enter");
+  await waitForPanel("No copy is kept on this computer");
+  await waitForContent();
+  await page.click(".clip-panel button", { text: "Stop and save" });
+  await page.click(".clip-panel a", { text: "Watch it in Meetings" });
+  await page.waitFor(`document.querySelector(".clips video")?.readyState >= 2`);
+  const [bubble, middle] = await page.evaluate<number[][]>(`(async () => {
+    const video = document.querySelector(".clips video");
+    video.muted = true;
+    await video.play();
+    await new Promise((resolve) => { video.ontimeupdate = () => video.currentTime > 0 && resolve(); });
+    const context = new OffscreenCanvas(100, 100).getContext("2d");
+    context.drawImage(video, 0, 0, 100, 100);
+    return [[12, 84], [50, 50]].map(([x, y]) => [...context.getImageData(x, y, 1, 1).data]);
+  })()`);
+  const isGreen = ([red, green, blue]: number[]) => green! > red! + 50 && green! > blue! + 50;
+  assert.deepEqual([isGreen(bubble!), isGreen(middle!)], [true, false]);
 });

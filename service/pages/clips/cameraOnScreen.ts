@@ -1,6 +1,8 @@
 import { element } from "../element.ts";
 
-const FRAMES_PER_SECOND = 30;
+/** Drawing more than this can keep a slow computer from doing anything else. */
+const FRAMES_PER_SECOND = 15;
+const MAX_WIDTH = 1280;
 /** The diameter of the desktop application's camera bubble. */
 const BUBBLE_SIZE = 188;
 
@@ -26,21 +28,23 @@ export async function drawCameraOnto(screen: MediaStream, camera: MediaStream, s
 
   function draw(): void {
     const { videoWidth, videoHeight } = screenVideo;
+    const width = Math.min(videoWidth, MAX_WIDTH);
+    const height = Math.round((videoHeight * width) / videoWidth);
     // A shared window can change its size. Assigning a size clears the canvas.
-    if (canvas.width !== videoWidth) canvas.width = videoWidth;
-    if (canvas.height !== videoHeight) canvas.height = videoHeight;
-    context.drawImage(screenVideo, 0, 0);
+    if (canvas.width !== width) canvas.width = width;
+    if (canvas.height !== height) canvas.height = height;
+    context.drawImage(screenVideo, 0, 0, width, height);
 
-    const radius = (BUBBLE_SIZE / 2 / window.screen.height) * videoHeight;
+    const radius = (BUBBLE_SIZE / 2 / window.screen.height) * height;
     const scale = (radius * 2) / Math.min(cameraVideo.videoWidth, cameraVideo.videoHeight);
-    const [width, height] = [cameraVideo.videoWidth * scale, cameraVideo.videoHeight * scale];
+    const cameraSize = [cameraVideo.videoWidth * scale, cameraVideo.videoHeight * scale] as const;
     context.save();
-    context.translate(position.x * videoWidth, position.y * videoHeight);
+    context.translate(position.x * width, position.y * height);
     context.scale(-1, 1);
     context.beginPath();
     context.arc(0, 0, radius, 0, 2 * Math.PI);
     context.clip();
-    context.drawImage(cameraVideo, -width / 2, -height / 2, width, height);
+    context.drawImage(cameraVideo, -cameraSize[0] / 2, -cameraSize[1] / 2, ...cameraSize);
     context.restore();
   }
 

@@ -1,6 +1,6 @@
 import { element } from "../element.ts";
 import { type ClipCapture, type ClipSource, captureClip } from "./clipCapture.ts";
-import { button, clipPanel, closePanel, showInPanel, title } from "./clipPanel.ts";
+import { button, closePanel, showInPanel, title } from "./clipPanel.ts";
 import { createReporter, reportUnsaved, runClipCommand } from "./clipReports.ts";
 import { uploadClip } from "./clipUpload.ts";
 import { isMisbehaving } from "./misbehaviour.ts";
@@ -13,9 +13,18 @@ const SOURCES: Readonly<Record<ClipSource, string>> = {
   camera: "Camera only",
 };
 
+let isBusy = false;
+
+/** Keeps the recorder from being opened again while a clip is recorded or saved. */
+async function occupyRecorder(work: () => Promise<void>): Promise<void> {
+  isBusy = true;
+  await work();
+  isBusy = false;
+}
+
 function showSources(note = "For whoever can’t be there"): void {
   const choices = Object.entries(SOURCES).map(([source, label]) =>
-    button(label, () => void record(source as ClipSource)),
+    button(label, () => void occupyRecorder(() => record(source as ClipSource))),
   );
   showInPanel(
     title("Record a clip"),
@@ -31,7 +40,7 @@ function showSaved(text: string): void {
 }
 
 export function openClipRecorder(): void {
-  if (clipPanel.hidden) showSources();
+  if (!isBusy) showSources();
 }
 
 function showPreview(camera: MediaStream): HTMLVideoElement {
@@ -92,6 +101,7 @@ export function followClipCommands(): void {
   window.Zorbel?.onClipRecordingCommand?.((command) => {
     if (command !== "stop" || !isMisbehaving("ignore-stop")) runClipCommand(command);
   });
-  const isRecorderUrl = location.pathname === "/" && location.search === "?record=clip";
-  if (isRecorderUrl) void saveRecoveredClips();
+  const isRecorderUrl =
+    location.pathname === "/" && new URLSearchParams(location.search).get("record") === "clip";
+  if (isRecorderUrl) void occupyRecorder(saveRecoveredClips);
 }
