@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import type { Page } from "./support/page.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
@@ -19,11 +20,16 @@ const listVideos = () =>
   (existsSync(folder) ? readdirSync(folder) : []).filter((name) => name.endsWith(".webm"));
 const waitForNoFiles = () => waitFor("the clips to leave the disk", () => readdirSync(folder).length === 0);
 
-/** Records the camera. Returns the page, and what is on disk of the clip once that can be played. */
-async function recordClip() {
-  const earlier = listVideos();
+async function openRecorder(): Promise<Page> {
   const { page, click } = await openPlayground(application);
   await click("record-clip");
+  return page;
+}
+
+/** Records the camera. Returns what is on disk of the clip once that can be played. */
+async function recordClip(page?: Page) {
+  const earlier = listVideos();
+  page ??= await openRecorder();
   await page.click(".clip-panel button", { text: "Camera only" });
   const saved = await waitFor("the clip's video", () => {
     const name = listVideos().find((video) => !earlier.includes(video));
@@ -49,12 +55,23 @@ test("after its page has crashed, a clip can be recovered", async () => {
   await recorder.waitFor(`document.querySelector(".clips video")?.readyState >= 2`);
 });
 
+test("a clip can be recovered in the recorder that was opened for an earlier one", async () => {
+  const recorder = await application.page("/meetings");
+  await recorder.evaluate(`location.href = "/?record=clip"`);
+  const { saved, crash } = await recordClip(recorder);
+  await crash();
+  await recorder.waitFor(`document.querySelector(".clip-panel")?.innerText.includes("Camera only")`);
+  await answer("Recover");
+  await waitForUpload(saved);
+  await waitForNoFiles();
+});
+
 test("Discard deletes the clip", async () => {
   const { crash } = await recordClip();
   await crash();
   await answer("Discard");
   await waitForNoFiles();
-  assert.equal(listUploads().length, 1);
+  assert.equal(listUploads().length, 2);
 });
 
 test("after the application was killed, its clip and one that was put off are offered", async () => {

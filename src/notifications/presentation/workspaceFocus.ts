@@ -14,6 +14,7 @@ import {
   findMatchingTab,
   findPreferredWorkspaceChatTab,
 } from "../../servers/tabMatching.shared.ts";
+import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
 import { getKnownServers, getSelectedReference } from "../../serverView/serverReferences.ts";
 import {
@@ -35,6 +36,7 @@ const PENDING_CHAT_TAB_MS = 10_000;
 
 interface FocusResult {
   readonly openedNewTab: boolean;
+  readonly tab?: ViewIdentity;
 }
 
 interface ChatFocusOptions {
@@ -136,7 +138,7 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     });
     requestFocus(reference);
     reveal("Failed to route notification click to workspace target:");
-    return { openedNewTab: !existingTabId };
+    return { openedNewTab: !existingTabId, tab: { serverId: getServerId(known), tabId } };
   }
 
   /** Activates or opens the chat tab. Returns its id. */

@@ -1,8 +1,14 @@
+import type { WebContents } from "electron";
 import type { DesktopIpcResult } from "../../../ipc/contracts.shared.ts";
 import type { CLIP_SPOOL_TAKE_RECOVERED_CHANNEL } from "../../../ipc/schemas.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { focusWorkspaceTarget } from "../../../notifications/presentation/workspaceFocus.ts";
 import { askToRecoverClipTakes } from "../../../rootWindow/messageBoxes.ts";
+import { getRootWindow } from "../../../rootWindow/rootWindow.ts";
+import { areUrlsEquivalent } from "../../../servers/tabMatching.shared.ts";
+import { reloadView } from "../../../serverView/viewRequestHandlers.ts";
+import { getServerTabContents } from "../../../serverView/views/registry.ts";
+import { captureWorkspaceDocumentLifetime } from "../../../workspaceContents/documentLifetimes.ts";
 import { listLeftoverTakes } from "./leftoverTakes.ts";
 import { deleteTake, readVideo } from "./takeFiles.ts";
 import type { TakeHeader } from "./takeHeader.ts";
@@ -21,6 +27,8 @@ export class ClipRecovery {
   readonly #offeredTakeIds = new Set<string>();
   /** The clips to recover, by workspace URL. */
   readonly #queues = new Map<string, TakeHeader[]>();
+  /** Pages that have taken all clips there were, and ask for more only when they are loaded again. */
+  readonly #donePages = new WeakMap<WebContents, () => boolean>();
   #lastOffer = Promise.resolve();
 
   constructor(isLive: (takeId: string) => boolean) {
@@ -52,13 +60,30 @@ export class ClipRecovery {
       else this.#queues.set(header.serverUrl, [header]);
     }
     for (const [serverUrl, queue] of this.#queues) {
-      if (queue.length > 0) focusWorkspaceTarget(serverUrl, new URL(RECORDER_PATH, serverUrl).href);
+      if (queue.length === 0) continue;
+      this.#openRecorder(serverUrl).catch((error) =>
+        logger.warn("Could not open the recorder for a recovered clip", error),
+      );
     }
   }
 
-  /** Returns the next clip for the workspace, or null. The clip stays on disk until the page releases it. */
-  async takeNext(serverUrl: string): Promise<RecoveredTake> {
+  async #openRecorder(serverUrl: string): Promise<void> {
+    const url = new URL(RECORDER_PATH, serverUrl).href;
+    const { tab } = focusWorkspaceTarget(serverUrl, url);
+    const page = tab && getServerTabContents(tab);
+    // A tab that already shows the recorder, for example for an earlier clip, is not loaded again by itself.
+    if (page && this.#donePages.get(page)?.() && areUrlsEquivalent(page.getURL(), url)) {
+      await reloadView(tab, await getRootWindow());
+    }
+  }
+
+  /**
+   * Returns the next clip for the page's workspace, or null. The clip stays on disk until the page releases
+   * it.
+   */
+  async takeNext(page: WebContents, serverUrl: string): Promise<RecoveredTake> {
     const queue = this.#queues.get(serverUrl) ?? [];
+    const hasSameDocument = captureWorkspaceDocumentLifetime(page);
     for (let header = queue.shift(); header; header = queue.shift()) {
       const { takeId, mimeType, durationMs, source, chunkCount } = header;
       try {
@@ -68,6 +93,7 @@ export class ClipRecovery {
         logger.warn("Could not read a recovered clip", error);
       }
     }
+    this.#donePages.set(page, hasSameDocument);
     return null;
   }
 }

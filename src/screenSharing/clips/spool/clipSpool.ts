@@ -45,7 +45,7 @@ export function createClipSpool() {
         handleOwnerValidated(CLIP_SPOOL_TAKE_RECOVERED_CHANNEL, async (event, ...args) => {
           const isValid = parseDesktopIpcArgs(CLIP_SPOOL_TAKE_RECOVERED_CHANNEL, args).success;
           const serverUrl = isWorkspaceMainFrame(event) && getServerUrlByWebContentsId(event.sender.id);
-          return isValid && serverUrl ? recovery.takeNext(serverUrl) : null;
+          return isValid && serverUrl ? recovery.takeNext(event.sender, serverUrl) : null;
         }),
       ),
 
