@@ -7,6 +7,7 @@ import { createMenuDriver } from "./support/menus.ts";
 import type { Page } from "./support/page.ts";
 
 type Options = Parameters<typeof startCapturing>[0];
+type Capturing = Awaited<ReturnType<typeof start>>;
 
 async function start(options?: Options) {
   const capturing = await startCapturing({ platform: "win32", ...options });
@@ -118,4 +119,30 @@ test("a clip that the disk cannot take goes on, and shows the camera where the b
   })()`);
   const isGreen = ([red, green, blue]: number[]) => green! > red! + 50 && green! > blue! + 50;
   assert.deepEqual([isGreen(bubble!), isGreen(middle!)], [true, false]);
+});
+
+async function recordAndQuit({ application, user, recordScreen, waitForContent }: Capturing): Promise<void> {
+  await recordScreen();
+  await waitForContent();
+  await application.automation.application.quit();
+  assert.equal(await user.answer("Discard and leave"), "Leave and lose the unsaved clip?");
+  await application.waitForExit();
+}
+
+test("a quit stops and saves a clip", async () => {
+  const capturing = await start();
+  await capturing.playground.click("record-clip");
+  await recordAndQuit(capturing);
+  assert.equal(capturing.listClips().length, 1);
+});
+
+test("a quit does not wait for a clip that is never saved, and the next start offers it", async () => {
+  const capturing = await start();
+  const { application, playground, user } = capturing;
+  await playground.click("save-for-ever");
+  await playground.click("record-clip");
+  await recordAndQuit(capturing);
+  assert.match(application.output, /Quitting with a clip upload still in flight/);
+  await application.restart();
+  assert.equal(await user.answer("Discard"), "A clip recording wasn’t saved");
 });
