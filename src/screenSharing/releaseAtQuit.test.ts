@@ -11,11 +11,13 @@ function quit(
     cameraOnly = null,
     isSaving = false,
     hasUnspooledTake = false,
+    hasLiveTake = () => false,
   }: {
     grant?: Partial<CaptureGrant>;
     cameraOnly?: object | null;
     isSaving?: boolean;
     hasUnspooledTake?: boolean;
+    hasLiveTake?: () => boolean;
   },
 ) {
   t.mock.timers.enable({ apis: ["setTimeout"] });
@@ -32,6 +34,7 @@ function quit(
   };
   const released = releaseCapturesAtQuit(session as never, stopper as never, recordings as never, {
     hasUnspooledTake: () => hasUnspooledTake,
+    hasLiveTake,
   });
   /** Returns how long the quit has waited. */
   async function measure(): Promise<number> {
@@ -68,4 +71,12 @@ test("a clip that lets go in time ends the wait, and is then saved", async (t) =
 test("a clip that only its page holds gets 15 s to be saved", async (t) => {
   const { measure } = quit(t, { isSaving: true, hasUnspooledTake: true });
   assert.equal(await measure(), 15_000);
+});
+
+test("a saved clip gets 0.5 s to be released, so that the next start does not offer it", async (t) => {
+  let polls = 0;
+  const { measure } = quit(t, { hasLiveTake: () => ++polls < 3 });
+  assert.equal(await measure(), 200);
+  t.mock.timers.reset();
+  assert.equal(await quit(t, { hasLiveTake: () => true }).measure(), 500);
 });

@@ -13,6 +13,7 @@ const CLIP_SHUTDOWN_STOP_GRACE_MS = 3000;
 const CLIP_SHUTDOWN_UPLOAD_GRACE_MS = 2000;
 /** For a clip that exists only in its page's memory. */
 const CLIP_SHUTDOWN_UNSPOOLED_UPLOAD_GRACE_MS = 15_000;
+const CLIP_SHUTDOWN_RELEASE_GRACE_MS = 500;
 
 /** Resolves to false if `isOver` is still false after the time that `getGraceMs` allows. */
 async function waitUntil(isOver: () => boolean, getGraceMs: () => number): Promise<boolean> {
@@ -28,7 +29,7 @@ export async function releaseCapturesAtQuit(
   session: CaptureSession,
   stopper: ShareStopper,
   clips: ClipRecordings,
-  clipSpool: Pick<ClipSpool, "hasUnspooledTake">,
+  clipSpool: Pick<ClipSpool, "hasUnspooledTake" | "hasLiveTake">,
 ): Promise<void> {
   await Promise.all([releaseCameraOnlyClip(session, clips), releaseGrant(session, stopper, clips)]);
   const isSaved = await waitUntil(
@@ -36,7 +37,15 @@ export async function releaseCapturesAtQuit(
     () =>
       clipSpool.hasUnspooledTake() ? CLIP_SHUTDOWN_UNSPOOLED_UPLOAD_GRACE_MS : CLIP_SHUTDOWN_UPLOAD_GRACE_MS,
   );
-  if (!isSaved) logger.warn("Quitting with a clip upload still in flight.");
+  if (!isSaved) {
+    logger.warn("Quitting with a clip upload still in flight.");
+    return;
+  }
+  // A page releases its clip only after saving it. Otherwise, the saved clip is offered at the next start.
+  await waitUntil(
+    () => !clipSpool.hasLiveTake(),
+    () => CLIP_SHUTDOWN_RELEASE_GRACE_MS,
+  );
 }
 
 async function releaseCameraOnlyClip(session: CaptureSession, clips: ClipRecordings): Promise<void> {

@@ -54,5 +54,8 @@ export function createClipSpool() {
 
     /** True while a clip exists only in its page's memory, so that quitting would lose it. */
     hasUnspooledTake: () => takes.hasUnspooledTake(),
+
+    /** True while a page has not released its clip, or the clip is still being deleted. */
+    hasLiveTake: () => takes.hasLiveTake(),
   };
 }

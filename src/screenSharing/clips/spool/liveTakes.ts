@@ -13,6 +13,8 @@ const MAX_LIVE_TAKES_PER_TAB = 3;
 /** The clips that hosted pages are recording or uploading, and those that only their page has. */
 export class LiveTakes {
   readonly #takes = new Map<string, LiveTake>();
+  /** The released clips whose files are not deleted yet. */
+  readonly #releasedTakeIds = new Set<string>();
   /** Maps the id of each clip that is not safe on disk to its page's `WebContents` id. */
   readonly #unspooledTakeOwners = new Map<string, number>();
   readonly #watchedPages = new WeakSet<WebContents>();
@@ -24,7 +26,12 @@ export class LiveTakes {
   }
 
   isLive(takeId: string): boolean {
-    return this.#takes.has(takeId);
+    return this.#takes.has(takeId) || this.#releasedTakeIds.has(takeId);
+  }
+
+  /** True until the pages have released all clips and these are deleted. */
+  hasLiveTake(): boolean {
+    return this.#takes.size > 0 || this.#releasedTakeIds.size > 0;
   }
 
   hasUnspooledTake(): boolean {
@@ -61,7 +68,8 @@ export class LiveTakes {
         if (!wasUnspooled) await deleteLeftover(takeId, getServerUrlByWebContentsId(page.id));
       } else if (take.ownerId === page.id) {
         this.#forget(take);
-        await take.delete();
+        this.#releasedTakeIds.add(takeId);
+        await take.delete().finally(() => this.#releasedTakeIds.delete(takeId));
       }
     } catch (error) {
       logger.warn("Could not delete a released clip from disk", error);
