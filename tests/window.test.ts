@@ -88,7 +88,10 @@ test("macOS: a login launch stays hidden until a dock click, and closing only hi
 });
 
 test("Windows: the window follows the colour scheme, the unread count and the close settings", async () => {
-  const application = await startSignedIn({ platform: "win32" }, WORKSPACE_SERVERS.slice(0, 1));
+  const application = await startSignedIn(
+    { platform: "win32", setsBadges: true },
+    WORKSPACE_SERVERS.slice(0, 1),
+  );
   const { automation } = application;
   const { id } = await findWindow(application);
   const [shell, workspace] = [await application.page("index.html"), await application.page("Larkspur")];
