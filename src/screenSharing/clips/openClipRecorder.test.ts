@@ -68,13 +68,6 @@ test("leaves the recorder to the page if that answers, and otherwise loads it in
     ["answers", () => page.acknowledge(), []],
     ["a frame answers", () => page.acknowledge({ processId: 0, frameToken: "frame" }), [RECORDER]],
     ["is silent", () => {}, [RECORDER]],
-    [
-      "has crashed",
-      () => {
-        throw new Error("Render frame was disposed");
-      },
-      [RECORDER],
-    ],
   ] as const) {
     page.loads.length = 0;
     page.onAsked = onAsked;
@@ -99,13 +92,18 @@ test("asks a page that reloads once it has loaded, and replaces one that does no
   assert.deepEqual([page.wasAsked, page.loads], [true, [RECORDER]]);
 });
 
-test("replaces the first load of a page at once", async (t) => {
-  const { page } = setUp(t);
-  Object.assign(page, { isLoading: true, url: "" });
-  await openClipRecorder();
-  await settle();
-  assert.deepEqual(page.loads, [RECORDER]);
-});
+for (const [name, state] of [
+  ["the first load of a page", { isLoading: true, url: "" }],
+  ["a crashed page", { hasCrashed: true }],
+] as const) {
+  test(`replaces ${name} at once`, async (t) => {
+    const { page } = setUp(t);
+    Object.assign(page, state);
+    await openClipRecorder();
+    await settle();
+    assert.deepEqual([page.wasAsked, page.loads], [false, [RECORDER]]);
+  });
+}
 
 test("opens the recorder in a tab if the home tab is closed or busy", async (t) => {
   const { page, open } = setUp(t);

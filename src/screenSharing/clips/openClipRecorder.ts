@@ -48,7 +48,8 @@ export async function openClipRecorder(): Promise<void> {
     if (!isInFront()) return;
     const hasSameDocument = page ? captureWorkspaceDocumentLifetime(page) : () => true;
     const isCurrent = () => isInFront() && hasSameDocument();
-    if (page && !page.isLoadingMainFrame() && (await askPageToOpenRecorder(page))) return;
+    const canAnswer = page && !page.isCrashed() && !page.isLoadingMainFrame();
+    if (canAnswer && (await askPageToOpenRecorder(page))) return;
     if (isCurrent()) await navigateToRecorder(reference, isCurrent);
   } catch (error) {
     logger.warn("Failed to open the clip recorder", error);
@@ -77,12 +78,7 @@ function askPageToOpenRecorder(page: WebContents): Promise<boolean> {
       ({ senderFrame }) => isMainFrame(senderFrame, page),
     ),
   );
-  try {
-    page.send("clip-recorder/open");
-  } catch {
-    // The page has crashed, and is replaced by the navigation to the recorder.
-    resolve(false);
-  }
+  page.send("clip-recorder/open");
   return promise.finally(() => {
     clearTimeout(timer);
     messages.stop();
