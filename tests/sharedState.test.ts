@@ -58,6 +58,18 @@ test("two pages that change a setting concurrently converge on the same value", 
   }
 });
 
+test("the switches stay in place when the notice about blocked detection appears or disappears", async () => {
+  const dialog = await application.page("overlay.html");
+  const hasNotice = `document.body.innerText.includes("detection is unavailable")`;
+  const readTop = () => dialog.evaluate(`${LINK_ONLY_LABEL}.getBoundingClientRect().top`);
+  // This computer has no helper that detects meetings.
+  await dialog.waitFor(hasNotice);
+  const top = await readTop();
+  await dialog.click("label", { text: "Notify me when a meeting starts" });
+  await dialog.waitFor(`!${hasNotice}`);
+  assert.equal(await readTop(), top);
+});
+
 test("the overlay page cannot set currentView and sees no accounts or workspaces", async () => {
   const dialog = await application.page("overlay.html");
   await assert.rejects(
