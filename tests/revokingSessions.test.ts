@@ -13,6 +13,7 @@ for (const isLinked of [false, true]) {
     await application.quit();
     application.service.authority.revoke(MARA.userHash);
     await application.restart();
+    await application.waitForOutput(/initialization completed/);
     await waitForAccounts(application, JONAH);
     const user = createUser(application);
     await (await user.rootPage()).click(`[aria-label*="Tidewater"]`);

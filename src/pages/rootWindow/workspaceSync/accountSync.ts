@@ -63,6 +63,13 @@ export function planAccountsToSync(state: PalvixState, freshLogin: FreshLogin | 
   return [...planned.values()];
 }
 
+/**
+ * Result for an account that was skipped because the snapshot was stale. It counts as a failure because the
+ * run may still succeed: the main process can broadcast a refreshed token before it answers with it, which
+ * makes the snapshot stale only until the answer arrives.
+ */
+const SKIPPED: AccountSyncResult = { hasFailed: true };
+
 /** Confirms one account's session and loads its workspaces. Disconnects it if its session has ended. */
 export async function syncAccount(
   account: LoadedAccount,
@@ -79,14 +86,14 @@ export async function syncAccount(
       account.userHash,
     );
     const refreshedAccount = { accessToken, userHash, email: account.email, expiresAt };
-    if (refreshTokenStatus === "refreshed" && !snapshot.adopt([refreshedAccount])) return {};
+    if (refreshTokenStatus === "refreshed" && !snapshot.adopt([refreshedAccount])) return SKIPPED;
     confirmed = {
       refreshedAccount,
       renamedFrom: userHash === account.userHash ? undefined : account.userHash,
     };
     return { ...confirmed, ...readWorkspaces(await getAccounts(userHash), refreshedAccount) };
   } catch (error) {
-    if (!snapshot.isCurrent()) return {};
+    if (!snapshot.isCurrent()) return SKIPPED;
     if (isDefinitiveAccountRejection(error)) {
       return { hasFailed: !(await disconnectRejectedAccount(account.userHash, snapshot, error)) };
     }

@@ -139,6 +139,20 @@ for (const [status, code, isSaved, isDisconnected] of [
   });
 }
 
+test("an account rejected while a linked account's new token is being broadcast goes in the retry", async (t) => {
+  const { main, syncWorkspaces } = await setUp(t);
+  main.handlers[RESOLVE] = async ({ userHash }) => {
+    if (userHash === "jonah") return apiFailure(409, "REFRESH_ACCOUNT_NOT_IN_SESSION");
+    const refreshed = { ...account(userHash), accessToken: `${userHash}-2` };
+    dispatch({ type: actions.PALVIX_ACCOUNTS_LOADED, payload: { accounts: [refreshed] } });
+    await main.wait();
+    return apiSuccess({ ...refreshed, refreshTokenStatus: "refreshed" });
+  };
+  assert.equal(await syncWorkspaces(), false);
+  await syncWorkspaces();
+  assert.deepEqual(listLabels(), ["larkspur", "tidewater"]);
+});
+
 test("a repaired workspace leaves its login page, and its sign-in screen closes", async (t) => {
   const { main, syncWorkspaces } = await setUp(t);
   const serverId = findServer("larkspur").id!;
