@@ -31,8 +31,10 @@ export class Navigation {
   readonly #pageInitiated = new Set<string>();
   /** URLs from `load` and `reload` that emitted 'did-start-navigation' before Chromium started them. */
   readonly #announced: string[] = [];
-  /** The `blob:` URL whose navigation was allowed before Chromium started it. */
+  /** The `blob:` URL that the main frame's own script may navigate to. Chromium has not started to load it. */
   #allowedBlobUrl: string | undefined;
+  /** Set if the latest navigation that a page has requested for its main frame is one to a `blob:` URL. */
+  #blobRequest: { readonly url: string; isAllowed?: boolean } | undefined;
   /** The URL of a navigation that the main process started and that `beforeunload` may still refuse. */
   #awaitingUnload: string | undefined;
   /** The request that delivers the main frame's current document. It can still fail after the commit. */
@@ -80,7 +82,11 @@ export class Navigation {
 
   follow(devtools: DevtoolsSession): void {
     // Use `watch`: `allows` needs this state as soon as a request arrives, even while events are held.
-    devtools.watch("Page.frameRequestedNavigation", ({ frameId, url }) => this.#requested.set(frameId, url));
+    devtools.watch("Page.frameRequestedNavigation", ({ frameId, url }) => {
+      this.#requested.set(frameId, url);
+      if (this.#page.frames.isMain(frameId))
+        this.#blobRequest = url.startsWith("blob:") ? { url } : undefined;
+    });
     devtools.watch("Page.frameStartedNavigating", (started) => this.#attribute(started));
 
     devtools.on("Page.frameStartedNavigating", (started) => this.#begin(started));
@@ -140,21 +146,19 @@ export class Navigation {
    * one to a `blob:` URL. See inPage/blobNavigation.ts.
    */
   allowsFromFrame(): boolean {
-    const { mainFrameId } = this.#page.frames;
-    const url = this.#requested.get(mainFrameId);
-    if (!url?.startsWith("blob:") || url === this.#allowedBlobUrl || this.allowsBlob(url)) return true;
-    // Keep `#guardBlob` from asking again.
-    this.#requested.delete(mainFrameId);
-    return false;
+    const request = this.#blobRequest;
+    if (!request) return true;
+    // `#guardBlob` may have asked already: Chromium can report the start before the frame's question.
+    request.isAllowed ??=
+      request.url === this.#allowedBlobUrl || this.#ask(this.#page.frames.mainFrameId, request.url, false);
+    return request.isAllowed;
   }
 
-  /** Asks about a navigation to a `blob:` URL that no script in the page has announced. */
-  #guardBlob(frameId: string, url: string): void {
-    const wasAllowed = url === this.#allowedBlobUrl;
+  /** Stops a refused navigation to a `blob:` URL that no script holds back. Chromium may commit it first. */
+  #guardBlob(url: string): void {
+    const isAllowed = this.#blobRequest?.url !== url || this.allowsFromFrame();
     this.#allowedBlobUrl = undefined;
-    if (!wasAllowed && !this.allows(frameId, url, false)) {
-      this.#page.devtools.sendAndForget("Page.stopLoading");
-    }
+    if (!isAllowed) this.#page.devtools.sendAndForget("Page.stopLoading");
   }
 
   #ask(frameId: string, url: string, isRedirect: boolean): boolean {
@@ -224,6 +228,7 @@ export class Navigation {
     const { mainFrameId } = this.#page.frames;
     // Otherwise a navigation that the page requested but never started could be mistaken for this one.
     this.#requested.delete(mainFrameId);
+    this.#blobRequest = undefined;
     this.#announced.push(url);
     this.loading.start(mainFrameId);
     if (isSameDocument) this.#emitStart(mainFrameId, url, true);
@@ -268,7 +273,7 @@ export class Navigation {
     if (isTraversal) this.#emitStartAfterBeforeUnload(address);
     else this.#emitStart(frameId, address, false);
     if (!isBrowserScheme(url)) void this.#openExternal(frameId, address);
-    else if (url.startsWith("blob:") && this.#page.frames.isMain(frameId)) this.#guardBlob(frameId, url);
+    else if (url.startsWith("blob:") && this.#page.frames.isMain(frameId)) this.#guardBlob(url);
   }
 
   /** Lets the refused navigation fail together with the one that has replaced it. */

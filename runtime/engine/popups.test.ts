@@ -125,6 +125,32 @@ test("'will-navigate' decides about a blob: URL, also when a frame of another or
   page.close();
 });
 
+test("a slow 'will-navigate' listener keeps another origin's frame from showing a blob: URL", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/framing`);
+  page.on("will-navigate", (event) => {
+    // Longer than Chromium takes to load the blob.
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1000);
+    event.preventDefault();
+  });
+  const frame = page.mainFrame.frames[0]!;
+  const make = `URL.createObjectURL(new Blob(["<title>Blob</title>"], { type: "text/html" }))`;
+  await frame.executeJavaScript(`window.made = ${make}; 0`);
+  for (const [starter, target] of [
+    [page.mainFrame, `"/child"`],
+    [frame, "made"],
+    [frame, "made"],
+  ] as const) {
+    const ended = Promise.race(
+      ["did-fail-provisional-load", "did-navigate"].map((name) => waitFor(page, name)),
+    );
+    await starter.executeJavaScript(`top.location = ${target}; 0`, true);
+    await ended;
+    assert.equal(await page.executeJavaScript("location.pathname"), "/framing");
+  }
+  page.close();
+});
+
 test("an allowed popup is scriptable at once, has a bridge script and closes with its opener", async () => {
   const preload = writeBridge(
     `require("electron").contextBridge.exposeInMainWorld("api", { here: () => location.pathname })`,

@@ -31,10 +31,17 @@ function holdNavigationFromFrame(): void {
     report({ type: "marker", marker });
     if (ask<boolean>({ type: "frameNavigation", marker })) return;
     isRefusing = true;
-    top!.location = settings.refused;
-    isRefusing = false;
+    try {
+      top!.location = settings.refused;
+    } finally {
+      isRefusing = false;
+    }
   };
-  const hold = () => isRefusing || queueMicrotask(decide);
+  const hold = (event: Event) => {
+    // If no script of this frame is running, the microtask runs inside the listener's call. Then this frame is
+    // not the one that navigates, and Chromium would block the question.
+    if (!isRefusing) queueMicrotask(() => window.event !== event && decide());
+  };
   // A link navigates from native code, where the microtask would run during 'beforeunload' and could not block.
   const followLink = (event: MouseEvent) => {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
