@@ -16,7 +16,7 @@ const FLUSH_REPORTS = "Zorbel.setClipUnsavedState(false)";
 
 // The tests share one application and run in order. Each expects to start with no tab open.
 const application = await startSignedIn();
-const { rootPage, shownPage, waitForTabs, waitForMessageBox, answer, pickFromMenuOf } =
+const { rootPage, shownPage, openTab, waitForTabs, waitForMessageBox, answer, pickFromMenuOf } =
   createUser(application);
 const window = await rootPage();
 const home = await shownPage(LARKSPUR);
@@ -28,14 +28,6 @@ const readTabIds = () =>
   window.evaluate<string[]>(
     `desktopIpc.invoke("action-bus/get-initial-state").then(({ servers }) => servers[0].tabs.map(({ id }) => id))`,
   );
-
-async function openTab(module: string): Promise<Page> {
-  const known = (await application.automation.pages.list()).map(({ id }) => id);
-  await window.click('button[aria-label="New tab"]');
-  const page = await application.page(({ id, window }) => window !== undefined && !known.includes(id));
-  await page.click("a", { text: new RegExp(`^${module}`) });
-  return page;
-}
 
 async function joinMeeting(page: Page): Promise<void> {
   await page.click("button", { text: "Join meeting" });

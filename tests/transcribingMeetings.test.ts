@@ -5,12 +5,12 @@ import { pickFromTopBarMenu } from "./support/accounts.ts";
 import type { StartOptions } from "./support/application.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createToneFile, measurePitch } from "./support/sound.ts";
+import { BYTES_PER_SECOND, listenToTranscription } from "./support/transcribing.ts";
 import { createUser } from "./support/user.ts";
 
 const MICROPHONE_PITCH = 700;
 /** What the stand-in plays as the sound of the computer. */
 const SYSTEM_PITCH = 523;
-const BYTES_PER_SECOND = 96_000;
 const TRANSCRIBE = "button.transcribe";
 
 const environment = {
@@ -22,32 +22,13 @@ const environment = {
 async function start(platform: StartOptions["platform"]) {
   const microphone = createToneFile(MICROPHONE_PITCH);
   const application = await startSignedIn({ platform, microphone, environment });
-  const { service, waitFor } = application;
   const user = createUser(application);
   const root = await user.rootPage();
-  const findStreams = () => service.transcription.streams.filter(({ isDrained }) => !isDrained);
   return {
     application,
     user,
     root,
-    /** Waits until the service has received this much from both sides, and returns the streams. */
-    async hear(seconds: number) {
-      await waitFor(`${seconds} s of both sides`, () => {
-        const streams = findStreams();
-        return (
-          streams.length === 2 &&
-          streams.every(({ committedBytes }) => committedBytes >= seconds * BYTES_PER_SECOND)
-        );
-      });
-      return findStreams();
-    },
-    /** Waits until the last meeting is closed, with all of its sound. */
-    async waitForEnd(): Promise<void> {
-      await waitFor("the meeting to be closed", () => {
-        const meeting = service.meetings.list("larkspur").at(-1)!;
-        return meeting.status === "ENDED" && findStreams().length === 0;
-      });
-    },
+    ...listenToTranscription(application),
   };
 }
 

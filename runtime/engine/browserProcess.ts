@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import { isApplicationRun } from "../settings.ts";
 import { type Chromium, launchChromium } from "./chromium.ts";
 import type { Page } from "./chromiumPage.ts";
 import { type DevtoolsSession, ProtocolError } from "./connection.ts";
@@ -151,8 +152,8 @@ export class Browser {
     return this.pageOf(frameId)?.session ?? this.#sessions.get(context ?? "") ?? this.#session;
   }
 
-  close(): Promise<void> {
-    return this.#chromium.close();
+  close(options: { readonly isExiting: boolean }): Promise<void> {
+    return this.#chromium.close(options);
   }
 
   /** `Target.attachedToTarget` can arrive before or after the response to `Target.createTarget`. */
@@ -209,7 +210,7 @@ export function openBrowser(profile: string, owner: Session): Promise<Browser> {
 export async function closeBrowser(profile: string): Promise<void> {
   const browser = browsers.get(profile);
   browsers.delete(profile);
-  await (await browser)?.close();
+  await (await browser)?.close({ isExiting: false });
 }
 
 export async function endMicrophoneCaptures(): Promise<void> {
@@ -221,5 +222,8 @@ export async function endMicrophoneCaptures(): Promise<void> {
 export async function closeBrowsers(): Promise<void> {
   const running = await Promise.allSettled(browsers.values());
   browsers.clear();
-  await Promise.all(running.map((browser) => browser.status === "fulfilled" && browser.value.close()));
+  const isExiting = isApplicationRun();
+  await Promise.all(
+    running.map((browser) => browser.status === "fulfilled" && browser.value.close({ isExiting })),
+  );
 }

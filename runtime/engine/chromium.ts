@@ -85,8 +85,11 @@ const DISABLED_FEATURES = [
 export interface Chromium {
   readonly connection: Connection;
   readonly processId: number;
-  /** Shuts Chromium down gracefully, so that its storage is written to disk. */
-  close(): Promise<void>;
+  /**
+   * Shuts Chromium down gracefully, so that its storage is written to disk. Pending commands fail, except when
+   * the application exits: in Electron, both end together, and what is still pending never settles.
+   */
+  close(options: { readonly isExiting: boolean }): Promise<void>;
 }
 
 export async function launchChromium(profile: string): Promise<Chromium> {
@@ -113,14 +116,14 @@ export async function launchChromium(profile: string): Promise<Chromium> {
   };
   const connection = createConnection(pipes[1]!, pipes[2]!, holdProcess);
   const readStderr = keepTail(pipes[0]!);
-  let state: "starting" | "running" | "closing" = "starting";
+  let state: "starting" | "running" | "closing" | "exiting" = "starting";
 
   const ended = new Promise<string>((resolve) => {
     child.once("error", (error) => resolve(error.message));
     child.once("exit", (code, signal) => resolve(signal ?? `code ${code}`));
   });
   void ended.then((reason) => {
-    connection.close("Chromium has exited");
+    if (state !== "exiting") connection.close("Chromium has exited");
     if (state === "running")
       exitApplication(`Chromium exited unexpectedly (${reason}). Exiting the application.`);
   });
@@ -138,8 +141,8 @@ export async function launchChromium(profile: string): Promise<Chromium> {
   return {
     connection,
     processId: child.pid!,
-    async close() {
-      state = "closing";
+    async close({ isExiting }) {
+      state = isExiting ? "exiting" : "closing";
       connection.browser.sendAndForget("Browser.close");
       await keepProcess(ended);
     },

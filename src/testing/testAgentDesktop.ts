@@ -4,7 +4,10 @@ import { fileURLToPath } from "node:url";
 
 /** Installs the scripted agent-desktop where an unpackaged application looks for the native one. */
 export function installAgentDesktop(appPath: string, platform: string): void {
-  const folder = join(appPath, "build", "agent-desktop", `${platform}-${process.arch}`);
+  writeAgentDesktop(join(appPath, "build", "agent-desktop", `${platform}-${process.arch}`), platform);
+}
+
+export function writeAgentDesktop(folder: string, platform: string): void {
   const script = fileURLToPath(new URL("../../tests/fixtures/agentDesktop.ts", import.meta.url));
   const launcher = `#!/bin/sh\nexec "${process.execPath}" "${script}" "$@"\n`;
   mkdirSync(folder, { recursive: true });

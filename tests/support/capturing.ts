@@ -1,10 +1,36 @@
-import type { StartOptions } from "./application.ts";
+import type { Application, StartOptions } from "./application.ts";
 import { openPlayground } from "./playground.ts";
 import { startSignedIn } from "./signedIn.ts";
 import { createUser } from "./user.ts";
 
 /** A busy machine can need more than the 3 s that the pill has to appear. */
 const PATIENT = "3000:30000";
+
+/** Drives the picker of screens and windows, and the floating controls of a capture. */
+export function createCaptureDriver(application: Application) {
+  const { automation, waitFor } = application;
+  const readPill = async () =>
+    (await automation.windows.list()).find(({ looks }) => looks.title === "Capture controls");
+
+  return {
+    /** Waits until the picker shows previews, and returns its page. */
+    async waitForPicker() {
+      const picker = await application.page("overlay.html");
+      await picker.waitFor(`document.querySelector(".source img") !== null`);
+      return picker;
+    },
+    async waitForPill() {
+      const pill = await application.page("capture-pill.html");
+      const window = await waitFor("the pill", async () => {
+        const found = await readPill();
+        return found?.visible && found;
+      });
+      return { pill, window };
+    },
+    waitForPillToGo: () => waitFor("the pill to go", async () => !(await readPill())?.visible),
+    readPill,
+  };
+}
 
 /**
  * Starts the signed-in application with the playground in front, to share the screen or record clips.
@@ -25,8 +51,6 @@ export async function startCapturing({
   });
   const { automation, waitFor } = application;
   const playground = await openPlayground(application);
-  const readPill = async () =>
-    (await automation.windows.list()).find(({ looks }) => looks.title === "Capture controls");
 
   return {
     application,
@@ -34,22 +58,6 @@ export async function startCapturing({
     waitFor,
     playground,
     user: createUser(application),
-
-    /** Waits until the picker shows previews, and returns its page. */
-    async waitForPicker() {
-      const picker = await application.page("overlay.html");
-      await picker.waitFor(`document.querySelector(".source img") !== null`);
-      return picker;
-    },
-    async waitForPill() {
-      const pill = await application.page("capture-pill.html");
-      const window = await waitFor("the pill", async () => {
-        const found = await readPill();
-        return found?.visible && found;
-      });
-      return { pill, window };
-    },
-    waitForPillToGo: () => waitFor("the pill to go", async () => !(await readPill())?.visible),
-    readPill,
+    ...createCaptureDriver(application),
   };
 }

@@ -1,10 +1,13 @@
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { installBrokenApplication } from "./brokenApplication.ts";
 
 const CONSENT_STORE = "HKEY_CURRENT_USER\\SOFTWARE\\ConsentStore\\microphone\\NonPackaged";
 
 const toFileTime = (unixMs: number) => String((BigInt(unixMs) + 11_644_473_600_000n) * 10_000n);
+
+/** Under the Windows profile, a packaged application gives its children a PATH of Windows folders. */
+const SET_PATH = "PATH=/usr/bin:/bin";
 
 /** Prints the lines of a file as they are added, until standard input is closed. */
 const FOLLOW = `follow() { tail -n +1 -f "$1" & follower=$!; cat > /dev/null; kill $follower; }`;
@@ -24,17 +27,17 @@ const HELPERS = {
 };
 
 /**
- * Simulates applications that use the microphone, for an application that is started with the returned
- * `appPath`. Shell scripts take the place of the native helpers, because they start quickly on a busy machine.
+ * Simulates applications that use the microphone. Shell scripts take the place of the native helpers, because
+ * they start quickly on a busy machine. Returns a function that sets which applications use it from now on, by
+ * the names of their programs.
  */
-export function simulateMicrophoneUsers(test: { after(cleanUp: () => void): void }) {
-  const appPath = installBrokenApplication(test, {});
-  const folder = join(appPath, "microphoneUsers");
+function writeHelpers(root: string, locate: (helper: string) => string): (...names: string[]) => void {
+  const folder = join(root, "microphoneUsers");
   mkdirSync(folder);
   for (const [helper, script] of Object.entries(HELPERS)) {
-    const file = join(appPath, helper);
+    const file = join(root, locate(helper));
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, `#!/bin/sh\ncd '${folder}'\n${FOLLOW}\n${script}\n`, { mode: 0o755 });
+    writeFileSync(file, `#!/bin/sh\n${SET_PATH}\ncd '${folder}'\n${FOLLOW}\n${script}\n`, { mode: 0o755 });
   }
 
   function use(...names: string[]): void {
@@ -66,9 +69,16 @@ export function simulateMicrophoneUsers(test: { after(cleanUp: () => void): void
     appendFileSync(join(folder, "micCheckLines"), `${JSON.stringify(answer)}\n`);
   }
   use();
-  return {
-    appPath,
-    /** Sets which applications use the microphone from now on, by the names of their programs. */
-    use,
-  };
+  return use;
+}
+
+/** For an application that is started with the returned `appPath`. */
+export function simulateMicrophoneUsers(test: { after(cleanUp: () => void): void }) {
+  const appPath = installBrokenApplication(test, {});
+  return { appPath, use: writeHelpers(appPath, (helper) => helper) };
+}
+
+/** For a packaged application, which has its helpers in `resourcesPath`. */
+export function simulatePackagedMicrophoneUsers(resourcesPath: string) {
+  return writeHelpers(resourcesPath, (helper) => basename(helper));
 }

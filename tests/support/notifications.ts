@@ -2,13 +2,13 @@ import type { ShownNotification } from "../../runtime/shell/notification.ts";
 import type { Application } from "./application.ts";
 import { createUser } from "./user.ts";
 
-/** Waits until a notification with this body is on screen. */
+/** Waits until a notification with this text is on screen. On Linux, its workspace's name comes first. */
 export const findNotification = (
   { automation, waitFor }: Application,
-  body: string,
+  text: string,
 ): Promise<ShownNotification> =>
-  waitFor(`the notification "${body}"`, async () =>
-    (await automation.notifications.list()).find((shown) => shown.body === body),
+  waitFor(`the notification "${text}"`, async () =>
+    (await automation.notifications.list()).find(({ body }) => body.endsWith(text)),
   );
 
 /** Selects the workspace whose name starts with `name`, and waits until it is shown. */

@@ -1,4 +1,5 @@
 import type { Application } from "./application.ts";
+import type { Page } from "./page.ts";
 
 /** Page expression that lists the selected workspace's tab titles, with " *" after the active one. */
 const TABS = `[...document.querySelectorAll(".workspace:not([hidden]) .tab")]
@@ -24,6 +25,18 @@ export function createUser(application: Application) {
      */
     async waitForTabs(tabs: string): Promise<void> {
       await (await rootPage()).waitFor(`${TABS} === ${JSON.stringify(tabs)}`);
+    },
+
+    /** Returns the selected workspace's tabs in the form that `waitForTabs` takes. */
+    readTabs: async () => (await rootPage()).evaluate<string>(TABS),
+
+    /** Opens a new tab in the selected workspace, and one of the web app's modules in it. */
+    async openTab(module: string): Promise<Page> {
+      const known = (await application.automation.pages.list()).map(({ id }) => id);
+      await (await rootPage()).click('button[aria-label="New tab"]');
+      const page = await application.page(({ id, window }) => window !== undefined && !known.includes(id));
+      await page.click("a", { text: new RegExp(`^${module}`) });
+      return page;
     },
 
     /** Waits for a message box, clicks `button` (Escape if omitted) and returns the box's message. */

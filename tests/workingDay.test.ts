@@ -1,0 +1,347 @@
+import assert from "node:assert/strict";
+import { cpSync, globSync, mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, test } from "node:test";
+import { findProcesses } from "../runtime/processList.ts";
+import { build } from "../scripts/build.ts";
+import { REPOSITORY } from "../scripts/repository.ts";
+import { startService } from "../service/service.ts";
+import { JONAH, MARA } from "../service/users.ts";
+import { MS_PER_MINUTE, sleep } from "../src/lang/time.shared.ts";
+import { PRODUCTION_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import { writeAgentDesktop } from "../src/testing/testAgentDesktop.ts";
+import { writeIslandHelpers } from "../src/testing/testIslandHelpers.ts";
+import { openAccountScreens } from "./support/accountScreens.ts";
+import { pickFromTopBarMenu, waitForAccounts } from "./support/accounts.ts";
+import { startApplication } from "./support/application.ts";
+import { createCaptureDriver } from "./support/capturing.ts";
+import { createMenuDriver } from "./support/menus.ts";
+import { simulatePackagedMicrophoneUsers } from "./support/microphoneUsers.ts";
+import { findNotification } from "./support/notifications.ts";
+import { type Page, waitForLaunchSplashToLeave } from "./support/page.ts";
+import { takeOverClock } from "./support/pageClock.ts";
+import { openPlayground } from "./support/playground.ts";
+import { createSystemBrowser } from "./support/systemBrowser.ts";
+import { BYTES_PER_SECOND, listenToTranscription } from "./support/transcribing.ts";
+import { createUser } from "./support/user.ts";
+
+// One day of a user with the packaged application. Each step starts from what the earlier ones have left.
+
+const PLATFORMS = ["darwin", "win32", "linux"] as const;
+const DAY_TIMEOUT_MS = 10 * MS_PER_MINUTE;
+const PROCESSES_END_WITHIN_MS = 30_000;
+
+const LINK = `https://tidewater.${PRODUCTION_ROOT}/documents/tide-gauge`;
+/** The calendar is read at any time, also without a network and during a sign-out. */
+const EXPECTED_ERROR = "Calendar poll failed";
+const SIGNED_TOKEN = /eyJ[\w-]{10,}\.eyJ[\w-]{10,}\.[\w-]{40,}/;
+
+function createFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "zorbel-day-"));
+  after(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+const appPath = createFolder();
+await build({ production: true, into: appPath });
+
+function createResources(platform: (typeof PLATFORMS)[number]) {
+  const resourcesPath = createFolder();
+  cpSync(join(REPOSITORY, "images/tray", platform), join(resourcesPath, "tray"), { recursive: true });
+  writeAgentDesktop(resourcesPath, platform);
+  if (platform === "darwin") writeIslandHelpers(resourcesPath);
+  return { resourcesPath, setMicrophoneUsers: simulatePackagedMicrophoneUsers(resourcesPath) };
+}
+
+async function startDay(platform: (typeof PLATFORMS)[number]) {
+  const service = await startService();
+  after(() => service.stop());
+  await service.shell.publish("today");
+  const { resourcesPath, setMicrophoneUsers } = createResources(platform);
+  const preloads = ["changeDelay", "logPageMessages"].map((name) =>
+    import.meta.resolve(`./fixtures/${name}.ts`),
+  );
+  const application = await startApplication({
+    appPath,
+    packaged: true,
+    platform,
+    resourcesPath,
+    network: service.network,
+    environment: {
+      NODE_OPTIONS: preloads.map((url) => `--import=${url}`).join(" "),
+      // On a busy machine, the capture controls and the cards can take longer than that to start.
+      CHANGE_DELAY: "3000:30000,4000:30000",
+    },
+  });
+  after(() => application[Symbol.asyncDispose]());
+  const { automation, waitFor } = application;
+  const user = createUser(application);
+  await application.waitForOutput(/initialization completed/);
+  await waitForLaunchSplashToLeave(automation, waitFor);
+  // Linux cannot keep the capture controls out of the picture, so they need a display that is not shared.
+  await automation.displays.add({ bounds: { x: 1920, y: 0, width: 1280, height: 800 } });
+
+  /** Waits for a visible page with this part in its URL. */
+  const waitUntilShown = (part: string) =>
+    application.page(({ url, window }) => url.includes(part) && window !== undefined);
+
+  return {
+    ...user,
+    ...createCaptureDriver(application),
+    ...listenToTranscription({ waitFor, service }),
+    platform,
+    canTranscribe: platform !== "linux",
+    service,
+    larkspur: service.member("larkspur"),
+    tidewater: service.member("tidewater"),
+    application,
+    automation,
+    waitFor,
+    resourcesPath,
+    setMicrophoneUsers,
+    advanceTimers: await takeOverClock(await user.rootPage()),
+
+    waitUntilShown,
+    async select(workspace: string): Promise<void> {
+      await (await user.rootPage()).click(`.side-bar [aria-label^="${workspace}"]`);
+      await user.shownPage(workspace);
+    },
+    /** Waits for a card with this text, and clicks one of its buttons. */
+    async answerCard(text: string, button: string): Promise<void> {
+      const card = await waitUntilShown("native-card.html");
+      await card.waitFor(`document.body.innerText.includes(${JSON.stringify(text)})`);
+      await card.click("button", { text: button });
+    },
+  };
+}
+
+type Day = Awaited<ReturnType<typeof startDay>>;
+
+async function signInWithTwoAccounts({ application, select }: Day): Promise<void> {
+  const screen = await openAccountScreens(application);
+  const browser = createSystemBrowser(application);
+  await screen.chooseProvider("google");
+  await browser.signIn(MARA);
+  await waitForAccounts(application, MARA);
+  await pickFromTopBarMenu(application, "Add Another Account");
+  await screen.chooseProvider("microsoft");
+  await browser.signIn(JONAH);
+  await waitForAccounts(application, MARA, JONAH);
+  await screen.waitForWorkspaceCount(5);
+  await select("Larkspur");
+}
+
+/** Reads a document, and leaves a change to the profile unsaved. Returns the profile's page. */
+async function workInTabs({ openTab, waitForTabs }: Day): Promise<Page> {
+  await (await openTab("Documents")).click(".sheet", { text: /Notes on violet/ });
+  const profile = await openTab("Your profile");
+  await profile.click("input[name=role]");
+  await profile.type("!");
+  await waitForTabs("Notes on violet, Your profile *");
+  return profile;
+}
+
+/** macOS delivers the link in an event. Elsewhere it starts a second instance. */
+async function followLinkFromOutside(day: Day): Promise<void> {
+  const { application, automation, platform, waitFor, waitUntilShown } = day;
+  const readWindow = async () => (await automation.windows.list())[0]!;
+  await automation.windows.minimize((await readWindow()).id);
+  if (platform === "darwin") await automation.application.openUrl(`ai.palvix.desktop://open?url=${LINK}`);
+  else assert.equal((await application.startSecondInstance(LINK)).code, 0);
+  await waitUntilShown(LINK);
+  await waitFor("the window to come to the front", async () => (await readWindow()).focused);
+}
+
+/** Works in Larkspur for longer than the other workspaces keep their pages. */
+async function leaveTidewater({ automation, advanceTimers, select, waitFor }: Day): Promise<void> {
+  await select("Larkspur");
+  await waitFor("Tidewater's pages to be discarded", async () => {
+    await advanceTimers(10 * MS_PER_MINUTE);
+    return (await automation.pages.list()).every(({ url }) => !url.startsWith("https://tidewater."));
+  });
+}
+
+async function openNotificationOfDiscardedWorkspace(day: Day): Promise<void> {
+  await leaveTidewater(day);
+  day.tidewater.receiveMessage("The tide is high");
+  const { id } = await findNotification(day.application, "The tide is high");
+  await day.automation.notifications.click(id);
+  await day.waitUntilShown("?messageId=");
+}
+
+/** Returns the call's page, which shows the meetings once the call has ended. */
+async function acceptCall({ larkspur, answerCard, waitUntilShown }: Day): Promise<Page> {
+  larkspur.calls.ring();
+  await answerCard("Incoming voice call", "Accept");
+  const page = await waitUntilShown("autojoin");
+  await page.waitFor(`document.querySelector("#call-state")?.textContent === "Your microphone is on"`);
+  await page.click("button", { text: "Leave" });
+  return page;
+}
+
+/** On macOS, the floating controls would be in the picture, so only the tray offers to stop. */
+async function stopCapture({ application, automation, platform, waitForPill }: Day): Promise<void> {
+  if (platform !== "darwin") return (await waitForPill()).pill.click("#stop");
+  const [tray] = await automation.tray.list();
+  await createMenuDriver(application, { tray: tray!.id }).pick("stopSharing");
+}
+
+/** Joins a meeting, moves its picture to a window of its own, and shares the screen. */
+async function presentInMeeting(day: Day, page: Page) {
+  await page.click("a", { text: /^Meetings/ });
+  await page.click("button", { text: "Join meeting" });
+  await page.click("button", { text: "Pop out" });
+  const picture = await day.waitUntilShown("about:blank");
+  await picture.waitFor("document.querySelector('video')?.currentTime > 0");
+  const playground = await openPlayground(day.application, page);
+  await playground.click("share-screen");
+  await (await day.waitForPicker()).press("Enter");
+  await playground.result("share-screen", /^Live/);
+  return { picture, playground };
+}
+
+async function shareScreenBesidePicture(day: Day, page: Page): Promise<void> {
+  const { picture, playground } = await presentInMeeting(day, page);
+  await stopCapture(day);
+  await playground.result("share-screen", /The share was stopped/);
+  await day.waitForPillToGo();
+  await picture.click("button", { text: "Leave" });
+  await day.waitFor("the picture's window to close", async () =>
+    (await day.automation.pages.list()).every(({ id }) => id !== picture.id),
+  );
+}
+
+async function recordClip(day: Day, page: Page): Promise<void> {
+  await page.click("a", { text: /^Meetings/ });
+  await page.click("button", { text: "Record a clip" });
+  await page.click(".clip-panel button", { text: "Screen" });
+  await (await day.waitForPicker()).press("Enter");
+  // The first frames can take seconds to encode on a busy machine.
+  await page.waitFor(`document.querySelector(".clip-panel .danger:enabled") !== null`);
+  await stopCapture(day);
+  await page.waitFor(`document.querySelector(".clip-panel").innerText.includes("Your clip is saved")`);
+  await page.click(".clip-panel button", { text: "Close" });
+  assert.equal(day.service.clips.list("larkspur").length, 1);
+}
+
+async function transcribeZoomCall({ setMicrophoneUsers, answerCard, hear }: Day): Promise<void> {
+  setMicrophoneUsers("Zoom");
+  await answerCard("Zoom · Transcribe with Zorbel?", "Transcribe");
+  await hear(1);
+}
+
+/** The transcription goes on, and a workspace without a page tells what it missed. */
+async function loseNetworkForAWhile(day: Day): Promise<void> {
+  const { application, automation, service, tidewater, hear } = day;
+  const goOnline = await service.goOffline();
+  await automation.network.setOnline(false);
+  tidewater.receiveMessage("Sent while the network was down");
+  await goOnline();
+  await automation.network.setOnline(true);
+  const { id, title } = await findNotification(application, "While you were away");
+  assert.equal(title, "New messages in 1 chat");
+  await automation.notifications.close(id);
+  if (!day.canTranscribe) return;
+  const [microphone] = await hear(1);
+  await hear(microphone!.committedBytes / BYTES_PER_SECOND + 1);
+}
+
+/** The sleep ends the transcription, which then goes on in a new meeting. */
+async function sleepAndWake(day: Day): Promise<void> {
+  const { application, automation, service, tidewater, canTranscribe } = day;
+  await automation.power.raise("suspend");
+  if (canTranscribe) await day.waitForEnd();
+  const restore = service.notifier.disturb("lose");
+  tidewater.notify("Your report is due");
+  restore();
+  await automation.power.raise("resume");
+  const { title } = await findNotification(application, "While you were away");
+  assert.equal(title, "1 new notification");
+  if (!canTranscribe) return;
+  await day.answerCard("Transcription stopped while", "Resume");
+  await day.hear(1);
+}
+
+/** Returns the tabs that were open. */
+async function quitWhilePresenting(day: Day, profile: Page): Promise<string> {
+  const { application, automation, answer, service } = day;
+  await day.select("Larkspur");
+  const { picture, playground } = await presentInMeeting(day, await day.openTab("Meetings"));
+  const tabs = await day.readTabs();
+  const verb = day.platform === "win32" ? "Exit" : "Quit";
+  const question = `${verb} Zorbel and leave the meeting?`;
+
+  await automation.application.quit();
+  assert.equal(await answer("Stay in the meeting"), question);
+  await playground.result("share-screen", /^Live/);
+  assert.match(await picture.text(), /Leave/);
+  assert.match(await profile.evaluate("document.querySelector('input[name=role]').value"), /!$/);
+
+  await automation.application.quit();
+  assert.equal(await answer(`${verb} and leave`), question);
+  assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
+  assert.ok(service.meetings.list("larkspur").every(({ status }) => status !== "LIVE"));
+  return tabs;
+}
+
+async function signOutOfEverything({ application, answer }: Day): Promise<void> {
+  await pickFromTopBarMenu(application, "Sign Out of All Accounts");
+  await answer("Sign out");
+  await (await openAccountScreens(application)).waitForWorkspaceCount(0);
+  await waitForAccounts(application);
+}
+
+async function assertNoProcessIsLeft({ application, resourcesPath }: Day): Promise<void> {
+  const find = () => [application.appData, resourcesPath].flatMap(findProcesses);
+  const deadline = Date.now() + PROCESSES_END_WITHIN_MS;
+  while (find().length > 0 && Date.now() < deadline) await sleep(50);
+  assert.deepEqual(find(), []);
+}
+
+/** `output` includes every message that a page has received. */
+function assertNothingIsLeaked({ application: { appData }, service }: Day, output: string): void {
+  const names = globSync("**", { cwd: appData }).filter((name) => statSync(join(appData, name)).isFile());
+  const files = new Map(names.map((name) => [name, readFileSync(join(appData, name), "latin1")]));
+  const log = files.get(names.find((name) => name.endsWith("zorbel-main.log"))!)!;
+  const errors = log.split("\n").filter((line) => line.includes('"level":"error"'));
+  assert.deepEqual(
+    errors.filter((line) => !line.includes(EXPECTED_ERROR)),
+    [],
+  );
+
+  const leaks = [...files].filter(([, text]) => SIGNED_TOKEN.test(text)).map(([name]) => name);
+  assert.deepEqual(leaks, []);
+  // The root page has access tokens, but never a refresh token.
+  for (const token of service.authority.listRefreshTokens())
+    assert.ok(!output.includes(token.split(".")[2]!));
+}
+
+for (const platform of PLATFORMS) {
+  test(`a working day on ${platform}`, { timeout: DAY_TIMEOUT_MS }, async () => {
+    const day = await startDay(platform);
+    const { application } = day;
+    await signInWithTwoAccounts(day);
+    const profile = await workInTabs(day);
+    await followLinkFromOutside(day);
+    await openNotificationOfDiscardedWorkspace(day);
+    const meetings = await acceptCall(day);
+    await shareScreenBesidePicture(day, meetings);
+    await recordClip(day, meetings);
+    // Now, because a transcription keeps the pages of all workspaces.
+    await leaveTidewater(day);
+    if (day.canTranscribe) await transcribeZoomCall(day);
+    await loseNetworkForAWhile(day);
+    await sleepAndWake(day);
+    const tabs = await quitWhilePresenting(day, profile);
+    const { output } = application;
+
+    await application.restart();
+    await day.waitForTabs(tabs);
+    await waitForAccounts(application, MARA, JONAH);
+    await signOutOfEverything(day);
+    assert.deepEqual(await application.quit(), { code: 0, signal: null });
+    await assertNoProcessIsLeft(day);
+    assertNothingIsLeaked(day, output + application.output);
+  });
+}
