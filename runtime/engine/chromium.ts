@@ -116,14 +116,14 @@ export async function launchChromium(profile: string): Promise<Chromium> {
   };
   const connection = createConnection(pipes[1]!, pipes[2]!, holdProcess);
   const readStderr = keepTail(pipes[0]!);
-  let state: "starting" | "running" | "closing" | "exiting" = "starting";
+  let state: "starting" | "running" | "closing" = "starting";
 
   const ended = new Promise<string>((resolve) => {
     child.once("error", (error) => resolve(error.message));
     child.once("exit", (code, signal) => resolve(signal ?? `code ${code}`));
   });
   void ended.then((reason) => {
-    if (state !== "exiting") connection.close("Chromium has exited");
+    connection.close("Chromium has exited");
     if (state === "running")
       exitApplication(`Chromium exited unexpectedly (${reason}). Exiting the application.`);
   });
@@ -142,8 +142,9 @@ export async function launchChromium(profile: string): Promise<Chromium> {
     connection,
     processId: child.pid!,
     async close({ isExiting }) {
-      state = isExiting ? "exiting" : "closing";
+      state = "closing";
       connection.browser.sendAndForget("Browser.close");
+      if (isExiting) connection.abandon();
       await keepProcess(ended);
     },
   };

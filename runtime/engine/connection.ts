@@ -46,6 +46,8 @@ export interface Connection {
   session(id: string): DevtoolsSession;
   /** Drops a detached session and rejects its pending commands, which Chromium may never answer. */
   forget(id: string): void;
+  /** Leaves all pending and future commands unsettled. */
+  abandon(): void;
   /** Rejects all pending and future commands. */
   close(reason: string): void;
 }
@@ -67,6 +69,7 @@ export function createConnection(
   const sessions = new Map<string | undefined, ReturnType<typeof createSession>>();
   let lastId = 0;
   let closed: string | undefined;
+  let isAbandoned = false;
 
   function createSession(sessionId: string | undefined) {
     const listeners = new Map<string, Listener[]>();
@@ -90,6 +93,7 @@ export function createConnection(
 
     const session: DevtoolsSession = {
       send(command, ...[parameters]) {
+        if (isAbandoned) return new Promise(() => {});
         if (closed !== undefined) return Promise.reject(new ProtocolError(closed));
         lastId += 1;
         const id = lastId;
@@ -168,6 +172,10 @@ export function createConnection(
     browser: findSession(undefined).session,
     session: (id) => findSession(id).session,
     forget,
+    abandon() {
+      isAbandoned = true;
+      waiting.clear();
+    },
     close(reason) {
       closed = reason;
       for (const command of waiting.values()) command.reject(new Error(reason));
