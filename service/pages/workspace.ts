@@ -102,6 +102,12 @@ function show(): void {
 /** Shows new contents, but keeps a view that does not show them and a message that is being typed. */
 function update(contents: WorkspaceContents): void {
   page.contents = contents;
+  // Replacing a button while it is pressed would lose the click.
+  if (main.matches(":active")) {
+    const updateAfterClick = () => setTimeout(() => update(page.contents));
+    addEventListener("pointerup", updateAfterClick, { once: true });
+    return;
+  }
   const field = main.querySelector<HTMLInputElement>(".composer input");
   const isFocused = field === document.activeElement;
   if (["inbox", "chats", "meetings"].includes(currentPath) && !field?.value) show();
