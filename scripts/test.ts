@@ -125,7 +125,8 @@ async function runTests(files: string[]): Promise<string | undefined> {
 const selection = process.argv.slice(2).map((argument) => path.relative(REPOSITORY, path.resolve(argument)));
 const isSelected = (file: string) =>
   selection.length === 0 || selection.some((part) => file.startsWith(part));
-const testFiles = globSync(TEST_FILES, { cwd: REPOSITORY }).filter(isSelected).sort();
+/** In reverse order, so that the end-to-end tests start first: a long test that starts last runs alone. */
+const testFiles = globSync(TEST_FILES, { cwd: REPOSITORY }).filter(isSelected).sort().reverse();
 if (testFiles.length === 0) {
   console.error(`No tests found in ${selection.join(", ")}.`);
   process.exit(1);
