@@ -108,6 +108,22 @@ test("closes a notification only after the user could read it", async (t) => {
   }
 });
 
+test("a close holds although the notification was updated before, but not if it is updated later", async (t) => {
+  const { notify, advance, closeNotificationWithMinimumLifetime: close } = createTestNotifications(t);
+  const id = (await notify({ tag: "room", body: "1" }))!;
+  await notify({ tag: "room", body: "2" });
+  close(id);
+  await advance(1500);
+  await advance(500);
+  assert.deepEqual(readBodies(), []);
+
+  await notify({ tag: "room", body: "3" });
+  close(id);
+  await notify({ tag: "room", body: "3" });
+  await advance(5000);
+  assert.deepEqual(readBodies(), ["3"]);
+});
+
 test("a close cancels a notification that is still waiting for its icon", async (t) => {
   const { handleCreateEvent, pageSource, closeNotificationWithMinimumLifetime } = createTestNotifications(t);
   const id = await handleCreateEvent({ title: "Ada", icon: ICON }, pageSource);

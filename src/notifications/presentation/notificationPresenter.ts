@@ -201,6 +201,7 @@ export class NotificationPresenter {
     state.serverReference = getSourceServerReference(source) ?? state.serverReference;
     const notification = registry.notifications.get(id);
     if (!notification) return;
+    shown.cancelPendingClose(state);
 
     const targetUrl = resolveNotificationTargetUrl(getSourceServerUrl(resolvedSource), options);
     state.targetUrl = targetUrl ?? state.targetUrl;

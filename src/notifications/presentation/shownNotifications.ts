@@ -117,6 +117,8 @@ export class ShownNotifications {
       return;
     }
     this.cancelPendingClose(state);
+    // Showing an earlier update again would undo the close.
+    this.cancelPendingReshow(state);
     const lifetime =
       minimumLifetime ??
       (state.targetUrl ? ROUTED_NOTIFICATION_MINIMUM_LIFETIME_MS : DEFAULT_NOTIFICATION_MINIMUM_LIFETIME_MS);
