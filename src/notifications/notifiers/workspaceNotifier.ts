@@ -10,12 +10,11 @@ import { createNotifierDelivery, type NotifierDelivery } from "./notifierDeliver
 import type { NotifierLog } from "./notifierRequests.ts";
 import { NotifierSocket } from "./notifierSocket.ts";
 import type { NotifierTarget, TokenSource } from "./notifierTarget.ts";
-import { CallNotifier, type CallNotifierHooks } from "./ringing/callNotifier.ts";
+import { CallNotifier, type CallNotifierHooks, SNAPSHOT_RETRY_DELAYS_MS } from "./ringing/callNotifier.ts";
 
 const SERVING_DOWN_GRACE_MS = 90_000;
 /** A timer that is this late was held up by the machine sleeping. */
 const SLEEP_LATE_MS = 30_000;
-const SNAPSHOT_RETRY_DELAYS_MS = [2000, 5000, 15_000];
 /** Covers the difference between the service's clock and the local one. */
 const CATCH_UP_SKEW_MS = 30_000;
 

@@ -25,6 +25,8 @@ import { CallOrderingTracker } from "./callOrdering.ts";
 const DEFAULT_RING_MS = MS_PER_MINUTE;
 const MAX_RING_MS = 5 * MS_PER_MINUTE;
 const CALL_IDENTITY_VERSION = 1;
+/** The waits before a failed snapshot read is repeated. */
+export const SNAPSHOT_RETRY_DELAYS_MS = [2000, 5000, 15_000];
 /** Names this device to the service when it answers a call. */
 const ANSWER_DEVICE = randomUUID().replaceAll("-", "");
 
@@ -70,6 +72,7 @@ export class CallNotifier {
   readonly #log: NotifierLog;
   readonly #stopping = new AbortController();
   readonly #expiry = new BackgroundTimer(this.#stopping.signal);
+  readonly #snapshotRetry = new BackgroundTimer(this.#stopping.signal);
   readonly #ordering = new CallOrderingTracker();
   #ring: IncomingCallState | undefined;
   /** Counts the calls that have rung. */
@@ -168,7 +171,7 @@ export class CallNotifier {
 
     const identity = readIdentity(frame, frame.generation);
     if (this.#needsReconciliation(frame, identity)) {
-      void this.reconcile();
+      void this.#reconcileWithRetries();
       return;
     }
     const { apply, reset } = this.#ordering.advance(frame);
@@ -204,6 +207,14 @@ export class CallNotifier {
       this.#snapshotRead = undefined;
     });
     return this.#snapshotRead;
+  }
+
+  /** For a frame that was not applied. If no read succeeded, its call would go unnoticed. */
+  async #reconcileWithRetries(attempt = 0): Promise<void> {
+    const isConfirmed = await this.reconcile();
+    const retryMs = SNAPSHOT_RETRY_DELAYS_MS[attempt];
+    if (isConfirmed || retryMs === undefined) this.#snapshotRetry.cancel();
+    else this.#snapshotRetry.arm(retryMs, () => void this.#reconcileWithRetries(attempt + 1));
   }
 
   get #isStopped(): boolean {
