@@ -156,6 +156,37 @@ test("shows one card for a call that a page and the notifier of its workspace re
   assert.deepEqual(readOpen(), []);
 });
 
+test("a failed accept brings back the card of a call that a page reports too", (t) => {
+  const { cards, createOwner, readOpen, actOnLast } = start(t);
+  let fail = () => {};
+  const notifier = createOwner("workspace", {
+    accept(_ring, onFailure) {
+      fail = onFailure;
+      return true;
+    },
+  });
+  cards.setRing(notifier, createRing(1));
+  cards.setRing(createOwner(1), createRing(1));
+  actOnLast("primary");
+  cards.sync();
+  assert.deepEqual(readOpen(), []);
+  fail();
+  cards.setRing(notifier, createRing(1));
+  assert.deepEqual(readOpen(), ["Caller 1"]);
+});
+
+test("silences the notifier of a call whose card was the page's", (t) => {
+  for (const outcome of ["primary", "secondary", "dismiss"] as const) {
+    const { cards, createOwner, readOpen, actOnLast, answers } = start(t);
+    const notifier = createOwner("workspace", { silence: () => answers.push("silenced the notifier") });
+    cards.setRing(createOwner(1), createRing(1));
+    cards.setRing(notifier, createRing(1));
+    actOnLast(outcome);
+    assert.deepEqual([readOpen(), answers[0]], [[], "silenced the notifier"], outcome);
+    t.mock.timers.reset();
+  }
+});
+
 test("leaves a dismissed ring without a card, until the page has another document", (t) => {
   const { cards, createOwner, readOpen, actOnLast, answers } = start(t);
   const page = createOwner(1);
@@ -164,6 +195,7 @@ test("leaves a dismissed ring without a card, until the page has another documen
   cards.sync();
   cards.endRing(page);
   cards.setRing(page, createRing(1));
+  answers.length = 0;
   cards.setRing(createOwner("workspace"), createRing(1));
   assert.deepEqual([readOpen(), answers], [[], ["silenced Caller 1"]]);
   cards.endRing(createOwner("workspace"));

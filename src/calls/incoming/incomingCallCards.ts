@@ -24,7 +24,7 @@ interface RingingCall {
   owner: RingOwner;
   ring: IncomingCallState;
   card?: NativeCardHandle | undefined;
-  /** The user has closed or answered a card of this call. */
+  /** The user has closed or answered a card of this call, which another owner may have reported. */
   isDismissed: boolean;
   /** How often the card could not be shown since the user last answered one. */
   presentationFailures: number;
@@ -114,6 +114,7 @@ export class IncomingCallCards {
     const call: RingingCall = { owner, ring, isDismissed, presentationFailures: 0 };
     this.#calls.set(owner.id, call);
     this.#armExpiry(call);
+    if (isDismissed) owner.silence(ring);
   }
 
   #updateCall(call: RingingCall, owner: RingOwner, ring: IncomingCallState): void {
@@ -126,7 +127,7 @@ export class IncomingCallCards {
 
   #armExpiry(call: RingingCall): void {
     clearTimeout(call.expiryTimer);
-    call.expiryTimer = callAt(call.ring.expires_at, () => this.#endCall(call));
+    call.expiryTimer = callAt(call.ring.expires_at, () => this.endRing(call.owner));
   }
 
   #endCall(call: RingingCall): void {
@@ -184,7 +185,7 @@ export class IncomingCallCards {
     const { owner, ring } = call;
     if (!this.#isRinging(call) || !isSameCall(ring, shownRing)) return;
     if (!owner.isCurrent(ring) || hasExpired(ring)) {
-      this.#endCall(call);
+      this.endRing(owner);
       return;
     }
     call.card = undefined;
@@ -193,14 +194,24 @@ export class IncomingCallCards {
       return;
     }
     call.presentationFailures = 0;
+    const reports = this.#findReportsOf(call);
     // Before the answer, because the owner may end its ring at once, which shows the card of another report.
-    for (const report of this.#findReportsOf(call)) report.isDismissed = true;
+    for (const report of reports) {
+      report.isDismissed = true;
+      // The card may be a page's, and the tone the notifier's.
+      if (report !== call) report.owner.silence(report.ring);
+    }
     if (outcome === "secondary") owner.decline(ring);
-    else if (outcome === "dismiss" || !owner.accept(ring)) {
+    else if (outcome === "dismiss" || !owner.accept(ring, () => this.#offerAgain(reports))) {
       this.#dismiss(call);
       return;
     }
     this.#endCall(call);
+  }
+
+  #offerAgain(reports: readonly RingingCall[]): void {
+    for (const report of reports) report.isDismissed = false;
+    this.sync();
   }
 
   #retryLater(call: RingingCall): void {

@@ -25,8 +25,8 @@ export interface RingOwner {
   isInView(): boolean;
   /** False if a newer call of the workspace has replaced `ring`. */
   isCurrent(ring: IncomingCallState): boolean;
-  /** Returns false if the call cannot be accepted. */
-  accept(ring: IncomingCallState): boolean;
+  /** Returns false if the call cannot be accepted. Calls `onFailure` if that turns out later, and it rings on. */
+  accept(ring: IncomingCallState, onFailure: () => void): boolean;
   decline(ring: IncomingCallState): void;
   silence(ring: IncomingCallState): void;
 }
@@ -70,8 +70,8 @@ export function createNotifierRingOwner(notifier: NotifierRingOwner): RingOwner 
     serverReference,
     isInView: () => false,
     isCurrent: (ring) => observedRings.isObservedRing(serverReference, ring),
-    accept(ring) {
-      notifier.accept(ring);
+    accept(ring, onFailure) {
+      notifier.accept(ring, onFailure);
       return true;
     },
     decline: (ring) => notifier.decline(ring),

@@ -12,7 +12,8 @@ const logger = createLogger("notifications/notifier");
 /** What the cards do with a ring once the user has decided. */
 export interface NotifierRingOwner {
   readonly serverReference: string;
-  accept(ring: IncomingCallState): void;
+  /** Calls `onFailure` if the service could not be reached, and the call rings on. */
+  accept(ring: IncomingCallState, onFailure: () => void): void;
   decline(ring: IncomingCallState): void;
   /** Stops the ring tone, and leaves the call ringing. */
   silence(ring: IncomingCallState): void;

@@ -50,9 +50,9 @@ export class RingHandover {
       observedRings.isObservedRing(serverReference, ring) ? findCalls() : undefined;
     return {
       serverReference,
-      accept: (ring) => {
+      accept: (ring, onFailure) => {
         const calls = findRingingCalls(ring);
-        if (calls && ring.kind === "call") void this.#acceptCall(target, calls, ring);
+        if (calls && ring.kind === "call") void this.#acceptCall(target, calls, ring, onFailure);
         else if (calls?.clear(ring)) openAcceptedCall(target, ring);
       },
       decline: (ring) => {
@@ -64,11 +64,17 @@ export class RingHandover {
     };
   }
 
-  async #acceptCall(target: NotifierTarget, calls: CallNotifier, ring: IncomingCallState): Promise<void> {
+  async #acceptCall(
+    target: NotifierTarget,
+    calls: CallNotifier,
+    ring: IncomingCallState,
+    onFailure: () => void,
+  ): Promise<void> {
     const { serverId } = target;
     const getPresentTarget = this.#options.captureTarget(target);
     const revision = observedRings.getObservedRingRevision(serverId);
     const outcome = await calls.accept(ring);
+    if (outcome === "failed") onFailure();
     if (outcome === "ended") showCallEndedCard(ring);
     if (outcome !== "answered" || observedRings.getObservedRingRevision(serverId) !== revision) return;
     const presentTarget = getPresentTarget();
