@@ -4,6 +4,8 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { app } from "electron";
+import { MS_PER_DAY } from "../lang/time.shared.ts";
+import { DESKTOP_APP_AUTH_HANDLER } from "../palvixProtocol/appLinks.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
 import * as actions from "../store/actions.shared.ts";
 import { launch, start, useNewProfile } from "../testing/testLaunch.ts";
@@ -184,7 +186,7 @@ test("ignores accounts in packaged settings and keeps the user's accounts and wo
   quit(third);
 });
 
-test("applies a packaged root domain only while no account is stored", async (t) => {
+test("applies a packaged root domain only while no account or open sign-in is stored", async (t) => {
   const profile = useNewProfile(t);
   t.mock.method(app, "getAppPath", () => profile);
   const first = await start();
@@ -196,10 +198,27 @@ test("applies a packaged root domain only while no account is stored", async (t)
   const second = await start();
   assert.equal(second.getState().palvix.rootDomain, "palvix.example");
   second.dispatch({ type: actions.PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "ada" } });
+  second.persistPalvixOAuthRequest({
+    version: 2,
+    provider: "google",
+    appHandler: DESKTOP_APP_AUTH_HANDLER,
+    state: "state",
+    rootDomain: "palvix.example",
+    codeVerifier: "verifier",
+    exchangeNonce: "nonce",
+    refreshDeliveryVerifier: "delivery",
+    createdAt: Date.now(),
+    expiresAt: Date.now() + MS_PER_DAY,
+  });
   quit(second);
+
   const third = await start();
-  assert.equal(third.getState().palvix.rootDomain, "palvix.test");
+  assert.equal(third.getState().palvix.rootDomain, "palvix.example");
+  third.clearPersistedPalvixOAuthRequest("state");
   quit(third);
+  const fourth = await start();
+  assert.equal(fourth.getState().palvix.rootDomain, "palvix.test");
+  quit(fourth);
 });
 
 test("leaves nothing in the WAL after a sign-out or the final flush", async (t) => {

@@ -3,6 +3,7 @@ import { APP_SETTINGS_LOADED } from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
 import { installCredentialPersistenceGuard } from "./accountActions.ts";
 import { noteCredentialStoreAtLaunch } from "./credentials/protectedValues.ts";
+import { hasOpenSignIn } from "./credentials/signInRows.ts";
 import { getPalvixPreferences, hasPlaintextCredentials } from "./credentials/signInSealing.ts";
 import { consumePersistedStateRepairRequired } from "./database/database.ts";
 import { hasUnreadableSignIns } from "./database/stateRow.ts";
@@ -80,18 +81,21 @@ function restoreRootWindowState(): void {
 
 /**
  * Appends packaged workspaces to the user's own. Packaged accounts are ignored, because they would reappear
- * after every sign-out. A packaged root domain applies only while signed out, because a stored refresh token
- * must never be sent to another environment.
+ * after every sign-out. A packaged root domain applies only while no account or open sign-in is stored, because
+ * their tokens must never be sent to another environment.
  */
 function mergeSlices(stored: SettingsSource, packaged: SettingsSource): PersistableSlices {
   const { palvix, servers } = getState();
   const own = { ...palvix, ...stored.palvix };
-  const isSignedIn = hasPlaintextCredentials(own) || hasUnreadableSignIns();
+  const preferences = getPalvixPreferences(packaged.palvix);
+  const keepsRootDomain =
+    preferences?.rootDomain !== undefined &&
+    (hasPlaintextCredentials(own) || hasUnreadableSignIns() || hasOpenSignIn());
   return selectPersistableValues({
     palvix: {
       ...own,
-      ...getPalvixPreferences(packaged.palvix),
-      ...(isSignedIn && { rootDomain: own.rootDomain }),
+      ...preferences,
+      ...(keepsRootDomain && { rootDomain: own.rootDomain }),
     },
     servers: coercePersistableServers([...(stored.servers ?? servers), ...(packaged.servers ?? [])]),
   });

@@ -79,6 +79,19 @@ export function readPersistedPalvixOAuthRequest(expectedState: string): Persiste
   return readPersistedPalvixOAuthRequests().find(({ state }) => state === expectedState) ?? null;
 }
 
+/**
+ * True if a browser sign-in can still be finished, or its tokens revoked. Also true if the saved sign-ins cannot
+ * be read on this launch.
+ */
+export function hasOpenSignIn(): boolean {
+  const row = getSecretRow(openDatabase(), OAUTH_CHECKPOINT_ROW);
+  if (row.kind !== "ok") return row.kind === "unreadable";
+  const checkpoints = tryParseJson(row.value);
+  return (
+    isPersistedPalvixOAuthRequests(checkpoints) && checkpoints.some(({ expiresAt }) => expiresAt > Date.now())
+  );
+}
+
 /** Must be called inside the durable transaction that signs out all accounts. */
 export function retireOAuthCheckpointsForLogout(db: DatabaseSync): void {
   if (getSecretRow(db, OAUTH_CHECKPOINT_ROW).kind === "unreadable") retireUnreadableCheckpoints(db);
