@@ -37,23 +37,28 @@ test("quarantines a file that is not a database, logs it and creates a new one",
   zorbel.end();
 });
 
-test("quarantines an empty database together with its intact WAL", async (t) => {
-  const profile = useNewProfile(t);
-  const first = await launch();
-  first.writeStateRow(first.openDatabase(), { isMenuBarEnabled: false });
-  const wal = fs.readFileSync(join(profile, "state.db-wal"));
-  first.end();
-  fs.truncateSync(join(profile, "state.db"));
-  fs.writeFileSync(join(profile, "state.db-wal"), wal);
-  t.mock.timers.enable({ apis: ["Date"], now: 1_700_000_000_000 });
+for (const [state, damage] of [
+  ["an empty", fs.truncateSync],
+  ["a missing", fs.rmSync],
+] as const) {
+  test(`quarantines the intact WAL of ${state} database`, async (t) => {
+    const profile = useNewProfile(t);
+    const first = await launch();
+    first.writeStateRow(first.openDatabase(), { isMenuBarEnabled: false });
+    const wal = fs.readFileSync(join(profile, "state.db-wal"));
+    first.end();
+    damage(join(profile, "state.db"));
+    fs.writeFileSync(join(profile, "state.db-wal"), wal);
+    t.mock.timers.enable({ apis: ["Date"], now: 1_700_000_000_000 });
 
-  const zorbel = await launch();
-  assert.equal(zorbel.readStartupSetting("isMenuBarEnabled"), null);
-  assert.deepEqual(zorbel.readStateRow(zorbel.openDatabase()), { kind: "missing" });
-  assert.deepEqual(fs.readFileSync(join(profile, "state.db.corrupt-1700000000000-wal")), wal);
-  assert.equal(zorbel.consumePersistedStateRepairRequired(), true);
-  zorbel.end();
-});
+    const zorbel = await launch();
+    assert.equal(zorbel.readStartupSetting("isMenuBarEnabled"), null);
+    assert.deepEqual(zorbel.readStateRow(zorbel.openDatabase()), { kind: "missing" });
+    assert.deepEqual(fs.readFileSync(join(profile, "state.db.corrupt-1700000000000-wal")), wal);
+    assert.equal(zorbel.consumePersistedStateRepairRequired(), true);
+    zorbel.end();
+  });
+}
 
 test("does not quarantine a locked database, and opens it once the lock is released", async (t) => {
   const profile = useNewProfile(t);

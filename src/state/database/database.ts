@@ -1,3 +1,4 @@
+import fs from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { USER_ONLY_FILE_MODE } from "../../platform/files/fileModes.ts";
@@ -63,8 +64,12 @@ export function openDatabase(): DatabaseSync {
 
 function createOrReplaceDatabase(dbPath: string): DatabaseSync {
   if (hasOrphanedWal(dbPath)) {
+    // The quarantine names its files after the database, which may be missing.
+    fs.closeSync(fs.openSync(dbPath, "a", USER_ONLY_FILE_MODE));
     const quarantinedPath = quarantineCorruptDatabase(dbPath);
-    logger.error("Quarantined an empty state database and its write-ahead log", { quarantinedPath });
+    logger.error("Quarantined the write-ahead log of an empty or missing state database", {
+      quarantinedPath,
+    });
     requirePersistedStateRepair();
   }
   try {
@@ -79,9 +84,12 @@ function createOrReplaceDatabase(dbPath: string): DatabaseSync {
   }
 }
 
-/** SQLite would delete the WAL of an empty database when opening it, and with it the only copy of the data. */
+/**
+ * SQLite would delete the WAL of an empty or missing database when opening it, and with it the only copy of the
+ * data.
+ */
 function hasOrphanedWal(dbPath: string): boolean {
-  return getFileSize(dbPath) === 0 && Boolean(getFileSize(`${dbPath}-wal`));
+  return !getFileSize(dbPath) && Boolean(getFileSize(`${dbPath}-wal`));
 }
 
 function createDatabase(dbPath: string): DatabaseSync {
