@@ -42,6 +42,20 @@ test("refuses what is malformed, too frequent or repeated", async (t) => {
   assert.deepEqual(takeEvents(), ["show"]);
 });
 
+test("stops examining a request as soon as it exceeds the size limit", async (t) => {
+  const { notify } = createTestNotifications(t);
+  let reads = 0;
+  let data: unknown = {
+    get leaf() {
+      reads += 1;
+      return 0;
+    },
+  };
+  for (let level = 0; level < 3; level += 1) data = Array(64).fill(data);
+  assert.equal(await notify({ data }), undefined);
+  assert.ok(reads < 16_384, `${reads} values were read`);
+});
+
 test("a tagged request updates the earlier one in place, and shows it again at most every 1.5 s", async (t) => {
   const { notify, takeEvents, advance } = createTestNotifications(t);
   const shownBefore = shownNotifications.readHistory().length;

@@ -1,11 +1,8 @@
 import * as z from "zod/mini";
 import { list, numberBetween, once, strictRecord, text, title } from "../ipc/schemas.shared.ts";
+import { isJsonWithin } from "../lang/jsonLength.shared.ts";
 import { isBoundedString, isPlainRecord } from "../lang/values.shared.ts";
-import {
-  getSerializedNotificationLength,
-  isNotificationIconWithinLimit,
-  NOTIFICATION_LIMITS,
-} from "./notificationLimits.shared.ts";
+import { isNotificationIconWithinLimit, NOTIFICATION_LIMITS } from "./notificationLimits.shared.ts";
 
 const MAX_DATA_DEPTH = 4;
 const MAX_DATA_ENTRIES = 64;
@@ -26,14 +23,6 @@ function isNotificationData(value: unknown, depth = 0): boolean {
     entries.length <= MAX_DATA_ENTRIES &&
     entries.every(([key, member]) => isBoundedString(key, MAX_DATA_KEY_LENGTH) && isMember(member))
   );
-}
-
-function isWithinSerializedLimit(request: object): boolean {
-  try {
-    return getSerializedNotificationLength(request) <= NOTIFICATION_LIMITS.serialized;
-  } catch {
-    return false;
-  }
 }
 
 const notificationOptions = once(() => {
@@ -74,13 +63,20 @@ const notificationOptions = once(() => {
     dir: z.optional(z.enum(["auto", "ltr", "rtl"])),
     timestamp: z.optional(z.int().check(z.nonnegative())),
     vibrate: z.optional(z.union([vibration(), list(vibration(), MAX_VIBRATIONS)])),
-  }).check(z.refine(isWithinSerializedLimit));
+  });
 });
 
 export type NotificationOptions = z.infer<ReturnType<typeof notificationOptions>>;
 
 /** Returns undefined if the request has an unknown field, or a value of the wrong type or size. */
 export function parseNotificationOptions(request: unknown): NotificationOptions | undefined {
+  // Checked first, because the schema would follow every path through shared references in `data`.
+  if (
+    !isPlainRecord(request) ||
+    !isJsonWithin({ ...request, icon: undefined }, NOTIFICATION_LIMITS.serialized)
+  ) {
+    return undefined;
+  }
   const parsed = z.safeParse(notificationOptions(), request);
   return parsed.success ? parsed.data : undefined;
 }

@@ -46,4 +46,5 @@ test("repairs everything else", () => {
     assert.deepEqual({ ...parse(changes), ...expected }, parse(changes), JSON.stringify(changes));
   }
   assert.equal(parse({ activeSpeakers: Array(5).fill({}) })?.activeSpeakers.length, 4);
+  assert.deepEqual(parse({ activeSpeakers: Array(2 ** 32 - 1) })?.activeSpeakers, []);
 });

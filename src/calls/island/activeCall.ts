@@ -8,6 +8,7 @@ const MAX_TITLE_LENGTH = 200;
 const MAX_NAME_LENGTH = 80;
 const MAX_URL_LENGTH = 2048;
 const MAX_SPEAKERS = 4;
+const MAX_EXAMINED_SPEAKERS = 1000;
 const MAX_PARTICIPANTS = 100_000;
 
 const flag = () => z.catch(z.boolean(), false);
@@ -55,9 +56,11 @@ const activeCall = once(() =>
     ),
     activeSpeakers: z.catch(
       z.pipe(
-        z.array(z.unknown()),
+        // Not `z.array`, which would visit every index of a sparse array of any length.
+        z.custom<unknown[]>(Array.isArray),
         z.transform((entries) =>
           entries
+            .slice(0, MAX_EXAMINED_SPEAKERS)
             .filter(isRecord)
             .slice(0, MAX_SPEAKERS)
             .map((entry) => speaker().parse(entry)),
