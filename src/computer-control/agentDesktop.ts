@@ -4,6 +4,7 @@ import path from "node:path";
 import { app } from "electron";
 import { isRecord, tryParseJson } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { scrubString } from "../logging/textScrubbing.shared.ts";
 
 const logger = createLogger("computer-control/agent-desktop");
 
@@ -173,7 +174,9 @@ function readEnvelope({ stdout, stderr, exitCode }: Output): unknown {
     if (envelope.ok) return envelope.data;
     throw toHelperError(envelope);
   }
-  if (stderr.trim()) logger.debug("[agent-desktop stderr]", stderr.trim().slice(0, MAX_LOGGED_STDERR_LENGTH));
+  // Scrubbed before it is cut, because a secret that is cut in two is not recognized.
+  const warnings = scrubString(stderr.trim()).slice(0, MAX_LOGGED_STDERR_LENGTH);
+  if (warnings) logger.debug("[agent-desktop stderr]", warnings);
   if (exitCode === null) throw createStoppedError();
   throw new AgentDesktopError(`agent-desktop exited without a result (code ${exitCode}).`, "INTERNAL");
 }

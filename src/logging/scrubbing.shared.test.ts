@@ -60,7 +60,7 @@ test("redacts a secret that follows a harmless key", () => {
 });
 
 test("keeps an error code that follows a harmless key, but not a sign-in code", () => {
-  for (const code of ["ECONNREFUSED", "net::ERR_NAME_NOT_RESOLVED", "-105"]) {
+  for (const code of ["ECONNREFUSED", "net::ERR_NAME_NOT_RESOLVED", "-105", "1006", "0x80070005"]) {
     assert.equal(sanitizeValueForLog(`connect failed: code: ${code}`), `connect failed: code: ${code}`);
   }
   assert.equal(sanitizeValueForLog("exchange failed: code: Ek3_x9Qa"), "exchange failed: code: [redacted]");

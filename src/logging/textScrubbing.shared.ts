@@ -164,8 +164,9 @@ const ASSIGNMENT_START = /\b([a-z][\w.-]{0,63})(\s*[:=]\s*)(?=[^&\s"'`<>])/gi;
 const ASSIGNED_VALUE = /[^&\s"'`<>]+/y;
 const REDACTION_MARKER = "(?:\\[|%5B)redacted(?:-[a-z]+)?(?:\\]|%5D)";
 const STARTS_WITH_MARKER = new RegExp(`^${REDACTION_MARKER}`, "i");
-/** "ECONNREFUSED", "net::ERR_FAILED", "SQLITE_BUSY", "-105" and the like. */
-const ERROR_CODE = /^(?:E[A-Z2]{2,20}|(?:net::)?[A-Z]+(?:_[A-Z\d]+)+|-?\d{1,3})[.,;:!?)]*$/;
+/** "ECONNREFUSED", "net::ERR_FAILED", "SQLITE_BUSY", "-105", "1006", "0x80070005" and the like. */
+const ERROR_CODE =
+  /^(?:E[A-Z2]{2,20}|(?:net::)?[A-Z]+(?:_[A-Z\d]+)+|-\d+|\d{1,5}|0x[\dA-Fa-f]{1,8})[.,;:!?)]*$/;
 
 /**
  * Catches secrets that `redactAssignments` misses. In "attempt=2 failed: token=…" it reads "token=…" as the

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../lang/values.shared.ts";
+import { scrubString } from "../../../logging/textScrubbing.shared.ts";
 
 const PERMANENT_WORKSPACE_HANDOFF_STATUSES = [401, 403];
 const RETRYABLE_WORKSPACE_HANDOFF_ERROR_KEYS = ["ACCESS_TOKEN_EXPIRED"];
@@ -6,9 +7,10 @@ const RETRYABLE_TRANSPORT_MESSAGE =
   /ERR_CONNECTION_CLOSED|ERR_CONNECTION_RESET|ERR_NETWORK_CHANGED|ERR_TIMED_OUT|fetch failed/i;
 const MAX_DETAIL_LENGTH = 256;
 
+/** Scrubs the service's message before it is cut, because a secret that is cut in two is not recognized. */
 function toDetail(message: unknown): string {
   if (typeof message !== "string") return "";
-  return message
+  return scrubString(message)
     .replaceAll(/[\r\n\t]+/g, " ")
     .trim()
     .slice(0, MAX_DETAIL_LENGTH);
