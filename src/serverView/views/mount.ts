@@ -183,10 +183,11 @@ function installListeners(entry: WorkspaceViewEntry): void {
   attachHook?.(webContents, serverId, serverUrl);
   page.on("dom-ready", () => {
     if (webContents.isDestroyed()) return;
+    // First, because it guards the new document and a failed send must not leave that out.
+    readyHook?.(webContents, serverId, serverUrl);
     // Resend the current values: `additionalArguments` are fixed when the view is created, and a new
     // document has missed the updates since then.
     resendWorkspaceRailBeside(webContents);
     sendChromeScheme(entry);
-    readyHook?.(webContents, serverId, serverUrl);
   });
 }
