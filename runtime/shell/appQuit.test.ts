@@ -92,6 +92,14 @@ const cases: Record<string, { script: string; lines: string[]; code?: number }> 
     lines: ["closed a", "quit", "after exit true", "exit 7"],
     code: 7,
   },
+  "app.exit() in a timer emits the process's 'exit' event, even if the timer is due at once": {
+    script: `app.whenReady().then(() => {
+      setTimeout(() => app.exit(4), 10);
+      for (const start = Date.now(); Date.now() < start + 20; );
+    });`,
+    lines: ["quit", "exit 4"],
+    code: 4,
+  },
   "app.exit() before 'ready' exits immediately, without the process's 'exit' event": {
     script: `app.on("ready", () => print("ready")); app.exit(5); print("never");`,
     lines: [""],

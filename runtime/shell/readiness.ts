@@ -21,9 +21,12 @@ export function whenReady(): Promise<void> {
 export function becomeReady(): void {
   if (ready) return;
   ready = true;
-  setImmediate(() => {
+  const startLoop = () => {
     isLooping = true;
-  });
+  };
+  setImmediate(startLoop);
+  // On a busy machine, the application's timers can be due before the next `setImmediate`.
+  setTimeout(startLoop, 0);
   readiness.resolve();
   emitSafely(appEvents, "will-finish-launching");
   emitVetoable(appEvents, "ready", {});
