@@ -90,21 +90,26 @@ test("starts in the prepared page and passes its messages on", async (t) => {
   await capture.stop();
 });
 
-test("of two starts that have waited for the same stop, only the later one keeps its window", async (t) => {
-  const { load, start, getPage, getWindows } = open(t);
+test("of the calls that wait for the same stop, only the last one counts", async (t) => {
+  const { capture, load, start, getWindows } = open(t);
   const first = start();
   const page = await load();
   answer(page, "start", { ok: true });
   await first;
-  const superseded = assert.rejects(start(), { name: "AbortError" });
+  const superseded = assert.rejects(start(), CANCELLED);
   const last = start();
   answer(page, "stop");
-  await settle();
-  answer(getPage(), "stop");
   await superseded;
-  answer(await load(), "start", { ok: true });
+  const next = await load();
+  answer(next, "start", { ok: true });
   await last;
   assert.equal(getWindows().length, 1);
+
+  const stopped = assert.rejects(start(), CANCELLED);
+  void capture.stop();
+  answer(next, "stop");
+  await stopped;
+  assert.deepEqual(getWindows(), []);
 });
 
 test("an error that the page reports while starting fails the start", async (t) => {

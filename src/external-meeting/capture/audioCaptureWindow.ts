@@ -54,6 +54,8 @@ const createCaptureCancelledError = () => createAbortError("Audio capture startu
 export class AudioCaptureWindow {
   readonly #onAuthExpired: () => void;
   #page: CapturePage | undefined;
+  /** Replaced by each `prepare`, `start` and `stop`, so that a waiting call can tell that it is outdated. */
+  #latestCall = {};
   #boot: Boot | undefined;
   #isPrepared = false;
   #activeStop: Promise<void> | undefined;
@@ -117,6 +119,11 @@ export class AudioCaptureWindow {
    * calls share one stop.
    */
   stop(drainLimitMs = CAPTURE_DRAIN_TIMEOUT_MS): Promise<void> {
+    this.#latestCall = {};
+    return this.#close(drainLimitMs);
+  }
+
+  #close(drainLimitMs = CAPTURE_DRAIN_TIMEOUT_MS): Promise<void> {
     this.#boot?.cancellation.reject(createCaptureCancelledError());
     this.#boot = undefined;
     this.#isPrepared = false;
@@ -128,10 +135,12 @@ export class AudioCaptureWindow {
 
   async #run(phase: Phase, config: object, callbacks: CaptureCallbacks): Promise<unknown> {
     const isReused = phase === "start" && this.isReadyToStart();
-    // Repeated, because another call that has waited for the same stop may have opened a page.
-    while (!isReused && (this.#activeStop || this.#page?.isAlive)) {
+    const call = {};
+    this.#latestCall = call;
+    if (!isReused && (this.#activeStop || this.#page?.isAlive)) {
       // The failure of an earlier capture has been logged.
-      await this.stop().catch(() => {});
+      await this.#close().catch(() => {});
+      if (this.#latestCall !== call) throw createCaptureCancelledError();
     }
     const boot: Boot = {
       ...callbacks,
@@ -225,7 +234,7 @@ export class AudioCaptureWindow {
     const reported = boot.refusal ?? boot.pageError;
     const failure = reported === undefined ? toError(error) : new Error(reported);
     if (failure.name !== "AbortError") captureLogError(`Capture ${phase} failed:`, failure);
-    await this.stop().catch(() => {});
+    await this.#close().catch(() => {});
     return failure;
   }
 
