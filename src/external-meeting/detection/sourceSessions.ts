@@ -90,6 +90,7 @@ export class SourceSessions {
     const key = sourceKey(process);
     let session = this.#sessions.get(key);
     if (session?.isNewOnceRetentionEnds && now >= session.retainUntil) session = undefined;
+    if (session?.awaitsConfirmation && this.#adoptForMs > 0) this.retain(process, this.#adoptForMs, now);
     if (!session) {
       const isAdopted = this.#adoptForMs > 0;
       const appName = normalizeExternalMeetingAppName(process.name) ?? "";
@@ -109,7 +110,7 @@ export class SourceSessions {
     return true;
   }
 
-  /** Retains the applications that `observe` sees for the first time next time, instead of returning them. */
+  /** Retains the applications that the next `observe` would return, now or once they are confirmed. */
   adoptNext(milliseconds: number): void {
     this.#adoptForMs = milliseconds;
   }
@@ -125,6 +126,7 @@ export class SourceSessions {
       isNewOnceRetentionEnds: false,
     };
     session.retainUntil = Math.max(session.retainUntil, now + milliseconds);
+    session.awaitsConfirmation = false;
     this.#sessions.set(sourceKey(process), session);
   }
 

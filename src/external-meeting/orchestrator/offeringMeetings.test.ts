@@ -91,6 +91,22 @@ test("offers nothing while a take runs, nor what was used in it afterwards", asy
   assert.deepEqual(await zorbel.use("Slack", "Teams"), [ZOOM_CARD.replace("Zoom", "Teams")]);
 });
 
+for (const [start, options] of [
+  ["by hand", {}],
+  ["on its own page", { meeting: { platform: "External Meeting", processName: "manual" } }],
+] as const) {
+  test(`a browser's meeting that was transcribed ${start} is not offered when the take ends`, async (t) => {
+    const zorbel = await startDetecting(t);
+    await zorbel.use("Google Chrome");
+    await zorbel.advance(5 * SECOND);
+    await zorbel.startStreaming(options);
+    await zorbel.advance(MINUTE);
+    await zorbel.orchestrator.stopTranscription("toolbar-stop-click");
+    await zorbel.advance(MINUTE);
+    assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["idle", []]);
+  });
+}
+
 const answers: [name: string, answer: (zorbel: Transcriber) => unknown, offeredAfter: string[][]][] = [
   ["declined", ({ answerCard }) => answerCard("secondary"), []],
   ["closed", ({ answerCard }) => answerCard("dismiss"), []],
