@@ -217,8 +217,9 @@ export async function startTestTranscriber(
       },
     });
   }
+  const showWorkspace = (index: number) => setCurrentViewState({ url: workspaces[index]!.entry.serverId });
   signIn(createToken());
-  setCurrentViewState({ url: acme.entry.serverId });
+  showWorkspace(0);
 
   const pages = workspaces.map(({ entry, url, partition }, index) => {
     const page = Object.assign(new EventEmitter(), {
@@ -310,6 +311,7 @@ export async function startTestTranscriber(
     workspaces,
     store,
     signIn,
+    showWorkspace,
     advance,
     events,
     takeEvents: () => events.splice(0),

@@ -175,6 +175,18 @@ test("a card that cannot be shown is tried again after 10 seconds, and nothing i
   assert.deepEqual(zorbel.readCards(), [ZOOM_CARD]);
 });
 
+test("a card that cannot be shown keeps the calendar quiet too, after a change of the workspace", async (t) => {
+  const zorbel = await startDetecting(t);
+  zorbel.service.calendar = [createEvent("Design round", "zoom")];
+  await zorbel.advance(2 * SECOND);
+  zorbel.showWorkspace(1);
+  zorbel.failCardPage();
+  await zorbel.advance(9 * SECOND);
+  assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["idle", []]);
+  await zorbel.advance(2 * SECOND);
+  assert.deepEqual(zorbel.readCards(), ["Design round | Starting now · Zoom · globex"]);
+});
+
 for (const [index, label] of ["Design round", "Webex"].entries()) {
   test(`a start by hand in ${index === 0 ? "the same" : "another"} workspace goes on with the card's meeting`, async (t) => {
     const zorbel = await startDetecting(t);
