@@ -44,6 +44,16 @@ const ends: End[] = [
     card: "Transcript ready | Zoom | Open",
   },
   {
+    name: "the other side falls silent, long after its application has released the microphone",
+    start: DETECTED,
+    async act(zorbel) {
+      await talk(zorbel, 5 * MINUTE + 10 * SECOND, "system");
+      await zorbel.answerCard("primary");
+      await zorbel.advance(MINUTE);
+    },
+    card: "Transcript ready | Zoom | Open",
+  },
+  {
     name: "nobody answers whether it should go on",
     async act(zorbel) {
       await talk(zorbel, 6 * MINUTE, "mic");

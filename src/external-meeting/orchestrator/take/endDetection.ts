@@ -44,7 +44,8 @@ export class EndDetection {
       take: options.take,
       stop: options.stop,
       onAnswer: () => {
-        this.#absentSince = undefined;
+        // The answer says nothing about the application of a detected take.
+        if (!options.take.detectedProcess) this.#absentSince = undefined;
       },
     });
   }
