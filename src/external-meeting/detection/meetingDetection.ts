@@ -1,4 +1,5 @@
 import { waitAtMost } from "../../lang/waitAtMost.ts";
+import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { setExternalMeetingDetectionAvailability } from "../../state/live/meetingState.shared.ts";
 import { isExternalMeetingUnknownAppDetectionEnabledAtom } from "../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
@@ -11,6 +12,7 @@ import type {
   DetectedMeeting,
   MeetingDetectionStatus,
 } from "./detectedMeeting.ts";
+import { isAppDetectionSupported } from "./detectionSupport.ts";
 import { createBuiltInMicrophoneChoice } from "./mac/builtInMicrophone.ts";
 import { MicCheckHelper } from "./mac/micCheck.ts";
 import { MeetingDetector } from "./meetingDetector.ts";
@@ -20,6 +22,8 @@ import {
   selectBestMeetingProcess,
 } from "./meetingProcesses.ts";
 import { createMicrophoneUsers } from "./microphoneUsers.ts";
+
+const logger = createLogger("external-meeting");
 
 /** How long the start of a take waits for the choice of a microphone. */
 const BUILT_IN_MICROPHONE_WAIT_MS = 300;
@@ -62,7 +66,7 @@ export interface MeetingDetection {
   readonly calendarDetector: CalendarDetector;
   /**
    * Finds the meeting application that is using the microphone, or with `expected` looks for that one only.
-   * "unavailable" where the OS does not report it.
+   * "unavailable" where the OS does not report it. Never rejects.
    */
   detectExternalMeetingStatus(
     expected?: ActiveInputProcess,
@@ -78,6 +82,16 @@ export function createMeetingDetection(
   micCheck = new MicCheckHelper(),
   microphoneUsers = createMicrophoneUsers(micCheck),
 ): MeetingDetection {
+  async function listProcesses(includeUnknownWindowsApps?: boolean) {
+    if (!isAppDetectionSupported()) return undefined;
+    try {
+      return await microphoneUsers.list(includeUnknownWindowsApps);
+    } catch (error) {
+      logger.error("Failed to find out who uses the microphone:", errorLogFields(error));
+      return undefined;
+    }
+  }
+
   return {
     appDetector: new MeetingDetector({
       microphoneUsers,
@@ -90,7 +104,7 @@ export function createMeetingDetection(
       isUnattended: isSystemUnattended,
     }),
     async detectExternalMeetingStatus(expected, includeUnknownWindowsApps) {
-      const processes = await microphoneUsers.list(includeUnknownWindowsApps);
+      const processes = await listProcesses(includeUnknownWindowsApps);
       if (!processes) return { availability: "unavailable" };
       const process = expected
         ? processes.find((candidate) => isSameInputProcess(candidate, expected))

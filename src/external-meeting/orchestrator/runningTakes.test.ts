@@ -150,20 +150,28 @@ test("asks during a long silence of a meeting that its application still holds",
   assert.deepEqual(zorbel.readCards(), [ASK_QUIET]);
 });
 
-test("asks after an hour if the OS does not tell who uses the microphone, and then rests", async (t) => {
-  const zorbel = await startTestTranscriber(t);
-  zorbel.microphoneUsers.names = undefined;
-  await zorbel.startStreaming();
-  await talk(zorbel, HOUR - MINUTE, "mic");
-  assert.deepEqual(zorbel.readCards(), []);
-  await talk(zorbel, MINUTE, "mic");
-  assert.deepEqual(zorbel.readCards(), [ASK_ELAPSED]);
-  await zorbel.answerCard("primary");
-  await talk(zorbel, 14 * MINUTE, "mic");
-  assert.deepEqual(zorbel.readCards(), []);
-  await talk(zorbel, 90 * SECOND, "mic");
-  assert.deepEqual(zorbel.readCards(), [ASK_ELAPSED]);
-});
+const unknownUsers: [why: string, systemVersion: string, list: () => Promise<undefined>][] = [
+  ["the OS does not tell", "15.1", async () => undefined],
+  ["the OS cannot be asked", "15.1", () => Promise.reject(new Error("The helper is broken"))],
+  ["this version of macOS must not be asked", "14.1", () => assert.fail("asked")],
+];
+
+for (const [why, systemVersion, list] of unknownUsers) {
+  test(`asks after an hour if ${why} who uses the microphone, and then rests`, async (t) => {
+    const zorbel = await startTestTranscriber(t, "darwin", systemVersion);
+    zorbel.microphoneUsers.list = list;
+    await zorbel.startStreaming();
+    await talk(zorbel, HOUR - MINUTE, "mic");
+    assert.deepEqual(zorbel.readCards(), []);
+    await talk(zorbel, MINUTE, "mic");
+    assert.deepEqual(zorbel.readCards(), [ASK_ELAPSED]);
+    await zorbel.answerCard("primary");
+    await talk(zorbel, 14 * MINUTE, "mic");
+    assert.deepEqual(zorbel.readCards(), []);
+    await talk(zorbel, 90 * SECOND, "mic");
+    assert.deepEqual(zorbel.readCards(), [ASK_ELAPSED]);
+  });
+}
 
 test("the dock follows silence and lost connections", async (t) => {
   const zorbel = await startTestTranscriber(t);
@@ -278,7 +286,13 @@ test("a screen lock pauses a take until the unlock, but not one that the user ha
   assert.equal(isPaused(), false, "in a meeting that goes on");
   unlock();
 
-  zorbel.microphoneUsers.use();
+  zorbel.microphoneUsers.list = () => Promise.reject(new Error("The helper is broken"));
+  lock();
+  await zorbel.advance();
+  assert.equal(isPaused(), true, "if the meeting's application cannot be found out");
+  unlock();
+  await zorbel.advance();
+
   zorbel.command("pause");
   await zorbel.advance();
   lock();

@@ -1,5 +1,5 @@
 import { getErrorMessage } from "../../../lang/errors.shared.ts";
-import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts";
+import { createLogger } from "../../../logging/logger.shared.ts";
 import { getAccessTokenWorkspaceUser } from "../../../palvix/api/accessTokenUser.shared.ts";
 import {
   getExternalMeetingWorkspaceApiOrigin,
@@ -87,14 +87,9 @@ export async function startTake(
 
 /** Returns the meeting whose application is using the microphone, if the user has named none. */
 async function findMeeting(detection: MeetingDetection): Promise<DetectedMeeting> {
-  try {
-    const { meeting } = await detection.detectExternalMeetingStatus();
-    logger.info("Meeting detection completed", { found: meeting !== undefined });
-    return meeting ?? GENERIC_MEETING;
-  } catch (error) {
-    logger.error("Manual meeting detection failed; continuing generic", errorLogFields(error));
-    return GENERIC_MEETING;
-  }
+  const { meeting } = await detection.detectExternalMeetingStatus();
+  logger.info("Meeting detection completed", { found: meeting !== undefined });
+  return meeting ?? GENERIC_MEETING;
 }
 
 function findTakeWorkspace(take: Take): TakeWorkspace {
