@@ -27,16 +27,17 @@ export async function encryptPlaintextZorbelCookies(
   const attemptsMade = readAttemptsMade(marker);
   if (attemptsMade === undefined) return;
   const attempt = attemptsMade + 1;
+  const persisted = new Set(partitions.filter((partition) => partition.startsWith(PERSIST_PARTITION_PREFIX)));
   if (attempt > MAX_COOKIE_REENCRYPTION_ATTEMPTS) {
+    const counts = await removeRefreshCookies(persisted);
     removeMarker(marker);
-    logger.warn("Gave up re-encrypting Zorbel cookies after repeated failures");
+    logger.warn("Gave up re-encrypting Zorbel cookies after repeated failures", counts);
     return;
   }
   // Written first, so that a crash counts as an attempt.
   writeAtomically(marker, String(attempt));
 
   const isLastAttempt = attempt === MAX_COOKIE_REENCRYPTION_ATTEMPTS;
-  const persisted = new Set(partitions.filter((partition) => partition.startsWith(PERSIST_PARTITION_PREFIX)));
   const counts = { rewritten: 0, failed: 0 };
   for (const partition of persisted) {
     const { cookies } = session.fromPartition(partition);
@@ -69,19 +70,46 @@ function readAttemptsMade(marker: string): number | undefined {
 }
 
 async function rewriteCookie(cookies: Cookies, cookie: Cookie, isLastAttempt: boolean): Promise<boolean> {
-  const warn = (message: string, error: unknown) =>
-    logger.warn(message, { name: cookie.name, ...errorLogFields(error) });
   try {
     await cookies.set(toCookieDetails(cookie));
     return true;
   } catch (error) {
-    warn("Could not re-encrypt a Zorbel cookie", error);
+    const fields = { name: cookie.name, ...errorLogFields(error) };
+    logger.warn("Could not re-encrypt a Zorbel cookie", fields);
   }
-  // A credential must not stay in plaintext for good. Seeding replaces it through a new handoff.
   if (isLastAttempt && isWorkspaceRefreshTokenCookieName(cookie.name)) {
-    await cookies
-      .remove(getCookieUrl(cookie), cookie.name)
-      .catch((error) => warn("Could not remove an unencrypted Zorbel cookie", error));
+    await removeCookie(cookies, cookie);
   }
   return false;
+}
+
+/** A credential must not stay in plaintext for good. Seeding replaces it through a new handoff. */
+async function removeCookie(cookies: Cookies, cookie: Cookie): Promise<boolean> {
+  try {
+    await cookies.remove(getCookieUrl(cookie), cookie.name);
+    return true;
+  } catch (error) {
+    const fields = { name: cookie.name, ...errorLogFields(error) };
+    logger.warn("Could not remove an unencrypted Zorbel cookie", fields);
+    return false;
+  }
+}
+
+/** For when the last attempt broke off, because nothing tells which cookies it had not reached. */
+async function removeRefreshCookies(partitions: ReadonlySet<string>) {
+  const counts = { partitions: partitions.size, removed: 0, failed: 0 };
+  for (const partition of partitions) {
+    try {
+      const { cookies } = session.fromPartition(partition);
+      for (const cookie of await cookies.get({})) {
+        if (!isWorkspaceRefreshTokenCookieName(cookie.name)) continue;
+        counts[(await removeCookie(cookies, cookie)) ? "removed" : "failed"] += 1;
+      }
+      await cookies.flushStore();
+    } catch (error) {
+      counts.failed += 1;
+      logger.warn("Could not clean up a partition's Zorbel cookies", { partition, ...errorLogFields(error) });
+    }
+  }
+  return counts;
 }

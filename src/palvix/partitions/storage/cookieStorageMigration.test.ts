@@ -82,9 +82,9 @@ test("on Windows, an earlier build's marker has our cookies stored again, unchan
 });
 
 test("gives up re-encrypting at the third launch, and removes the plaintext refresh cookie", async (t) => {
-  const { root, write, has, log } = createProfile(t, "win32", COOKIE_REENCRYPTION_PENDING_MARKER);
+  const { root, has, log } = createProfile(t, "win32", COOKIE_REENCRYPTION_PENDING_MARKER);
   const own = await plantCookies("persist:failing");
-  const writes = t.mock.method(own.cookies, "set", () => Promise.reject(new Error("refused"))).mock;
+  t.mock.method(own.cookies, "set", () => Promise.reject(new Error("refused")));
   for (const [isPending, cookieCount, lastLine] of [
     [true, 3, /^warn: Some Zorbel cookies/],
     [true, 3, /^warn: Some Zorbel cookies/],
@@ -96,11 +96,22 @@ test("gives up re-encrypting at the third launch, and removes the plaintext refr
     assert.match(log.at(-1)!, lastLine);
   }
   assert.deepEqual(await own.cookies.get({ name: "zorbel_refresh_token" }), []);
+});
 
-  writes.resetCalls();
-  write(COOKIE_REENCRYPTION_PENDING_MARKER, "3");
-  await encryptPlaintextZorbelCookies(root, ["persist:failing"]);
+test("after a third attempt that broke off, removes every refresh cookie that it can", async (t) => {
+  const { root, write, has, log } = createProfile(t, "win32", COOKIE_REENCRYPTION_PENDING_MARKER);
+  const [broken, own] = [await plantCookies("persist:broken"), await plantCookies("persist:interrupted")];
+  t.mock.method(broken.cookies, "get", () => Promise.reject(new Error("unreadable")));
+  const writes = t.mock.method(own.cookies, "set").mock;
+  write(COOKIE_REENCRYPTION_PENDING_MARKER, "2");
+  await assert.rejects(encryptPlaintextZorbelCookies(root, ["persist:broken"]), /unreadable/);
+  await encryptPlaintextZorbelCookies(root, ["persist:broken", "persist:interrupted"]);
   assert.deepEqual([writes.callCount(), has(COOKIE_REENCRYPTION_PENDING_MARKER)], [0, false]);
+  assert.deepEqual(
+    (await own.cookies.get({})).map(({ name }) => name),
+    ["zorbel_user_hash", "theme"],
+  );
+  assert.match(log.at(-1)!, /^warn: Gave up/);
 });
 
 test("on Windows, logs a profile path that leaves partitions little or no room", (t) => {
