@@ -65,7 +65,7 @@ test("a disconnect also clears the account's unlisted partitions, and skips unsa
   ]);
 });
 
-test("a failed clear is reported, and removes the directory if that is managed", async (t) => {
+test("a failed disconnect is reported, and removes the directory if that is managed", async (t) => {
   recordLog(t);
   const partitions = ["persist:zorbel-origin-v2-Broken", "persist:unmanaged"];
   for (const partition of partitions) {
@@ -76,7 +76,14 @@ test("a failed clear is reported, and removes the directory if that is managed",
     /Failed to fully clear session persist:zorbel-origin/,
   );
   assert.deepEqual(listDirectories(), ["unmanaged"]);
+});
+
+test("a failed sign-out of all keeps the directories of open sessions", async (t) => {
+  recordLog(t);
+  const open = await signIn("persist:zorbel-origin-v2-open");
+  t.mock.method(open, "clearStorageData", () => Promise.reject(new Error("locked")));
   await assert.rejects(clearAllWorkspaceSessions(), /Failed to clear all workspace sessions/);
+  assert.ok(listDirectories().includes("zorbel-origin-v2-open"));
 });
 
 test("signing out of all clears partitions without a page, also after the sweep", async (t) => {

@@ -125,8 +125,8 @@ async function clearAllWorkspaceSessionsInternal(admitted: readonly string[]): P
   const failures = await collectRejections(
     selectValidPartitions(partitions).map(async (partition) => toClear.add(await accessSession(partition))),
   );
-  const clear = (session: Session) =>
-    clearSessionAndPersistedStorage(session, session.storagePath ?? "default");
+  // A failure leaves the directory alone: the session is open, and the accounts stay signed in.
+  const clear = (session: Session) => clearSessionData(session, session.storagePath ?? "default");
   failures.push(...(await collectRejections(toClear.values().map(clear))));
   await clearSessionData(sessions.defaultSession, "default").catch((error) => failures.push(error));
   await clearPersistedPartitionDirectories();
