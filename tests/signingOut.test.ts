@@ -96,3 +96,8 @@ test("signing out of all shows the sign-in screen, and says if the service is no
   await screen.waitForWorkspaceCount(0);
   await waitForAccounts(application);
 });
+
+test("quitting right after a sign-out waits until the closed pages' partitions are clear", async () => {
+  await application.quit();
+  assert.equal(application.output.match(/Cleared the partitions of the closed workspaces/g)?.length, 2);
+});

@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { app, session } from "electron";
+import { app, session, type WebContents } from "electron";
 import { startPersistPartitionCookieFlush } from "../../palvix/partitions/storage/partitionCookieFlush.ts";
 import { mockProcess, startTestProcess } from "../../testing/testProcess.ts";
+import { captureWorkspacePermissionLifetime } from "../../workspaceContents/documentLifetimes.ts";
 
 const [CONFIRM, CANCEL] = [0, 1];
 
@@ -30,6 +31,17 @@ test("during start-up, quits without confirmation and waits at most 40 s for a h
   await zorbel.advanceTime(41_000);
   assert.deepEqual(zorbel.platform.end, { by: "quit", at: 40_000 });
   assert.match(zorbel.log.join(), /In-flight bootstrap integrity task reached its shutdown deadline/);
+});
+
+test("withdraws the pages' pending permission requests as soon as a quit begins", async (t) => {
+  const zorbel = await startTestProcess(t);
+  zorbel.ownShutdown();
+  zorbel.holdDrain();
+  const isPermitted = captureWorkspacePermissionLifetime({ isDestroyed: () => false } as WebContents);
+  assert.ok(isPermitted());
+  app.quit();
+  await zorbel.advanceTime();
+  assert.deepEqual([zorbel.countDrains(), isPermitted()], [1, false]);
 });
 
 test("a staged update takes over a confirmed quit, and an OS shutdown preempts the update", async (t) => {

@@ -2,6 +2,7 @@ import { cleanupTranscriptionDock } from "../../external-meeting/dock/transcript
 import { allowRootWindowTeardownAfterQuitFlush } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { closeAllNativeCards } from "../../notifications/cards/nativeCards.ts";
+import { waitForSignedOutPartitions } from "../../palvix/accounts/accountRemoval.ts";
 import { waitForBackgroundWorkspaceSeeding } from "../../palvix/accounts/restore/sessionRestore.ts";
 import {
   flushActivePersistPartitionCookies,
@@ -30,6 +31,7 @@ const SCREEN_CAPTURE_QUIT_WAIT_MS = 20_000;
 const WORKSPACE_PAGES_END_WAIT_MS = 1500;
 const IN_FLIGHT_ROTATION_QUIT_WAIT_MS = 6000;
 const BACKGROUND_SEEDING_QUIT_WAIT_MS = 2500;
+const SIGNED_OUT_PARTITIONS_QUIT_WAIT_MS = 2500;
 const FINAL_FLUSH_TIMEOUT_MS = 1000;
 
 /** Blocks new work and hides the window, so that the app appears to quit immediately. */
@@ -81,6 +83,11 @@ const drainWorkInFlight: readonly DrainStep[] = [
         waitForInFlightAccountRefreshes(IN_FLIGHT_ROTATION_QUIT_WAIT_MS),
         waitForBackgroundWorkspaceSeeding(BACKGROUND_SEEDING_QUIT_WAIT_MS),
       ]),
+  },
+  {
+    name: "Signed-out partition clean-up",
+    drainsWithinMs: SIGNED_OUT_PARTITIONS_QUIT_WAIT_MS,
+    run: waitForSignedOutPartitions,
   },
 ];
 

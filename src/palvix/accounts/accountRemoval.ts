@@ -47,6 +47,13 @@ export async function removeAccountLocally(
   forgetRotatedAccessToken(userHash);
 }
 
+const partitionCleanups = new Set<Promise<void>>();
+
+/** Resolves when the partitions of signed-out workspaces have been cleared for the second time. */
+export async function waitForSignedOutPartitions(): Promise<void> {
+  await Promise.all(partitionCleanups);
+}
+
 /**
  * Commits a sign-out and closes the pages of the workspaces that it removes. Those pages were running while
  * their partitions were cleared, and may write again on 'pagehide', so the partitions are cleared once more
@@ -59,10 +66,15 @@ export function commitSignOut(action: DesktopAction, page: RequestingPage | unde
   const removed = servers.filter((server) => !remainingIds.has(getServerId(server)));
   if (removed.length === 0) return;
   for (const server of removed) unmountAllForServer(getServerId(server));
-  clearServerPartitions(removed.map(getServerPartition), waitForClosingPages()).then(
-    () => logger.info("Cleared the partitions of the closed workspaces", { workspaceCount: removed.length }),
-    (error) => logger.warn("Could not clear the partitions of the closed workspaces", errorLogFields(error)),
-  );
+  const cleanup = clearServerPartitions(removed.map(getServerPartition), waitForClosingPages())
+    .then(
+      () =>
+        logger.info("Cleared the partitions of the closed workspaces", { workspaceCount: removed.length }),
+      (error) =>
+        logger.warn("Could not clear the partitions of the closed workspaces", errorLogFields(error)),
+    )
+    .finally(() => partitionCleanups.delete(cleanup));
+  partitionCleanups.add(cleanup);
 }
 
 function getPartitionsOfAccount(owner: string): string[] {
