@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { createPalvixApiError } from "../../../palvix/api/apiErrors.shared.ts";
 import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
 import * as actions from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../../../store/store.shared.ts";
@@ -23,6 +24,17 @@ test("a pending sign-in is retried after a failure or a refusal, and left alone 
     completeLogin.mock.calls.map((call) => call.arguments[0].accessToken),
     ["first", "rotated", "rotated"],
   );
+});
+
+test("a pending sign-in whose session has been revoked is not retried", async (t) => {
+  const main = fakeMainProcess(t);
+  main.setState({ pendingLogin: { pendingLoginId: "login", userHash: "mara", accessToken: "first" } });
+  const revoked = createPalvixApiError("Revoked", 401, "REFRESH_TOKEN_REVOKED");
+  const completeLogin = t.mock.fn(() => Promise.reject(revoked));
+  completePendingLogin("login", completeLogin);
+  await main.wait(60_000);
+  main.setOnline(true);
+  assert.equal(completeLogin.mock.callCount(), 1);
 });
 
 test("a workspace's sign-in result is completed only if it names a token and an account", (t) => {

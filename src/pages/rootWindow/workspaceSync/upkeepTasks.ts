@@ -14,6 +14,7 @@ import { invokeMain } from "../../kit/invokeMain.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
 import type { CompleteLogin } from "../signIn/loginCompletion.ts";
+import { isDefinitiveAccountRejection } from "./accountCalls.ts";
 import { findServerOfAccount } from "./accountWorkspaces.ts";
 import { startWorkspaceSyncLoop } from "./syncLoop.ts";
 import type { SyncWorkspaces } from "./workspaceSync.ts";
@@ -37,8 +38,12 @@ export function completePendingLogin(pendingLoginId: string, completeLogin: Comp
     const { pendingLogin } = getState().palvix;
     if (pendingLogin?.pendingLoginId !== pendingLoginId) return true;
     return completeLogin(pendingLogin).catch((error) => {
-      logger.warn("[Shell] Pending Zorbel login completion will retry:", error);
-      return false;
+      const isFinal = isDefinitiveAccountRejection(error);
+      logger.warn(
+        `[Shell] Pending Zorbel login completion ${isFinal ? "was rejected" : "will retry"}:`,
+        error,
+      );
+      return isFinal;
     });
   };
   const stop: Undo = startWorkspaceSyncLoop(attempt, () => stop(), { retryAttempt: 0 });
