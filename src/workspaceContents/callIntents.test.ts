@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { Session } from "electron";
 import type { IncomingCallState } from "../ipc/contracts/callContracts.shared.ts";
+import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../palvixProtocol/serviceHostNames.shared.ts";
 import { HERE, TestPage, THERE } from "../testing/testPages.ts";
 import {
   bindOutgoingCall,
@@ -85,6 +86,16 @@ for (const [name, ring, url, expected] of [
     assert.equal(getsMicrophone(page), false);
   });
 }
+
+test("a call on the regional host keeps its media in a tab that opens on the workspace's own host", (t) => {
+  const [own, regional] = [PRODUCTION_ROOT, REGIONAL_AUTHORITY].map((root) => `https://larkspur.${root}/`);
+  const source = new TestPage(t, "home", own);
+  source.url = regional!;
+  assert.ok(prepareIncomingCall(source.contents, RING));
+  assert.ok(opensTab(source, VOICE_URL.replace(HERE, regional!)));
+  assert.equal(getsMicrophone(openAt(t, VOICE_URL.replace(HERE, own!).replace("m1", "m2"), own)), false);
+  assert.equal(getsMicrophone(openAt(t, VOICE_URL.replace(HERE, own!), own)), true);
+});
 
 test("an intent lasts a minute from its last step", (t) => {
   t.mock.timers.enable({ apis: ["Date"] });

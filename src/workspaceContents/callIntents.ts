@@ -3,6 +3,7 @@ import type { Session, WebContents } from "electron";
 import type { IncomingCallState } from "../ipc/contracts/callContracts.shared.ts";
 import { MS_PER_MINUTE } from "../lang/time.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
+import { getMatchingServerUrl } from "../servers/workspaceUrls.shared.ts";
 import { captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
 import type { UserMediaType } from "./mediaOwnership.ts";
 import { getServerReferenceByWebContentsId } from "./workspaceContents.ts";
@@ -174,6 +175,13 @@ export function prepareNotifierIncomingCall(call: {
   notifierCallIntents.set(call.serverReference, { ...call, expiresAt: nextExpiry() });
 }
 
+/** The tab opens on the workspace's own host, which may redirect it to the regional one that the call is on. */
+function isSamePageOnAnyHost(rawUrl: string, targetUrl: string | undefined): boolean {
+  const [url, target] = [tryParseUrl(rawUrl), tryParseUrl(targetUrl ?? "")];
+  if (!url || !target || getMatchingServerUrl(url.href, [target.origin]) === undefined) return false;
+  return url.href.slice(url.origin.length) === target.href.slice(target.origin.length);
+}
+
 /** True if an intent lets `page` use these types. The first page to ask claims the intent for itself. */
 export function hasIncomingCallMediaIntent(page: WebContents, types: readonly UserMediaType[]): boolean {
   if (types.length === 0) return false;
@@ -183,7 +191,7 @@ export function hasIncomingCallMediaIntent(page: WebContents, types: readonly Us
       !hasExpired(candidate) &&
       isInWorkspaceOf(page, candidate) &&
       candidate.session === page.session &&
-      candidate.targetUrl === page.getURL() &&
+      isSamePageOnAnyHost(page.getURL(), candidate.targetUrl) &&
       (types.includes("video") ? candidate.callKind === "video" : candidate.callKind !== undefined) &&
       (candidate.target?.hasSameDocument() ?? true),
   );
