@@ -20,6 +20,7 @@ import { forgetWorkspaceUserGesture } from "../workspaceContents/userGestures.ts
 import { getTabIdByWebContentsId } from "../workspaceContents/workspaceContents.ts";
 import { installWorkspaceContextMenu } from "./contextMenu/pageContextMenu.ts";
 import { installWorkspaceDownloadHandling } from "./downloads/workspaceDownloads.ts";
+import { cancelDesktopIntegrationOAuth } from "./integrations/integrationOAuth.ts";
 import type { WorkspaceLoginFallback } from "./navigation/loginFallback.ts";
 import {
   handleWorkspaceNavigation,
@@ -78,6 +79,7 @@ export function installWorkspaceAttachHandling(
     if (isHomePage(page)) {
       dispatch({ type: WORKSPACE_VIEW_ATTACHED, payload: { url: serverId, webContentsId: id } });
     }
+    return () => cancelDesktopIntegrationOAuth(page);
   });
 }
 

@@ -107,6 +107,15 @@ test("rolls back a failed mount", async (t) => {
   assert.equal(abandoned?.isDestroyed(), true);
 });
 
+test("undoes the attach hook as soon as the view is unmounted", (t) => {
+  const detach = t.mock.fn();
+  setWebContentsViewAttachHandler(() => detach);
+  t.after(() => setWebContentsViewAttachHandler(null));
+  const { contents } = mount();
+  unmountServerWebContentsView(tab());
+  assert.deepEqual([detach.mock.callCount(), contents.isDestroyed()], [1, false]);
+});
+
 test("enables spell checking for the OS languages that have a dictionary", () => {
   mock.method(app, "getLocale", () => "fr");
   for (const [preferred, expected] of [

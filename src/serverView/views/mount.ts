@@ -2,6 +2,7 @@ import { type BrowserWindow, type Rectangle, session, type WebContents, WebConte
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { createHardenedWebPreferences, markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { listenTo } from "../../lang/listenTo.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { getZorbelWorkspaceOriginIdentity, isLoopbackHost } from "../../servers/serviceHosts.shared.ts";
@@ -41,18 +42,21 @@ export type WorkspaceViewMountRequest = DesktopIpcArgs<"wcv/mount">[0] & {
 
 export type MountView = typeof mountServerWebContentsView;
 
-type ViewHook = (contents: WebContents, serverId: string, serverUrl: string) => void;
+type ViewHook<Result> = (contents: WebContents, serverId: string, serverUrl: string) => Result;
 
-let attachHook: ViewHook | null = null;
-let readyHook: ViewHook | null = null;
+let attachHook: ViewHook<Undo> | null = null;
+let readyHook: ViewHook<void> | null = null;
 
-/** The hook runs once per view, before its first load. If it throws, the mount fails. */
-export function setWebContentsViewAttachHandler(hook: ViewHook | null): void {
+/**
+ * The hook runs once per view, before its first load. If it throws, the mount fails. The function that it
+ * returns is called when the view is unmounted, which can be a moment before its page is gone.
+ */
+export function setWebContentsViewAttachHandler(hook: ViewHook<Undo> | null): void {
   attachHook = hook;
 }
 
 /** The hook runs on every 'dom-ready' of every view. */
-export function setWebContentsViewReadyHandler(hook: ViewHook | null): void {
+export function setWebContentsViewReadyHandler(hook: ViewHook<void> | null): void {
   readyHook = hook;
 }
 
@@ -180,7 +184,7 @@ function installListeners(entry: WorkspaceViewEntry): void {
   listeners.push(watchForHungRenderer(entry));
   listeners.push(attachHtmlFullScreenTracking(entry));
   page.once("destroyed", () => handleUnexpectedDestroyed(entry, mountServerWebContentsView));
-  attachHook?.(webContents, serverId, serverUrl);
+  if (attachHook) listeners.push(attachHook(webContents, serverId, serverUrl));
   page.on("dom-ready", () => {
     if (webContents.isDestroyed()) return;
     // First, because it guards the new document and a failed send must not leave that out.
