@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { type DownloadItem, Notification, type NotificationConstructorOptions, shell } from "electron";
+import { Notification, type NotificationConstructorOptions, shell } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import {
   buildMacNotificationId,
@@ -40,19 +40,17 @@ function revealOnClick(notification: Notification, filePath: string): void {
   });
 }
 
-export function showDownloadResult(item: DownloadItem, result: DownloadResult): void {
-  // Dismissing the save dialog cancels the download, which is no news to the user.
-  if (result === "cancelled" && item.getReceivedBytes() === 0) return;
+/** `savePath` is empty for a download that was not completed. */
+export function showDownloadResult(fileName: string, result: DownloadResult, savePath = ""): void {
   if (!Notification.isSupported()) return;
   const content = {
     title: t(`downloads.${result}`),
-    body: getDownloadName(item.getFilename()),
+    body: getDownloadName(fileName),
     silent: result !== "interrupted",
   };
-  const filePath = result === "completed" ? item.getSavePath() : "";
-  const launchOptions = getLaunchOptions(filePath, content);
+  const launchOptions = getLaunchOptions(savePath, content);
   const notification = new Notification({ ...content, ...launchOptions });
   // A click on a toast with a launch argument arrives as an activation of the app instead.
-  if (filePath && !launchOptions.toastXml) revealOnClick(notification, filePath);
+  if (savePath && !launchOptions.toastXml) revealOnClick(notification, savePath);
   notification.show();
 }

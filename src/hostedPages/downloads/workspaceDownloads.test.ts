@@ -77,7 +77,7 @@ function setUp(t: TestContext) {
   };
 }
 
-test("web downloads wait for an open save dialog, in order, and one that cannot restart is skipped", (t) => {
+test("web downloads wait for an open save dialog, in order, and one that cannot restart fails", (t) => {
   const { start, downloadURL, readRestarted, readNotices } = setUp(t);
   const items = ["a", "b", "c", "d"].map((name) => start(name));
   assert.deepEqual(
@@ -90,7 +90,7 @@ test("web downloads wait for an open save dialog, in order, and one that cannot 
   items[0]!.update({ path: "/a" });
   assert.deepEqual(readRestarted(), ["b", "c"]);
   start("c").cancel();
-  assert.deepEqual([readRestarted(), readNotices()], [["b", "c", "d"], []]);
+  assert.deepEqual([readRestarted(), readNotices()], [["b", "c", "d"], ["Download failed: b"]]);
 });
 
 test("the queue waits for a restarted download's response, but not for ever", (t) => {

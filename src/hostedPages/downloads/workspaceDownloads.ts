@@ -14,14 +14,20 @@ const MAX_QUEUED_DOWNLOADS = 100;
 /** How long a restarted download's server may take to respond before the queue moves on without it. */
 const RESTART_RESPONSE_TIMEOUT_MS = 10_000;
 
+interface QueuedDownload {
+  readonly session: Session;
+  readonly url: string;
+  readonly fileName: string;
+}
+
 /** Electron shows its save dialog for an item until the item has a path. */
 function isAwaitingSaveLocation(item: DownloadItem): boolean {
   return item.getState() === "progressing" && item.getSavePath() === "";
 }
 
-function notify(item: DownloadItem, result: DownloadResult): void {
+function notify(...args: Parameters<typeof showDownloadResult>): void {
   try {
-    showDownloadResult(item, result);
+    showDownloadResult(...args);
   } catch (error) {
     logger.warn("Failed to show download notification", sanitizeErrorForLog(error));
   }
@@ -32,7 +38,7 @@ export function createWorkspaceDownloads() {
   const rootWindowBySession = new WeakMap<Session, BrowserWindow>();
   const activeDownloads = new Set<DownloadItem>();
   /** Cancelled because a save dialog was open, and waiting to be requested again. */
-  const queuedDownloads: { readonly session: Session; readonly url: string }[] = [];
+  const queuedDownloads: QueuedDownload[] = [];
   const recentDownloads = new RecentDownloads();
   /** Set from `downloadURL` until its 'will-download', so that the next download cannot overtake it. */
   let restartTimer: NodeJS.Timeout | undefined;
@@ -46,7 +52,7 @@ export function createWorkspaceDownloads() {
   function admit(session: Session, event: Event, item: DownloadItem): void {
     stopAwaitingRestart();
     const outcome = isSaveSheetOpen() ? divertFromSaveDialog(session, item) : "admitted";
-    if (outcome === "refused") notify(item, "interrupted");
+    if (outcome === "refused") notify(item.getFilename(), "interrupted");
     if (outcome === "admitted") track(session, item);
     else event.preventDefault();
   }
@@ -58,7 +64,7 @@ export function createWorkspaceDownloads() {
         logger.warn("Refused a download because too many are waiting for a save sheet");
         return "refused";
       }
-      queuedDownloads.push({ session, url });
+      queuedDownloads.push({ session, url, fileName: item.getFilename() });
       return "queued";
     }
     // A `blob:` or `data:` URL cannot be requested again later, so the file is saved without asking.
@@ -84,8 +90,11 @@ export function createWorkspaceDownloads() {
       events.stop();
       activeDownloads.delete(item);
       showProgress(session);
-      if (state === "completed" && item.getSavePath()) recentDownloads.remember(item.getSavePath());
-      notify(item, state);
+      const savePath = state === "completed" ? item.getSavePath() : "";
+      if (savePath) recentDownloads.remember(savePath);
+      // Dismissing the save dialog cancels the download, which is no news to the user.
+      const isDismissed = state === "cancelled" && item.getReceivedBytes() === 0;
+      if (!isDismissed) notify(item.getFilename(), state, savePath);
       if (state === "interrupted") logger.warn("Workspace download did not complete", { state });
       startNextQueuedDownload();
     };
@@ -119,6 +128,7 @@ export function createWorkspaceDownloads() {
         return;
       } catch (error) {
         logger.warn("Could not restart a queued download", sanitizeErrorForLog(error));
+        notify(next.fileName, "interrupted");
       }
     }
   }
