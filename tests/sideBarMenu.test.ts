@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
+import { createMenuDriver } from "./support/menus.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
@@ -37,6 +38,16 @@ test("Force Reload loads the workspace if needed, asks, and keeps or deletes the
     await page.waitFor("window.mark === undefined");
     assert.equal(await page.evaluate(`localStorage.getItem("flavour")`), kept, button);
   }
+});
+
+test("Open DevTools appears in developer mode, and opens them for the workspace's page", async () => {
+  const { id } = (await automation.windows.list())[0]!;
+  await createMenuDriver(application, { window: id }).pick("developerMode");
+  await pick(LARKSPUR, "Open DevTools");
+  const inspected = await waitFor("DevTools", async () =>
+    (await automation.pages.list()).find(({ hasDevTools }) => hasDevTools),
+  );
+  assert.ok(inspected.url.startsWith(WORKSPACE_SERVERS[0]!.url), inspected.url);
 });
 
 test("Reload reloads a workspace that is not shown", async () => {

@@ -13,6 +13,7 @@ export interface PageDescription {
   readonly crashed: boolean;
   /** True if background throttling is enabled. */
   readonly throttled: boolean;
+  readonly hasDevTools: boolean;
   /** The id of the visible window that shows the page, if any. */
   readonly window: number | undefined;
 }
@@ -36,6 +37,7 @@ function describePage(contents: WebContents): PageDescription {
     loading: contents.isLoading(),
     crashed: contents.isCrashed(),
     throttled: contents.getBackgroundThrottling(),
+    hasDevTools: contents.isDevToolsOpened(),
     window: controls.windows
       .list()
       .find((window) => window.visible && window.pages.some((page) => page.id === id))?.id,
