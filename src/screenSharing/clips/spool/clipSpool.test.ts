@@ -189,6 +189,7 @@ test("a new clip never replaces or deletes a leftover one with the same id", asy
   assert.equal(hasUnspooledTake(), true);
   await release(page, "take-0001");
   assert.equal(hasUnspooledTake(), false);
+  await release(page, "take-0001");
   assert.equal(readVideo("take-0001"), "leftover");
   assert.equal(await append(page, "take-0002", 0, "new"), true);
   assert.equal(readVideo("take-0002"), "new");

@@ -17,6 +17,11 @@ export class LiveTakes {
   readonly #releasedTakeIds = new Set<string>();
   /** Maps the id of each clip that is not safe on disk to its page's `WebContents` id. */
   readonly #unspooledTakeOwners = new Map<string, number>();
+  /**
+   * The ids of all clips that each page's document has recorded, by `WebContents` id. If there are still files
+   * after such a clip was released, they belong to an earlier one.
+   */
+  readonly #recordedTakeIds = new Map<number, Set<string>>();
   readonly #watchedPages = new WeakSet<WebContents>();
   readonly #offerRecovery: () => Promise<void>;
 
@@ -61,11 +66,10 @@ export class LiveTakes {
   async release(page: WebContents, takeId: string): Promise<void> {
     try {
       const take = this.#takes.get(takeId);
-      const wasUnspooled = this.#unspooledTakeOwners.get(takeId) === page.id;
-      if (wasUnspooled) this.#unspooledTakeOwners.delete(takeId);
+      if (this.#unspooledTakeOwners.get(takeId) === page.id) this.#unspooledTakeOwners.delete(takeId);
       if (!take) {
-        // An unspooled clip has no files. Any with its id belong to an earlier clip.
-        if (!wasUnspooled) await deleteLeftover(takeId, getServerUrlByWebContentsId(page.id));
+        if (this.#recordedTakeIds.get(page.id)?.has(takeId)) return;
+        await deleteLeftover(takeId, getServerUrlByWebContentsId(page.id));
       } else if (take.ownerId === page.id) {
         this.#forget(take);
         this.#releasedTakeIds.add(takeId);
@@ -79,6 +83,9 @@ export class LiveTakes {
   #start(page: WebContents, takeId: string, meta: ClipMeta): LiveTake | undefined {
     const serverUrl = getServerUrlByWebContentsId(page.id);
     if (!serverUrl) return undefined;
+    this.#watch(page);
+    const recordedTakeIds = this.#recordedTakeIds.get(page.id) ?? new Set();
+    this.#recordedTakeIds.set(page.id, recordedTakeIds.add(takeId));
     const isLiveHere = ({ ownerId, isRetired }: LiveTake) => ownerId === page.id && !isRetired;
     if (this.#takes.values().filter(isLiveHere).toArray().length >= MAX_LIVE_TAKES_PER_TAB) {
       this.#unspooledTakeOwners.set(takeId, page.id);
@@ -86,7 +93,6 @@ export class LiveTakes {
     }
     const take = new LiveTake(takeId, page.id, serverUrl, meta);
     this.#takes.set(takeId, take);
-    this.#watch(page);
     return take;
   }
 
@@ -122,6 +128,7 @@ export class LiveTakes {
 
   /** Ends the page's clips. Resolves when their files are complete and can be offered to the user. */
   async #retireTakesOf(pageId: number): Promise<void> {
+    this.#recordedTakeIds.delete(pageId);
     for (const [takeId, ownerId] of this.#unspooledTakeOwners) {
       if (ownerId === pageId) this.#unspooledTakeOwners.delete(takeId);
     }
