@@ -68,6 +68,7 @@ test("leaves the recorder to the page if that answers, and otherwise loads it in
     ["answers", () => page.acknowledge(), []],
     ["a frame answers", () => page.acknowledge({ processId: 0, frameToken: "frame" }), [RECORDER]],
     ["is silent", () => {}, [RECORDER]],
+    ["cannot be asked", () => assert.fail("Render frame was disposed"), [RECORDER]],
   ] as const) {
     page.loads.length = 0;
     page.onAsked = onAsked;

@@ -66,7 +66,7 @@ async function waitForLoad(page: WebContents): Promise<void> {
 }
 
 /** Resolves to false if the page does not answer, for example because it has no recorder. */
-function askPageToOpenRecorder(page: WebContents): Promise<boolean> {
+async function askPageToOpenRecorder(page: WebContents): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const timer = setTimeout(resolve, OPEN_ACK_TIMEOUT_MS, false).unref();
   const messages = listenTo(page.ipc);
@@ -78,11 +78,16 @@ function askPageToOpenRecorder(page: WebContents): Promise<boolean> {
       ({ senderFrame }) => isMainFrame(senderFrame, page),
     ),
   );
-  page.send("clip-recorder/open");
-  return promise.finally(() => {
+  try {
+    page.send("clip-recorder/open");
+    return await promise;
+  } catch (error) {
+    logger.warn("Failed to ask the page for its clip recorder", error);
+    return false;
+  } finally {
     clearTimeout(timer);
     messages.stop();
-  });
+  }
 }
 
 async function navigateToRecorder(reference: string, isCurrent: () => boolean): Promise<void> {
