@@ -77,9 +77,18 @@ test("asks the OS once at a time, and does not wait longer than 15 s for it", as
   await assert.rejects(first, /^Error: Window enumeration timed out$/);
   await assert.rejects(joined);
   await assert.rejects(screens, /^Error: Screen enumeration timed out$/);
+
+  const found = sources.findAll();
+  await settle();
+  assert.equal(answers.length, 1);
+  t.mock.timers.tick(2000);
+  await settle();
+  answers[1]!.resolve([source("window:1:0")]);
+  assert.equal((await found).length, 1, "a picked source is found though a listing hangs");
+
   answers[0]!.reject(new Error("late"));
   await settle();
-  assert.equal(answers.length, 2, "the next one follows a failure too");
+  assert.equal(answers.length, 3, "the next listing follows a failure too");
 });
 
 test("names screens after their displays, the primary one first", async (t) => {

@@ -3,7 +3,6 @@ import {
   desktopCapturer,
   type NativeImage,
   powerMonitor,
-  type SourcesOptions,
   systemPreferences,
 } from "electron";
 import type { ScreenSource, ScreenSourceList } from "../../ipc/contracts/rootWindowContracts.shared.ts";
@@ -13,9 +12,11 @@ import { supportsScreenShareSystemAudio } from "../../platform/captureSupport.sh
 import { buildDisplayInfoLookup, resolveDisplayIdForSource } from "../sourceDisplays.ts";
 
 const DEFAULT_THUMBNAIL = { width: 480, height: 300 };
-export const NO_THUMBNAIL = { width: 0, height: 0 };
+const NO_THUMBNAIL = { width: 0, height: 0 };
 const THUMBNAIL_JPEG_QUALITY = 72;
 const SOURCE_ENUMERATION_TIMEOUT_MS = 15_000;
+/** How long a lookup waits for a running listing, which the OS may never finish. */
+const LISTING_GRACE_MS = 2000;
 
 type SourceKind = ScreenSource["kind"];
 
@@ -86,8 +87,11 @@ export class CaptureSources {
   /** Replaced for each picker, so that a listing for the last one cannot pass for one of the new picker's. */
   #previewedIds = new Map<SourceKind, ReadonlySet<string>>();
 
-  enumerate(options: SourcesOptions): Promise<DesktopCapturerSource[]> {
-    return this.#enumerateInTurn(() => desktopCapturer.getSources(options));
+  /** Finds everything that can be captured now, without previews. On Wayland, opens the system's own picker. */
+  async findAll(): Promise<DesktopCapturerSource[]> {
+    const lastListing = this.#enumerateInTurn(async () => {});
+    await withPromiseTimeout(lastListing, LISTING_GRACE_MS, "A source listing hangs").catch(() => {});
+    return desktopCapturer.getSources({ types: ["screen", "window"], thumbnailSize: NO_THUMBNAIL });
   }
 
   /** Call when a new picker opens, which has no previews yet. */
@@ -120,11 +124,12 @@ export class CaptureSources {
 
   async #build(kind: SourceKind, hasPreviews: boolean): Promise<ScreenSourceList> {
     const isMac = process.platform === "darwin";
-    const found = await this.enumerate({
+    const options = {
       types: [kind],
       thumbnailSize: hasPreviews ? DEFAULT_THUMBNAIL : NO_THUMBNAIL,
       fetchWindowIcons: hasPreviews && kind === "window",
-    }).catch((error) => {
+    };
+    const found = await this.#enumerateInTurn(() => desktopCapturer.getSources(options)).catch((error) => {
       // Without the permission, macOS fails instead of listing nothing.
       if (isMac && !hasMacScreenAccess()) return [];
       throw error;

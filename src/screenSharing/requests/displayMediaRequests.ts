@@ -32,7 +32,7 @@ import {
 } from "../../workspaceContents/workspaceContents.ts";
 import type { CaptureGrants, PickedSource } from "../captureGrants.ts";
 import type { CaptureOutcomes } from "./captureOutcomes.ts";
-import { type CaptureSources, NO_THUMBNAIL } from "./captureSources.ts";
+import type { CaptureSources } from "./captureSources.ts";
 import {
   showScreenSharingAlreadyActiveDialog,
   showScreenSharingSourceGoneDialog,
@@ -167,11 +167,9 @@ export class DisplayMediaRequests {
   async #pickInPortal(): Promise<PickedSource | undefined> {
     if (this.#isPortalOpen) return undefined;
     this.#isPortalOpen = true;
-    const picking = this.#sources
-      .enumerate({ types: ["screen", "window"], thumbnailSize: NO_THUMBNAIL })
-      .finally(() => {
-        this.#isPortalOpen = false;
-      });
+    const picking = this.#sources.findAll().finally(() => {
+      this.#isPortalOpen = false;
+    });
     const message = "System screen source selection timed out";
     const [source, ...others] = await withPromiseTimeout(picking, PORTAL_SELECTION_TIMEOUT_MS, message);
     return source && others.length === 0 ? { source, isPortalCapture: true } : undefined;
@@ -183,7 +181,7 @@ export class DisplayMediaRequests {
     { sourceId, includeSystemAudio }: ScreenSharingSourceSelection,
   ): Promise<Streams | null> {
     const sources = await withPromiseTimeout(
-      this.#sources.enumerate({ types: ["window", "screen"], thumbnailSize: NO_THUMBNAIL }),
+      this.#sources.findAll(),
       SELECTION_CHECK_TIMEOUT_MS,
       "Selected screen source validation timed out",
     );
