@@ -81,6 +81,14 @@ test("Linux: a share ends at the lock screen, with its display, and for another 
   await others.result("share-window", /^Live/);
   await automation.power.raise("lock-screen");
   await others.result("share-window", /The share was stopped/);
+
+  for (const event of ["lock-screen", "suspend"] as const) {
+    await others.click("share-screen");
+    const picker = await waitForPicker();
+    await automation.power.raise(event);
+    await others.result("share-screen", /^Refused: NotAllowedError/);
+    await picker.waitFor(`document.querySelector(".source") === null`);
+  }
 });
 
 test("a page that cannot stop keeps sharing, and loses its process when the computer goes to sleep", async () => {
