@@ -1,7 +1,8 @@
 import { readlinkSync, rmSync } from "node:fs";
+import { connect } from "node:net";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { findProcesses } from "../processList.ts";
+import { getErrorCode } from "../../src/lang/values.shared.ts";
 
 const TIMEOUT_MS = 10_000;
 const LINKS = ["SingletonLock", "SingletonCookie", "SingletonSocket"];
@@ -11,23 +12,28 @@ const LINKS = ["SingletonLock", "SingletonCookie", "SingletonSocket"];
  * Chromium may still be writing cookies, and a new one would refuse the locked profile.
  */
 export async function awaitProfile(profile: string): Promise<void> {
-  const deadline = Date.now() + TIMEOUT_MS;
-  for (let owner = findOwner(profile); owner !== undefined; owner = findOwner(profile)) {
-    if (Date.now() > deadline) {
-      throw new Error(`The browser profile ${profile} is still in use by process ${owner}`);
-    }
-    await sleep(50);
-  }
   const socket = readLink(join(profile, "SingletonSocket"));
-  if (socket) rmSync(dirname(socket), { recursive: true, force: true });
+  if (socket) {
+    const deadline = Date.now() + TIMEOUT_MS;
+    while (await isListening(socket)) {
+      if (Date.now() > deadline) throw new Error(`Another browser still uses the profile ${profile}`);
+      await sleep(50);
+    }
+    rmSync(dirname(socket), { recursive: true, force: true });
+  }
   for (const link of LINKS) rmSync(join(profile, link), { force: true });
 }
 
-function findOwner(profile: string): number | undefined {
-  // The lock points to "<host>-<process id>".
-  const owner = Number(readLink(join(profile, "SingletonLock"))?.split("-").at(-1));
-  // Process ids are reused, so the command line has to match too.
-  return Number.isInteger(owner) && findProcesses(profile).includes(owner) ? owner : undefined;
+/**
+ * True while the Chromium that created the socket runs. The process id in "SingletonLock" may have been reused
+ * since.
+ */
+async function isListening(socketPath: string): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const socket = connect(socketPath, () => resolve(true));
+  // Any other error, such as a full queue, comes from a running process.
+  socket.once("error", (error) => resolve(!["ENOENT", "ECONNREFUSED"].includes(getErrorCode(error) ?? "")));
+  return promise.finally(() => socket.destroy());
 }
 
 function readLink(path: string): string | undefined {
