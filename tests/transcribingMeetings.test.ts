@@ -11,6 +11,7 @@ import { createUser } from "./support/user.ts";
 const MICROPHONE_PITCH = 700;
 /** What the stand-in plays as the sound of the computer. */
 const SYSTEM_PITCH = 523;
+const MICROPHONE = "Fake Audio Input 2";
 const TRANSCRIBE = "button.transcribe";
 
 const environment = {
@@ -33,7 +34,7 @@ async function start(platform: StartOptions["platform"]) {
 }
 
 for (const platform of ["darwin", "win32"] as const) {
-  test(`on ${platform}, both sides of a meeting are transcribed and shown while it takes place`, async () => {
+  test(`on ${platform}, both sides of a meeting are transcribed, and the user learns what is missing`, async () => {
     const { application, root, user, hear, waitForEnd } = await start(platform);
     const { automation, service, waitFor } = application;
     // On a busy machine, the microphones may not be listed in time.
@@ -41,9 +42,9 @@ for (const platform of ["darwin", "win32"] as const) {
       await automation.menus.close();
       await root.click('button[aria-label="Microphone settings"]');
       const menu = await waitFor("the menu", () => automation.menus.readOpen());
-      return menu.items.some(({ label }) => label === "Fake Audio Input 2");
+      return menu.items.some(({ label }) => label === MICROPHONE);
     });
-    await automation.menus.pick("open", "Fake Audio Input 2");
+    await automation.menus.pick("open", MICROPHONE);
 
     await root.click(TRANSCRIBE);
     const [microphone, system] = await hear(3);
@@ -57,6 +58,10 @@ for (const platform of ["darwin", "win32"] as const) {
     const meeting = service.meetings.list("larkspur").at(-1)!;
     const page = await user.shownPage(meeting.name);
     assert.ok(await page.evaluate(`location.href.endsWith("?meetingScope=live_meeting#transcription")`));
+    const usedMicrophone = await page.evaluate(
+      "new Promise((use) => Zorbel.onTranscriptionState((state) => state?.micLabel && use(state.micLabel)))",
+    );
+    assert.equal(usedMicrophone, MICROPHONE);
 
     const dock = await application.page("transcription-dock.html");
     await dock.hover("#pill");
@@ -64,6 +69,25 @@ for (const platform of ["darwin", "win32"] as const) {
     await dock.click("#stop");
     await waitForEnd();
     assert.deepEqual(meeting.steps, ["pause", "left", "close"]);
+
+    const waitForCard = async (title: string, subtitle: string) => {
+      const card = await application.page("native-card.html");
+      await card.waitFor(
+        `[${JSON.stringify(title)}, ${JSON.stringify(subtitle)}].every((text) => document.body.innerText.includes(text))`,
+      );
+    };
+    await automation.audio.unplugMicrophone(MICROPHONE);
+    await root.click(TRANSCRIBE);
+    await waitForCard(
+      "Using a different microphone",
+      `${MICROPHONE} isn’t connected. Recording from Fake Default Audio Input.`,
+    );
+    await hear(1);
+    service.transcription.cannotSave = true;
+    const secondDock = await application.page("transcription-dock.html");
+    await secondDock.hover("#pill");
+    await secondDock.click("#pause");
+    await waitForCard("Part of the transcript may be missing", "Transcription continues when you resume.");
   });
 }
 

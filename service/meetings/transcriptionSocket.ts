@@ -16,6 +16,8 @@ export interface TranscriptionControls {
   maxPcmBytes: number;
   /** How many of the next acknowledgements are lost, although the service has taken the audio. */
   acknowledgementsToLose: number;
+  /** While true, the service answers the end of a stream with an error, because it could not save the audio. */
+  cannotSave: boolean;
   /** Closes every connection. Without a close code, cuts them off. */
   disconnect(closeCode?: number, reason?: string): void;
 }
@@ -57,6 +59,7 @@ export function createTranscriptionSocket(authority: Authority) {
     },
     maxPcmBytes: 65_536,
     acknowledgementsToLose: 0,
+    cannotSave: false,
     disconnect(closeCode, reason) {
       for (const socket of sockets) {
         if (closeCode === undefined) socket.terminate();
@@ -150,6 +153,8 @@ export function createTranscriptionSocket(authority: Authority) {
     function drain(session: string, finalByteEnd: number): void {
       if (session !== sessionId || finalByteEnd !== stream.committedBytes)
         throw new Refusal(400, "TRANSCRIPTION_INTEGRITY_DRAIN", "The stream does not end there");
+      if (controls.cannotSave)
+        throw new Refusal(500, "TRANSCRIPTION_PERSISTENCE_FAILED", "The audio could not be saved");
       stream.isDrained = true;
       reception.describer?.flush();
       send("transcribe:drained");
