@@ -169,7 +169,10 @@ for (const [flaw, version, detail] of flaws) {
   });
 }
 
-test("a full disk is reported and leaves the old version running", async () => {
+// macOS has no /dev/full.
+test("a full disk is reported and leaves the old version running", {
+  skip: !fs.existsSync("/dev/full"),
+}, async () => {
   const downloads = countDownloads();
   const resume = service.injectFault({ path: getFeedPath("Zorbel-9.0.5.AppImage") }, { kind: "stall" });
   await checkAndInstall("9.0.5");

@@ -85,7 +85,7 @@ test("the application exits with a clear message when Chromium is killed", async
 
 test("the application exits when Chromium fails to start, even if it catches the error", async () => {
   const { child, stderr } = run(`await kept.openContext().catch(() => {});`, {
-    ZORBEL_CHROMIUM: "/bin/false",
+    ZORBEL_CHROMIUM: "false",
   });
   assert.deepEqual(await once(child, "exit"), [1, null]);
   assert.match(await stderr, /Chromium did not start \(code 1\)/);
