@@ -27,10 +27,20 @@ test("on macOS, a notification that a killed process has left can be clicked", a
   await createUser(application).waitForTabs("Harbour Museum *");
 });
 
-test("on Windows, toasts stay clickable after a quit, and those of downloads show the file", async () => {
+test("on Windows, toasts reach their page, and after a quit they open it or the downloaded file", async () => {
   const application = await startSignedIn({ platform: "win32" });
+  const { notifications } = application.automation;
   const user = createUser(application);
   const playground = await openPlayground(application);
+  await playground.click("notify-actions");
+  const { id } = await findNotification(application, "Shall we print them today?");
+  await notifications.pressAction(id, 0);
+  await playground.result("notify-actions", /Pressed “Print”/);
+  await playground.click("notify-reply");
+  const question = await findNotification(application, "Which paper would you take?");
+  await notifications.reply(question.id, "Matte");
+  await playground.result("notify-reply", /Answered “Matte”/);
+
   await playground.click("notify");
   const message = await findNotification(application, MESSAGE);
   await playground.click("download-file");

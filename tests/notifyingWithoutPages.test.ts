@@ -6,6 +6,8 @@ import { takeOverClock } from "./support/pageClock.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
+const ACCEPT = "CommandOrControl+Shift+A";
+
 /** A notifier without a connection gives up after one second instead of 90. */
 const application = await startSignedIn({
   environment: {
@@ -33,6 +35,30 @@ async function waitForNotification(body: string) {
   return waitFor(`the notification "${body}"`, async () =>
     (await automation.notifications.list()).find((shown) => shown.body.includes(body)),
   );
+}
+
+/** Finds the page anew, because one that starts too slowly is replaced. A click before it is shown is lost. */
+const waitForCard = (text: string) =>
+  waitFor(`the card "${text}"`, async () => {
+    const page = (await automation.pages.list()).find(({ url }) => url.includes("native-card.html"));
+    const windows = await automation.windows.list();
+    if (!windows.some(({ visible, pages }) => visible && pages.some(({ id }) => id === page?.id)))
+      return false;
+    const shown = await automation.pages.evaluate(page!.id, "document.body.innerText").catch(() => "");
+    return String(shown).includes(text);
+  });
+
+async function answerCard(button: string): Promise<void> {
+  await waitForCard(button);
+  await (await application.page("native-card.html")).click(".action", { text: button });
+}
+
+/** Waits for the page that an accepted call has opened, and closes it. */
+async function leaveCall(state: string): Promise<void> {
+  const call = await application.page(({ url, window }) => url.includes("autojoin") && window !== undefined);
+  await call.waitFor(`document.querySelector("#call-state")?.textContent === ${JSON.stringify(state)}`);
+  await call.click("button", { text: "Leave" });
+  await window.click(".workspace:not([hidden]) .tab-close");
 }
 
 /** Visits the other workspaces, and leaves them for longer than their pages are kept. */
@@ -90,29 +116,38 @@ test("a muted room is silent, a mention gets through, and reading elsewhere with
 
 test("accepting a call opens its page with the microphone, and declining reaches the service", async () => {
   const { calls } = service.member("emberoak");
-  /** Finds the page anew, because one that starts too slowly is replaced. A click before it is shown is lost. */
-  const answer = async (text: string) => {
-    await waitFor("the card", async () => {
-      const page = (await automation.pages.list()).find(({ url }) => url.includes("native-card.html"));
-      const windows = await automation.windows.list();
-      return windows.some(({ visible, pages }) => visible && pages.some(({ id }) => id === page?.id));
-    });
-    await (await application.page("native-card.html")).click("button", { text });
-  };
   const declined = calls.ring();
   await waitFor("the ring tone's lease", () => declined.lease);
   await application.page("about:blank");
-  await answer("Decline");
+  await answerCard("Decline");
   await waitFor("the call to be declined", () => declined.outcome === "declined");
 
+  const { meeting_hash } = calls.invite();
+  await waitForCard("Live meeting invite");
+  await answerCard("Dismiss");
+  assert.ok(!service.requests.some(({ url }) => url.includes(meeting_hash)), "an invitation is silent");
+
   calls.ring({ kind: "video" });
-  await answer("Accept");
-  const call = await application.page(({ url, window }) => url.includes("autojoin") && window !== undefined);
-  await call.waitFor(
-    `document.querySelector("#call-state")?.textContent === "Your microphone and camera are on"`,
-  );
-  await call.click("button", { text: "Leave" });
-  await window.click(".workspace:not([hidden]) .tab-close");
+  await answerCard("Accept");
+  await leaveCall("Your microphone and camera are on");
+});
+
+test("the shortcut accepts a call to a workspace without a page, unless the call has ended", async () => {
+  await leaveOtherWorkspaces();
+  const { calls } = tidewater;
+  calls.ring();
+  await waitForCard("Incoming voice call");
+  const restore = service.notifier.disturb("lose");
+  calls.cancel();
+  restore();
+  // A card whose page starts too slowly has no shortcuts for a while.
+  const accept = () => waitFor("the shortcut to be taken", () => automation.shortcuts.press(ACCEPT));
+  await accept();
+  await waitForCard("The call ended before you answered");
+
+  calls.ring();
+  await accept();
+  await leaveCall("Your microphone is on");
 });
 
 test("after a sleep, a workspace tells once what it missed", async () => {
