@@ -9,21 +9,25 @@ import { notificationContracts } from "./contracts/notificationContracts.shared.
 import { ownedWindowContracts } from "./contracts/ownedWindowContracts.shared.ts";
 import { rootWindowContracts } from "./contracts/rootWindowContracts.shared.ts";
 import { workspaceTabContracts } from "./contracts/workspaceTabContracts.shared.ts";
+import { once } from "./schemas.shared.ts";
 
-/** All IPC channels between pages and the main process, except the action bus and atom sync channels. */
-export const desktopIpcContracts = {
-  ...accountContracts,
-  ...rootWindowContracts,
-  ...workspaceTabContracts,
-  ...notificationContracts,
-  ...captureContracts,
-  ...callContracts,
-  ...externalMeetingContracts,
-  ...computerControlContracts,
-  ...ownedWindowContracts,
-};
+/**
+ * Returns all IPC channels between pages and the main process, except the action bus and atom sync channels.
+ * Built on first use, because running the tables would delay the first script of every hosted page.
+ */
+export const getDesktopIpcContracts = once(() => ({
+  ...accountContracts(),
+  ...rootWindowContracts(),
+  ...workspaceTabContracts(),
+  ...notificationContracts(),
+  ...captureContracts(),
+  ...callContracts(),
+  ...externalMeetingContracts(),
+  ...computerControlContracts(),
+  ...ownedWindowContracts(),
+}));
 
-type Contracts = typeof desktopIpcContracts;
+type Contracts = ReturnType<typeof getDesktopIpcContracts>;
 
 export type DesktopIpcChannel = keyof Contracts;
 export type DesktopIpcArgs<Channel extends DesktopIpcChannel> = z.output<Contracts[Channel]["args"]>;
@@ -33,7 +37,7 @@ export function getContract<Channel extends DesktopIpcChannel>(
   channel: Channel,
 ): DesktopIpcContract<DesktopIpcArgs<Channel>, DesktopIpcResult<Channel>> {
   // TypeScript cannot narrow the table entry for a generic `Channel`.
-  return desktopIpcContracts[channel] as never;
+  return getDesktopIpcContracts()[channel] as never;
 }
 
 export interface ContractIssue {

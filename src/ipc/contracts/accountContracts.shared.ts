@@ -98,7 +98,7 @@ const workspaceSeeds = () =>
   strictRecord({ pendingLoginId: z.optional(id()), workspaces: list(workspaceSeed(), 10_000) });
 
 /** Channels for sign-in, sign-out and account sessions. */
-export const accountContracts = {
+export const accountContracts = () => ({
   /** Sign-in uses the stored root domain, not the one passed here. */
   "palvix/oauth-auth": contract([rootDomain, signInProvider], signInResult),
   "palvix/oauth-auth-cancel": contract(noArgs, successResult),
@@ -130,4 +130,4 @@ export const accountContracts = {
   ),
   "palvix/stop-workspace-onboarding": contract(noArgs, successResult),
   "palvix/prewarm-workspace-onboarding": contract(noArgs, successResult),
-};
+});

@@ -40,7 +40,7 @@ export type IncomingCallState = z.output<ReturnType<typeof incomingCallState>>;
 const pipLayout = once(() => z.enum(["horizontal", "vertical"]));
 const pipLayoutResult = once(() => strictRecord({ success: z.boolean(), layout: pipLayout() }));
 
-export const callContracts = {
+export const callContracts = () => ({
   "outgoing-call/prepare": contract([callKind], () => strictRecord({ intentId: z.nullable(text(0, 64)) })),
   /** Arguments: the intent id from "outgoing-call/prepare" and the meeting hash to bind it to. */
   "outgoing-call/bind": contract([callReference, callReference], acceptedResult),
@@ -63,4 +63,4 @@ export const callContracts = {
   "pip/window-drag": contract([() => z.enum(["start", "move", "end"])]),
   /** From the main process to the page that opened the picture-in-picture window. */
   [PIP_VISIBILITY_CHANNEL]: contract([() => z.enum(["visible", "hidden"])]),
-};
+});

@@ -62,7 +62,7 @@ const clipCameraRequest = () =>
   });
 
 /** Channels that a hosted page uses to start and control screen sharing and clips. */
-export const captureContracts = {
+export const captureContracts = () => ({
   /** Arguments: take id, chunk index, chunk bytes and the take's metadata. */
   [CLIP_SPOOL_APPEND_CHANNEL]: contract(
     [clipSpoolTakeId, nonNegativeInteger, chunk, () => strictRecord(clipSpoolMeta())],
@@ -90,4 +90,4 @@ export const captureContracts = {
     () => strictRecord({ state: z.enum(["active", "tracked-stop", "capture-failed"]) }),
   ]),
   "clip-recorder/open-ack": contract(noArgs),
-};
+});

@@ -109,7 +109,7 @@ export const computerControlCommandSchema = once(() =>
 );
 export type ComputerControlCommand = z.output<ReturnType<typeof computerControlCommandSchema>>;
 
-export const computerControlContracts = {
+export const computerControlContracts = () => ({
   /** Besides `ok`, the reply contains the command's own result fields. */
   "computer-control/execute": contract([computerControlCommandSchema], () => openRecord({ ok: z.boolean() })),
   "computer-control/get-status": contract(noArgs, computerControlStatus),
@@ -117,4 +117,4 @@ export const computerControlContracts = {
   "computer-control/stop": contract(noArgs, computerControlAccess),
   "computer-control/turn-off": contract(noArgs, computerControlAccess),
   "computer-control/set-enabled": contract([z.boolean], successResult),
-};
+});

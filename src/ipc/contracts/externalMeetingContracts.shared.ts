@@ -36,7 +36,7 @@ const transcriptionState = () =>
   });
 
 /** Channels for transcribing a meeting held in another application. */
-export const externalMeetingContracts = {
+export const externalMeetingContracts = () => ({
   "external-meeting/start": contract([meetingTranscriptionTarget], () =>
     strictRecord({ result: z.enum(MEETING_TRANSCRIPTION_START_RESULTS) }),
   ),
@@ -48,4 +48,4 @@ export const externalMeetingContracts = {
   /** From the page that captures a meeting's audio, to be able to capture the system's. */
   "external-meeting/activate-capture-page": contract(noArgs),
   "external-meeting/get-state": contract(noArgs, () => z.nullable(transcriptionState())),
-};
+});

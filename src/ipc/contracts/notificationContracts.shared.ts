@@ -27,7 +27,7 @@ const notificationRequest = () =>
 const notificationEvent = () => openRecord({ type: id(), detail: z.optional(z.unknown()) });
 const osNotificationPermission = once(() => z.enum(["granted", "denied"]));
 
-export const notificationContracts = {
+export const notificationContracts = () => ({
   "notifications/create-direct": contract([notificationRequest], () => z.optional(notificationId())),
   "notifications/destroy-direct": contract([notificationId]),
   "notifications/get-os-permission": contract(noArgs, osNotificationPermission),
@@ -39,4 +39,4 @@ export const notificationContracts = {
   "notifications/direct-event": contract([id, notificationId, notificationEvent], () =>
     z.optional(openRecord({ href: z.optional(httpUrl()) })),
   ),
-};
+});

@@ -10,7 +10,7 @@ const pointerPosition = () => numberBetween(-100_000, 100_000);
 const audioLevel = () => numberBetween(0, 1);
 
 /** One-way messages from the app's own auxiliary windows. */
-export const ownedWindowContracts = {
+export const ownedWindowContracts = () => ({
   "screen-sharing-overlay/ready": contract(noArgs),
   "screen-sharing-overlay/request-state": contract(noArgs),
   "screen-sharing-overlay/toggle-collapsed": contract(noArgs),
@@ -40,4 +40,4 @@ export const ownedWindowContracts = {
   /** Arguments: the capture source and its status. */
   "external-meeting/capture-status": contract([id, id]),
   "external-meeting/audio-level": contract([id, audioLevel]),
-};
+});

@@ -105,7 +105,7 @@ const sourceList = () =>
 export type ScreenSourceList = z.output<ReturnType<typeof sourceList>>;
 
 /** Channels used by the root window's page and the overlay. */
-export const rootWindowContracts = {
+export const rootWindowContracts = () => ({
   "action-bus/get-initial-state": contract(noArgs, z.unknown),
   /** One-way. */
   "root-window/renderer-ready": contract(noArgs),
@@ -140,4 +140,4 @@ export const rootWindowContracts = {
   "screen-share/list-sources": contract([sourceKind], sourceList),
   "screen-share/open-permission-settings": contract(noArgs),
   "overlay/ready": contract(noArgs),
-};
+});

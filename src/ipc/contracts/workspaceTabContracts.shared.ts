@@ -32,7 +32,7 @@ const mediaReport = () =>
   ]);
 
 /** Channels that a hosted page uses for its own tab. */
-export const workspaceTabContracts = {
+export const workspaceTabContracts = () => ({
   "server-view/get-url": contract(noArgs, () => z.optional(httpUrl())),
   "server-view/open-url-in-new-tab": contract([externalUrl, newTabOptions]),
   "server-view/move-live-session-to-tab": contract([httpUrl], z.boolean),
@@ -65,4 +65,4 @@ export const workspaceTabContracts = {
   [WORKSPACE_TOUCH_GESTURE_CHANNEL]: contract(noArgs),
   [PAGE_LEAVING_CHANNEL]: contract([() => z.nullable(text(1, MAX_PAGE_LEAVING_URL_LENGTH))]),
   "workspace-media/state-changed": contract([mediaReport]),
-};
+});

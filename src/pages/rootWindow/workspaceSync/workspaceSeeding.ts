@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import { accountContracts } from "../../../ipc/contracts/accountContracts.shared.ts";
 import type { DesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
+import { once } from "../../../ipc/schemas.shared.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import type { WorkspaceSeedResult } from "../../../palvix/partitions/sessionSeed.ts";
@@ -15,6 +16,7 @@ import type { SyncSnapshot } from "./syncSnapshot.ts";
 const logger = createLogger("palvix/useWorkspaceSync");
 
 const SEED_CHANNEL = "palvix/seed-workspace-auth";
+const getSeedContract = once(() => accountContracts()[SEED_CHANNEL]);
 const SESSION_REPAIR_LIMIT = 3;
 const SESSION_REPAIR_WINDOW_MS = 10 * MS_PER_MINUTE;
 
@@ -139,7 +141,5 @@ function toSeed(entry: WorkspaceEntry, before: Server | undefined, forceRepair: 
     userHash: entry.accountUserHash,
     workspaceId: entry.workspaceId,
   };
-  return z.safeParse(accountContracts[SEED_CHANNEL].args, [{ workspaces: [seed] }]).success
-    ? seed
-    : undefined;
+  return z.safeParse(getSeedContract().args, [{ workspaces: [seed] }]).success ? seed : undefined;
 }
