@@ -18,7 +18,6 @@ import {
 import { AudioCaptureWindow } from "../capture/audioCaptureWindow.ts";
 import { createMeetingDetection, type MeetingDetection } from "../detection/meetingDetection.ts";
 import { normalizeExternalMeetingAppName } from "../meetingApps.shared.ts";
-import { isSystemSessionLocked } from "../systemSession.ts";
 import { ANSWERED_SOURCE_RETAIN_MS, AnsweredSources } from "./answeredSources.ts";
 import { HeldMeeting } from "./closing/heldMeeting.ts";
 import { MeetingCloser } from "./closing/meetingCloser.ts";
@@ -235,7 +234,7 @@ export class ExternalMeetingOrchestrator {
   /** Pauses a take while the screen is locked, unless a meeting application shows that the meeting goes on. */
   async #holdUnlessInMeeting({ take, pause }: RunningTake): Promise<void> {
     const { meeting } = await this.#detection.detectExternalMeetingStatus();
-    if (normalizeExternalMeetingAppName(meeting?.platform) || !isSystemSessionLocked()) return;
+    if (normalizeExternalMeetingAppName(meeting?.platform) || !this.#presence.isAway) return;
     if (!take.ended.aborted) pause.holdTakeForLock();
   }
 

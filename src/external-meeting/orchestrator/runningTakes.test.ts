@@ -249,8 +249,9 @@ test("a pause stops the clock, and a failed resume can be tried again", async (t
 });
 
 function lock(): void {
-  controls.power.setIdleState("locked");
   controls.power.raise("lock-screen");
+  // The OS may report the new state later than the event.
+  setImmediate(() => controls.power.setIdleState("locked"));
 }
 
 function unlock(): void {
