@@ -9,8 +9,11 @@ const toFileTime = (unixMs: number) => String((BigInt(unixMs) + 11_644_473_600_0
 /** Under the Windows profile, a packaged application gives its children a PATH of Windows folders. */
 const SET_PATH = "PATH=/usr/bin:/bin";
 
-/** Prints the lines of a file as they are added, until standard input is closed. */
-const FOLLOW = `follow() { tail -n +1 -f "$1" & follower=$!; cat > /dev/null; kill $follower; }`;
+/**
+ * Prints the lines of a file as they are added, until standard input is closed. The application also sends
+ * SIGTERM, which must not end the shell before `tail`.
+ */
+const FOLLOW = `follow() { tail -n +1 -f "$1" & follower=$!; trap : TERM; cat > /dev/null; kill $follower; }`;
 
 /** The helpers' scripts, by the place where an unpackaged application looks for them. */
 const HELPERS = {

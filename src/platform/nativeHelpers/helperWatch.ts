@@ -32,11 +32,12 @@ export class HelperWatch {
     this.#launch();
   }
 
-  /** Nothing is reported after this. Closes the helper's standard input, which tells it to exit. */
+  /** Nothing is reported after this. The helper exits when its standard input closes, unless it hangs. */
   stop(): void {
     this.#isStopped = true;
     clearTimeout(this.#restartTimer);
     this.#child?.stdin?.end();
+    this.#child?.kill();
     this.#child = undefined;
   }
 
@@ -70,6 +71,7 @@ export class HelperWatch {
     child.stderr?.resume();
     if (this.#isStopped) {
       child.stdin?.end();
+      child.kill();
       return;
     }
     this.#child = child;

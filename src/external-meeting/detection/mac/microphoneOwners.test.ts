@@ -22,7 +22,7 @@ class Child extends EventEmitter {
   readonly stdin = new PassThrough();
   readonly stdout = new PassThrough();
   readonly stderr = new PassThrough();
-  kill = () => true;
+  kill = mock.fn(() => true);
 }
 
 const children: Child[] = [];
@@ -87,7 +87,7 @@ test("answers from the running helper, and runs it once where that has no answer
   assert.deepEqual(await late, [SLACK]);
   assert.equal(children.length, 2);
   users.dispose();
-  assert.equal(children[1]!.stdin.writableEnded, true);
+  assert.deepEqual([children[1]!.stdin.writableEnded, children[1]!.kill.mock.callCount()], [true, 1]);
 });
 
 test("stops asking once the helper has said that macOS does not tell", async () => {
