@@ -128,6 +128,20 @@ test("a start during a stop waits for it, and another stop request cancels the w
   assert.equal(zorbel.service.createdMeetings, 2);
 });
 
+test("a start after a stop waits for the stopped start to clean up", async (t) => {
+  const zorbel = await startTestTranscriber(t);
+  const release = hold(zorbel, "POST external-transcription");
+  void zorbel.requests.manualStart();
+  await zorbel.advance();
+  await zorbel.orchestrator.stopTranscription("toolbar-stop-click");
+  void zorbel.requests.manualStart();
+  await zorbel.advance();
+  assert.equal(zorbel.readState().status, "accepted");
+  release();
+  await zorbel.advance();
+  assert.deepEqual([zorbel.readState().status, zorbel.service.createdMeetings], ["streaming", 2]);
+});
+
 test("a stop request also cancels a start that waits for a stopped one to clean up", async (t) => {
   const zorbel = await startTestTranscriber(t);
   const release = hold(zorbel, "POST external-transcription");

@@ -57,8 +57,8 @@ export class TakeRequests {
   }: ManualStartOptions = {}): Promise<void> {
     const { takes, admission, resumeOffer } = this.#options;
     const identity = workspaceIdentity ?? getCurrentWorkspaceIdentity();
-    const hasWaited = takes.isStopping;
-    if (hasWaited && !(await takes.waitForRunningStop())) return;
+    const hasWaited = takes.isClearing;
+    if (hasWaited && !(await takes.waitUntilCleared())) return;
     if (this.#isClosed || !takes.canStart) {
       logger.info("Skipping — transcription lifecycle transition already in progress");
       return;

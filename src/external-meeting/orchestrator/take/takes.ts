@@ -17,7 +17,7 @@ interface TakesOptions extends Omit<TakeServices, "stopTranscription"> {
   readonly onSettled: () => void;
 }
 
-/** Runs one take at a time. A start that is asked for while a take is being stopped waits for that. */
+/** Runs one take at a time. A start that is asked for while the last take is being cleared away waits for that. */
 export class Takes {
   readonly #options: TakesOptions;
   readonly #services: TakeServices;
@@ -25,7 +25,7 @@ export class Takes {
   /** A start that was stopped or has failed stays here until it has cleaned up. */
   readonly #starts = new Set<Promise<void>>();
   #stopping: Promise<void> | undefined;
-  /** Starts that wait for the running stop. */
+  /** Starts that wait while `isClearing`. */
   readonly #queue = new Set<object>();
 
   constructor(options: TakesOptions) {
@@ -40,6 +40,11 @@ export class Takes {
 
   get isStopping(): boolean {
     return this.#stopping !== undefined;
+  }
+
+  /** True while a take is being stopped, or one that was stopped while it started cleans up. */
+  get isClearing(): boolean {
+    return this.isStopping || (!this.#running && this.#starts.size > 0);
   }
 
   get canStart(): boolean {
@@ -57,7 +62,7 @@ export class Takes {
   }
 
   /** Resolves to false if another stop request has cancelled the waiting start. */
-  async waitForRunningStop(): Promise<boolean> {
+  async waitUntilCleared(): Promise<boolean> {
     logger.info("Waiting for the previous session to finish before starting");
     const waiting = {};
     this.#queue.add(waiting);
