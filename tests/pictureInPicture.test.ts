@@ -8,7 +8,7 @@ interface Point {
   readonly y: number;
 }
 
-const application = await startSignedIn({ platform: "darwin" });
+const application = await startSignedIn({ platform: "win32" });
 const { automation, waitFor } = application;
 const root = await application.page("index.html");
 const page = await application.page("Larkspur");

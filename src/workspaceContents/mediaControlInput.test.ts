@@ -89,6 +89,14 @@ test("input stops counting when either window changes or the user leaves", (t) =
   }
 });
 
+test("counts input after the blank document is committed late, and after the opener changes its URL", (t) => {
+  const { opener, page, pressKey } = openPip(t);
+  page.navigate();
+  Object.assign(opener, { url: `${opener.url}/chats` });
+  pressKey();
+  assert.equal(getContinuation(opener)?.(), true);
+});
+
 test("closing an older window leaves the newer one's input alone", (t) => {
   const older = openPip(t);
   openPip(t, older.opener).pressKey();

@@ -53,18 +53,17 @@ function onPress(page: WebContents, listener: () => void): Undo {
 /** Counts input in the opener's picture-in-picture window until either of the two is gone. */
 export function bindPipMediaInput(opener: WebContents, window: BrowserWindow, onInput: () => void): void {
   const page = window.webContents;
-  const isSameOpener = captureOpener(opener);
-  const isSamePipDocument = captureDocument(page);
+  /** Compares both documents with those of the last input. */
+  let hasSameDocuments = () => false;
   const mark: MediaInputMark = {
     lastInputAt: 0,
     isCurrent: () =>
-      isSameOpener() &&
       !window.isDestroyed() &&
       !page.isDestroyed() &&
       window.isVisible() &&
       !window.isMinimized() &&
-      isSamePipDocument() &&
-      page.getURL() === "about:blank",
+      page.getURL() === "about:blank" &&
+      hasSameDocuments(),
   };
   inputByOpener.set(opener, mark);
 
@@ -74,6 +73,11 @@ export function bindPipMediaInput(opener: WebContents, window: BrowserWindow, on
     openerEvents.stop,
     windowEvents.stop,
     onPress(page, () => {
+      // Not captured earlier: 'did-navigate' for the blank document can come after the window is shown, and the
+      // opener changes its URL while the window is open.
+      const isSameOpener = captureOpener(opener);
+      const isSamePipDocument = captureDocument(page);
+      hasSameDocuments = () => isSameOpener() && isSamePipDocument();
       if (!mark.isCurrent()) return;
       mark.lastInputAt = Date.now();
       onInput();

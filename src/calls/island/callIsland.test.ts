@@ -154,7 +154,7 @@ test("a disabled device gets no command", (t) => {
   assert.deepEqual(page.sent, [["call-island/page-command", "toggle-camera"]]);
 });
 
-test("replaces a window that fails, three times for each call", (t) => {
+test("replaces a window that fails, but gives each call no more than three", (t) => {
   const { windows, report, tick } = setUp(t);
   const crashAll = () => {
     for (let count = 0; count < 10; count += 1) {
@@ -165,9 +165,9 @@ test("replaces a window that fails, three times for each call", (t) => {
   };
   report();
   crashAll();
-  assert.equal(windows.length, 4);
+  assert.equal(windows.length, 3);
   report("another");
-  assert.equal(windows.length, 5);
+  assert.equal(windows.length, 4);
 });
 
 test("keeps a hidden window for half a minute of the call, and polls nothing meanwhile", (t) => {

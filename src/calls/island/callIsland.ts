@@ -30,8 +30,8 @@ const COLLAPSE_ANIMATION_MS = 460;
 const HIDE_ANIMATION_MS = 300;
 const HIDDEN_WINDOW_RETENTION_MS = 30_000;
 const LEAVE_RECOVERY_MS = 4000;
-/** For each call. */
-const MAX_RECOVERIES = 3;
+/** Each call gets this many windows, should they fail. */
+const MAX_WINDOWS = 3;
 
 const FAILURES = {
   "load-failed": "Island failed to load",
@@ -147,7 +147,7 @@ export class CallIsland {
   }
 
   #show(call: LiveCall, target: NotchedDisplay, isRaised: boolean): void {
-    if (!this.#window && this.#failures <= MAX_RECOVERIES) this.#window = this.#createWindow();
+    if (!this.#window && this.#failures < MAX_WINDOWS) this.#window = this.#createWindow();
     const window = this.#window;
     this.#retentionTimer.cancel();
     if (!window?.isReady) return;

@@ -41,6 +41,7 @@ export function setUpPipWindow(opener: WebContents, window: BrowserWindow, refer
     return;
   }
   registerPipWindow(opener, window, pending.isAutomatic);
+  bindPipMediaInput(opener, window, () => markWorkspaceUserGesture(opener));
   place(window);
   window.webContents.on("dom-ready", () => {
     runPipWindowChrome(window.webContents, isPipMinimizeRestorable()).catch((error) =>
@@ -86,8 +87,6 @@ function showWhenReady(opener: WebContents, window: BrowserWindow, isAutomatic: 
     if (isAutomatic) window.showInactive();
     else window.show();
     markPipWindowShown(window);
-    // Not before: Electron emits 'did-navigate' for the blank document only after it has created the window.
-    bindPipMediaInput(opener, window, () => markWorkspaceUserGesture(opener));
   };
   const stop = () => {
     clearTimeout(fallback);
