@@ -203,17 +203,17 @@ export class WorkspaceNotifier {
 
   async #catchUp(since: number): Promise<void> {
     if (!this.#delivery.isOwner()) return;
-    try {
-      const [items, rooms] = await Promise.all([
-        this.#center.takeMissed(since),
-        this.#chat.countMissedConversations(since),
-      ]);
-      if (this.#isStopped || (items.length === 0 && rooms === 0)) return;
-      await this.#chat.ensureFreshSetting();
-      if (this.#chat.externalAlertsAllowed) this.#presentCatchUp(rooms, items.length);
-    } catch (error) {
-      this.#log.warn("Workspace notifier catch-up failed", { error: getErrorMessage(error) });
-    }
+    const [items, rooms] = await Promise.all([
+      // The missed chats are worth telling without the missed items.
+      this.#center.takeMissed(since).catch((error) => {
+        this.#log.warn("Workspace notifier catch-up failed", { error: getErrorMessage(error) });
+        return [];
+      }),
+      this.#chat.countMissedConversations(since),
+    ]);
+    if (this.#isStopped || (items.length === 0 && rooms === 0)) return;
+    await this.#chat.ensureFreshSetting();
+    if (this.#chat.externalAlertsAllowed) this.#presentCatchUp(rooms, items.length);
   }
 
   #presentCatchUp(rooms: number, items: number): void {

@@ -174,3 +174,16 @@ test("summarises what was missed during a sleep in one notification", async (t) 
   await advance(2000);
   assert.deepEqual(takeShown(), []);
 });
+
+test("tells of the missed chats if the missed items cannot be read", async (t) => {
+  const { workspace, advance, takeShown } = await start(t);
+  const answer = workspace.answer.bind(workspace);
+  t.mock.method(workspace, "answer", (request: Parameters<typeof answer>[0]) => {
+    if (request.url.includes("/user/notification?")) throw new Error("net::ERR_CONNECTION_RESET");
+    return answer(request);
+  });
+  workspace.cut(true);
+  workspace.receiveMessage("general");
+  await advance(3000);
+  assert.deepEqual(takeShown(), ["New messages in 1 chat"]);
+});
