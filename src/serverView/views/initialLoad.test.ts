@@ -84,15 +84,28 @@ test("stops retrying after a success, an unmount or a navigation to another URL"
 });
 
 test("reports the failure when the retries are abandoned after a generic error", async () => {
-  for (const hasFailedBefore of [false, true]) {
-    const page = mount({ tabId: String(hasFailedBefore) });
-    if (hasFailedBefore) page.fail(-2);
-    await settle();
-    page.startNavigation(`${SERVER_URL}chats`);
-    page.fail(-2);
-    await advanceTime(MINUTE);
-    assert.equal(takeEventNames().at(-1), "load-retry-exhausted");
+  const cases: Record<string, (page: TestViewPage) => void> = {
+    "the other load fails too": (page) => page.fail(-2),
+    "the other load is aborted": (page) => page.failBeforeCommit(-3),
+  };
+  for (const [tabId, end] of Object.entries(cases)) {
+    for (const wait of [0, MINUTE]) {
+      const page = mount({ tabId: `${tabId} after ${wait}` });
+      page.fail(-2);
+      await settle();
+      page.startNavigation(`${SERVER_URL}chats`);
+      await advanceTime(wait);
+      end(page);
+      await advanceTime(MINUTE);
+      assert.equal(takeEventNames().at(-1), "load-retry-exhausted", `${tabId} after ${wait}`);
+    }
   }
+  const page = mount();
+  await settle();
+  page.startNavigation(`${SERVER_URL}chats`);
+  page.fail(-2);
+  await advanceTime(MINUTE);
+  assert.equal(takeEventNames().at(-1), "load-retry-exhausted");
 });
 
 test("reports an abort without retrying when the initial load was replaced by an aborted one", async () => {

@@ -28,6 +28,8 @@ interface InitialLoadRecovery {
   hasMainFrameLoadFailed: boolean;
   /** True from a failure that the root page ignored, expecting a retry, until a document commits. */
   hasUnshownFailure: boolean;
+  /** True while the page loads another URL after such a failure. That load's outcome ends the recovery. */
+  isReplaced: boolean;
   reloadCount: number;
   retryTimer?: ReturnType<typeof setTimeout>;
   stop(): void;
@@ -43,6 +45,7 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     latestMainFrameNavigationUrl: entry.lastSeenUrl,
     hasMainFrameLoadFailed: false,
     hasUnshownFailure: false,
+    isReplaced: false,
     reloadCount: 0,
     stop() {
       clearTimeout(recovery.retryTimer);
@@ -68,8 +71,9 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     handleLoadFailure(recovery, findTransientError(errno));
   });
   page.on("did-stop-loading", () => {
-    // `reload()` returns no promise, and this is the only event for one that is aborted before it commits.
-    if (recovery.reloadCount > 0 && !entry.webContents.isLoading()) handleLoadFailure(recovery, FAILED);
+    // The only event for a load that is aborted before it commits, unless our `loadURL` call rejects.
+    const isOtherLoad = recovery.reloadCount > 0 || recovery.isReplaced;
+    if (isOtherLoad && !entry.webContents.isLoading()) handleLoadFailure(recovery, FAILED);
   });
   loadTarget(recovery);
 }
@@ -128,12 +132,15 @@ function isOriginalLoadTargetCurrent(recovery: InitialLoadRecovery): boolean {
 
 function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): void {
   const { entry, loadTargetUrl: url } = recovery;
-  if (!isLiveEntry(entry) || !isOriginalLoadTargetCurrent(recovery)) {
-    if (isLiveEntry(entry) && isLeftOnFailure(recovery)) reportLoadRecoveryExhausted(entry, FAILED);
+  if (!isLiveEntry(entry)) {
     recovery.stop();
     return;
   }
   recovery.retryTimer = undefined;
+  if (!isOriginalLoadTargetCurrent(recovery)) {
+    abandonLoadRecovery(recovery);
+    return;
+  }
   recovery.reloadCount += 1;
   const reloadsLeft = MAX_RECOVERY_RELOADS - recovery.reloadCount;
   logger.warn("[wcv] retrying initial load with reload", { key: entry.key, url, reloadsLeft, ...error });
@@ -147,16 +154,16 @@ function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): voi
   }
 }
 
-function isLeftOnFailure({ entry, hasUnshownFailure, hasMainFrameLoadFailed }: InitialLoadRecovery): boolean {
-  return hasUnshownFailure && (hasMainFrameLoadFailed || !entry.webContents.isLoading());
-}
-
 /** Stops retrying because the page has since navigated to another URL. */
 function abandonLoadRecovery(recovery: InitialLoadRecovery): void {
-  const { entry, latestMainFrameNavigationUrl, stop } = recovery;
-  if (isLeftOnFailure(recovery)) reportLoadRecoveryExhausted(entry, FAILED);
-  else if (!entry.webContents.isLoading()) reportAbortedLoad(entry, latestMainFrameNavigationUrl);
-  stop();
+  const { entry, latestMainFrameNavigationUrl, hasUnshownFailure, hasMainFrameLoadFailed } = recovery;
+  const isLoading = entry.webContents.isLoading();
+  // If that load is aborted, the page is left on the failure.
+  recovery.isReplaced = isLoading && hasUnshownFailure && !hasMainFrameLoadFailed;
+  if (recovery.isReplaced) return;
+  if (hasUnshownFailure) reportLoadRecoveryExhausted(entry, FAILED);
+  else if (!isLoading) reportAbortedLoad(entry, latestMainFrameNavigationUrl);
+  recovery.stop();
 }
 
 function reportLoadRecoveryExhausted(entry: WorkspaceViewEntry, error: LoadError): void {
