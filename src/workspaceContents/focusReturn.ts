@@ -28,6 +28,11 @@ export function restoreFocusAfterOverlay(host: BrowserWindow): void {
   (previous && isPageOf(host, previous) ? previous : host.webContents).focus();
 }
 
+export function forgetFocusBeforeOverlay(): void {
+  cancelDeferredRestore();
+  previouslyFocusedContents = undefined;
+}
+
 /** Called when the active view changes, so that an open dialog returns focus to the new one. */
 export function retargetFocusRestoreAfterOverlay(contents: WebContents | null): void {
   if (previouslyFocusedContents) previouslyFocusedContents = contents ?? undefined;

@@ -12,10 +12,13 @@ exposeSandboxedIpcBridge({
   environment: { ZORBEL_SYSTEM_VERSION: process.getSystemVersion() },
 });
 
-const observer = new MutationObserver(() => {
+const observer = new MutationObserver(signalIfReady);
+// Observe `document`, because `documentElement` does not exist yet when a preload script runs.
+observer.observe(document, { subtree: true, attributeFilter: [OVERLAY_READY_ATTRIBUTE] });
+signalIfReady();
+
+function signalIfReady(): void {
   if (document.documentElement?.getAttribute(OVERLAY_READY_ATTRIBUTE) !== "true") return;
   observer.disconnect();
   ipcRenderer.send(OVERLAY_READY_CHANNEL);
-});
-// Observe `document`, because `documentElement` does not exist yet when a preload script runs.
-observer.observe(document, { subtree: true, attributeFilter: [OVERLAY_READY_ATTRIBUTE] });
+}

@@ -121,6 +121,14 @@ test("returns the focus only once the window has it again", async (t) => {
   controls.windows.focus(host.id);
   await advanceTime(0);
   assert.equal(focus.callCount(), 1);
+
+  overlay.setVisible(true);
+  host.blur();
+  overlay.setVisible(false);
+  overlay.shutDown();
+  controls.windows.focus(host.id);
+  await advanceTime(0);
+  assert.equal(focus.callCount(), 1);
 });
 
 test("on macOS, locks full screen while shown and restores the earlier setting", (t) => {

@@ -4,7 +4,11 @@ import { sleep } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { OVERLAY_DIALOG_UNAVAILABLE } from "../../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../../store/store.shared.ts";
-import { rememberFocusBeforeOverlay, restoreFocusAfterOverlay } from "../../workspaceContents/focusReturn.ts";
+import {
+  forgetFocusBeforeOverlay,
+  rememberFocusBeforeOverlay,
+  restoreFocusAfterOverlay,
+} from "../../workspaceContents/focusReturn.ts";
 import { DIALOG_DISMISSALS, openDialogAtom } from "./openDialog.shared.ts";
 import { attempt, OverlayInstance } from "./overlayInstance.ts";
 import { logger } from "./overlayPage.ts";
@@ -77,6 +81,7 @@ export class ModalOverlay {
   shutDown(): void {
     this.#isShutDown = true;
     this.#setWanted(false);
+    forgetFocusBeforeOverlay();
     this.#destroy();
   }
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
-import { claimTerminalAction } from "../../lifecycle/terminalAction.ts";
+import { claimTerminalAction, releaseTerminalAction } from "../../lifecycle/terminalAction.ts";
 import {
   screenSharingIncludeSystemAudioAtom,
   screenSharingSourceKindAtom,
@@ -113,6 +113,17 @@ test("the quit drain closes the dialog for good, and no waiting offer takes its 
     [offerUpdate, "about"],
     [send(actions.APP_TERMINAL_DRAIN_STARTED), null],
     [openAbout, null],
+  ));
+
+test("an offer that waits during a failed relaunch is presented after the next dialog", () =>
+  run(
+    [openAbout, "about"],
+    [offerUpdate, "about"],
+    [() => claimTerminalAction("relaunch"), "about"],
+    [closeAbout, null],
+    [() => releaseTerminalAction("relaunch"), null],
+    [openAbout, "about"],
+    [closeAbout, "update"],
   ));
 
 test("during a terminal action the open dialog stays, but no other opens", () =>

@@ -83,7 +83,8 @@ export function wireOpenDialogMirror(): Undo {
   function presentPendingUpdate(): void {
     if (!isUpdatePending || getOpenDialog() !== null) return;
     // Deferred, so that the dispatch that closed the last dialog finishes first.
-    queueMicrotask(() => isUpdatePending && presentUpdate());
+    // An offer keeps waiting during a terminal action, which can still fail.
+    queueMicrotask(() => isUpdatePending && mayPresent() && presentUpdate());
   }
 
   function closeUpdate(): void {
