@@ -5,9 +5,13 @@ import { MS_PER_MINUTE } from "../src/lang/time.shared.ts";
 import type { Server } from "../src/servers/server.shared.ts";
 import { takeOverClock } from "./support/pageClock.ts";
 import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
 
 const [larkspur, ...others] = WORKSPACE_SERVERS as [Server, ...Server[]];
-const tabs = ["a", "b", "c", "d", "e", "f"].map((id) => ({ id, url: `${larkspur.url}documents?${id}` }));
+const tabs = ["a", "b", "c", "d", "e", "f"].map((id) => {
+  const url = `${larkspur.url}documents?${id}`;
+  return { id, url, originalUrl: url };
+});
 
 // The tests share one application: the second continues from the state that the first leaves.
 const application = await startSignedIn({}, [{ ...larkspur, tabs }, ...others]);
@@ -69,4 +73,13 @@ test("with more than four idle tabs, the oldest discardable one is discarded imm
   await waitForPages("settings", "d", "colour-notes", "e", "f");
   await visit(3, "?c");
   await waitForPages("settings", "colour-notes", "e", "f", "c");
+});
+
+test("after a restart, a tab reopens at the URL that it was opened with", async () => {
+  await visit(1, "/documents/colour-notes");
+  await application.automation.application.quit();
+  await createUser(application).answer("Quit and discard");
+  await application.waitForExit();
+  await application.restart();
+  await waitForPages("a");
 });

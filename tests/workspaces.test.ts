@@ -45,7 +45,9 @@ test("tabs open, track their page's title and URL, and close", async () => {
   const tab = await application.page((page) => page.window !== undefined && page.id > home.id);
   await tab.click("a", { text: /^Chats/ });
   await waitForTabs("Notes on violet, Chats *");
-  const saved = (await readServers(window))[0]?.tabs?.map(({ currentUrl }) => new URL(currentUrl!).pathname);
+  const saved = (await readServers(window))[0]?.tabs?.map(
+    ({ url, currentUrl = url }) => new URL(currentUrl).pathname,
+  );
   assert.deepEqual(saved, ["/documents/colour-notes", "/chats"]);
 
   await window.click(".tab", { text: "Notes on violet", button: "middle" });

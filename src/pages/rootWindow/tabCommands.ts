@@ -26,9 +26,9 @@ export function reloadTab(tab: ViewIdentity): void {
 }
 
 /** Resolves once the main process has closed the tab or refused to. Never rejects. */
-export async function closeTab(tab: ViewIdentity): Promise<void> {
+export async function closeTab(tab: ViewIdentity, log = logger): Promise<void> {
   await invokeMain("wcv/close-tab", tab).catch((error) =>
-    logger.warn("Failed to close workspace tab", tab, error),
+    log.warn("Failed to close workspace tab", tab, error),
   );
 }
 

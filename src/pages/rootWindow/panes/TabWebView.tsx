@@ -23,7 +23,8 @@ interface TabWebViewProps {
 
 /**
  * Mounts a tab's view when the tab is first shown or is opened in the background, and keeps it until it is
- * discarded. The tab records its page's URL, so a discarded tab reopens at the same URL.
+ * discarded. A discarded tab reopens at its last URL. After a restart, a tab reopens at the URL that it was
+ * opened with.
  */
 export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspace }: TabWebViewProps) {
   const { serverId } = workspace;
@@ -33,10 +34,14 @@ export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspa
   );
   if (isShown && !isWanted) setWanted(true);
 
-  const onDiscarded = () => setWanted(false);
+  const [wasDiscarded, setWasDiscarded] = useState(false);
+  const onDiscarded = () => {
+    setWasDiscarded(true);
+    setWanted(false);
+  };
   useInactiveViewDiscard({ serverId, tabId: tab.id, isMounted: isWanted, isActive: isShown, onDiscarded });
 
-  const [followPage] = useState(createPageFollower);
+  const [followPage] = useState(() => createPageFollower(tab));
   const onEvent = (event: WorkspaceViewEvent) => {
     if (event.event === "discarded") onDiscarded();
     else followPage(event);
@@ -46,7 +51,7 @@ export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspa
       <WorkspacePane
         {...workspace}
         tabId={tab.id}
-        url={tab.currentUrl ?? tab.url}
+        url={wasDiscarded ? (tab.currentUrl ?? tab.url) : tab.url}
         isShown={isShown}
         onEvent={onEvent}
       />
@@ -55,9 +60,9 @@ export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspa
 });
 
 /** Returns an event handler that syncs the tab's URL and title with its page, skipping repeated values. */
-function createPageFollower(): (event: WorkspaceViewEvent) => void {
-  let lastUrl: string | undefined;
-  let lastTitle: string | undefined;
+function createPageFollower({ url, currentUrl, title }: ServerTab): (event: WorkspaceViewEvent) => void {
+  let lastUrl = currentUrl ?? url;
+  let lastTitle = title;
   return (event) => {
     const tab = { serverUrl: event.serverId, tabId: event.tabId };
     const url = readNavigatedUrl(event);

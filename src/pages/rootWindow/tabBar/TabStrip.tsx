@@ -101,7 +101,7 @@ const Tab = memo(function Tab({ serverId, tab, isActive, shortcutNumber }: TabPr
     const strip = element.current?.parentElement;
     // `detail` is the click count, which is 0 for the keyboard.
     if (event.detail > 0 && strip) freezeTabWidths(strip, element.current!);
-    await closeTab(view);
+    await closeTab(view, logger);
     setTimeout(() => element.current && strip && releaseTabWidths(strip), REFUSED_CLOSE_CHECK_MS);
   };
   const showMenu = (event: MouseEvent) => {
