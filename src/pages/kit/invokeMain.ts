@@ -5,5 +5,7 @@ export function invokeMain<Channel extends DesktopIpcChannel>(
   channel: Channel,
   ...args: DesktopIpcArgs<Channel>
 ): Promise<DesktopIpcResult<Channel>> {
+  if (!globalThis.desktopIpc)
+    return Promise.reject(new Error("Sandboxed renderer IPC bridge is unavailable"));
   return desktopIpc.invoke(channel, ...args) as Promise<DesktopIpcResult<Channel>>;
 }

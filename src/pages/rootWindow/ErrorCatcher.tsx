@@ -1,6 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
 import { t } from "../../i18n/translate.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { CHROME_BAR_HEIGHT } from "../../rootWindow/chromeBar.shared.ts";
 import { Button } from "../kit/Button.tsx";
 import { invokeMain } from "../kit/invokeMain.ts";
 
@@ -24,7 +25,7 @@ export class ErrorCatcher extends Component<{ readonly children: ReactNode }> {
     if (!this.state.hasFailed) return this.props.children;
     return (
       <main className="notice">
-        <div className="drag-band" />
+        <div className="drag-band" style={{ height: CHROME_BAR_HEIGHT }} />
         <div role="alert">
           <h1>{t("errorBoundary.title")}</h1>
           <p>{t("errorBoundary.description")}</p>
