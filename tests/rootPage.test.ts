@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { JONAH, MARA } from "../service/users.ts";
-import type { Server } from "../src/servers/server.shared.ts";
+import { HOME_TAB_ID, type Server } from "../src/servers/server.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
 import { WORKSPACE_VIEW_USER_LOGGED_IN } from "../src/store/actions.shared.ts";
 import { assertAccessible, readFocus, tabThrough } from "./support/accessibility.ts";
@@ -88,8 +88,26 @@ test("a workspace that lost its session says that it is reconnecting", async () 
     sendAction(WORKSPACE_VIEW_USER_LOGGED_IN, { url: getServerId(larkspur), userLoggedIn });
   await setLoggedIn(false);
   await window.waitFor(`${find(".reconnecting")}?.innerText.startsWith("Reconnecting…")`);
+  await assertAccessible(window);
   await setLoggedIn(true);
   await window.waitFor(`!${find(".reconnecting")}`);
+});
+
+test("a loading bar and a crash screen stand in for the page", async () => {
+  const home = await shownPage(larkspur.title!);
+  const view = { key: "", serverId: getServerId(larkspur), tabId: HOME_TAB_ID };
+  await send("wcv/event", { ...view, event: "did-start-navigation", data: { isMainFrame: true } });
+  await window.waitFor(`${find(".loading-bar")} !== null`);
+  await assertAccessible(window);
+
+  // Without intervals, the crash screen does not count down to its automatic reload.
+  await window.evaluate("globalThis.startInterval = setInterval, globalThis.setInterval = () => 0");
+  await automation.pages.crash(home.id);
+  await window.waitFor(`${find(".notice h1")}?.innerText === "This workspace stopped working"`);
+  await assertAccessible(window);
+  await window.evaluate("void (globalThis.setInterval = startInterval)");
+  await window.click(".notice button");
+  await shownPage(larkspur.title!);
 });
 
 test("Alt+Arrow moves a workspace and keeps the focus on it", async () => {
@@ -185,16 +203,21 @@ test("after the start window, only workspaces without a notifier load in the bac
   assert.deepEqual(await listPagesOf(namesake), []);
 });
 
-test("a background tab that survives a crash of the root page is still discarded when idle", async () => {
+test("background pages survive a crash of the root page, and are still discarded when idle", async () => {
   const tab = await shownPage("Chats");
+  const [backgroundHome] = await listPagesOf(tidewater);
+  const background = [tab.id, backgroundHome!.id];
+  const listBackground = async () =>
+    (await automation.pages.list()).map(({ id }) => id).filter((id) => background.includes(id));
   await window.click(button("Home"));
   await shownPage("Inbox");
   await window.evaluate("globalThis.isOld = true");
   await automation.pages.crash(window.id);
   await window.waitFor(`!globalThis.isOld && document.querySelectorAll(".workspace-pane").length === 3`);
-  await waitFor("the tab's view to be discarded", async () => {
+  assert.deepEqual(await listBackground(), background.toSorted());
+  await waitFor("the background pages to be discarded", async () => {
     await window.evaluate("advanceTimers(5 * 60_000)");
-    return !(await automation.pages.list()).some(({ id }) => id === tab.id);
+    return (await listBackground()).length === 0;
   });
 });
 
