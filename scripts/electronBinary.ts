@@ -58,9 +58,9 @@ export async function findElectron(): Promise<{ program: string; version: string
   }
   const failure = override || isInstalled() ? undefined : await install();
   if (!failure) return { program, version };
-  return {
-    reason: `Electron ${version} is missing: ${failure}. To retry, run "node node_modules/electron/install.js"`,
-  };
+  // Electron's installer needs a newer Node.js than the system may have, so let `npm start` run it again.
+  const retry = process.env.CI ? "unset CI" : `delete "${path.relative(process.cwd(), failedFetch)}"`;
+  return { reason: `Electron ${version} is missing: ${failure}. To retry, ${retry}` };
 }
 
 /** Returns the switches that map the service's hosts to the local Palvix and trust its certificate. */
