@@ -16,7 +16,11 @@ const appPath = installBrokenApplication({ after }, {});
 installAgentDesktop(appPath, "darwin");
 
 // The tests share one application and run in order.
-const application = await startSignedIn({ appPath, platform: "darwin" }, WORKSPACE_SERVERS.slice(0, 1));
+const FROM_SUBFRAMES = `--import ${new URL("fixtures/callFromOtherFrames.ts", import.meta.url)}`;
+const application = await startSignedIn(
+  { appPath, platform: "darwin", environment: { NODE_OPTIONS: FROM_SUBFRAMES } },
+  WORKSPACE_SERVERS.slice(0, 1),
+);
 const { rootPage, shownPage, answer, waitForMessageBox } = createUser(application);
 const profile = join(application.appData, "profile");
 
@@ -73,6 +77,17 @@ test("a page gets control only after the user's consent and the OS's permission"
   assert.deepEqual(takeAgentRequests(profile), ["--headed mouse-click --xy=1919,0 --button right"]);
   await execute({ action: "open_url", url: "https://EXAMPLE.org" });
   assert.deepEqual(await application.automation.systemShell.readOpenedUrls(), ["https://example.org/"]);
+});
+
+test("without Screen Recording commands are refused, and a new request asks only for that", async () => {
+  const { preferences } = application.automation;
+  await preferences.setMediaAccess("screen", "denied");
+  assert.match((await execute({ action: "screenshot" })).error!, /needs the Screen Recording permission/);
+  const request = requestAccess();
+  assert.match((await waitForMessageBox()).title, /Screen Recording/);
+  await preferences.setMediaAccess("screen", "granted");
+  await answer("Try again");
+  assert.equal((await request).success, true);
 });
 
 test("the tray and the toolbar's menu turn control off and on, and the page receives the status", async () => {
@@ -133,6 +148,13 @@ test("sleep, the lock screen, a reload and a tab switch stop the agent, and a ba
   await assert.rejects(execute({ action: "screenshot" }, page), /not permitted/);
   await (await rootPage()).click('button[aria-label="Home"]');
   await application.page(({ id, window }) => id === page.id && window !== undefined);
+});
+
+test("refuses a subframe of the active tab", async () => {
+  const page = await home();
+  await page.evaluate(`void document.body.append(document.createElement("iframe"))`);
+  await assert.rejects(execute({ action: "screenshot" }, page), /not permitted from subframe/);
+  await page.evaluate(`document.querySelector("iframe").remove()`);
 });
 
 test("refuses commands while another program holds the kill switch, and new requests after a Cancel", async () => {

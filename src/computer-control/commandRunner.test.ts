@@ -1,8 +1,11 @@
 import assert from "node:assert/strict";
+import childProcess from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { after, mock, test } from "node:test";
 import { setImmediate as nextTask } from "node:timers/promises";
+import { runInNewContext } from "node:vm";
 import { app, ClipboardItem, clipboard, desktopCapturer } from "electron";
 import { displayControls } from "../../runtime/shell/displays.ts";
 import { installAgentDesktop, takeAgentRequests } from "../testing/testAgentDesktop.ts";
@@ -21,6 +24,21 @@ const run = (command: object, assertAuthorized = () => {}) =>
   runner.dispatch(parseComputerControlCommand(command)!, assertAuthorized);
 const launch = (helper: AgentDesktop, name: string) =>
   helper.run(["launch", name, "--activate", "--timeout", "15000"]);
+
+/** Runs a script for macOS with the bridge's functions faked, and returns the events that it posts. */
+function runWithCocoa(script: string): unknown[][] {
+  const events: unknown[][] = [];
+  const createEvent = (...values: unknown[]) => ({ CGEvent: values });
+  const $ = Object.assign(() => null, {
+    NSEvent: {
+      otherEventWithTypeLocationModifierFlagsTimestampWindowNumberContextSubtypeData1Data2: createEvent,
+    },
+    NSMakePoint: (...point: number[]) => point,
+    CGEventPost: (_tap: number, event: unknown[]) => events.push(event),
+  });
+  runInNewContext(script, { $, ObjC: { import() {} } });
+  return events;
+}
 
 async function nextRequest(userData: string): Promise<string> {
   for (;;) {
@@ -47,6 +65,7 @@ test("gives each action its command line, with points mapped from the screenshot
       "--headed mouse-click --xy=-1440,900 --modifiers meta --modifiers shift",
     ],
     [{ action: "middle_click", coordinate }, "--headed mouse-click --xy=-1440,900 --button middle"],
+    [{ action: "double_click", coordinate }, "--headed mouse-click --xy=-1440,900 --count 2"],
     [{ action: "triple_click", coordinate }, "--headed mouse-click --xy=-1440,900 --count 3"],
     [{ action: "mouse_move", coordinate: { x: 5000, y: -50 } }, "--headed mouse-move --xy=-2,0"],
     [
@@ -57,6 +76,7 @@ test("gives each action its command line, with points mapped from the screenshot
       { action: "scroll", coordinate, scroll_direction: "down", scroll_amount: 2 },
       "--headed mouse-wheel --x=-1440 --y=900 --dy=-6 --dx=0",
     ],
+    [{ action: "key", text: "Shift+Control+T" }, "press ctrl+shift+t"],
     [{ action: "launch_app", app_name: " Notes " }, "launch Notes --activate --timeout 15000"],
     [{ action: "read_ui", app: "Notes", ref }, `snapshot --root ${ref} -i --compact --timeout-ms 8000`],
     [
@@ -137,6 +157,41 @@ test("presses media keys with the desktop's tools on Linux, and names one that i
   await assert.rejects(run({ action: "media_control", control: "next" }), {
     message: "Media control needs playerctl on this Linux system.",
   });
+});
+
+test("presses media keys on macOS by an event, and on Windows with the system's own PowerShell", async (t) => {
+  const { execFile } = childProcess;
+  const { platform } = process;
+  t.after(() => {
+    Object.defineProperty(process, "platform", { value: platform });
+    Object.assign(childProcess, { execFile });
+    syncBuiltinESMExports();
+  });
+  const started: string[][] = [];
+  Object.assign(childProcess, {
+    execFile(program: string, args: string[], _options: object, done: () => void) {
+      started.push([program, ...args]);
+      done();
+    },
+  });
+  syncBuiltinESMExports();
+  for (const value of ["darwin", "win32"]) {
+    Object.defineProperty(process, "platform", { value });
+    await run({ action: "media_control", control: "next" });
+  }
+
+  const [mac, windows] = started;
+  const script = mac!.pop()!;
+  assert.deepEqual(mac, ["/usr/bin/osascript", "-l", "JavaScript", "-e"]);
+  assert.deepEqual(runWithCocoa(script), [
+    [14, [0, 0], 0xa00, 0, 0, null, 8, (17 << 16) | 0xa00, -1],
+    [14, [0, 0], 0xb00, 0, 0, null, 8, (17 << 16) | 0xb00, -1],
+  ]);
+  assert.deepEqual(windows, [
+    "C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe",
+    ...["-NoProfile", "-NonInteractive", "-Command"],
+    "(New-Object -ComObject WScript.Shell).SendKeys([char]176)",
+  ]);
 });
 
 test("reports each way in which the helper can fail", async (t) => {

@@ -62,10 +62,15 @@ export function createControlAccess(session: ControlSession) {
     if (session.isReady()) return { success: true };
     if (Date.now() < cooldownUntil) return fail(t("computerControl.accessError.cooldown"));
     if (isSetupPending) return fail(t("computerControl.accessError.inProgress"));
-    const outcome = await runSetup(() => askUser(requester));
-    // Counted from the answer. Otherwise a page could ask again at once after a dialog that stayed open long.
-    if (!outcome.success) cooldownUntil = Date.now() + COMPUTER_CONTROL_ACCESS_PROMPT_COOLDOWN_MS;
-    return outcome;
+    let isGranted = false;
+    try {
+      const outcome = await runSetup(() => askUser(requester));
+      isGranted = outcome.success;
+      return outcome;
+    } finally {
+      // Counted from the end. Otherwise a page could ask again at once after a dialog that stayed open long.
+      if (!isGranted) cooldownUntil = Date.now() + COMPUTER_CONTROL_ACCESS_PROMPT_COOLDOWN_MS;
+    }
   }
 
   return {
