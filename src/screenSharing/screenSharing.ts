@@ -43,6 +43,7 @@ export function createScreenSharing() {
   const outcomes = new CaptureOutcomes();
   const displayMedia = new DisplayMediaRequests({ grants, sources, outcomes, captureStopAction });
   let undo: Undo | undefined;
+  let release: Promise<void> | undefined;
 
   return {
     clipSpool,
@@ -61,12 +62,14 @@ export function createScreenSharing() {
     registerChannels: () =>
       registerScreenShareChannels({ grants, clips, camera, sources, sourceRequests, displayMedia, outcomes }),
 
-    /** Resolves when every capture has been released, or its time is up. */
+    /** Resolves when every capture has been released, or its time is up. Later calls share the first run. */
     prepareForShutdown(): Promise<void> {
+      if (release) return release;
       sourceRequests.close();
       session.isShutdownPending = true;
       pill.prepareForShutdown();
-      return releaseCapturesAtQuit(session, stopper, clips, clipSpool);
+      release = releaseCapturesAtQuit(session, stopper, clips, clipSpool);
+      return release;
     },
 
     tearDown(): void {

@@ -49,12 +49,16 @@ const drainWorkInFlight: readonly DrainStep[] = [
     drainsWithinMs: ({ totalMs }) => Math.max(1000, totalMs - 5000),
     run: () => bootstrapState.activeBootstrapIntegrityTask,
   },
+  // These three begin together. The drains below wait for the first and the last.
+  {
+    name: "screen-sharing admission close",
+    run: () => void bootstrapState.screenSharing?.prepareForShutdown(),
+  },
   {
     name: "computer-control admission close",
     run: () => bootstrapState.computerControl?.prepareForShutdown(),
   },
   {
-    // Begins early. The transcription drain waits for it.
     name: "external-meeting admission close",
     run: () => void bootstrapState.externalMeetings?.prepareExternalMeetingForShutdown(),
   },
