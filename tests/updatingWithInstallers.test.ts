@@ -68,18 +68,18 @@ test("on Windows, ARM64 is offered, a failed installer relaunches, a quit instal
   assert.match(application.output, /elevate\.exe with args: .*Zorbel-Setup-9\.0\.0\.exe,--updated,\/S$/m);
 });
 
-test("the update client is read at the first check, and a damaged one disables updates", async (t) => {
-  const appPath = installBrokenApplication(t, { "updateClient.js": 'throw new Error("Damaged client");' });
-  const settings = { platform: "win32", appPath, environment: { NODE_OPTIONS: "" } } as const;
-  await using application = await startPackaged(settings);
+test("a damaged update client disables updates soon after the start, without any check", async (t) => {
+  const appPath = installBrokenApplication(t, {
+    "updateClient.js": 'throw new Error("Damaged client");',
+    "../update.json": JSON.stringify({ autoUpdate: false }),
+  });
+  await using application = await startPackaged({ platform: "win32", appPath });
   const user = createUpdatingUser(application);
-  await application.waitForOutput(/initialization completed/);
-  assert.doesNotMatch(application.output, /Damaged client/);
-  await user.pickFromMenu("Check for Updates…");
-  assert.match(await user.readAndAnswer(), /The update client could not be loaded$/);
   await application.waitFor("the menu to say so", async () =>
     (await user.readMenuBar()).includes("Updates Unavailable"),
   );
+  assert.doesNotMatch(application.output, /checking for updates/);
+  assert.deepEqual(await application.automation.messageBoxes.list(), []);
 });
 
 const withoutUpdates: [build: string, StartOptions, policy?: object][] = [

@@ -165,6 +165,7 @@ const backgroundTasks: readonly StartupTask[] = [
     name: "clip-spool-recovery",
     run: async () => bootstrapState.screenSharing?.clipSpool.offerRecovery(),
   },
+  { name: "update-client", run: async () => (await bootstrapState.pendingUpdatesSetup)?.preload() },
 ];
 
 /** Runs all start-up steps. Returns early, without an error, if a step stops it or a shutdown begins. */
@@ -222,7 +223,10 @@ async function loadSavedState(): Promise<void> {
 function beginUpdatesSetup(): void {
   bootstrapState.pendingUpdatesSetup = import("../updates/setupUpdates.ts")
     .then(({ setupUpdates }) => setupUpdates())
-    .catch((error) => logger.error("[Startup] updates failed", error));
+    .catch((error) => {
+      logger.error("[Startup] updates failed", error);
+      return undefined;
+    });
 }
 
 function showIncomingCalls(): void {

@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import { createLogger } from "../logging/logger.shared.ts";
+import { setUpdateOperationStatus } from "../state/live/updateStatus.shared.ts";
 import { UPDATE_FEED_URL } from "./updateBuildSettings.ts";
 import type { UpdateClient, UpdateClientEvents } from "./updateClient.ts";
 import type { UpdatePolicy } from "./updateConfiguration.ts";
@@ -15,8 +16,13 @@ export class UpdateClientLoadError extends Error {
   }
 }
 
-/** Loads the client at the first check, because evaluating its bundle would delay every start. */
-export function createLazyUpdateClient({ isDevelopmentUpdateCheckEnabled }: UpdatePolicy): UpdateClient {
+export interface LazyUpdateClient extends UpdateClient {
+  /** Loads the client, or sets the status that disables updates. Never rejects. */
+  preload(): Promise<void>;
+}
+
+/** Evaluating the client's bundle would delay every start, so it is loaded later, at the latest by a check. */
+export function createLazyUpdateClient({ isDevelopmentUpdateCheckEnabled }: UpdatePolicy): LazyUpdateClient {
   const events = new EventEmitter<UpdateClientEvents>();
   let loading: Promise<UpdateClient> | undefined;
   let client: UpdateClient | undefined;
@@ -37,6 +43,11 @@ export function createLazyUpdateClient({ isDevelopmentUpdateCheckEnabled }: Upda
     }
   }
 
+  function getClient(): Promise<UpdateClient> {
+    loading ??= load();
+    return loading;
+  }
+
   function getLoaded(): UpdateClient {
     if (!client) throw new Error("No update check has run yet");
     return client;
@@ -44,10 +55,10 @@ export function createLazyUpdateClient({ isDevelopmentUpdateCheckEnabled }: Upda
 
   return {
     events,
-    async checkForUpdates() {
-      loading ??= load();
-      return (await loading).checkForUpdates();
+    async preload() {
+      await getClient().catch(() => setUpdateOperationStatus("unavailable"));
     },
+    checkForUpdates: async () => (await getClient()).checkForUpdates(),
     downloadUpdate: (signal) => getLoaded().downloadUpdate(signal),
     quitAndInstall: (options) => getLoaded().quitAndInstall(options),
   };

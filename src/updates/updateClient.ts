@@ -1,5 +1,5 @@
-// Built as a bundle of its own, which is read at the first update check. It must not import a module that
-// has state, because it would get a second copy.
+// Built as a bundle of its own, which is read once the window is shown. It must not import a module that has
+// state, because it would get a second copy.
 import {
   AppImageUpdater,
   type AppUpdater,

@@ -6,6 +6,7 @@ import { getPendingRelaunchForBootstrap } from "../../lifecycle/relaunch.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import type { ScreenSharing } from "../../screenSharing/screenSharing.ts";
+import type { LazyUpdateClient } from "../../updates/lazyUpdateClient.ts";
 
 const logger = createLogger("main");
 
@@ -15,7 +16,7 @@ const SLOW_STEP_MS = 1000;
 export const bootstrapState: {
   bootstrapRootWindow?: BrowserWindow;
   activeBootstrapIntegrityTask?: Promise<unknown>;
-  pendingUpdatesSetup?: Promise<void>;
+  pendingUpdatesSetup?: Promise<LazyUpdateClient | undefined>;
   cancelBackgroundStartupTasks?: Undo;
   unwatchOverlay?: Undo;
   tearDownIncomingCallCards?: Undo;
