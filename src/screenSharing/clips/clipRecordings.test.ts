@@ -87,11 +87,14 @@ test("only a clip that has something to save is shown after its capture", (t) =>
     ["none", ""],
     ["countdown 0", ""],
     ["countdown 0, stop", "saving 0, after the capture"],
+    ["countdown 0, stop, none", ""],
     ["paused 3", "saving 3, after the capture"],
   ] as const) {
     record();
-    report(last.replace(", stop", ""));
-    if (last.endsWith("stop")) clips.sendClipRecordingCommand("stop");
+    for (const step of last.split(", ")) {
+      if (step === "stop") clips.sendClipRecordingCommand("stop");
+      else report(step);
+    }
     page.reportCapture("tracked-stop");
     assert.equal(readShown(), shown, last);
     report("none");

@@ -32,6 +32,8 @@ export class ClipRecordings {
   readonly #savingClips: SavingClips;
   readonly #cameraOnlyClip: CameraOnlyClip;
   #stopTimer: NodeJS.Timeout | undefined;
+  /** The page has reported that there is nothing to save, but still captures. */
+  #isOver = false;
   #restoreThrottling: Undo = () => {};
 
   constructor(session: CaptureSession, stopper: ShareStopper, options: ClipRecordingsOptions) {
@@ -59,8 +61,10 @@ export class ClipRecordings {
   #takeRecording() {
     const { clips } = this.#session;
     const { recording: lastReport, isStopRequested } = clips;
-    const isFinishing = isStopRequested || (lastReport !== null && lastReport.status !== "countdown");
+    const hasContent = lastReport !== null && lastReport.status !== "countdown";
+    const isFinishing = hasContent || (isStopRequested && !this.#isOver);
     clips.recording = null;
+    this.#isOver = false;
     this.#settleStop();
     return { lastReport, isFinishing };
   }
@@ -102,6 +106,7 @@ export class ClipRecordings {
     const previous = clips.recording;
     if (isDeepStrictEqual(state, previous)) return;
     clips.recording = state;
+    this.#isOver = state === null;
     const isPaused = state?.status === "paused";
     if (isPaused !== (previous?.status === "paused")) this.#options.onPausedChange(isPaused);
     const beginsToSave = state?.status === "saving" && previous?.status !== "saving";
