@@ -13,7 +13,12 @@ test("Windows: the user picks a window and its sound by keyboard, and stops the 
     await startCapturing({
       platform: "win32",
     });
-  await automation.windows.openForeign({ title: OTHER_WINDOW, x: 1500, width: 400, height: 300 });
+  const other = await automation.windows.openForeign({
+    title: OTHER_WINDOW,
+    x: 1500,
+    width: 400,
+    height: 300,
+  });
   await playground.click("share-window");
   const picker = await waitForPicker();
   await assertAccessible(picker);
@@ -45,6 +50,10 @@ test("Windows: the user picks a window and its sound by keyboard, and stops the 
   await (await waitForPicker()).click(".source", { text: OTHER_WINDOW, clickCount: 2 });
   const { bounds } = (await waitForPill()).window;
   assert.deepEqual([bounds.x, bounds.y], [100, 200]);
+
+  await playground.result("share-window", /^Live/);
+  await automation.windows.close(other);
+  await waitForPillToGo();
 });
 
 test("Linux: a share ends at the lock screen, with its display, and for another workspace's share", async () => {
@@ -111,7 +120,8 @@ test("a page that cannot stop keeps sharing, and loses its process when the comp
 test("a page that never confirms its capture is reloaded, though it has unsaved work", async () => {
   const { playground, waitForPicker, waitForPillToGo } = await startCapturing({
     platform: "win32",
-    delays: ["30000:1000"],
+    // The second delay gives the page time to reload on a busy machine.
+    delays: ["30000:1000", "1500:6000"],
     // Comes before the bridge's capture observer, which then never gets the stream.
     pageScript: `if (globalThis.MediaDevices) {
       const { getDisplayMedia } = MediaDevices.prototype;

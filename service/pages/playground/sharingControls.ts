@@ -26,6 +26,8 @@ async function share(kind: "screen" | "window", report: Report): Promise<string>
   stopSharing();
   stream.getVideoTracks()[0]?.addEventListener("ended", () => {
     preview.hidden = true;
+    // The sound of the computer goes on when a shared window is closed.
+    for (const track of stream.getTracks()) track.stop();
     report("The share was stopped");
   });
   preview.srcObject = stream;
