@@ -39,6 +39,8 @@ for (const [platform, application] of Object.entries(applications)) {
   /** A page that has just opened a window has to wait before it may open the next. */
   async function untilPageMayOpenAgain(): Promise<void> {
     const start = Date.now();
+    // Until the page knows that its window has closed, it would use that one again.
+    await page.waitFor("documentPictureInPicture.window === null");
     await waitFor("the next window to be allowed", () => Date.now() - start > 400);
   }
 
