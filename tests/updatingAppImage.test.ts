@@ -123,6 +123,26 @@ test("a manual check offers a skipped version again, never an older one, and rep
   );
 });
 
+test("the switch for automatic checks and a reminder still count after a restart", async () => {
+  const AUTOMATIC = "Check for Updates Automatically";
+  publish("9.0.0");
+  await user.pickFromMenu(AUTOMATIC);
+  await application.quit();
+  await application.restart();
+  await application.waitForOutput(/skipping startup check/);
+  await user.pickFromMenu(CHECK);
+  await user.clickInDialog("Remind me later");
+  await user.waitForDialogToClose();
+
+  await application.quit();
+  await application.restart();
+  await application.waitForOutput(/reason: 'remind-later'/);
+  await user.waitForDialog(/New version\s+9\.0\.0/);
+  await user.clickInDialog("Close");
+  await user.waitForDialogToClose();
+  await user.pickFromMenu(AUTOMATIC);
+});
+
 test("a download shows its progress; cancelling closes the connection and reopens the offer", async () => {
   publish("9.0.0", { isSlow: true });
   await user.pickFromMenu(CHECK);
