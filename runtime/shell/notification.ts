@@ -94,8 +94,9 @@ export class Notification extends emitterWith({}) {
     this.#icon = options.icon;
   }
 
+  /** Dismisses what it showed before, which emits 'close'. */
   show(): void {
-    if (this.#shown !== undefined) remove(this.#shown);
+    this.close();
     if (!supported) return;
     if (failure !== undefined) {
       emitVetoable(this, "failed", failure);

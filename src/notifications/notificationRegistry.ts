@@ -9,6 +9,8 @@ export interface NotificationState {
   /** When the native notification was created, and when the OS last reported it as shown. */
   createdAt?: number;
   shownAt?: number;
+  /** When `show()` was last called again for a changed notification. */
+  reshownAt?: number;
   /** Set from `show()` until the OS reports the notification as shown. */
   pendingShow?: boolean;
   /** Set when the user clicks it, presses a button or replies. The OS then removes it from the screen. */

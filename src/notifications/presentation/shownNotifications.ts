@@ -11,6 +11,8 @@ const MAX_SOUND_KEYS = 256;
 const ROUTED_NOTIFICATION_MINIMUM_LIFETIME_MS = 5000;
 const DEFAULT_NOTIFICATION_MINIMUM_LIFETIME_MS = 2000;
 const NOTIFICATION_UPDATE_RESHOW_DEBOUNCE_MS = 1500;
+/** How long the OS may take to report the dismissal that a second `show()` causes. */
+const RESHOW_DISMISSAL_MS = 1000;
 
 /** Shows native notifications, shows changed ones again, and closes them. */
 export class ShownNotifications {
@@ -80,12 +82,18 @@ export class ShownNotifications {
     const notification = this.#registry.notifications.get(id);
     if (this.#registry.isNotificationUnavailable() || !notification) return;
     this.cancelPendingClose(state);
+    state.reshownAt = Date.now();
     try {
       this.present(id, notification, !alerts);
     } catch (error) {
       this.#registry.discardNotificationState(id);
       logger.error("Failed to re-show an updated notification", error);
     }
+  }
+
+  /** True if a 'close' event comes from `show()`, which first dismisses what it showed before. */
+  isDismissedByReshow({ reshownAt }: NotificationState): boolean {
+    return reshownAt !== undefined && Date.now() - reshownAt < RESHOW_DISMISSAL_MS;
   }
 
   cancelPendingClose(state: NotificationState): void {
