@@ -1,3 +1,4 @@
+import type { PalvixState } from "../store/accounts/accounts.shared.ts";
 import { palvix } from "../store/accounts/accountsReducer.shared.ts";
 import {
   type DesktopAction,
@@ -28,9 +29,13 @@ export function assertAccountCanBeRemoved(): void {
 
 /**
  * Saves the state that an account action will produce, before the action is dispatched, so that a crash
- * cannot lose a sign-in or a sign-out. If this throws, the action must not be dispatched.
+ * cannot lose a sign-in or a sign-out. If this throws, the action must not be dispatched. `alongside` gets that
+ * state, and what it saves durably is committed in the same transaction.
  */
-export function persistPalvixActionDurably(action: DesktopAction): void {
+export function persistPalvixActionDurably(
+  action: DesktopAction,
+  alongside?: (next: PalvixState) => void,
+): void {
   if (action.type === PALVIX_ACCOUNT_DISCONNECTED || action.type === PALVIX_LOGOUT)
     assertAccountCanBeRemoved();
   const state = getState();
@@ -41,7 +46,7 @@ export function persistPalvixActionDurably(action: DesktopAction): void {
   // Save `servers` in the same write, so that a crash cannot leave workspaces without their account.
   const values = getPersistableSnapshot({ palvix: nextPalvix, servers: servers(state.servers, action) });
   if (isFullLogout) invalidatePersistedPalvixCredentials(values);
-  else persistValuesDurably(values);
+  else persistValuesDurably(values, { alongside: () => alongside?.(nextPalvix) });
   if (SIGN_OUT_TYPES.includes(action.type)) settleWal();
 }
 

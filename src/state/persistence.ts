@@ -66,9 +66,12 @@ export function persistValues(values: StateValues): boolean {
 }
 
 /** Saves, verifies and syncs the values to disk before returning. Throws on failure. */
-export function persistValuesDurably(values: StateValues): void {
+export function persistValuesDurably(
+  values: StateValues,
+  options?: Pick<DurableStateWrite, "alongside">,
+): void {
   try {
-    writeInPlaceOfPendingSave(values);
+    writeInPlaceOfPendingSave(values, options);
     lastPersisted = toJsonPieces(values);
   } catch (error) {
     logger.error("Failed to durably persist Zorbel auth:", error);

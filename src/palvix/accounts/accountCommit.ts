@@ -4,6 +4,7 @@ import {
   markPalvixActionDurablyPrecommitted,
   persistPalvixActionDurably,
 } from "../../state/accountActions.ts";
+import type { PalvixState } from "../../store/accounts/accounts.shared.ts";
 import type { ActionOf } from "../../store/actionPayloads.shared.ts";
 import type { DesktopAction } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
@@ -17,9 +18,10 @@ export type RequestingPage = Pick<WebContents, "id">;
 export function commitAccountAction<Type extends string>(
   action: ActionOf<Type>,
   page?: RequestingPage,
+  alongside?: (next: PalvixState) => void,
 ): void {
   const routed: DesktopAction = page ? { ...action, ipcMeta: { webContentsId: page.id } } : action;
-  persistPalvixActionDurably(routed);
+  persistPalvixActionDurably(routed, alongside);
   markPalvixActionDurablyPrecommitted(routed);
   dispatch(routed);
 }

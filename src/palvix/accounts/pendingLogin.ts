@@ -63,12 +63,12 @@ export function commitPendingLogin(page: RequestingPage, request: PendingLoginRe
     commitAccountAction(
       { type: PALVIX_LOGIN_SUCCEEDED, payload: withRefreshToken(request, pendingLogin) },
       page,
+      (next) => revokeReplacedSessions(before, next),
     );
   } catch (error) {
     logger.error("Pending-login commit failed", errorLogFields(error));
     return false;
   }
-  revokeReplacedSessions(before);
   const after = getState().palvix;
   const outcome = {
     pendingCleared: after.pendingLogin === null,

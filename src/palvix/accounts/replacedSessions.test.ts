@@ -41,6 +41,19 @@ test("signing in again ends the account's old session, and leaves its linked acc
   }
 });
 
+test("a crash right after the new sign-in is saved does not lose the old session's revocation", async (t) => {
+  const old = await service.signIn(MARA.userHash);
+  const zorbel = await startWithAccounts(t, [old]);
+  const commit = startSignIn(zorbel, await service.signIn(MARA.userHash));
+  const store = await zorbel.load<typeof import("../../store/store.shared.ts")>("../store/store.shared.ts");
+  const queued: string[] = [];
+  store.subscribeBeforeDispatch(() => {
+    queued.push(...zorbel.readPersistedPalvixRevocationJobs().map(({ refreshToken }) => refreshToken));
+  });
+  commit();
+  assert.deepEqual(queued, [old.refreshToken]);
+});
+
 test("the old session may rotate during the sign-in without taking the new one with it", async (t) => {
   const old = await service.signIn(MARA.userHash);
   const zorbel = await startWithAccounts(t, [old]);

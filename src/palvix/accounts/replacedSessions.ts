@@ -2,7 +2,6 @@ import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { decodeWorkspaceRefreshTokenMetadata } from "../../palvixProtocol/refreshTokens.shared.ts";
 import { getZorbelAuthRootDomainForProductRoot } from "../../servers/serviceHosts.shared.ts";
 import type { PalvixState, StoredAccount } from "../../store/accounts/accounts.shared.ts";
-import { getState } from "../../store/store.shared.ts";
 import { queuePalvixRevocationsDurably } from "../tokens/revocationQueue.ts";
 import { getCredentialsForRevocation } from "./revocationCredentials.ts";
 
@@ -20,11 +19,11 @@ export function mayBeSameSession(left: StoredAccount, right: StoredAccount): boo
 }
 
 /**
- * Revokes the sessions whose tokens a sign-in has overwritten since `before`, which no later sign-out could
- * end. Call this after saving the sign-in: start-up signs out a stored account whose revocation is queued.
+ * Revokes the sessions whose tokens a sign-in overwrites, which no later sign-out could end. Call this in the
+ * transaction that saves the sign-in. Saved later, the revocation could be lost in a crash; saved earlier, it
+ * would make the next start sign out an account that is still in use.
  */
-export function revokeReplacedSessions(before: PalvixState): void {
-  const after = getState().palvix;
+export function revokeReplacedSessions(before: PalvixState, after: PalvixState): void {
   const replaced = getCredentialsForRevocation(before).filter(
     (old) => !getCredentialsForRevocation(after, old.userHash).some((held) => mayBeSameSession(old, held)),
   );

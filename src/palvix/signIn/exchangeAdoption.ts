@@ -75,7 +75,7 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
     const action: DesktopAction = { type: PALVIX_PENDING_LOGIN_STARTED, payload: pendingLogin };
     const before = getState().palvix;
     try {
-      persistPalvixActionDurably(action);
+      persistPalvixActionDurably(action, (next) => revokeReplacedSessions(before, next));
       dispatch(action);
     } catch (error) {
       logger.error("Failed to save the completed sign-in", error);
@@ -84,7 +84,6 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
       request.reject(createSignInSaveError());
       return;
     }
-    revokeReplacedSessions(before);
     clearOAuthCheckpointBestEffort(request.state);
     pending.remove(request);
     request.resolve(pendingLogin);

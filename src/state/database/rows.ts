@@ -71,8 +71,12 @@ function rollBack(db: DatabaseSync): void {
   }
 }
 
-/** Like `runInTransaction`, but syncs the commit to disk so that it survives a power failure. */
+/**
+ * Like `runInTransaction`, but syncs the commit to disk so that it survives a power failure. Inside another
+ * durable transaction, `operation` is committed with that one.
+ */
 export function runDurableTransaction<Result>(db: DatabaseSync, operation: () => Result): Result {
+  if (db.isTransaction) return operation();
   db.exec("PRAGMA synchronous = FULL");
   try {
     return runInTransaction(db, operation);
