@@ -12,8 +12,15 @@ export interface WorkspaceApi {
   readonly origin: string;
 }
 
-/** Sends the session's cookies, but never lets the access token follow a redirect to another host. */
-export const AUTHORIZED_REQUEST = { credentials: "include", redirect: "error" } as const;
+/**
+ * Sends the session's cookies, but never lets the access token follow a redirect to another host. The shell
+ * cache is bypassed because it would follow one while it handles the session's https requests.
+ */
+export const AUTHORIZED_REQUEST = {
+  credentials: "include",
+  redirect: "error",
+  bypassCustomProtocolHandlers: true,
+} as const;
 
 interface WorkspaceRequestOptions {
   readonly method?: "GET" | "POST";

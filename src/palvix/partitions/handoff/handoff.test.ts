@@ -150,3 +150,12 @@ test("chooses the account's only usable token, preferring a host-only one", (t) 
     assert.equal(readWorkspaceRefreshTokenFromHeaders(headers, "mara"), chosen, headers.join("\n"));
   }
 });
+
+test("keeps a handoff away from the https handler that serves workspaces offline", async (t) => {
+  const own = session.fromPartition(t.name);
+  const handler = t.mock.fn(() => new Response());
+  own.protocol.handle("https", handler);
+  own.webRequest.onBeforeSendHeaders((_details, answer) => answer({ cancel: true }));
+  await assert.rejects(hydrateRootBrowserSession(own, SEED), /ERR_BLOCKED_BY_CLIENT/);
+  assert.equal(handler.mock.callCount(), 0);
+});

@@ -103,6 +103,8 @@ async function fetchWorkspaceHandoff(session: Session, request: HandoffRequest):
       body: JSON.stringify(body),
       credentials,
       redirect: "error",
+      // While the shell cache handles the session's https requests, it would drop the two options above.
+      bypassCustomProtocolHandlers: true,
       signal: controller.signal,
     });
     return { payload: await readEnvelope(response), response };
