@@ -98,6 +98,17 @@ test("Windows: launch finishes an interrupted reset, logs locked entries and run
   assert.match(log, /left profile entries behind.*"locked"/);
 });
 
+test("macOS: the menu bar never shows Electron's default menu", async () => {
+  await using application = await startApplication({
+    packaged: true,
+    platform: "darwin",
+    environment: { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/logApplicationMenus.ts")}` },
+  });
+  await application.waitForOutput(STARTED);
+  const [first, ...later] = [...application.output.matchAll(/Application menu: (\w*)/g)].map(([, id]) => id);
+  assert.deepEqual([first, new Set(later)], ["none", new Set(["appMenu"])]);
+});
+
 test("the Mac App Store build refuses --reset-app-data", async () => {
   await using application = new Application({
     packaged: true,
