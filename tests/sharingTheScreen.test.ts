@@ -91,10 +91,15 @@ test("Linux: a share ends at the lock screen, with its display, and for another 
   await automation.power.raise("lock-screen");
   await others.result("share-window", /The share was stopped/);
 
-  for (const event of ["lock-screen", "suspend"] as const) {
+  const { id } = (await automation.windows.list()).find(({ looks }) => looks.title !== "Capture controls")!;
+  for (const interrupt of [
+    () => automation.power.raise("lock-screen"),
+    () => automation.power.raise("suspend"),
+    () => automation.windows.minimize(id),
+  ]) {
     await others.click("share-screen");
     const picker = await waitForPicker();
-    await automation.power.raise(event);
+    await interrupt();
     await others.result("share-screen", /^Refused: NotAllowedError/);
     await picker.waitFor(`document.querySelector(".source") === null`);
   }

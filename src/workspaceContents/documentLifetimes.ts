@@ -1,8 +1,12 @@
 import type { WebContents } from "electron";
 import { copyFrameIdentity, isMainFrame } from "../ipc/pageSecurity.ts";
 import { LOAD_ABORTED } from "../ipc/workspaceViewEvent.shared.ts";
+import { createListeners } from "../lang/listeners.shared.ts";
 import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+
+const logger = createLogger("serverView");
 
 /**
  * Returns true while the page still shows the same document. Async operations on a hosted page capture one up
@@ -12,6 +16,9 @@ type LifetimeCheck = () => boolean;
 
 const documentGenerations = new WeakMap<WebContents, number>();
 let lifecycleGeneration = 0;
+const invalidationListeners = createListeners((error) =>
+  logger.warn("Permission invalidation listener failed", error),
+);
 
 const documentGenerationOf = (contents: WebContents) => documentGenerations.get(contents) ?? 0;
 
@@ -41,6 +48,7 @@ export function invalidateWorkspaceDocumentPermissions(contents: WebContents): v
 /** Cancels the pending permission requests of all pages. */
 export function invalidateAllWorkspacePermissions(): void {
   lifecycleGeneration += 1;
+  invalidationListeners.notify();
 }
 
 export function captureWorkspaceDocumentLifetime(contents: WebContents): LifetimeCheck {
@@ -52,6 +60,11 @@ export function captureWorkspacePermissionLifetime(contents: WebContents): Lifet
   const generation = lifecycleGeneration;
   const hasSameDocument = captureWorkspaceDocumentLifetime(contents);
   return () => lifecycleGeneration === generation && hasSameDocument();
+}
+
+/** Calls `listener` when the lifetimes that `captureWorkspacePermissionLifetime` returns for the page end. */
+export function onWorkspacePermissionsInvalidated(contents: WebContents, listener: () => void): Undo {
+  return combineUndos(onDocumentGone(contents, listener), invalidationListeners.add(listener));
 }
 
 /** Like `captureWorkspaceDocumentLifetime`, but also requires the same main frame and the same URL. */

@@ -20,11 +20,15 @@ import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
 import type { ActionPayloads } from "../../store/actionPayloads.shared.ts";
 import {
+  SCREEN_SHARING_DIALOG_DISMISSED,
   WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED,
   WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
 } from "../../store/actions.shared.ts";
-import { request as requestFromStore } from "../../store/store.shared.ts";
-import { captureWorkspacePermissionLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import { dispatch, request as requestFromStore } from "../../store/store.shared.ts";
+import {
+  captureWorkspacePermissionLifetime,
+  onWorkspacePermissionsInvalidated,
+} from "../../workspaceContents/documentLifetimes.ts";
 import { markWorkspaceNativeMediaContinuation } from "../../workspaceContents/userGestures.ts";
 import {
   getServerUrlByWebContentsId,
@@ -155,12 +159,24 @@ export class DisplayMediaRequests {
       if (page.isAudioRequested) this.#outcomes.markSystemAudioDeclined(contents);
       return this.#grant(page, await this.#pickInPortal(), false);
     }
-    const selection = await requestFromStore<ScreenSharingSourceSelection | null>(
-      { type: WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, payload: page.pickerDefaults },
-      WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
-    );
+    const selection = await this.#askUser(page);
     if (!selection || !page.isStillEligible()) return null;
     return this.#grantSelection(page, selection);
+  }
+
+  async #askUser({ contents, pickerDefaults }: PageRequest): Promise<ScreenSharingSourceSelection | null> {
+    // The picker must close then, for example when the user minimises the window: a choice would be refused.
+    const stopWatching = onWorkspacePermissionsInvalidated(contents, () =>
+      dispatch({ type: SCREEN_SHARING_DIALOG_DISMISSED }),
+    );
+    try {
+      return await requestFromStore(
+        { type: WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, payload: pickerDefaults },
+        WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
+      );
+    } finally {
+      stopWatching();
+    }
   }
 
   /** Enumerating sources on Wayland opens the system's own picker, of which there can be only one. */
