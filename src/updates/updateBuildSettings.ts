@@ -1,6 +1,6 @@
 import build from "../../electron-builder.json" with { type: "json" };
 import { resolveTrustedAppImagePath } from "../lifecycle/appImage.ts";
-import { parsePublicKeySetting } from "./publicKeySetting.ts";
+import { parsePublicKeySetting } from "./install/publicKeySetting.ts";
 
 /** The folder that releases are published to. Ends in a slash, so that file names resolve inside it. */
 export const UPDATE_FEED_URL = build.publish.url.replace(/\/?$/, "/");

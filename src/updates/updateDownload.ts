@@ -3,8 +3,8 @@ import { MS_PER_MINUTE } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { setUpdateDownloadProgress, setUpdateOperationStatus } from "../state/live/updateStatus.shared.ts";
 import { setStagedUpdateVersion } from "../state/settings/updateSettings.shared.ts";
-import { verifyStagedAppImage } from "./appImageSignature.ts";
-import { MAC_NATIVE_UPDATE_STAGING_TIMEOUT_MS, waitForMacNativeStaging } from "./macStaging.ts";
+import { verifyStagedAppImage } from "./install/appImageSignature.ts";
+import { MAC_NATIVE_UPDATE_STAGING_TIMEOUT_MS, waitForMacNativeStaging } from "./install/macStaging.ts";
 import type { UpdateClient } from "./updateClient.ts";
 import type { UpdaterState } from "./updaterState.ts";
 

@@ -13,7 +13,7 @@ import {
 import { UPDATE_DIALOG_DISMISSED, UPDATES_NEW_VERSION_AVAILABLE } from "../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../store/store.shared.ts";
 import { classifyAvailableUpdate, type UpdateOffer } from "./availableUpdate.ts";
-import type { InstallPrompts } from "./installPrompts.ts";
+import type { InstallPrompts } from "./install/installPrompts.ts";
 import type { UpdateChecks } from "./updateChecks.ts";
 import { type CheckDialogs, dispatchUpdateError, replaceUpdateStatus } from "./updateDialogs.ts";
 import type { DownloadAttempt, UpdateDownloader } from "./updateDownload.ts";

@@ -16,14 +16,14 @@ import {
 } from "../store/actions.shared.ts";
 import { listen } from "../store/store.shared.ts";
 import { scheduleArm64BuildOffer } from "./arm64Offer.ts";
-import { InstallPrompts } from "./installPrompts.ts";
-import { createInstallRequestHandler } from "./installRequest.ts";
+import { InstallPrompts } from "./install/installPrompts.ts";
+import { createInstallRequestHandler } from "./install/installRequest.ts";
+import { UpdateInstaller } from "./install/updateInstall.ts";
 import { UpdateChecks } from "./updateChecks.ts";
 import type { UpdateClient } from "./updateClient.ts";
 import type { UpdatePolicy } from "./updateConfiguration.ts";
 import { CheckDialogs, dispatchUpdateError, replaceUpdateStatus } from "./updateDialogs.ts";
 import { UpdateDownloader } from "./updateDownload.ts";
-import { UpdateInstaller } from "./updateInstall.ts";
 import { createUpdateOffers } from "./updateOffers.ts";
 import { UpdateReminder } from "./updateReminder.ts";
 import { UpdaterState } from "./updaterState.ts";

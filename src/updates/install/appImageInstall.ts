@@ -1,8 +1,8 @@
 import fs from "node:fs/promises";
 import path from "node:path";
-import { getErrorMessage } from "../lang/errors.shared.ts";
-import { createLogger } from "../logging/logger.shared.ts";
-import { fsyncParentDirectorySync } from "../platform/files/durableFiles.ts";
+import { getErrorMessage } from "../../lang/errors.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { fsyncParentDirectorySync } from "../../platform/files/durableFiles.ts";
 import { assertPinnedAppImageSignature, type VerifiedAppImage } from "./appImageSignature.ts";
 
 const logger = createLogger("updates/linuxAppImage");

@@ -1,11 +1,11 @@
-import { createLogger } from "../logging/logger.shared.ts";
-import { AskUpdateInstallResponse, askUpdateInstall } from "../rootWindow/messageBoxes.ts";
-import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
-import { confirmMeetingDisruption } from "../workspaceContents/disruptionGuard.ts";
-import { isDisruptiveUpdatePromptSafe } from "./promptGate.ts";
-import { dispatchUpdateError } from "./updateDialogs.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { AskUpdateInstallResponse, askUpdateInstall } from "../../rootWindow/messageBoxes.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
+import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
+import { isDisruptiveUpdatePromptSafe } from "../promptGate.ts";
+import { dispatchUpdateError } from "../updateDialogs.ts";
+import type { UpdaterState } from "../updaterState.ts";
 import type { UpdateInstaller } from "./updateInstall.ts";
-import type { UpdaterState } from "./updaterState.ts";
 
 const logger = createLogger("updates");
 

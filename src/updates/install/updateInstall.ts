@@ -1,20 +1,20 @@
 import { app } from "electron";
-import { allowRootWindowCloseForUpdateInstall } from "../lifecycle/closeGate.ts";
-import { finishQuit } from "../lifecycle/finishQuit.ts";
-import { repersistUnroutedPendingLaunchIntent } from "../lifecycle/pendingLaunchIntent.ts";
-import { relaunchApp } from "../lifecycle/relaunch.ts";
+import { allowRootWindowCloseForUpdateInstall } from "../../lifecycle/closeGate.ts";
+import { finishQuit } from "../../lifecycle/finishQuit.ts";
+import { repersistUnroutedPendingLaunchIntent } from "../../lifecycle/pendingLaunchIntent.ts";
+import { relaunchApp } from "../../lifecycle/relaunch.ts";
 import {
   beginUpdateInstallShutdown,
   claimTerminalAction,
   isUpdateInstallShutdownPending,
   prepareAppForQuit,
   replaceFailedUpdateInstallShutdown,
-} from "../lifecycle/terminalAction.ts";
-import { createLogger } from "../logging/logger.shared.ts";
+} from "../../lifecycle/terminalAction.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { dispatchUpdateError } from "../updateDialogs.ts";
+import type { UpdaterState } from "../updaterState.ts";
 import { installAppImageAtomically } from "./appImageInstall.ts";
 import { assertPinnedAppImageSignature, type VerifiedAppImage } from "./appImageSignature.ts";
-import { dispatchUpdateError } from "./updateDialogs.ts";
-import type { UpdaterState } from "./updaterState.ts";
 
 const logger = createLogger("updates");
 

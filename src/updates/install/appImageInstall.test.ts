@@ -6,15 +6,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { app, net } from "electron";
-import { createUpdateFeed, getFeedPath } from "../../service/updates/updateFeed.ts";
+import { createUpdateFeed, getFeedPath } from "../../../service/updates/updateFeed.ts";
 
-import { mockProcess } from "../testing/testProcess.ts";
+import { mockProcess } from "../../testing/testProcess.ts";
 
 const feed = createUpdateFeed();
 process.env.ZORBEL_LINUX_UPDATE_PUBLIC_KEY = ` ${feed.publicKey.replaceAll("\n", "\\n")}`;
 const { installAppImageAtomically } = await import("./appImageInstall.ts");
 const { fetchLinuxUpdateSignature, verifyLinuxUpdateSignature } = await import("./appImageSignature.ts");
-const { isLinuxAppImageUpdateSupported } = await import("./updateBuildSettings.ts");
+const { isLinuxAppImageUpdateSupported } = await import("../updateBuildSettings.ts");
 
 const root = mkdtempSync(join(tmpdir(), "zorbel-app-image-"));
 after(() => rmSync(root, { recursive: true }));

@@ -1,13 +1,16 @@
-import { createLogger } from "../logging/logger.shared.ts";
-import { warnAboutUpdateDownloadError } from "../rootWindow/messageBoxes.ts";
-import { newUpdateVersionAtom } from "../state/live/updateStatus.shared.ts";
-import { UPDATES_INSTALL_REQUEST_SETTLED, UPDATES_NEW_VERSION_AVAILABLE } from "../store/actions.shared.ts";
-import { desktopStore, dispatch } from "../store/store.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { warnAboutUpdateDownloadError } from "../../rootWindow/messageBoxes.ts";
+import { newUpdateVersionAtom } from "../../state/live/updateStatus.shared.ts";
+import {
+  UPDATES_INSTALL_REQUEST_SETTLED,
+  UPDATES_NEW_VERSION_AVAILABLE,
+} from "../../store/actions.shared.ts";
+import { desktopStore, dispatch } from "../../store/store.shared.ts";
+import { describeUpdateError, dispatchUpdateError } from "../updateDialogs.ts";
+import { UpdateDownloadCancelledError, type UpdateDownloader } from "../updateDownload.ts";
+import type { UpdateReminder } from "../updateReminder.ts";
+import type { UpdaterState } from "../updaterState.ts";
 import type { InstallPrompts } from "./installPrompts.ts";
-import { describeUpdateError, dispatchUpdateError } from "./updateDialogs.ts";
-import { UpdateDownloadCancelledError, type UpdateDownloader } from "./updateDownload.ts";
-import type { UpdateReminder } from "./updateReminder.ts";
-import type { UpdaterState } from "./updaterState.ts";
 
 const logger = createLogger("updates");
 

@@ -3,10 +3,10 @@ import { createReadStream } from "node:fs";
 import path from "node:path";
 import { net } from "electron";
 import canonicalVersion from "semver/functions/valid.js";
-import { discardBody } from "../lang/discardBody.ts";
-import { createLogger } from "../logging/logger.shared.ts";
-import { readBoundedTextResponse } from "../palvix/api/responseBodies.ts";
-import { LINUX_UPDATE_PUBLIC_KEY_PEM, UPDATE_FEED_URL } from "./updateBuildSettings.ts";
+import { discardBody } from "../../lang/discardBody.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { readBoundedTextResponse } from "../../palvix/api/responseBodies.ts";
+import { LINUX_UPDATE_PUBLIC_KEY_PEM, UPDATE_FEED_URL } from "../updateBuildSettings.ts";
 
 const logger = createLogger("updates/linuxAppImage");
 

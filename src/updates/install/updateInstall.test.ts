@@ -1,17 +1,20 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { app, autoUpdater } from "electron";
-import { MS_PER_HOUR as HOUR, MS_PER_MINUTE as MINUTE } from "../lang/time.shared.ts";
-import { updateDownloadProgressAtom } from "../state/live/updateStatus.shared.ts";
-import { setStagedUpdateVersion, stagedUpdateVersionAtom } from "../state/settings/updateSettings.shared.ts";
+import { MS_PER_HOUR as HOUR, MS_PER_MINUTE as MINUTE } from "../../lang/time.shared.ts";
+import { updateDownloadProgressAtom } from "../../state/live/updateStatus.shared.ts";
+import {
+  setStagedUpdateVersion,
+  stagedUpdateVersionAtom,
+} from "../../state/settings/updateSettings.shared.ts";
 import {
   UPDATE_DIALOG_CANCEL_DOWNLOAD_CLICKED as CANCEL,
   UPDATES_CHECK_FOR_UPDATES_REQUESTED as CHECK,
   UPDATE_DIALOG_INSTALL_BUTTON_CLICKED as INSTALL,
   UPDATES_RESTART_TO_UPDATE_REQUESTED as RESTART,
-} from "../store/actions.shared.ts";
-import { desktopStore } from "../store/store.shared.ts";
-import { startTestUpdater } from "../testing/testUpdater.ts";
+} from "../../store/actions.shared.ts";
+import { desktopStore } from "../../store/store.shared.ts";
+import { startTestUpdater } from "../../testing/testUpdater.ts";
 
 const STARTUP = 30_000;
 const [RESTART_NOW, LATER] = [0, 1];

@@ -1,6 +1,6 @@
 import { autoUpdater } from "electron";
-import { listenTo } from "../lang/listenTo.ts";
-import { MS_PER_MINUTE } from "../lang/time.shared.ts";
+import { listenTo } from "../../lang/listenTo.ts";
+import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 
 export const MAC_NATIVE_UPDATE_STAGING_TIMEOUT_MS = 10 * MS_PER_MINUTE;
 
