@@ -9,8 +9,11 @@ import type { Server } from "../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../servers/serverIdentity.shared.ts";
 import { toShareableWorkspaceUrl } from "../servers/urlPersistence.shared.ts";
 import { getActiveTabId } from "../servers/workspaceTabs.shared.ts";
+import {
+  reloadFailedWorkspace,
+  reloadServerWebContentsViewById,
+} from "../serverView/views/loading/reload.ts";
 import { getServerTabContents } from "../serverView/views/registry.ts";
-import { reloadFailedWorkspace, reloadServerWebContentsViewById } from "../serverView/views/reload.ts";
 import { unmountAllForServer } from "../serverView/views/unmount.ts";
 import { isDeveloperModeEnabledAtom } from "../state/settings/settings.shared.ts";
 import {

@@ -11,10 +11,10 @@ import {
   projectInitialStateForRootRenderer,
   sanitizeActionForRootRenderer,
 } from "../store/actionBus.ts";
+import { getAppIconPath, getTrayIconPath } from "./attention/iconImages.ts";
 import { followChromeTheme, getBackgroundOptions, getPlatformTitleBarOptions } from "./chrome.ts";
 import { handleRootWindowClose } from "./closeButton.ts";
 import type { Relaunch } from "./crashLoop.ts";
-import { getAppIconPath, getTrayIconPath } from "./iconImages.ts";
 import { yieldInputToOverlay } from "./overlay/overlayView.ts";
 import { watchRootRenderer } from "./rendererRecovery.ts";
 import { ROOT_WINDOW_URL } from "./rootPage.ts";

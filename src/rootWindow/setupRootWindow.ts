@@ -5,10 +5,10 @@ import { createLogger } from "../logging/logger.shared.ts";
 import { isMenuBarEnabledAtom } from "../state/settings/settings.shared.ts";
 import { WORKSPACE_VIEW_FOCUS_REQUESTED } from "../store/actions.shared.ts";
 import { desktopStore, listen } from "../store/store.shared.ts";
+import { drawAttentionToUnread } from "./attention/unreadAttention.ts";
+import { followUnreadInTaskbar, followUnreadInWindowIcon } from "./attention/windowBadge.ts";
 import { guardWindowUpdate } from "./guardWindowUpdate.ts";
-import { drawAttentionToUnread } from "./unreadAttention.ts";
 import { revealRootWindowForUserActivation } from "./visibility.ts";
-import { followUnreadInTaskbar, followUnreadInWindowIcon } from "./windowBadge.ts";
 import { rememberWindowState } from "./windowState.ts";
 import { followWorkspaceTitle } from "./windowTitle.ts";
 

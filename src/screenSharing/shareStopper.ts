@@ -1,5 +1,5 @@
 import { createLogger } from "../logging/logger.shared.ts";
-import { restartRenderer } from "../serverView/views/hungRenderer.ts";
+import { restartRenderer } from "../serverView/views/loading/hungRenderer.ts";
 import { takeLeavingAttempt } from "../workspaceContents/pageConsent.ts";
 import type { CaptureGrant } from "./captureGrant.ts";
 import type { CaptureSession } from "./captureSession.ts";

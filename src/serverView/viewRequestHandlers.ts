@@ -16,14 +16,14 @@ import { preconnectWorkspace } from "./preconnect.ts";
 import { routeInternalWorkspaceUrl } from "./routing/workspaceRouting.ts";
 import { claimSelectedServerView } from "./serverReferences.ts";
 import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "./views/activation.ts";
-import { setServerWebContentsViewBounds } from "./views/bounds.ts";
 import { hasHeldEvents, releaseHeldEvents } from "./views/events.ts";
 import { focusServerWebContentsView } from "./views/focus.ts";
+import { navigateServerWebContentsView } from "./views/loading/navigate.ts";
+import { reloadServerWebContentsView } from "./views/loading/reload.ts";
 import { logger } from "./views/log.ts";
 import { mountServerWebContentsView } from "./views/mount.ts";
-import { navigateServerWebContentsView } from "./views/navigate.ts";
+import { setServerWebContentsViewBounds } from "./views/placement/bounds.ts";
 import { getServerTabContents, getServerWebContentsViewUrl, isLiveEntry, views } from "./views/registry.ts";
-import { reloadServerWebContentsView } from "./views/reload.ts";
 
 /* Handles the root page's view requests that depend on state outside `views/`, such as the selection. */
 

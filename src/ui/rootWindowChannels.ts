@@ -20,7 +20,7 @@ import {
   reloadView,
 } from "../serverView/viewRequestHandlers.ts";
 import { hideAllServerWebContentsViews } from "../serverView/views/activation.ts";
-import { setServerWebContentsViewBounds } from "../serverView/views/bounds.ts";
+import { setServerWebContentsViewBounds } from "../serverView/views/placement/bounds.ts";
 import { discardServerWebContentsViewIfSafe } from "../serverView/views/safeDiscard.ts";
 import { unmountServerWebContentsView } from "../serverView/views/unmount.ts";
 import { openExternal } from "../state/settings/externalProtocols.ts";

@@ -3,8 +3,12 @@ import { getUiLanguage, t } from "../../i18n/translate.shared.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isWindowHidden } from "../../platform/windowPresence.ts";
-import { type CallButtonIcon, getCallButtonIconPath, loadIconImage } from "../../rootWindow/iconImages.ts";
-import { watchWindowAttention } from "../../rootWindow/windowAttention.ts";
+import {
+  type CallButtonIcon,
+  getCallButtonIconPath,
+  loadIconImage,
+} from "../../rootWindow/attention/iconImages.ts";
+import { watchWindowAttention } from "../../rootWindow/attention/windowAttention.ts";
 import { runCallCommand } from "./callCommands.ts";
 import type { ActiveCallState, CallCommand } from "./islandProtocol.shared.ts";
 import type { LiveCalls } from "./liveCalls.ts";

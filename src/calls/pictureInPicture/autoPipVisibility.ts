@@ -1,8 +1,8 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { PIP_VISIBILITY_CHANNEL } from "../../ipc/schemas.shared.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import { watchWindowAttention } from "../../rootWindow/attention/windowAttention.ts";
 import { openDialogAtom } from "../../rootWindow/overlay/openDialog.shared.ts";
-import { watchWindowAttention } from "../../rootWindow/windowAttention.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import {

@@ -12,8 +12,8 @@ import {
 } from "../../serverView/routing/trustedOpener.ts";
 import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
 import { getKnownServerUrls, resolveServerReferenceToActualUrl } from "../../serverView/serverReferences.ts";
-import { endInitialLoadRecoveryForRefusedRedirect } from "../../serverView/views/initialLoad.ts";
-import { restartLoadWhenShownAgain } from "../../serverView/views/reload.ts";
+import { endInitialLoadRecoveryForRefusedRedirect } from "../../serverView/views/loading/initialLoad.ts";
+import { restartLoadWhenShownAgain } from "../../serverView/views/loading/reload.ts";
 import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
 import { isSafeExternalPopupUrl } from "../popups/popupPolicy.ts";
 import type { WorkspaceLoginFallback } from "./loginFallback.ts";

@@ -8,7 +8,7 @@ import { CHROME_BAR_HEIGHT, SIDEBAR_RAIL_WIDTH } from "../../rootWindow/chromeBa
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { yieldInputToOverlay } from "../../rootWindow/overlay/overlayView.ts";
 import { subscribeSelectedViewActivation } from "../../serverView/viewRequestHandlers.ts";
-import { raiseCoversAboveWorkspaces } from "../../serverView/views/stacking.ts";
+import { raiseCoversAboveWorkspaces } from "../../serverView/views/placement/stacking.ts";
 import { isSideBarEnabledAtom } from "../../state/settings/settings.shared.ts";
 import { PALVIX_WORKSPACE_ONBOARDING_STATE } from "../../store/actions.shared.ts";
 import { desktopStore, getState } from "../../store/store.shared.ts";

@@ -4,7 +4,7 @@ import type { WebContentsView } from "electron";
 import { setOverlayVisible } from "../../rootWindow/overlay/overlayView.ts";
 import { findTestPage, host, mountLoaded, settle, tab, VIEW_BOUNDS } from "../../testing/testViews.ts";
 import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "../views/activation.ts";
-import { setServerWebContentsViewBounds } from "../views/bounds.ts";
+import { setServerWebContentsViewBounds } from "../views/placement/bounds.ts";
 import { openWorkspaceFindBar } from "./findInPage.ts";
 
 async function openBar() {

@@ -11,8 +11,8 @@ import { getAppBackgroundColor } from "../../rootWindow/chrome.ts";
 import { raiseLaunchSplash } from "../../rootWindow/launchSplash/launchSplashView.ts";
 import { ensureOverlayOnTop, yieldInputToOverlay } from "../../rootWindow/overlay/overlayView.ts";
 import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
+import { getViewBounds } from "../views/placement/viewPlacement.ts";
 import { findLiveEntryByContentsId } from "../views/registry.ts";
-import { getViewBounds } from "../views/viewPlacement.ts";
 import {
   FIND_BAR_MESSAGE_PREFIX,
   type FindBarMessage,

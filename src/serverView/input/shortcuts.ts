@@ -18,7 +18,7 @@ import {
 } from "../../workspaceContents/workspaceContents.ts";
 import { requestWorkspaceTabClose } from "../routing/closeTabs.ts";
 import { getSelectedReference } from "../serverReferences.ts";
-import { reloadServerWebContentsViewById } from "../views/reload.ts";
+import { reloadServerWebContentsViewById } from "../views/loading/reload.ts";
 import { readShortcut, type Shortcut, type TabDirection, type ZoomChange } from "./shortcutKeys.ts";
 import { getWorkspaceZoomLevel, setWorkspaceZoomLevel } from "./zoom.ts";
 

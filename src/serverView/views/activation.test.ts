@@ -16,10 +16,10 @@ import {
 } from "../../testing/testViews.ts";
 import { recordObservedWorkspaceMediaState } from "../../workspaceContents/mediaOwnership.ts";
 import { setActiveServerWebContentsView as activate } from "./activation.ts";
-import { setServerWebContentsViewBounds } from "./bounds.ts";
 import { followChromeScheme, reportWorkspaceColorScheme, subscribeChromeScheme } from "./chromeScheme.ts";
 import { focusServerWebContentsView } from "./focus.ts";
 import { syncWorkspaceViewPaintPolicyFor } from "./paintPolicy.ts";
+import { setServerWebContentsViewBounds } from "./placement/bounds.ts";
 import { holdBackgroundThrottlingOff } from "./throttling.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 

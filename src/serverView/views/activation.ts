@@ -4,11 +4,11 @@ import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts
 import { setActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { closeWorkspaceFindBarUnlessFor, raiseWorkspaceFindBarFor } from "../findBar/findInPage.ts";
 import { focusHostPage } from "./focus.ts";
+import { noteWantedRecovery } from "./loading/recoveryState.ts";
 import { warnOnFailure } from "./log.ts";
 import { applyViewPaintPolicy } from "./paintPolicy.ts";
-import { noteWantedRecovery } from "./recoveryState.ts";
+import { isTopmostWorkspaceView, raiseCoversAboveWorkspaces } from "./placement/stacking.ts";
 import { getLiveEntries, getLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
-import { isTopmostWorkspaceView, raiseCoversAboveWorkspaces } from "./stacking.ts";
 
 /** Shows this view and hides all others. A view awaiting recovery is shown once it is recreated. */
 export function setActiveServerWebContentsView(identity: ViewIdentity): void {

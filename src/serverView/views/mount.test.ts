@@ -19,8 +19,8 @@ import {
 } from "../../testing/testViews.ts";
 import { getAllWebContents } from "../../workspaceContents/workspaceContents.ts";
 import { holdEventsUntilShellMount, releaseHeldEvents } from "./events.ts";
+import { navigateServerWebContentsView } from "./loading/navigate.ts";
 import { mountServerWebContentsView, setWebContentsViewAttachHandler } from "./mount.ts";
-import { navigateServerWebContentsView } from "./navigate.ts";
 import { applySystemSpellCheckerLanguages } from "./spellChecker.ts";
 import { prepareWorkspaceMediaForShutdown, unmountServerWebContentsView } from "./unmount.ts";
 

@@ -4,7 +4,7 @@ import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { watch } from "../../store/store.shared.ts";
 import { getActiveKey } from "../../workspaceContents/workspaceContents.ts";
-import { unexpectedRecoveries } from "./recoveryState.ts";
+import { unexpectedRecoveries } from "./loading/recoveryState.ts";
 import { views } from "./registry.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 

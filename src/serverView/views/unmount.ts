@@ -6,13 +6,13 @@ import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts
 import { deleteWebContentsForServerUrl, setActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { getKnownServers } from "../serverReferences.ts";
 import { dropHeldEvents } from "./events.ts";
-import { logger, warnOnFailure } from "./log.ts";
-import { pendingMountNavigationByViewKey } from "./pendingNavigations.ts";
+import { pendingMountNavigationByViewKey } from "./loading/pendingNavigations.ts";
 import {
   clearUnexpectedRecoveryState,
   unexpectedDestroyAttempts,
   unexpectedRecoveries,
-} from "./recoveryState.ts";
+} from "./loading/recoveryState.ts";
+import { logger, warnOnFailure } from "./log.ts";
 import { isActiveEntry, markWorkspaceShutdownPending, views } from "./registry.ts";
 
 const WORKSPACE_TEARDOWN_GRACE_MS = 1000;

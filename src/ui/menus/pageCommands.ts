@@ -9,8 +9,8 @@ import {
   getSelectedReference,
   resolveServerReferenceToActualUrl,
 } from "../../serverView/serverReferences.ts";
+import { reloadServerWebContentsViewById } from "../../serverView/views/loading/reload.ts";
 import { getServerTabContents, getServerWebContents } from "../../serverView/views/registry.ts";
-import { reloadServerWebContentsViewById } from "../../serverView/views/reload.ts";
 import { CLEAR_CACHE_TRIGGERED } from "../../store/actions.shared.ts";
 import { dispatch, getState } from "../../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../../workspaceContents/disruptionGuard.ts";

@@ -1,7 +1,7 @@
 import type { Tray } from "electron";
 import { MS_PER_SECOND } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { loadIconImage } from "../../rootWindow/iconImages.ts";
+import { loadIconImage } from "../../rootWindow/attention/iconImages.ts";
 import {
   getTrayImagePath,
   getTrayTitle,

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { app, nativeImage } from "electron";
-import { getTrayIconPath } from "../../rootWindow/iconImages.ts";
+import { getTrayIconPath } from "../../rootWindow/attention/iconImages.ts";
 import { driveMenu, showWindowForMenus, WORKSPACE } from "../../testing/testMenus.ts";
 import { controls, settle } from "../../testing/testRootWindow.ts";
 

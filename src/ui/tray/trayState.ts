@@ -3,7 +3,7 @@ import { t } from "../../i18n/translate.shared.ts";
 import { formatClockDuration } from "../../lang/clockDuration.shared.ts";
 import { MS_PER_SECOND } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
-import { getTrayIconPath } from "../../rootWindow/iconImages.ts";
+import { getTrayIconPath } from "../../rootWindow/attention/iconImages.ts";
 import { getNativeScreenSharingState, getRecordingClipTake } from "../../state/live/captureState.ts";
 import { externalMeetingAtom, isExternalTranscriptionLive } from "../../state/live/meetingState.shared.ts";
 import { selectGlobalBadge, selectGlobalBadgeText } from "../../store/servers/globalBadge.shared.ts";

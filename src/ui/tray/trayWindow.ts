@@ -4,7 +4,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { getAppIconPath } from "../../rootWindow/iconImages.ts";
+import { getAppIconPath } from "../../rootWindow/attention/iconImages.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import {
   hideRootWindowForUserActivation,

@@ -1,17 +1,17 @@
 import type { BrowserWindow } from "electron";
-import { listenTo } from "../lang/listenTo.ts";
-import { combineUndos, type Undo } from "../lang/undo.shared.ts";
-import { isWindowHidden } from "../platform/windowPresence.ts";
-import type { Server } from "../servers/server.shared.ts";
+import { listenTo } from "../../lang/listenTo.ts";
+import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import { isWindowHidden } from "../../platform/windowPresence.ts";
+import type { Server } from "../../servers/server.shared.ts";
 import {
   isFlashFrameEnabledAtom,
   isShowWindowOnUnreadChangedEnabledAtom,
-} from "../state/settings/settings.shared.ts";
-import { selectGlobalBadge } from "../store/servers/globalBadge.shared.ts";
-import { desktopStore, select, watch } from "../store/store.shared.ts";
-import { guardWindowUpdate } from "./guardWindowUpdate.ts";
-import { bringOnScreen } from "./rootWindowBounds.ts";
-import { isRootWindowMaximized } from "./windowState.ts";
+} from "../../state/settings/settings.shared.ts";
+import { selectGlobalBadge } from "../../store/servers/globalBadge.shared.ts";
+import { desktopStore, select, watch } from "../../store/store.shared.ts";
+import { guardWindowUpdate } from "../guardWindowUpdate.ts";
+import { bringOnScreen } from "../rootWindowBounds.ts";
+import { isRootWindowMaximized } from "../windowState.ts";
 
 function rank(badge: Server["badge"]): number {
   return badge === "•" ? 0.5 : (badge ?? 0);

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app, nativeImage } from "electron";
-import type { Server } from "../servers/server.shared.ts";
-import { createTestRootWindow, settle, type TestRootWindow } from "../testing/testRootWindow.ts";
+import type { Server } from "../../servers/server.shared.ts";
+import { createTestRootWindow, settle, type TestRootWindow } from "../../testing/testRootWindow.ts";
 import { getTrayIconPath, getWindowsTaskbarBadgePath } from "./iconImages.ts";
 
 function setBadge(root: TestRootWindow, badge: Server["badge"]): void {

@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import { WORKSPACE_RAIL_CHANNEL } from "../../ipc/boundaryMessages.shared.ts";
+import { WORKSPACE_RAIL_CHANNEL } from "../../../ipc/boundaryMessages.shared.ts";
 
 /* A hosted page draws its left border only when the side bar's rail is next to it. */
 

@@ -1,11 +1,11 @@
 import type { WebContents } from "electron";
-import { LOAD_ABORTED, LOAD_FAILED } from "../../ipc/workspaceViewEvent.shared.ts";
-import { listenTo } from "../../lang/listenTo.ts";
-import { tryParseUrl } from "../../lang/urls.shared.ts";
-import { isRecord } from "../../lang/values.shared.ts";
-import { reportAbortedLoad, sendToHost } from "./events.ts";
-import { logger } from "./log.ts";
-import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
+import { LOAD_ABORTED, LOAD_FAILED } from "../../../ipc/workspaceViewEvent.shared.ts";
+import { listenTo } from "../../../lang/listenTo.ts";
+import { tryParseUrl } from "../../../lang/urls.shared.ts";
+import { isRecord } from "../../../lang/values.shared.ts";
+import { reportAbortedLoad, sendToHost } from "../events.ts";
+import { logger } from "../log.ts";
+import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
 
 /* Retries a view's initial load, because the network may not be up yet right after launch or wake. */
 

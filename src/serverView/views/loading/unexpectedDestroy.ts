@@ -1,20 +1,20 @@
-import { buildViewKey } from "../../servers/viewKey.shared.ts";
-import { setActiveServerWebContentsView } from "./activation.ts";
-import { setServerWebContentsViewBounds } from "./bounds.ts";
-import { sendToHost } from "./events.ts";
-import { focusServerWebContentsView } from "./focus.ts";
-import { EMPTY_BOUNDS } from "./geometry.ts";
-import { getHtmlFullScreenRestoreBounds } from "./htmlFullScreen.ts";
-import { logger, warnOnFailure } from "./log.ts";
-import type { MountView } from "./mount.ts";
+import { buildViewKey } from "../../../servers/viewKey.shared.ts";
+import { setActiveServerWebContentsView } from "../activation.ts";
+import { sendToHost } from "../events.ts";
+import { focusServerWebContentsView } from "../focus.ts";
+import { logger, warnOnFailure } from "../log.ts";
+import type { MountView } from "../mount.ts";
+import { setServerWebContentsViewBounds } from "../placement/bounds.ts";
+import { EMPTY_BOUNDS } from "../placement/geometry.ts";
+import { getHtmlFullScreenRestoreBounds } from "../placement/htmlFullScreen.ts";
+import { getViewBounds } from "../placement/viewPlacement.ts";
+import { isActiveEntry, isWorkspaceShutdownPending, views, type WorkspaceViewEntry } from "../registry.ts";
+import { unmountServerWebContentsView } from "../unmount.ts";
 import {
   recordUnexpectedDestroy,
   type UnexpectedDestroyRecovery,
   unexpectedRecoveries,
 } from "./recoveryState.ts";
-import { isActiveEntry, isWorkspaceShutdownPending, views, type WorkspaceViewEntry } from "./registry.ts";
-import { unmountServerWebContentsView } from "./unmount.ts";
-import { getViewBounds } from "./viewPlacement.ts";
 
 /* Recreates a view whose contents were destroyed unexpectedly, unless that keeps happening. */
 

@@ -1,16 +1,16 @@
 import { type BrowserWindow, dialog, type WebContents } from "electron";
-import { t } from "../../i18n/translate.shared.ts";
-import { listenTo } from "../../lang/listenTo.ts";
-import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
-import { tryParseUrl } from "../../lang/urls.shared.ts";
-import { isWindowOnScreen } from "../../platform/windowPresence.ts";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
-import { findServerById } from "../../servers/serverIdentity.shared.ts";
-import { getKnownServers } from "../serverReferences.ts";
+import { t } from "../../../i18n/translate.shared.ts";
+import { listenTo } from "../../../lang/listenTo.ts";
+import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
+import { tryParseUrl } from "../../../lang/urls.shared.ts";
+import { isWindowOnScreen } from "../../../platform/windowPresence.ts";
+import { getHostWindow } from "../../../rootWindow/hostWindow.ts";
+import { findServerById } from "../../../servers/serverIdentity.shared.ts";
+import { getKnownServers } from "../../serverReferences.ts";
+import { isCarryingLiveMedia } from "../liveMedia.ts";
+import { logger } from "../log.ts";
+import { findLiveEntryByContentsId, isActiveEntry, type WorkspaceViewEntry } from "../registry.ts";
 import { startInitialLoad } from "./initialLoad.ts";
-import { isCarryingLiveMedia } from "./liveMedia.ts";
-import { logger } from "./log.ts";
-import { findLiveEntryByContentsId, isActiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 
 /* When a visible page hangs, the user is asked whether to wait or reload. Hidden pages are left alone. */
 

@@ -1,6 +1,6 @@
 import type { Rectangle, View } from "electron";
-import { haveSameFields } from "../../lang/records.shared.ts";
-import { SIDEBAR_TOGGLE_DURATION_MS, SIDEBAR_TOGGLE_EASING } from "../../rootWindow/chromeBar.shared.ts";
+import { haveSameFields } from "../../../lang/records.shared.ts";
+import { SIDEBAR_TOGGLE_DURATION_MS, SIDEBAR_TOGGLE_EASING } from "../../../rootWindow/chromeBar.shared.ts";
 
 /*
  * While `View.setBounds` animates, `getBounds()` returns the old rectangle, and the end of the animation writes

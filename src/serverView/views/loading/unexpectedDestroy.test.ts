@@ -13,15 +13,15 @@ import {
   takeEvents,
   VIEW_BOUNDS,
   viewOf,
-} from "../../testing/testViews.ts";
-import { getActiveKey } from "../../workspaceContents/workspaceContents.ts";
-import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "./activation.ts";
-import { setServerWebContentsViewBounds } from "./bounds.ts";
-import { setWebContentsViewAttachHandler } from "./mount.ts";
+} from "../../../testing/testViews.ts";
+import { getActiveKey } from "../../../workspaceContents/workspaceContents.ts";
+import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "../activation.ts";
+import { setWebContentsViewAttachHandler } from "../mount.ts";
+import { setServerWebContentsViewBounds } from "../placement/bounds.ts";
+import { unmountAllForServer, unmountServerWebContentsView } from "../unmount.ts";
 import { navigateServerWebContentsView } from "./navigate.ts";
 import { reloadServerWebContentsView } from "./reload.ts";
 import { recoverUnexpectedlyDestroyedServerViews } from "./unexpectedDestroy.ts";
-import { unmountAllForServer, unmountServerWebContentsView } from "./unmount.ts";
 
 const ROOM = `${SERVER_URL}chats/studio`;
 

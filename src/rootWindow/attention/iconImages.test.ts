@@ -4,10 +4,10 @@ import path from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { app } from "electron";
-import build from "../../electron-builder.json" with { type: "json" };
+import build from "../../../electron-builder.json" with { type: "json" };
 import { getAppIconPath, getTrayIconPath, getWindowsTaskbarBadgePath } from "./iconImages.ts";
 
-const root = fileURLToPath(new URL("../..", import.meta.url));
+const root = fileURLToPath(new URL("../../..", import.meta.url));
 const BADGES = [undefined, "•", 1, 2, 3, 4, 5, 6, 7, 8, 9, 10] as const;
 const PACKAGES = { darwin: build.mac, win32: build.win, linux: build.linux };
 

@@ -1,20 +1,20 @@
 import type { WebContents } from "electron";
-import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
-import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
+import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
+import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
 import {
   getWebContentsByServerUrl,
   isActiveWorkspaceTabContents,
   subscribeActiveWorkspaceChange,
-} from "../../workspaceContents/workspaceContents.ts";
-import { resolveServerReferenceToActualUrl } from "../serverReferences.ts";
-import { reloadIfRendererHung } from "./hungRenderer.ts";
-import { startInitialLoad } from "./initialLoad.ts";
+} from "../../../workspaceContents/workspaceContents.ts";
+import { resolveServerReferenceToActualUrl } from "../../serverReferences.ts";
 import {
   findLiveEntryByContentsId,
   getLiveEntry,
   getServerWebContents,
   type WorkspaceViewEntry,
-} from "./registry.ts";
+} from "../registry.ts";
+import { reloadIfRendererHung } from "./hungRenderer.ts";
+import { startInitialLoad } from "./initialLoad.ts";
 import {
   recoverBlockedUnexpectedlyDestroyedView,
   recoverUnexpectedlyDestroyedServerViews,

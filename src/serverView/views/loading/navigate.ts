@@ -1,13 +1,13 @@
-import { tryParseUrl } from "../../lang/urls.shared.ts";
-import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
-import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
-import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
-import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
-import { reportAbortedLoad } from "./events.ts";
-import { logger } from "./log.ts";
+import { tryParseUrl } from "../../../lang/urls.shared.ts";
+import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
+import { isWorkspaceNavigationUrlAllowed } from "../../../servers/workspaceUrls.shared.ts";
+import { captureWorkspaceDocumentLifetime } from "../../../workspaceContents/documentLifetimes.ts";
+import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
+import { reportAbortedLoad } from "../events.ts";
+import { logger } from "../log.ts";
+import { getLiveEntry, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
 import { queueNavigationForPendingMount } from "./pendingNavigations.ts";
 import { unexpectedRecoveries } from "./recoveryState.ts";
-import { getLiveEntry, isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 
 const CHAT_PATH_PREFIX = "/chats/";
 

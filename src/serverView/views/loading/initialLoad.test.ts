@@ -10,10 +10,10 @@ import {
   tab,
   takeEventNames,
   takeEvents,
-} from "../../testing/testViews.ts";
+} from "../../../testing/testViews.ts";
+import { unmountServerWebContentsView } from "../unmount.ts";
 import { endInitialLoadRecoveryForRefusedRedirect } from "./initialLoad.ts";
 import { reloadServerWebContentsView } from "./reload.ts";
-import { unmountServerWebContentsView } from "./unmount.ts";
 
 const LOAD = `load ${SERVER_URL}`;
 const MINUTE = 60_000;

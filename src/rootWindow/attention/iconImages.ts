@@ -1,6 +1,6 @@
 import path from "node:path";
 import { app, type NativeImage, nativeImage } from "electron";
-import type { Server } from "../servers/server.shared.ts";
+import type { Server } from "../../servers/server.shared.ts";
 
 type Badge = Server["badge"];
 

@@ -1,7 +1,7 @@
 import type { BrowserWindow, View } from "electron";
-import { raiseLaunchSplash } from "../../rootWindow/launchSplash/launchSplashView.ts";
-import { ensureOverlayOnTop } from "../../rootWindow/overlay/overlayView.ts";
-import { getLiveEntries } from "./registry.ts";
+import { raiseLaunchSplash } from "../../../rootWindow/launchSplash/launchSplashView.ts";
+import { ensureOverlayOnTop } from "../../../rootWindow/overlay/overlayView.ts";
+import { getLiveEntries } from "../registry.ts";
 
 /** Call after raising any view, so that a workspace never covers the launch splash or a dialog. */
 export function raiseCoversAboveWorkspaces(): void {

@@ -1,12 +1,12 @@
 import type { BrowserWindow, Rectangle } from "electron";
-import { listenTo } from "../../lang/listenTo.ts";
-import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
-import { closeWorkspaceFindBar, repositionWorkspaceFindBarFor } from "../findBar/findInPage.ts";
+import { listenTo } from "../../../lang/listenTo.ts";
+import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
+import { getHostWindow } from "../../../rootWindow/hostWindow.ts";
+import { closeWorkspaceFindBar, repositionWorkspaceFindBarFor } from "../../findBar/findInPage.ts";
+import { warnOnFailure } from "../log.ts";
+import { isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
 import { isRailBesideBounds } from "./geometry.ts";
-import { warnOnFailure } from "./log.ts";
 import { setWorkspaceRailBeside } from "./rail.ts";
-import { isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 import { raiseCoversAboveWorkspaces } from "./stacking.ts";
 import { getViewBounds, placeView } from "./viewPlacement.ts";
 

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { messageBoxControls as dialogs } from "../../../runtime/shell/messageBoxRegistry.ts";
-import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import { messageBoxControls as dialogs } from "../../../../runtime/shell/messageBoxRegistry.ts";
+import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import {
   advanceTime,
   host,
@@ -11,11 +11,11 @@ import {
   settle,
   tab,
   takeEventNames,
-} from "../../testing/testViews.ts";
-import { recordObservedWorkspaceMediaState } from "../../workspaceContents/mediaOwnership.ts";
-import { setActiveServerWebContentsView } from "./activation.ts";
+} from "../../../testing/testViews.ts";
+import { recordObservedWorkspaceMediaState } from "../../../workspaceContents/mediaOwnership.ts";
+import { setActiveServerWebContentsView } from "../activation.ts";
+import { unmountServerWebContentsView } from "../unmount.ts";
 import { reloadServerWebContentsView } from "./reload.ts";
-import { unmountServerWebContentsView } from "./unmount.ts";
 
 async function mountShown() {
   const page = await mountLoaded();

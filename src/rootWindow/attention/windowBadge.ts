@@ -1,12 +1,12 @@
 import type { BrowserWindow } from "electron";
-import { t } from "../i18n/translate.shared.ts";
-import { listenTo } from "../lang/listenTo.ts";
-import { combineUndos, type Undo } from "../lang/undo.shared.ts";
-import { createLogger } from "../logging/logger.shared.ts";
-import type { Server } from "../servers/server.shared.ts";
-import { selectGlobalBadge } from "../store/servers/globalBadge.shared.ts";
-import { select, watch } from "../store/store.shared.ts";
-import { guardWindowUpdate } from "./guardWindowUpdate.ts";
+import { t } from "../../i18n/translate.shared.ts";
+import { listenTo } from "../../lang/listenTo.ts";
+import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import type { Server } from "../../servers/server.shared.ts";
+import { selectGlobalBadge } from "../../store/servers/globalBadge.shared.ts";
+import { select, watch } from "../../store/store.shared.ts";
+import { guardWindowUpdate } from "../guardWindowUpdate.ts";
 import { getTrayIconPath, getWindowsTaskbarBadgePath, loadIconImage } from "./iconImages.ts";
 
 const logger = createLogger("rootWindow");

@@ -7,8 +7,8 @@ import {
   type TestViewPage,
   tab,
   takeEvents,
-} from "../../testing/testViews.ts";
-import { invalidateWorkspaceDocumentPermissions } from "../../workspaceContents/documentLifetimes.ts";
+} from "../../../testing/testViews.ts";
+import { invalidateWorkspaceDocumentPermissions } from "../../../workspaceContents/documentLifetimes.ts";
 import { navigateServerWebContentsView } from "./navigate.ts";
 
 const [STUDIO, CLUB, DOCUMENTS] = ["chats/studio", "chats/club", "documents"].map(

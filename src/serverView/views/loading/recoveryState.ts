@@ -1,6 +1,6 @@
 import type { Rectangle } from "electron";
-import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
-import type { MountView } from "./mount.ts";
+import type { ViewIdentity } from "../../../servers/viewKey.shared.ts";
+import type { MountView } from "../mount.ts";
 
 /** State needed to recreate a destroyed view. Requests made for the view in the meantime update it. */
 export interface UnexpectedDestroyRecovery extends ViewIdentity {

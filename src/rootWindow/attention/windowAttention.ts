@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron";
-import { listenTo } from "../lang/listenTo.ts";
-import type { Undo } from "../lang/undo.shared.ts";
+import { listenTo } from "../../lang/listenTo.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
 
 /** Calls `onChange` whenever the user may have begun or ceased to look at the window. */
 export function watchWindowAttention(window: BrowserWindow, onChange: () => void): Undo {

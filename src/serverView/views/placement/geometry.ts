@@ -1,5 +1,5 @@
 import type { Rectangle } from "electron";
-import { SIDEBAR_RAIL_WIDTH } from "../../rootWindow/chromeBar.shared.ts";
+import { SIDEBAR_RAIL_WIDTH } from "../../../rootWindow/chromeBar.shared.ts";
 
 export const EMPTY_BOUNDS: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 

@@ -1,11 +1,11 @@
 import type { Rectangle } from "electron";
-import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
-import { repositionWorkspaceFindBarFor } from "../findBar/findInPage.ts";
+import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
+import { repositionWorkspaceFindBarFor } from "../../findBar/findInPage.ts";
+import { unexpectedRecoveries } from "../loading/recoveryState.ts";
+import { views } from "../registry.ts";
 import { isRailBesideBounds, isRailToggle, toCoveringBounds } from "./geometry.ts";
 import { deferBoundsUntilHtmlFullScreenEnds } from "./htmlFullScreen.ts";
 import { setWorkspaceRailBeside } from "./rail.ts";
-import { unexpectedRecoveries } from "./recoveryState.ts";
-import { views } from "./registry.ts";
 import { getViewBounds, placeView } from "./viewPlacement.ts";
 
 export function setServerWebContentsViewBounds(request: ViewIdentity & { readonly bounds: Rectangle }): void {
