@@ -75,11 +75,11 @@ test("with more than four idle tabs, the oldest discardable one is discarded imm
   await waitForPages("settings", "colour-notes", "e", "f", "c");
 });
 
-test("after a restart, a tab reopens at the URL that it was opened with", async () => {
+test("after a restart, a tab reopens where the user left it", async () => {
   await visit(1, "/documents/colour-notes");
   await application.automation.application.quit();
   await createUser(application).answer("Quit and discard");
   await application.waitForExit();
   await application.restart();
-  await waitForPages("a");
+  await waitForPages("colour-notes");
 });

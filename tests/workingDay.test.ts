@@ -263,12 +263,12 @@ async function sleepAndWake(day: Day): Promise<void> {
   await day.hear(1);
 }
 
-/** Returns the tabs that the next start shows. The last one is then back at the page that it opened with. */
+/** Returns the tabs that were open. */
 async function quitWhilePresenting(day: Day, profile: Page): Promise<string> {
   const { application, automation, answer, service } = day;
   await day.select("Larkspur");
   const { picture, playground } = await presentInMeeting(day, await day.openTab("Meetings"));
-  const tabs = (await day.readTabs()).replace(/[^,]* \*$/, " Inbox *");
+  const tabs = await day.readTabs();
   const verb = day.platform === "win32" ? "Exit" : "Quit";
   const question = `${verb} Zorbel and leave the meeting?`;
 

@@ -23,8 +23,7 @@ interface TabWebViewProps {
 
 /**
  * Mounts a tab's view when the tab is first shown or is opened in the background, and keeps it until it is
- * discarded. A discarded tab reopens at its last URL. After a restart, a tab reopens at the URL that it was
- * opened with.
+ * discarded. The tab records its page's URL, so it reopens at the same URL, also after a restart.
  */
 export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspace }: TabWebViewProps) {
   const { serverId } = workspace;
@@ -34,11 +33,7 @@ export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspa
   );
   if (isShown && !isWanted) setWanted(true);
 
-  const [wasDiscarded, setWasDiscarded] = useState(false);
-  const onDiscarded = () => {
-    setWasDiscarded(true);
-    setWanted(false);
-  };
+  const onDiscarded = () => setWanted(false);
   useInactiveViewDiscard({ serverId, tabId: tab.id, isMounted: isWanted, isActive: isShown, onDiscarded });
 
   const [followPage] = useState(() => createPageFollower(tab));
@@ -51,7 +46,7 @@ export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspa
       <WorkspacePane
         {...workspace}
         tabId={tab.id}
-        url={wasDiscarded ? (tab.currentUrl ?? tab.url) : tab.url}
+        url={tab.currentUrl ?? tab.url}
         isShown={isShown}
         onEvent={onEvent}
       />

@@ -61,15 +61,6 @@ test("opens a URL in a matching tab, or in a new tab if none matches", (t) => {
   }
 });
 
-test("navigates a tab that has not loaded yet, even if its last URL is the requested one", (t) => {
-  t.after(answerPaneRequests(WORKSPACE));
-  const tab = { id: "1", url: at("inbox"), originalUrl: at("inbox"), currentUrl: at("notes"), active: false };
-  dispatch({ type: SERVERS_LOADED, payload: { servers: [{ url: WORKSPACE, tabs: [tab] }] } });
-  navigations.length = 0;
-  requestActivation("notes");
-  assert.deepEqual([describeTabs(), navigations], [["inbox *"], ["inbox to notes"]]);
-});
-
 test("waits up to 2 s for a tab that is not in the page's store yet", (t) => {
   const clock = useClock(t);
   t.after(answerPaneRequests(WORKSPACE));

@@ -13,7 +13,6 @@ import { getState, subscribeState } from "../../../store/store.shared.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
 import { addTab, closeTab, navigateTab, reloadTab, showTab } from "../tabCommands.ts";
 import { registerPane } from "./paneDispatcher.ts";
-import { hasPane } from "./workspaceViewEventBus.ts";
 
 const PENDING_ACTIVATION_MS = 2000;
 
@@ -74,12 +73,9 @@ function tryToActivate(activation: Activation): boolean {
   const { serverId, tabUrl, targetUrl = tabUrl } = activation;
   const tab = findTab(activation);
   if (!tab) return false;
-  const view = { serverId, tabId: tab.id };
-  const lastUrl = tab.currentUrl ?? tab.url;
-  // Without a pane, the tab may load either URL.
-  const urls = hasPane(view) ? [lastUrl] : [lastUrl, tab.url];
   switchToTab(activation, tab.id);
-  if (!urls.every((url) => areUrlsEquivalent(url, targetUrl))) navigateTab(view, targetUrl);
+  if (!areUrlsEquivalent(tab.currentUrl ?? tab.url, targetUrl))
+    navigateTab({ serverId, tabId: tab.id }, targetUrl);
   return true;
 }
 

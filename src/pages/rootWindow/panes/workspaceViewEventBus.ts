@@ -3,7 +3,7 @@ import {
   WORKSPACE_VIEW_EVENT_CHANNEL,
   type WorkspaceViewEvent,
 } from "../../../ipc/workspaceViewEvent.shared.ts";
-import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
+import { buildViewKey } from "../../../servers/viewKey.shared.ts";
 
 type Handler = (event: WorkspaceViewEvent) => void;
 
@@ -24,11 +24,6 @@ export function subscribeWorkspaceViewEvents(serverId: string, tabId: string, ha
     // A newer pane for the same view may have replaced this handler.
     if (handlers.get(key) === handler) handlers.delete(key);
   };
-}
-
-/** False for a tab that has not been shown yet, or whose view was discarded. */
-export function hasPane(view: ViewIdentity): boolean {
-  return handlers.has(buildViewKey(view));
 }
 
 /** Returns the new URL for a main-frame navigation event, otherwise undefined. */
