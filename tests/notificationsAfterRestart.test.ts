@@ -10,21 +10,33 @@ import { createUser } from "./support/user.ts";
 
 const MESSAGE = "The proofs are on your desk.";
 
-async function restart(application: Application): Promise<void> {
-  await application.restart();
+async function restart(application: Application, clickedNotification?: number): Promise<void> {
+  await application.restart(
+    clickedNotification === undefined ? {} : { prepare: [["notifications", "click", clickedNotification]] },
+  );
   await application.waitForOutput(/initialization completed/);
   await waitForLaunchSplashToLeave(application.automation, application.waitFor);
 }
 
-test("on macOS, a notification that a killed process has left can be clicked", async () => {
+test("on macOS, a notification that a killed process has left can be clicked, and starts the app", async () => {
   const application = await startSignedIn({ platform: "darwin" });
-  await (await openPlayground(application)).click("notify");
+  const user = createUser(application);
+  const playground = await openPlayground(application);
+  await playground.click("notify");
   const { id } = await findNotification(application, MESSAGE);
+  await playground.click("download-file");
+  await user.waitForMessageBox();
+  await user.answer("Save");
+  const download = await findNotification(application, "report.csv");
   await application.kill();
-  await restart(application);
+  await restart(application, download.id);
+  await application.waitFor(
+    "the file to be shown",
+    async () => (await application.automation.systemShell.readRevealedPaths()).length > 0,
+  );
   await leaveFor(application, "Tidewater");
   await application.automation.notifications.click(id);
-  await createUser(application).waitForTabs("Harbour Museum *");
+  await user.waitForTabs("Harbour Museum *");
 });
 
 test("on Windows, toasts reach their page, and after a quit they open it or the downloaded file", async () => {

@@ -7,6 +7,7 @@ import type {
 } from "electron";
 import { toNativeImage } from "./nativeImage.ts";
 import { getPosted, type Posted, post, remove, type ShownNotification } from "./notificationCentre.ts";
+import { isReady, setLaunchInfo } from "./readiness.ts";
 import { createEvent, emitSafely, emitVetoable } from "./shellEvents.ts";
 import { readToastXml } from "./toastXml.ts";
 import { emitterWith, unbuilt } from "./unbuilt.ts";
@@ -182,6 +183,8 @@ export const notificationControls = {
     const notification = find(id);
     remove(id);
     if (notification.owner) emitVetoable(notification.owner, "click");
+    else if (process.platform === "darwin" && !isReady())
+      setLaunchInfo({ identifier: notification.nativeId });
     activate({ type: "click", arguments: getArguments(notification, "click") });
   },
   pressAction(id: number, actionIndex: number) {

@@ -1,9 +1,11 @@
+import type { NotificationResponse } from "electron";
 import { appEvents } from "./appEvents.ts";
 import { emitSafely, emitVetoable } from "./shellEvents.ts";
 
 let ready = false;
 let isLooping = false;
 const readiness = Promise.withResolvers<void>();
+let launchInfo: object = {};
 
 export function isReady(): boolean {
   return ready;
@@ -18,6 +20,11 @@ export function whenReady(): Promise<void> {
   return readiness.promise;
 }
 
+/** Sets what 'ready' tells about the macOS notification that opened the application. */
+export function setLaunchInfo(info: Partial<NotificationResponse>): void {
+  launchInfo = info;
+}
+
 export function becomeReady(): void {
   if (ready) return;
   ready = true;
@@ -29,7 +36,7 @@ export function becomeReady(): void {
   setTimeout(startLoop, 0);
   readiness.resolve();
   emitSafely(appEvents, "will-finish-launching");
-  emitVetoable(appEvents, "ready", {});
+  emitVetoable(appEvents, "ready", launchInfo);
 }
 
 export function requireNotReady(member: string): void {

@@ -45,6 +45,7 @@ import {
   restorePendingUpdateLaunchIntent,
   setupDeepLinks,
 } from "./deepLinks/deepLinks.ts";
+import { getLaunchNotificationId } from "./launch/earlyLaunchCapture.ts";
 import { offerMacInstallation } from "./launch/macInstallation.ts";
 import { performPlatformStartup } from "./launch/platformStartup.ts";
 import { applyReadyAppBranding } from "./os/developmentDockIcon.ts";
@@ -122,7 +123,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "launch at login", run: setupLaunchAtLogin },
   { name: "sign-in presenter", run: installPalvixOAuthPresenter },
   { name: "account channels", run: startPalvixAuthHandler },
-  { name: "notifications", run: setupNotifications },
+  { name: "notifications", run: () => setupNotifications(getLaunchNotificationId()) },
   { name: "incoming calls", run: showIncomingCalls },
   { name: "screen sharing", run: offerScreenSharing },
   { name: "clip spool", run: () => bootstrapState.screenSharing?.clipSpool.setUp() },

@@ -56,6 +56,12 @@ export function handleToastActivation(activation: ToastActivation): void {
   else focusWorkspaceTarget(serverReference, targetUrl);
 }
 
+/** Does nothing if the id is not one of ours, such as when the app was started otherwise. */
+export function handleMacNotificationClick(notificationId: string | undefined): void {
+  const launch = readMacNotificationLaunch(notificationId);
+  if (launch) handleToastActivation({ type: "click", arguments: launch });
+}
+
 /** Routes clicks on the notifications that an earlier run left in the macOS notification centre. */
 export class RestoredMacNotifications {
   /** Keeps the notifications alive: a garbage-collected one emits no events. */

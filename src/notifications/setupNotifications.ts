@@ -8,7 +8,11 @@ import {
   PALVIX_LOGOUT_ALL,
 } from "../store/actions.shared.ts";
 import { listen } from "../store/store.shared.ts";
-import { handleToastActivation, RestoredMacNotifications } from "./earlierNotifications.ts";
+import {
+  handleMacNotificationClick,
+  handleToastActivation,
+  RestoredMacNotifications,
+} from "./earlierNotifications.ts";
 import { registerNotificationChannels } from "./notificationChannels.ts";
 import { clearToastIcons, prepareNotificationsForShutdown } from "./notificationEngine.ts";
 import { followOsToastPermission } from "./osToastPermission.ts";
@@ -26,8 +30,11 @@ function handleWindowsToasts(): void {
   }
 }
 
-/** Starts everything that shows or routes a notification. All of it stops when the quit drain begins. */
-export function setupNotifications(): void {
+/**
+ * Starts everything that shows or routes a notification. All of it stops when the quit drain begins.
+ * `launchNotificationId` is the id of the macOS notification whose click started the app.
+ */
+export function setupNotifications(launchNotificationId?: string): void {
   logger.debug("Registering native notification handlers");
   const earlierNotifications = new RestoredMacNotifications();
   setChatUrlNavigationHandler(focusWorkspaceChat);
@@ -45,6 +52,7 @@ export function setupNotifications(): void {
     handleWindowsToasts();
   }
   if (process.platform === "darwin") {
+    handleMacNotificationClick(launchNotificationId);
     earlierNotifications
       .restore()
       .catch((error) => logger.warn("Could not reattach earlier notifications", error));

@@ -2,8 +2,9 @@ import { app } from "electron";
 import { MAX_DEEP_LINK_LENGTH } from "../../palvixProtocol/appLinks.shared.ts";
 
 /*
- * The OS delivers a link only once, possibly before the rest of the app has loaded. This module is imported
- * first by main.ts, registers its listeners on import, and buffers events until they are consumed.
+ * The OS delivers a link, or the click that started the app, only once, possibly before the rest of the app has
+ * loaded. This module is imported first by main.ts, registers its listeners on import, and buffers events until
+ * they are consumed.
  */
 
 const MAX_EARLY_LINKS = 32;
@@ -18,6 +19,13 @@ let linkConsumer: LinkConsumer | undefined;
 
 const earlySecondInstances: string[][] = [];
 let isSecondInstanceTaken = false;
+
+let launchNotificationId: string | undefined;
+
+app.once("ready", (_event, launchInfo) => {
+  const { identifier } = launchInfo ?? {};
+  if (typeof identifier === "string") launchNotificationId = identifier;
+});
 
 app.on("open-url", (event, url) => {
   event.preventDefault();
@@ -58,4 +66,9 @@ export function consumeEarlyOpenUrls(consumer: LinkConsumer): void {
 export function takeEarlySecondInstanceArgv(): string[][] {
   isSecondInstanceTaken = true;
   return earlySecondInstances.splice(0);
+}
+
+/** Returns the id of the macOS notification whose click started the app, if one did. */
+export function getLaunchNotificationId(): string | undefined {
+  return launchNotificationId;
 }
