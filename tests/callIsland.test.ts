@@ -8,6 +8,7 @@ import {
   type ProbeBehavior,
   writeIslandHelpers,
 } from "../src/testing/testIslandHelpers.ts";
+import { assertAccessible } from "./support/accessibility.ts";
 import type { Page } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
@@ -19,6 +20,8 @@ const application = await startSignedIn({ platform: "darwin", resourcesPath });
 const { automation, waitFor } = application;
 const root = await application.page("index.html");
 const page = await application.page("Larkspur");
+// On a busy machine, a page that axe-core examines would otherwise be reported as hung, and replaced.
+await automation.pages.setHangTimeout(60_000);
 await page.click("a", { text: /^Meetings/ });
 
 const findIsland = async () =>
@@ -64,6 +67,9 @@ test("shows the call around the notch while its tab is out of view, and expands 
   await waitForIsland("with its controls", 762, 396, 151);
   const island = await openIslandPage();
   assert.match(await island.text(), /Harbour Museum: weekly round\s+4 people\s+·\s+0:\d\d/);
+  // Of the twelve hues, the one on which initials are the hardest to read.
+  await island.evaluate(`document.querySelector("#speakers .avatar").style.setProperty("--hue", 75)`);
+  await assertAccessible(island);
 });
 
 test("its buttons switch the devices without a click in the page, which gets them in no other way", async () => {

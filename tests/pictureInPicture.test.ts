@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { assertAccessible } from "./support/accessibility.ts";
 import type { Page } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
@@ -19,6 +20,8 @@ for (const [platform, application] of Object.entries(applications)) {
   const { automation, waitFor } = application;
   const root = await application.page("index.html");
   const page = await application.page("Larkspur");
+  // On a busy machine, a page that axe-core examines would otherwise be reported as hung, and lose its window.
+  await automation.pages.setHangTimeout(60_000);
   await page.click("a", { text: /^Meetings/ });
 
   const findWindow = async () =>
@@ -88,6 +91,8 @@ for (const [platform, application] of Object.entries(applications)) {
     const popped = await popOut();
     const { looks, focused } = await waitForWindow();
     assert.deepEqual([looks.alwaysOnTop, looks.frame, focused], [true, false, true]);
+    // The rest of the document belongs to the hosted application.
+    await assertAccessible(popped, "#__desktop_pip_shell__");
     await popped.waitFor("document.querySelector('video').currentTime > 0");
     const readTime = () => popped.evaluate<number>("document.querySelector('video').currentTime");
     const time = await readTime();

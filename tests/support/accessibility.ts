@@ -3,18 +3,18 @@ import axe from "axe-core";
 import type { Page } from "./page.ts";
 
 /** Waits for transitions first, because axe-core would measure the contrast of a half-faded colour. */
-const FIND_VIOLATIONS = /* js */ `(async () => {
+const FIND_VIOLATIONS = /* js */ `(async (selector) => {
   const transitions = document.getAnimations().filter((animation) => animation instanceof CSSTransition);
   await Promise.allSettled(transitions.map(({ finished }) => finished));
-  const { violations } = await axe.run({ preload: false, resultTypes: ["violations"] });
+  const { violations } = await axe.run(selector, { preload: false, resultTypes: ["violations"] });
   return violations.flatMap(({ id, nodes }) =>
     nodes.map(({ target, failureSummary }) => id + " at " + target + ": " + failureSummary));
-})()`;
+})`;
 
-/** Fails if axe-core finds a violation in what the page shows now. */
-export async function assertAccessible(page: Page): Promise<void> {
+/** Fails if axe-core finds a violation in what the page shows now, or in the part that `selector` matches. */
+export async function assertAccessible(page: Page, selector = ":root"): Promise<void> {
   if (!(await page.evaluate("'axe' in globalThis"))) await page.evaluate(`${axe.source}; undefined`);
-  assert.deepEqual(await page.evaluate(FIND_VIOLATIONS), []);
+  assert.deepEqual(await page.evaluate(`${FIND_VIOLATIONS}(${JSON.stringify(selector)})`), []);
 }
 
 const DESCRIBE_FOCUS = /* js */ `(() => {
