@@ -149,7 +149,8 @@ for (const [platform, application] of Object.entries(applications)) {
     const popped = await popOut();
     await popped.click("[aria-label='Minimize picture in picture']");
     await waitFor("the window to be minimised", async () => (await findWindow())?.state === "minimized");
-    await automation.windows.restore((await findWindow())!.id);
+    await page.click("button", { text: "Pop out" });
+    await waitFor("the window to be restored", async () => (await findWindow())?.state !== "minimized");
     await clickWorkspace(2);
     await popped.evaluate("void (onbeforeunload = (event) => event.preventDefault())");
     await popped.click("[aria-label='Return to main window']");

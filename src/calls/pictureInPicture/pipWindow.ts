@@ -2,8 +2,12 @@ import type { BrowserWindow, Referrer, WebContents } from "electron";
 import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
+import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
 import { bindPipMediaInput } from "../../workspaceContents/mediaControlInput.ts";
-import { markWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
+import {
+  consumeWorkspaceUserGesture,
+  markWorkspaceUserGesture,
+} from "../../workspaceContents/userGestures.ts";
 import { isUnexpired, revokePipAuthorization } from "./pipAuthorization.ts";
 import { getNewPipWorkArea, getPipInitialBounds } from "./pipBounds.ts";
 import { isEligibleForAutoPip, isStillAuthorized } from "./pipEligibility.ts";
@@ -42,6 +46,7 @@ export function setUpPipWindow(opener: WebContents, window: BrowserWindow, refer
   }
   registerPipWindow(opener, window, pending.isAutomatic);
   bindPipMediaInput(opener, window, () => markWorkspaceUserGesture(opener));
+  restoreOnRequest(opener, window);
   place(window);
   window.webContents.on("dom-ready", () => {
     runPipWindowChrome(window.webContents, isPipMinimizeRestorable()).catch((error) =>
@@ -66,6 +71,14 @@ function lockNavigation(window: BrowserWindow): void {
   webContents.on("will-prevent-unload", (event) => event.preventDefault());
   webContents.on("render-process-gone", () => {
     if (!window.isDestroyed()) window.destroy();
+  });
+}
+
+/** `requestWindow` resizes and focuses the window that the page has, which leaves it minimised. */
+function restoreOnRequest(opener: WebContents, window: BrowserWindow): void {
+  window.webContents.on("content-bounds-updated", () => {
+    if (!window.isMinimized() || !isActiveTrustedWorkspaceOpener(opener)) return;
+    if (consumeWorkspaceUserGesture(opener)) window.restore();
   });
 }
 
