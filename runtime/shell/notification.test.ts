@@ -25,7 +25,7 @@ function usePlatform(context: TestContext, value: NodeJS.Platform): void {
   Object.defineProperty(process, "platform", { value });
 }
 
-test("each show() uses the current properties and replaces the previous notification", () => {
+test("each show() uses the current properties, and dismisses the previous notification", () => {
   const { notification, events } = create({ title: "One call", body: "Ada" });
   notification.show();
   notification.title = "Two calls";
@@ -41,7 +41,7 @@ test("each show() uses the current properties and replaces the previous notifica
   );
   notification.close();
   notification.close();
-  assert.deepEqual(events, ["show", "show", "close"]);
+  assert.deepEqual(events, ["show", "close", "show", "close"]);
 });
 
 test("on macOS, emits 'click', 'action' and 'reply' for the user's responses", (context) => {
