@@ -303,6 +303,27 @@ test("a screen lock pauses a take until the unlock, but not one that the user ha
   assert.equal(isPaused(), true);
 });
 
+for (const isLockedUntilStreaming of [true, false]) {
+  test(`a take whose screen is locked while it starts ${isLockedUntilStreaming ? "is paused until the unlock" : "goes on after a short lock"}`, async (t) => {
+    const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
+    zorbel.orchestrator.start();
+    const streaming = Promise.withResolvers<void>();
+    zorbel.capture.answer = (call) => call === "start" && streaming.promise;
+    void zorbel.requests.manualStart();
+    await zorbel.advance();
+    lock();
+    await zorbel.advance();
+    if (!isLockedUntilStreaming) unlock();
+    streaming.resolve();
+    await zorbel.advance();
+    const { status, pausedAt } = zorbel.readState();
+    assert.deepEqual([status, pausedAt !== null], ["streaming", isLockedUntilStreaming]);
+    unlock();
+    await zorbel.advance();
+    assert.equal(zorbel.readState().pausedAt, null);
+  });
+}
+
 const interruptions: [version: string, leave: () => void, back: () => void, card: string][] = [
   [
     "15.1",

@@ -197,7 +197,7 @@ function startCapture(
   });
 }
 
-function beginStreaming({ take, indicator, audio, tokens, endDetection }: RunningTake): void {
+function beginStreaming({ take, indicator, audio, pause, tokens, endDetection }: RunningTake): void {
   tokens.schedule();
   externalMeetingActions.streaming();
   take.startedAt = Date.now();
@@ -205,4 +205,5 @@ function beginStreaming({ take, indicator, audio, tokens, endDetection }: Runnin
   audio.start();
   endDetection.start();
   logger.info("Transcription flow complete — streaming");
+  pause.start();
 }

@@ -29,12 +29,19 @@ export class TakePause {
   #isChanging = false;
   /** The pause that a screen lock has made, which its unlock ends. */
   #lockPause: Promise<void> | undefined;
+  /** The screen was locked while the take was starting. */
+  #isLockPending = false;
   #resumeFailedCard: NativeCardHandle | undefined;
 
   constructor(options: TakePauseOptions) {
     this.#options = options;
     this.#limit = new BackgroundTimer(options.take.ended);
     options.take.ended.addEventListener("abort", () => this.#resumeFailedCard?.close(), { once: true });
+  }
+
+  /** Call when streaming begins. Pauses the take if the screen has been locked since it began to start. */
+  start(): void {
+    if (this.#isLockPending) this.holdTakeForLock();
   }
 
   /** Ignored unless the take is streaming. Rejects if the capture page does not answer. */
@@ -75,10 +82,14 @@ export class TakePause {
     indicator.publish();
   }
 
-  /** Does nothing if the user has paused the take, which then stays paused after the lock. */
+  /**
+   * Pauses a take that is starting as soon as it streams. Does nothing if the user has paused the take, which then
+   * stays paused after the lock.
+   */
   holdTakeForLock(): void {
     const { take } = this.#options;
-    if (take.pausedAt !== null || this.#isChanging || !take.takeMeeting) return;
+    this.#isLockPending = take.status === "starting";
+    if (this.#isLockPending || take.pausedAt !== null || this.#isChanging) return;
     this.#lockPause = this.pauseTranscription().catch((error) =>
       logger.error("Failed to pause transcription at screen lock:", error),
     );
@@ -86,6 +97,7 @@ export class TakePause {
 
   /** Waits for the pause first, which may still be in progress if the lock was short. */
   async resumeTakeHeldForLock(): Promise<void> {
+    this.#isLockPending = false;
     const pause = this.#lockPause;
     if (!pause) return;
     this.#lockPause = undefined;
