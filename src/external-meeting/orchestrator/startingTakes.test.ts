@@ -128,19 +128,27 @@ test("a start during a stop waits for it, and another stop request cancels the w
   assert.equal(zorbel.service.createdMeetings, 2);
 });
 
-test("a start after a stop waits for the stopped start to clean up", async (t) => {
-  const zorbel = await startTestTranscriber(t);
-  const release = hold(zorbel, "POST external-transcription");
-  void zorbel.requests.manualStart();
-  await zorbel.advance();
-  await zorbel.orchestrator.stopTranscription("toolbar-stop-click");
-  void zorbel.requests.manualStart();
-  await zorbel.advance();
-  assert.equal(zorbel.readState().status, "accepted");
-  release();
-  await zorbel.advance();
-  assert.deepEqual([zorbel.readState().status, zorbel.service.createdMeetings], ["streaming", 2]);
-});
+for (const [start, meeting, hash] of [
+  ["by hand", null, "new2"],
+  ["on a meeting's page", { meetingHash: "weekly", title: "Weekly round" }, "weekly"],
+] as const) {
+  test(`a start ${start} after a stop waits for the stopped start to clean up`, async (t) => {
+    const zorbel = await startTestTranscriber(t);
+    const [page] = zorbel.pages;
+    const release = hold(zorbel, "POST external-transcription");
+    void zorbel.requests.manualStart();
+    await zorbel.advance();
+    await zorbel.orchestrator.stopTranscription("toolbar-stop-click");
+    zorbel.requests.declarePageMeeting(page!, meeting);
+    void zorbel.requests.startFromToolbar(page!);
+    await zorbel.advance();
+    assert.equal(zorbel.readState().status, "accepted");
+    release();
+    await zorbel.advance();
+    const { status, meetingHash } = zorbel.readState();
+    assert.deepEqual([status, meetingHash], ["streaming", hash]);
+  });
+}
 
 test("a stop request also cancels a start that waits for a stopped one to clean up", async (t) => {
   const zorbel = await startTestTranscriber(t);

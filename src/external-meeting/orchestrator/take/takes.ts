@@ -51,10 +51,10 @@ export class Takes {
     return !this.#running && !this.isStopping && this.#starts.size === 0;
   }
 
-  /** True if a take could neither start now nor after the running stop. */
+  /** True if a take could neither start now nor once the last one is cleared away. */
   get isBusy(): boolean {
     const isRunning = this.#running !== undefined && !this.isStopping;
-    return isRunning || this.#starts.size > 0 || this.#queue.size > 0;
+    return isRunning || this.#queue.size > 0;
   }
 
   get isIdle(): boolean {
