@@ -25,8 +25,6 @@ async function start(platform: StartOptions["platform"]) {
   const application = await startSignedIn({ platform, microphone, environment });
   const user = createUser(application);
   const root = await user.rootPage();
-  // Some seconds after the window is shown. The system's events and the dock's buttons have no effect before.
-  await application.waitForOutput(/Orchestrator started/);
   return {
     application,
     user,
@@ -106,8 +104,6 @@ test("a workspace's page starts and stops a take, and a take survives a pause, a
   await hear(before!.committedBytes / BYTES_PER_SECOND + 1);
   const waitForPause = (isPaused: boolean) =>
     root.waitFor(`(document.querySelector(".transcription").dataset.paused === "true") === ${isPaused}`);
-  // A take that is still starting would not be paused.
-  await root.waitFor(`document.querySelector(".transcription").dataset.live === "true"`);
   await automation.power.setIdleState("locked");
   await automation.power.raise("lock-screen");
   await waitForPause(true);

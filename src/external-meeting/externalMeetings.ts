@@ -41,6 +41,17 @@ export class ExternalMeetings {
     return this.#loading && this.runExternalMeetingTask(operation);
   }
 
+  /**
+   * Like `runExternalMeetingTask`, for a request to start a take. Users can ask before the start-up has started the
+   * orchestrator, without which the dock's buttons and a screen lock have no effect on the take.
+   */
+  runStartRequest<Result>(operation: Operation<Result>): Promise<Result | undefined> {
+    return this.runExternalMeetingTask((orchestrator) => {
+      orchestrator.start();
+      return operation(orchestrator);
+    });
+  }
+
   async startExternalMeetingOrchestrator(): Promise<void> {
     await this.runExternalMeetingTask((orchestrator) => orchestrator.start());
   }
@@ -50,7 +61,7 @@ export class ExternalMeetings {
     return combineUndos(
       listen(EXTERNAL_TRANSCRIPTION_BUTTON_CLICKED, () => {
         const activePage = getActiveWorkspaceTabContents();
-        this.runExternalMeetingTask(({ requests }) => requests.startFromToolbar(activePage)).catch((error) =>
+        this.runStartRequest(({ requests }) => requests.startFromToolbar(activePage)).catch((error) =>
           logger.error("Failed to start external transcription:", error),
         );
       }),

@@ -13,7 +13,7 @@ export function registerExternalMeetingIpc(meetings: ExternalMeetings): Undo {
       async (page, meeting) => {
         const isAllowed = isActiveWorkspaceTabContents(page) && consumeWorkspaceUserGesture(page);
         const result = isAllowed
-          ? await meetings.runExternalMeetingTask(({ requests }) => requests.startForMeeting(page, meeting))
+          ? await meetings.runStartRequest(({ requests }) => requests.startForMeeting(page, meeting))
           : undefined;
         return { result: result ?? "unavailable" };
       },

@@ -112,7 +112,7 @@ export class ExternalMeetingOrchestrator {
     });
   }
 
-  /** A take can be started before, but only then are meetings detected and the system's events followed. */
+  /** Detects meetings, and follows the system's events and the dock's buttons. Further calls do nothing. */
   start(): void {
     if (this.#isStarted || this.requests.isClosed) return;
     this.#isStarted = true;
