@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { MARA } from "../service/users.ts";
+import { assertAccessible } from "./support/accessibility.ts";
 import { pickFromTopBarMenu } from "./support/accounts.ts";
 import type { StartOptions } from "./support/application.ts";
 import { startSignedIn } from "./support/signedIn.ts";
@@ -66,6 +67,7 @@ for (const platform of ["darwin", "win32"] as const) {
     const dock = await application.page("transcription-dock.html");
     await dock.hover("#pill");
     await dock.waitFor(`document.querySelector("#lines").innerText.includes("${SYSTEM_PITCH} Hz")`);
+    await assertAccessible(dock);
     await dock.click("#stop");
     await waitForEnd();
     assert.deepEqual(meeting.steps, ["pause", "left", "close"]);

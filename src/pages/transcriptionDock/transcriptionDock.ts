@@ -168,6 +168,8 @@ stopButton.addEventListener("click", (event) => {
 document.title = texts.transcribing;
 panel.ariaLabel = texts.panelLabel;
 lineList.ariaLabel = texts.panelLabel;
+// A long transcript must also scroll with the keyboard.
+lineList.tabIndex = 0;
 pill.ariaLabel = texts.open;
 pill.prepend(drawShape("mark", LOGO_MARK));
 label(stopButton, texts.stop, STOP);
