@@ -294,16 +294,17 @@ test("an outdated or missing header is corrected from the video", async (t) => {
   });
 });
 
-test("a clip without a header waits until there is a workspace", async (t) => {
+test("a clip waits until its workspace is there, or any workspace if it has no header", async (t) => {
   const { leave, offerRecovery, readQuestions, readVideo } = start(t);
   leave("take-0001", "one", "");
+  leave("take-0002", "two", { serverUrl: THERE });
   internalDispatch({ type: SERVERS_LOADED, payload: { servers: [] } });
   await offerRecovery();
   assert.deepEqual(readQuestions(), []);
-  assert.equal(readVideo("take-0001"), "one");
+  assert.deepEqual([readVideo("take-0001"), readVideo("take-0002")], ["one", "two"]);
   loadTabs();
   await offerRecovery();
-  assert.equal(readQuestions().length, 1);
+  assert.deepEqual(readQuestions(), ["2 clip recordings weren’t saved"]);
 });
 
 test("a file that cannot be read for now is kept as it is, and does not hold up the others", async (t) => {
