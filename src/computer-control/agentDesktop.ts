@@ -119,11 +119,18 @@ async function prepareHome(): Promise<string> {
 }
 
 function terminate(child: ChildProcess): void {
+  if (child.killed) return;
   child.kill();
   // On Windows, `kill` has already ended the process.
   if (process.platform === "win32" || child.exitCode !== null || child.signalCode !== null) return;
-  const timer = setTimeout(() => child.kill("SIGKILL"), KILL_ESCALATION_MS).unref();
-  child.once("exit", () => clearTimeout(timer));
+  const forceKill = () => child.kill("SIGKILL");
+  const timer = setTimeout(forceKill, KILL_ESCALATION_MS).unref();
+  // A quit can be faster than the timer, and would leave the program acting on the user's screen.
+  process.once("exit", forceKill);
+  child.once("exit", () => {
+    clearTimeout(timer);
+    process.off("exit", forceKill);
+  });
 }
 
 interface Output {

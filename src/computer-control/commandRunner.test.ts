@@ -220,10 +220,14 @@ test("a stop starts no further helper, signals the running one, and kills it if 
   await assert.rejects(locating, { code: "STOPPED" });
 
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const running = launch(helper, "Stubborn");
-  assert.match(await nextRequest(home), /^launch Stubborn/);
-  helper.dispose();
-  assert.equal(await nextRequest(home), "SIGTERM");
-  t.mock.timers.tick(1500);
-  await assert.rejects(running, { code: "STOPPED" });
+  const killAfterDelay = () => t.mock.timers.tick(1500);
+  const killAtApplicationExit = () => process.listeners("exit").at(-1)!(0);
+  for (const kill of [killAfterDelay, killAtApplicationExit]) {
+    const running = launch(helper, "Stubborn");
+    assert.match(await nextRequest(home), /^launch Stubborn/);
+    helper.dispose();
+    assert.equal(await nextRequest(home), "SIGTERM");
+    kill();
+    await assert.rejects(running, { code: "STOPPED" });
+  }
 });
