@@ -150,11 +150,14 @@ test("under a dialog or during shutdown, only the items that stop something stay
   assert.equal(menu.listEnabled().at(-2), "stopSharing");
 });
 
-test("computer control stays ticked if it cannot be turned off", async (t) => {
+test("a setting that an administrator has locked on stays ticked", async (t) => {
   const { root } = await setUpTray(t, "darwin", { isControlLocked: true });
   root.setIsComputerControlEnabled(true);
-  menu.pick("allowComputerControl");
-  assert.equal(menu.item("allowComputerControl")?.checked, true);
+  root.lockRendererAtomWritesToPolicy(["isExternalMeetingDetectionEnabled"]);
+  for (const id of ["allowComputerControl", "detectMeetings"]) {
+    menu.pick(id);
+    assert.equal(menu.item(id)?.checked, true);
+  }
 });
 
 test("Windows: an open menu is rebuilt only after it closes, and progress never rebuilds it", async (t) => {

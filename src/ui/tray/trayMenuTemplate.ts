@@ -44,9 +44,9 @@ const logger = createLogger("ui/trayIcon");
 const canStartAction = () => !isDialogOpen() && !isTerminalActionActive();
 
 /** The menu may have been built before the shutdown began, so the click must check again. */
-function unlessShuttingDown(action: (item: Electron.MenuItem) => void): (item: Electron.MenuItem) => void {
-  return (item) => {
-    if (!isTerminalActionActive()) action(item);
+function unlessShuttingDown(action: () => void): () => void {
+  return () => {
+    if (!isTerminalActionActive()) action();
   };
 }
 
@@ -77,7 +77,7 @@ export function createTrayMenuTemplate(
     },
     ...onlyIf(hasMeetings, createTranscriptionItem()),
     ...createSharingItems(),
-    ...onlyIf(hasMeetings, ...createMeetingDetectionItems()),
+    ...onlyIf(hasMeetings, ...createMeetingDetectionItems(rebuildMenu)),
     ...(control ? createComputerControlItems(control, rebuildMenu) : []),
     SEPARATOR,
     ...createRestartToUpdateMenuItems(canStartAction()),
@@ -120,7 +120,7 @@ function createSharingItems(): MenuEntry[] {
   );
 }
 
-function createMeetingDetectionItems(): MenuEntry[] {
+function createMeetingDetectionItems(rebuildMenu: () => void): MenuEntry[] {
   const detectsApps = supportsExternalMeetingAppDetection(
     process.platform,
     Boolean(process.mas),
@@ -134,7 +134,11 @@ function createMeetingDetectionItems(): MenuEntry[] {
       type: "checkbox",
       checked: desktopStore.get(isExternalMeetingDetectionEnabledAtom),
       enabled: canStartAction(),
-      click: unlessShuttingDown(({ checked }) => setIsExternalMeetingDetectionEnabled(checked)),
+      click({ checked }) {
+        if (!isTerminalActionActive()) setIsExternalMeetingDetectionEnabled(checked);
+        // Electron has already toggled the checkbox, but an administrator may have locked the setting.
+        if (desktopStore.get(isExternalMeetingDetectionEnabledAtom) !== checked) rebuildMenu();
+      },
     },
     {
       id: "meetingDetectionSettings",
