@@ -10,15 +10,16 @@ const ROOT_USER_ID = 0;
 
 /**
  * Returns the AppImage file that this process runs from, or undefined. The path comes from the environment,
- * which is untrusted, so the mount point and the file's owner are verified.
+ * which is untrusted, so the mount point and the file's owner are verified. `allowsExtracted` also accepts an
+ * AppImage that runs from an extracted copy, as it does on a system without FUSE.
  */
-export function resolveTrustedAppImagePath(): string | undefined {
+export function resolveTrustedAppImagePath({ allowsExtracted = false } = {}): string | undefined {
   const { APPIMAGE, APPDIR } = process.env;
   if (process.platform !== "linux" || !app.isPackaged) return undefined;
   if (!isAbsolutePath(APPIMAGE) || !isAbsolutePath(APPDIR)) return undefined;
   try {
     const mount = fs.realpathSync(APPDIR);
-    if (!path.basename(mount).startsWith(".mount_")) return undefined;
+    if (!allowsExtracted && !path.basename(mount).startsWith(".mount_")) return undefined;
     const relativePath = path.relative(mount, fs.realpathSync(process.execPath));
     if (relativePath === "" || relativePath.startsWith("..") || path.isAbsolute(relativePath))
       return undefined;

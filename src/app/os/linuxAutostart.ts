@@ -59,9 +59,9 @@ function writeEntry(launchArguments: readonly string[]): void {
   fs.writeFileSync(file, `${lines.join("\n")}\n`, { mode: 0o644 });
 }
 
-/** An AppImage's executable is in a temporary mount, and a ".bin" executable is started by a wrapper. */
+/** An AppImage's executable is in a temporary folder, and a ".bin" executable is started by a wrapper. */
 function resolveLinuxLauncherPath(): string | undefined {
-  const appImage = resolveTrustedAppImagePath();
+  const appImage = resolveTrustedAppImagePath({ allowsExtracted: true });
   if (appImage) return appImage;
   if (!path.isAbsolute(process.execPath)) return undefined;
   const wrapper = process.execPath.replace(/\.bin$/, "");

@@ -106,7 +106,7 @@ test("Windows: the jump list has the first eight valid workspaces, and ignores b
 });
 
 test("Linux: the autostart entry wins at start-up unless the preference is locked", (t) => {
-  const folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), ".mount_zorbel-")));
+  const folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), "appimage_extracted_")));
   t.after(() => fs.rmSync(folder, { recursive: true }));
   const [execPath, appImage] = [path.join(folder, "zorbel.bin"), path.join(folder, "$5 100%\n.AppImage")];
   for (const file of [execPath, appImage]) fs.writeFileSync(file, "");
