@@ -25,7 +25,7 @@ installMainRuntime({ channels: runtime as never, listPages: () => [] });
 registerRootWindow(new BrowserWindow(), { isTransparent: false });
 
 /** Replaces a function of "node:fs/promises" until the test ends. */
-function mockFiles(t: TestContext, name: "statfs" | "rename" | "readFile", replacement: unknown) {
+function mockFiles(t: TestContext, name: "statfs" | "rename" | "readFile" | "rm", replacement: unknown) {
   const mocked = t.mock.method(fs, name, replacement as never).mock;
   syncBuiltinESMExports();
   const restore = () => {
@@ -327,6 +327,18 @@ test("a file that cannot be read for now is kept as it is, and does not hold up 
   restore = failFor("take-0002.webm");
   assert.deepEqual(await takeRecovered(page), ["take-0001", "one"]);
   restore();
+});
+
+test("a clip whose video cannot be deleted still belongs to its workspace", async (t) => {
+  const { append, release, readVideo, readHeader } = start(t);
+  const page = new TestPage(t, "home", THERE);
+  await append(page, "take-0001", 0, "one");
+  const { rm } = fs;
+  mockFiles(t, "rm", (path: string, ...options: []) =>
+    path.endsWith(".webm") ? fail("EBUSY")() : rm(path, ...options),
+  );
+  await release(page, "take-0001");
+  assert.deepEqual([readVideo("take-0001"), readHeader("take-0001").serverUrl], ["one", THERE]);
 });
 
 test("a header that cannot be written does not stop the clip", async (t) => {

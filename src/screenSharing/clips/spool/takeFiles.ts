@@ -83,9 +83,11 @@ export async function readHeader(takeId: string): Promise<TakeHeader | undefined
   return undefined;
 }
 
+/** The video goes first: if it is left without its header, it passes for a clip of another workspace. */
 export async function deleteTake(takeId: string): Promise<void> {
-  const paths = [getVideoPath(takeId), getHeaderPath(takeId), getTemporaryHeaderPath(takeId)];
-  await Promise.all(paths.map((path) => rm(path, { force: true, maxRetries: 3, retryDelay: 100 })));
+  for (const path of [getVideoPath(takeId), getHeaderPath(takeId), getTemporaryHeaderPath(takeId)]) {
+    await rm(path, { force: true, maxRetries: 3, retryDelay: 100 });
+  }
 }
 
 /** Returns the ids of all takes that have files, or an empty list if the folder cannot be read. */
