@@ -95,16 +95,24 @@ const withoutUpdates: [build: string, StartOptions, policy?: object][] = [
   ],
 ];
 
+/** Lets the background start-up tasks, which would load the client, begin at once. */
+const WITHOUT_BACKGROUND_DELAY = {
+  NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
+  CHANGE_DELAY: "5000:0",
+};
+
 for (const [build, options, policy = {}] of withoutUpdates) {
   test(`the update client is not even read if ${build}`, async (t) => {
     const appPath = installBrokenApplication(t, {
       "updateClient.js": 'console.log("The update client was read");',
       "../update.json": JSON.stringify(policy),
     });
-    await using application = await startPackaged({ ...options, appPath });
+    const environment = { ...options.environment, ...WITHOUT_BACKGROUND_DELAY };
+    await using application = await startPackaged({ ...options, environment, appPath });
     await application.waitForOutput(/initialization completed/);
     assert.match(application.output, /canCheckForUpdates: false/);
-    assert.doesNotMatch(application.output, /The update client was read/);
     assert.doesNotMatch(await createUpdatingUser(application).readMenuBar(), /for Updates/);
+    await application.quit();
+    assert.doesNotMatch(application.output, /The update client was read/);
   });
 }
