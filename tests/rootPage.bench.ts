@@ -11,6 +11,8 @@ const ROUNDS = 61;
 async function prepare(cleanUp: AsyncDisposableStack, count: number) {
   const service = await startService();
   cleanUp.defer(service.stop);
+  // A notifier could otherwise set the benchmark's next badge first, which would then change nothing.
+  service.injectFault({ path: "/api/v1/user/workspace-unseen-counts" }, { kind: "hang" });
   const [first, ...others] = listWorkspaces(count);
   const profile = await createSignedInProfile(service, [withUnloadedTabs(first!, ["One", "Two"]), ...others]);
   const NODE_OPTIONS = `--import=${import.meta.resolve("./fixtures/echoToPage.ts")}`;
