@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { createHash, X509Certificate } from "node:crypto";
-import { mkdir, rm } from "node:fs/promises";
+import { mkdirSync, rmSync } from "node:fs";
 import type { Socket } from "node:net";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
@@ -9,7 +9,7 @@ import { getApplication } from "./applicationHooks.ts";
 import { type Connection, createConnection } from "./connection.ts";
 import { findChromium } from "./findChromium.ts";
 import { keepProcess } from "./keepProcess.ts";
-import { awaitProfile } from "./profileLock.ts";
+import { awaitProfile, isProfileLocked } from "./profileLock.ts";
 
 /** Copied at load time, before the application can change `process.env`. */
 const ENVIRONMENT = { ...process.env };
@@ -93,10 +93,12 @@ export interface Chromium {
 }
 
 export async function launchChromium(profile: string): Promise<Chromium> {
-  await mkdir(profile, { recursive: true });
-  await awaitProfile(profile);
+  // Synchronous where possible: Chromium starts just before 'ready', and the application's own work must not
+  // delay it.
+  mkdirSync(profile, { recursive: true });
+  if (isProfileLocked(profile)) await awaitProfile(profile);
   // `CookieJar` decides which cookies survive a run, so Chromium starts without any.
-  await Promise.all(CHROMIUM_COOKIE_FILES.map((file) => rm(join(profile, "Default", file), { force: true })));
+  for (const file of CHROMIUM_COOKIE_FILES) rmSync(join(profile, "Default", file), { force: true });
 
   const program = findChromium(ENVIRONMENT);
   if (!program) {

@@ -7,6 +7,11 @@ import { getErrorCode } from "../../src/lang/values.shared.ts";
 const TIMEOUT_MS = 10_000;
 const LINKS = ["SingletonLock", "SingletonCookie", "SingletonSocket"];
 
+/** True while another Chromium uses the profile, and after one was killed. */
+export function isProfileLocked(profile: string): boolean {
+  return LINKS.some((link) => readLink(join(profile, link)) !== undefined);
+}
+
 /**
  * Waits until no other Chromium holds the profile, then removes stale lock files. After a run is killed, its
  * Chromium may still be writing cookies, and a new one would refuse the locked profile.
