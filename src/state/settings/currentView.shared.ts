@@ -48,13 +48,13 @@ export function selectLastServer(reference: string): void {
   setLastSelectedServerUrl(normalizeServerReference(reference));
 }
 
-export function setCurrentViewState(view: CurrentView): void {
+export function setCurrentViewState(view: CurrentView, set = currentView.set): void {
   const current = desktopStore.get(currentViewAtom);
   const isSame =
     typeof view === "string" || typeof current === "string"
       ? view === current
       : referencesMatch(view.url, current.url);
-  if (!isSame) currentView.set(view);
+  if (!isSame) set(view);
 }
 
 /** Two different invalid references do not match, although both normalize to "". */
