@@ -1,21 +1,10 @@
 import {
   type ExternalMeetingState,
   externalMeetingAtom,
+  NO_EXTERNAL_MEETING,
   setExternalMeeting,
 } from "../../state/live/meetingState.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
-
-const IDLE: ExternalMeetingState = {
-  status: "idle",
-  platform: null,
-  processName: null,
-  meetingHash: null,
-  meetingId: null,
-  startedAt: null,
-  pausedAt: null,
-  error: null,
-  audioLevel: 0,
-};
 
 function change(changes: Partial<ExternalMeetingState>): void {
   setExternalMeeting({ ...desktopStore.get(externalMeetingAtom), ...changes });
@@ -24,7 +13,7 @@ function change(changes: Partial<ExternalMeetingState>): void {
 /** The only writers of `externalMeetingAtom`, which the toolbar, the menus and the tray show. */
 export const externalMeetingActions = {
   detected: (platform: string, processName: string) =>
-    setExternalMeeting({ ...IDLE, status: "detected", platform, processName }),
+    setExternalMeeting({ ...NO_EXTERNAL_MEETING, status: "detected", platform, processName }),
   accepted: () => change({ status: "accepted", audioLevel: 0 }),
   labeled: (label: string) => change({ platform: label }),
   creating: () => change({ status: "creating", audioLevel: 0 }),
@@ -36,5 +25,5 @@ export const externalMeetingActions = {
   error: (error: string) => change({ status: "error", error, audioLevel: 0 }),
   audioLevel: (audioLevel: number) => change({ audioLevel }),
   /** No meeting is offered or transcribed any more. */
-  ended: () => setExternalMeeting(IDLE),
+  ended: () => setExternalMeeting(NO_EXTERNAL_MEETING),
 };

@@ -17,7 +17,7 @@ export interface ExternalMeetingState {
   readonly audioLevel: number;
 }
 
-export const externalMeetingAtom = atom<ExternalMeetingState>({
+export const NO_EXTERNAL_MEETING: ExternalMeetingState = {
   status: "idle",
   platform: null,
   processName: null,
@@ -27,7 +27,9 @@ export const externalMeetingAtom = atom<ExternalMeetingState>({
   pausedAt: null,
   error: null,
   audioLevel: 0,
-});
+};
+
+export const externalMeetingAtom = atom(NO_EXTERNAL_MEETING);
 export const setExternalMeeting = syncAtomFromMain(externalMeetingAtom, "externalMeeting");
 
 export const externalMeetingStatusAtom = atom((get) => get(externalMeetingAtom).status);
