@@ -2,14 +2,10 @@ import { session } from "electron";
 import { withPromiseTimeout } from "../../lang/time.shared.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { isRecord } from "../../lang/values.shared.ts";
+import { withAbortDeadline } from "../../lang/withAbortDeadline.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import type { WorkspaceIdentity } from "./workspaceIdentity.ts";
-import {
-  AUTHORIZED_REQUEST,
-  requestWorkspaceJson,
-  type WorkspaceApi,
-  withAbortDeadline,
-} from "./workspaceRequests.ts";
+import { AUTHORIZED_REQUEST, requestWorkspaceJson, type WorkspaceApi } from "./workspaceRequests.ts";
 
 const logger = createLogger("external-meeting");
 

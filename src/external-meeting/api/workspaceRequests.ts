@@ -1,4 +1,5 @@
 import type { Session } from "electron";
+import { withAbortDeadline } from "../../lang/withAbortDeadline.ts";
 import { JSON_REQUEST_HEADERS } from "../../palvix/api/apiRequest.ts";
 import { readBoundedJsonResponse } from "../../palvix/api/responseBodies.ts";
 
@@ -66,19 +67,4 @@ export async function requestWorkspaceJson(
       : null;
     return { ok, status, payload };
   });
-}
-
-/** Aborts the signal after `timeoutMs`, and once `request` has settled, to release its connection. */
-export async function withAbortDeadline<Result>(
-  timeoutMs: number,
-  request: (signal: AbortSignal) => Promise<Result>,
-): Promise<Result> {
-  const controller = new AbortController();
-  const deadline = setTimeout(() => controller.abort(), timeoutMs).unref();
-  try {
-    return await request(controller.signal);
-  } finally {
-    clearTimeout(deadline);
-    controller.abort();
-  }
 }

@@ -6,6 +6,7 @@ import { LruMap } from "../../lang/lruMap.shared.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { waitAtMost } from "../../lang/waitAtMost.ts";
+import { withAbortDeadline } from "../../lang/withAbortDeadline.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { readBodyBytes } from "../../palvix/api/responseBodies.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
@@ -135,25 +136,19 @@ export function createIconResolver(
   let fetchesInFlight = 0;
   let iconSession: Pick<Session, "fetch"> | undefined;
 
-  async function download(url: string): Promise<NativeImage | undefined> {
-    const aborter = new AbortController();
-    const timer = setTimeout(() => aborter.abort(), ICON_FETCH_TIMEOUT_MS).unref();
-    try {
+  function download(url: string): Promise<NativeImage | undefined> {
+    return withAbortDeadline(ICON_FETCH_TIMEOUT_MS, async (signal) => {
       iconSession ??= getSession();
       const response = await iconSession.fetch(url, {
         cache: "no-store",
         credentials: "omit",
         redirect: "error",
         referrerPolicy: "no-referrer",
-        signal: aborter.signal,
+        signal,
       });
       if (!response.ok) throw getStatusError(response.status);
       return decodeNotificationIcon(await readImageBody(response));
-    } finally {
-      clearTimeout(timer);
-      // Ends the transfer if the body was refused.
-      aborter.abort();
-    }
+    });
   }
 
   async function fetchIcon(url: string): Promise<NativeImage | undefined> {

@@ -1,5 +1,6 @@
 import { net } from "electron";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { withAbortDeadline } from "../../lang/withAbortDeadline.ts";
 import { getRootDomain, getZorbelAuthRootDomainForProductRoot } from "../../servers/serviceHosts.shared.ts";
 import { createPalvixApiError, type PalvixApiError } from "./apiErrors.shared.ts";
 import type { ApiErrorSummary } from "./responseBodies.ts";
@@ -40,30 +41,26 @@ export async function withPalvixApiResponse<Result>(
   fetchImpl: PalvixFetch,
   consume: (response: Response) => Result | Promise<Result>,
 ): Promise<Result> {
-  const controller = new AbortController();
-  const { signal } = controller;
-  const deadline = setTimeout(() => controller.abort(), timeoutMs).unref();
-  try {
-    const response = await fetchImpl(input, { ...init, credentials: "omit", redirect: "error", signal });
-    if (isRedirectedResponse(response, input instanceof Request ? input.url : String(input))) {
+  return withAbortDeadline(timeoutMs, async (signal) => {
+    try {
+      const response = await fetchImpl(input, { ...init, credentials: "omit", redirect: "error", signal });
+      if (isRedirectedResponse(response, input instanceof Request ? input.url : String(input))) {
+        throw createPalvixApiError(
+          `${operation} was blocked because the server redirected authentication data.`,
+          0,
+          "AUTH_REDIRECT_BLOCKED",
+        );
+      }
+      return await consume(response);
+    } catch (error) {
+      if (!signal.aborted && !(error instanceof Error && error.name === "AbortError")) throw error;
       throw createPalvixApiError(
-        `${operation} was blocked because the server redirected authentication data.`,
+        `${operation} timed out. Check your connection and try again.`,
         0,
-        "AUTH_REDIRECT_BLOCKED",
+        "REQUEST_TIMEOUT",
       );
     }
-    return await consume(response);
-  } catch (error) {
-    if (!signal.aborted && !(error instanceof Error && error.name === "AbortError")) throw error;
-    throw createPalvixApiError(
-      `${operation} timed out. Check your connection and try again.`,
-      0,
-      "REQUEST_TIMEOUT",
-    );
-  } finally {
-    clearTimeout(deadline);
-    controller.abort();
-  }
+  });
 }
 
 /** Builds the error for a failed response: "<failure>: <the service's message>" or "<failure> (<status>)". */

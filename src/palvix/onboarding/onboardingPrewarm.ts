@@ -2,6 +2,7 @@ import { type Session, session as sessions } from "electron";
 import { createConcurrencyLimiter } from "../../lang/concurrency.shared.ts";
 import { getErrorMessage } from "../../lang/errors.shared.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import { withAbortDeadline } from "../../lang/withAbortDeadline.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { readBoundedTextResponse } from "../api/responseBodies.ts";
 import { parseAuthorityUrl } from "./onboardingLanes.ts";
@@ -34,17 +35,14 @@ export async function prewarmWorkspaceOnboardingPages({
     const key = `${partition}\0${url.href}`;
     if (Date.now() - (lastPrewarmAt.get(key) ?? -Infinity) < PREWARM_INTERVAL_MS) continue;
     lastPrewarmAt.set(key, Date.now());
-    const controller = new AbortController();
-    const timer = setTimeout(() => controller.abort(), PREWARM_TIMEOUT_MS);
     try {
-      await prewarmPage(sessions.fromPartition(partition), url, controller.signal);
+      await withAbortDeadline(PREWARM_TIMEOUT_MS, (signal) =>
+        prewarmPage(sessions.fromPartition(partition), url, signal),
+      );
     } catch (error) {
       lastPrewarmAt.delete(key);
       const details = { path: url.pathname, message: getErrorMessage(error) };
       logger.info("[onboarding] Could not prewarm a hosted page", details);
-    } finally {
-      clearTimeout(timer);
-      controller.abort();
     }
   }
 }

@@ -4,6 +4,7 @@ import path from "node:path";
 import { net } from "electron";
 import canonicalVersion from "semver/functions/valid.js";
 import { discardBody } from "../../lang/discardBody.ts";
+import { withAbortDeadline } from "../../lang/withAbortDeadline.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { readBoundedTextResponse } from "../../palvix/api/responseBodies.ts";
 import { LINUX_UPDATE_PUBLIC_KEY_PEM, UPDATE_FEED_URL } from "../updateBuildSettings.ts";
@@ -74,32 +75,26 @@ export async function fetchLinuxUpdateSignature(
   artifactUrl: string,
   ownerSignal: AbortSignal,
 ): Promise<string | null> {
-  const controller = new AbortController();
-  const signal = AbortSignal.any([ownerSignal, controller.signal]);
-  const timer = setTimeout(
-    () => controller.abort(new Error("Linux update signature fetch timed out")),
-    SIGNATURE_FETCH_TIMEOUT_MS,
-  );
-  try {
-    const response = await net.fetch(`${artifactUrl}.sig.v1`, {
-      cache: "no-store",
-      credentials: "omit",
-      signal,
-    });
-    if (!response.ok) {
-      discardBody(response);
+  return withAbortDeadline(SIGNATURE_FETCH_TIMEOUT_MS, async (deadline) => {
+    const signal = AbortSignal.any([ownerSignal, deadline]);
+    try {
+      const response = await net.fetch(`${artifactUrl}.sig.v1`, {
+        cache: "no-store",
+        credentials: "omit",
+        signal,
+      });
+      if (!response.ok) {
+        discardBody(response);
+        return null;
+      }
+      const createOversizeError = () => new Error(`The signature exceeds ${MAX_SIGNATURE_BYTES} bytes`);
+      const signature = (
+        await readBoundedTextResponse(response, MAX_SIGNATURE_BYTES, createOversizeError)
+      ).trim();
+      return /^[A-Za-z0-9+/=]+$/.test(signature) ? signature : null;
+    } catch (error) {
+      if (!signal.aborted) logger.warn("Failed to fetch the Linux update signature", error);
       return null;
     }
-    const createOversizeError = () => new Error(`The signature exceeds ${MAX_SIGNATURE_BYTES} bytes`);
-    const signature = (
-      await readBoundedTextResponse(response, MAX_SIGNATURE_BYTES, createOversizeError)
-    ).trim();
-    return /^[A-Za-z0-9+/=]+$/.test(signature) ? signature : null;
-  } catch (error) {
-    if (!signal.aborted) logger.warn("Failed to fetch the Linux update signature", error);
-    return null;
-  } finally {
-    clearTimeout(timer);
-    controller.abort();
-  }
+  });
 }

@@ -2,6 +2,7 @@ import type { Session } from "electron";
 import * as z from "zod/mini";
 import { MS_PER_SECOND, sleep } from "../../../lang/time.shared.ts";
 import { tryParseJson } from "../../../lang/values.shared.ts";
+import { JSON_REQUEST_HEADERS } from "../../api/apiRequest.ts";
 import { readBoundedTextResponse } from "../../api/responseBodies.ts";
 import { WorkspaceHandoffCancelledError, WorkspaceHandoffResponseError } from "./handoffErrors.ts";
 
@@ -99,7 +100,7 @@ async function fetchWorkspaceHandoff(session: Session, request: HandoffRequest):
   try {
     const response = await session.fetch(url, {
       method: "POST",
-      headers: { Accept: "application/json", "Content-Type": "application/json", ...headers },
+      headers: { ...JSON_REQUEST_HEADERS, ...headers },
       body: JSON.stringify(body),
       credentials,
       redirect: "error",
