@@ -3,6 +3,8 @@ export const MS_PER_MINUTE = 60_000;
 export const MS_PER_HOUR = 3_600_000;
 export const MS_PER_DAY = 86_400_000;
 export const SECONDS_PER_DAY = 86_400;
+/** `setTimeout` fires a longer delay at once. */
+export const MAX_TIMEOUT_MS = 2 ** 31 - 1;
 
 export function sleep(milliseconds: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds));

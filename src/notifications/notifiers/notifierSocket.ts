@@ -2,7 +2,7 @@ import { net, session, type WebSocket } from "electron";
 import * as z from "zod/mini";
 import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
 import { getErrorMessage } from "../../lang/errors.shared.ts";
-import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import { MAX_TIMEOUT_MS, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { isBoundedString, tryParseJson } from "../../lang/values.shared.ts";
 import { getAccessTokenWorkspaceUser } from "../../palvix/api/accessTokenUser.shared.ts";
 import { getPalvixApiErrorStatus } from "../../palvix/api/apiErrors.shared.ts";
@@ -21,7 +21,6 @@ const RECONNECT_BASE_MS = 1000;
 const RECONNECT_MAX_MS = 30_000;
 const REAUTH_LEAD_MS = 90_000;
 const REAUTH_MIN_DELAY_MS = 5000;
-const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
 /** A connection that has lasted this long resets the back-off and the failure count. */
 const HEALTHY_CONNECTION_MS = MS_PER_MINUTE;
 const MAX_CONSECUTIVE_AUTH_FAILURES = 4;
@@ -307,7 +306,7 @@ export class NotifierSocket {
     if (expiresAt === null) return;
     const epoch = this.#epoch;
     const delayMs = Math.max(REAUTH_MIN_DELAY_MS, expiresAt - Date.now() - REAUTH_LEAD_MS);
-    this.#timers.reauthentication.arm(Math.min(delayMs, MAX_TIMER_DELAY_MS), async () => {
+    this.#timers.reauthentication.arm(Math.min(delayMs, MAX_TIMEOUT_MS), async () => {
       const identity = await this.#resolveIdentity(epoch);
       if (!identity || !this.#isCurrent(epoch) || !this.#isAuthenticated) return;
       if (identity.userId !== userId) return this.reconnectNow("identity-changed");
