@@ -1,7 +1,8 @@
-import { app, type Display, Notification, screen } from "electron";
+import { app, type Display, Notification } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { chooseDisplay } from "../../rootWindow/floatingWindow/chooseDisplay.ts";
 import {
   FloatingWindow,
   type FloatingWindowFailure,
@@ -107,9 +108,7 @@ class TranscriptionDock {
   }
 
   #chooseDisplay(): Display {
-    const display =
-      screen.getAllDisplays().find(({ id }) => id === this.#displayId) ??
-      screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
+    const display = chooseDisplay(this.#displayId);
     this.#displayId = display.id;
     return display;
   }

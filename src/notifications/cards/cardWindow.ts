@@ -1,7 +1,7 @@
-import { type Display, Menu, type MenuItemConstructorOptions, nativeTheme, screen } from "electron";
+import { type Display, Menu, type MenuItemConstructorOptions, nativeTheme } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { getAppBackgroundColor } from "../../rootWindow/chrome.ts";
+import { chooseDisplay } from "../../rootWindow/floatingWindow/chooseDisplay.ts";
 import {
   FloatingWindow,
   type FloatingWindowFailure,
@@ -56,7 +56,7 @@ export class CardWindow {
       if (options.readState().cards.length === 0) this.#floating.window.hide();
       else this.#place();
     });
-    this.#theme.on("updated", () => this.#followTheme());
+    this.#theme.on("updated", () => this.update());
   }
 
   /** Call after every change of the cards. */
@@ -87,10 +87,7 @@ export class CardWindow {
 
   /** Stays on one display while the window is visible, so that no card moves away from the pointer. */
   #chooseDisplay(): Display {
-    const current = this.#floating.window.isVisible()
-      ? screen.getAllDisplays().find(({ id }) => id === this.#displayId)
-      : undefined;
-    const display = current ?? screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
+    const display = chooseDisplay(this.#floating.window.isVisible() ? this.#displayId : undefined);
     this.#displayId = display.id;
     return display;
   }
@@ -100,11 +97,6 @@ export class CardWindow {
     if (!template) return;
     const { window } = this.#floating;
     Menu.buildFromTemplate([...template]).popup({ window, x: Math.round(x), y: Math.round(y) });
-  }
-
-  #followTheme(): void {
-    if (process.platform === "linux") this.#floating.window.setBackgroundColor(getAppBackgroundColor());
-    this.update();
   }
 
   #fail(failure: FloatingWindowFailure): void {

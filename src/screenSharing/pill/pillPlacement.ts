@@ -1,4 +1,5 @@
 import { type Display, type Size, screen } from "electron";
+import { chooseDisplay } from "../../rootWindow/floatingWindow/chooseDisplay.ts";
 import type { FloatingWindow } from "../../rootWindow/floatingWindow/floatingWindow.ts";
 import type { CaptureSession } from "../captureSession.ts";
 import { computePillBounds } from "./pillBounds.ts";
@@ -49,17 +50,15 @@ export class PillPlacement {
     const find = (displayId: number | null | undefined) => displays.find(({ id }) => id === displayId);
     const captured = find(grant?.source.displayId);
     const dragged = find(this.#draggedDisplayId);
-    if (!isPillBurnedIntoCapture) return dragged ?? captured ?? this.#chooseFallback(displays);
+    if (!isPillBurnedIntoCapture) return dragged ?? captured ?? this.#chooseFallback();
     // macOS shows the pill in the picture wherever it is.
     if (process.platform === "darwin") return undefined;
-    if (!captured) return grant?.source.displayId === null ? undefined : this.#chooseFallback(displays);
+    if (!captured) return grant?.source.displayId === null ? undefined : this.#chooseFallback();
     return dragged && dragged !== captured ? dragged : displays.find((display) => display !== captured);
   }
 
-  #chooseFallback(displays: readonly Display[]): Display {
-    const display =
-      displays.find(({ id }) => id === this.#fallbackDisplayId) ??
-      screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
+  #chooseFallback(): Display {
+    const display = chooseDisplay(this.#fallbackDisplayId);
     if (this.#session.hasCaptureRow) this.#fallbackDisplayId = display.id;
     return display;
   }
