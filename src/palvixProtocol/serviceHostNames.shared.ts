@@ -1,7 +1,7 @@
 /**
- * The service's host names. To build for another installation, change only this file: the rules in
- * servers/serviceHosts.shared.ts depend on how the names relate, not on their values. In
- * development and tests, `service/` answers for both auth roots and all their subdomains.
+ * The service's host names. To build for another installation, change them here and in the entitlements in
+ * packaging/. The rules in servers/serviceHosts.shared.ts depend on how the names relate, not on their values.
+ * In development and tests, `service/` answers for both auth roots and all their subdomains.
  */
 export const PRODUCTION_ROOT = "palvix.example";
 export const DEVELOPMENT_ROOT = "palvix.test";
