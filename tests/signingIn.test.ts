@@ -81,7 +81,10 @@ test("a pending sign-in can be copied, opened again, and cancelled with Escape",
   assert.equal(await page.evaluate("document.activeElement.ariaLabel"), "Continue with Google");
 });
 
-test("a failure in the browser shows its reason, and a cancellation there shows nothing", async () => {
+test("a failure in the browser shows its reason without moving a button, and a cancellation nothing", async () => {
+  const readButtonTops = () =>
+    page.evaluate(`[...document.querySelectorAll("main button")].map((b) => b.getBoundingClientRect().top)`);
+  const buttonTops = await readButtonTops();
   for (const [error, expected] of [
     ["oauth_provider_error", /^Zorbel couldn’t complete sign-in with this provider\. Try again\.$/],
     ["access_denied", /^$/],
@@ -90,6 +93,7 @@ test("a failure in the browser shows its reason, and a cancellation there shows 
     await chooseProvider("microsoft");
     await browser.fail(error);
     assert.match((await readNoticesWhenIdle()).join(), expected);
+    assert.deepEqual(await readButtonTops(), buttonTops);
   }
   await screen.assertAccessibleInBothSchemes();
 });

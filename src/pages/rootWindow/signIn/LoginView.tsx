@@ -98,8 +98,7 @@ export function LoginView() {
           <WelcomeHeader>
             <WelcomeTitle>{t("login.title")}</WelcomeTitle>
           </WelcomeHeader>
-          <Notices state={state} isOnline={isOnline} />
-          {showHandoff && <HandoffNotice isStalled={isStalled} copyResult={state.copyResult} />}
+          <ReconnectNotice />
           <ProviderActions data-has-pending={isPending}>
             {renderProvider("zorbel")}
             <AuthDivider>{t("login.divider")}</AuthDivider>
@@ -109,23 +108,33 @@ export function LoginView() {
               {renderProvider("microsoft")}
             </SocialProviderActions>
           </ProviderActions>
-          {isPending && <PendingActions flow={flow} showHandoff={showHandoff} isStalled={isStalled} />}
-          <EnvironmentSwitcher environment={environment} isBusy={isBusy} />
+          {/* What comes and goes is at the end, so that no button moves while the user is clicking. */}
+          <div className="auth-changing-part">
+            <EnvironmentSwitcher environment={environment} isBusy={isBusy} />
+            {isPending && <PendingActions flow={flow} showHandoff={showHandoff} isStalled={isStalled} />}
+            {showHandoff && <HandoffNotice isStalled={isStalled} copyResult={state.copyResult} />}
+            <Notices state={state} isOnline={isOnline} />
+          </div>
         </AuthPanel>
       </AuthLayout>
     </AuthScreen>
   );
 }
 
+function ReconnectNotice() {
+  const target = useAtomValue(reconnectTargetAtom);
+  return (
+    target && (
+      <StatusNotice tone="warning" role="status">
+        {t("login.reconnectWorkspace", { workspace: getReconnectName(target) })}
+      </StatusNotice>
+    )
+  );
+}
+
 function Notices({ state, isOnline }: { readonly state: SignInState; readonly isOnline: boolean }) {
-  const reconnectTarget = useAtomValue(reconnectTargetAtom);
   return (
     <>
-      {reconnectTarget && (
-        <StatusNotice tone="warning" role="status">
-          {t("login.reconnectWorkspace", { workspace: getReconnectName(reconnectTarget) })}
-        </StatusNotice>
-      )}
       {!isOnline && (
         <StatusNotice tone="warning" role="status">
           {t("error.offline")}
