@@ -4,6 +4,7 @@ import description from "../package.json" with { type: "json" };
 import { startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { LAUNCH_SPLASH_MAX_MS } from "../src/rootWindow/launchSplash/launchSplashTimes.shared.ts";
+import { assertAccessible } from "./support/accessibility.ts";
 import { type Application, startApplication } from "./support/application.ts";
 import { waitForLaunchSplashToLeave } from "./support/page.ts";
 import { createSignedInProfile } from "./support/signedIn.ts";
@@ -40,6 +41,7 @@ test("the splash covers the window until the workspace paints, and leaves it foc
     await splash.evaluate("document.querySelector('canvas').ariaLabel"),
     `Zorbel is loading. Version ${description.version}`,
   );
+  await assertAccessible(splash);
 
   const workspace = await application.page(({ title }) => title === "Slow");
   await application.waitFor(
