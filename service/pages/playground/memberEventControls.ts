@@ -14,7 +14,7 @@ const EVENTS = [
   ["video", "A video call", "Rings for 45 seconds"],
   ["invitation", "An invitation to a meeting", "A card without a tone"],
   ["hang-up", "The caller gives up", "The card goes"],
-  ["calendar", "A Zoom call in the calendar", "It starts in a minute: a card offers to transcribe it"],
+  ["calendar", "A scheduled Zoom call", "It starts in a minute: a card offers to transcribe it"],
 ] as const;
 
 export function showEvents(workspaces: readonly { label: string; name: string }[]): HTMLElement[] {
