@@ -73,6 +73,8 @@ async function measureLongestStall(run: () => Promise<unknown>): Promise<number>
 
 export default async function benchClipSpool() {
   const profile = mkdtempSync(join(tmpdir(), "zorbel-bench-"));
+  // Not earlier, because the spool writes its headers in the background.
+  process.once("exit", () => rmSync(profile, { recursive: true, force: true }));
   app.setPath("userData", profile);
   const page = new Worker(SEND_CHUNKS, { eval: true });
   const openPage = startSpool();
@@ -102,7 +104,6 @@ export default async function benchClipSpool() {
     (round) => measureLongestStall(() => sendChunks(openPlainFile(round + 1))),
   ]);
   await page.terminate();
-  rmSync(profile, { recursive: true });
   return [
     {
       name: "clip spool: saving 200 MB in chunks of 1 MB, against plain appends",
