@@ -55,8 +55,9 @@ export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspa
 });
 
 /** Returns an event handler that syncs the tab's URL and title with its page, skipping repeated values. */
-function createPageFollower({ url, currentUrl, title }: ServerTab): (event: WorkspaceViewEvent) => void {
-  let lastUrl = currentUrl ?? url;
+function createPageFollower({ title }: ServerTab): (event: WorkspaceViewEvent) => void {
+  // Not the stored URL: the first event also sets a missing `originalUrl`, without which `currentUrl` goes stale.
+  let lastUrl: string | undefined;
   let lastTitle = title;
   return (event) => {
     const tab = { serverUrl: event.serverId, tabId: event.tabId };
