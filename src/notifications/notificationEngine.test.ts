@@ -72,6 +72,15 @@ test("a tagged request updates the earlier one in place, and shows it again at m
   assert.deepEqual(takeEvents(), ["show", "show", "show"]);
 });
 
+test("a notification that was shown again can be dismissed at once", async (t) => {
+  const { notify, takeEvents, advance } = createTestNotifications(t);
+  await notify({ tag: "room", body: "1" });
+  await advance(1500);
+  await notify({ tag: "room", body: "2" });
+  shownNotifications.close(shownNotifications.list()[0]!.id);
+  assert.deepEqual(takeEvents(), ["show", "show", "close"]);
+});
+
 test("a repeated message is shown again if the user has answered the first", async (t) => {
   const { notify, advance } = createTestNotifications(t, { platform: "darwin" });
   await notify({ tag: "room", body: "Lunch?", canReply: true });

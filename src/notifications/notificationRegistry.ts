@@ -9,7 +9,7 @@ export interface NotificationState {
   /** When the native notification was created, and when the OS last reported it as shown. */
   createdAt?: number;
   shownAt?: number;
-  /** When `show()` was last called again for a changed notification. */
+  /** When `show()` was last called again for a changed notification, until the 'close' that this causes. */
   reshownAt?: number;
   /** Set from `show()` until the OS reports the notification as shown. */
   pendingShow?: boolean;

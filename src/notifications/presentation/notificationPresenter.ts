@@ -163,7 +163,9 @@ export class NotificationPresenter {
     });
     notification.on("close", ({ reason }) => {
       const state = getState();
-      if (!state || releaseIfReplaced(state) || shown.isDismissedByReshow(state)) return;
+      if (!state || releaseIfReplaced(state)) return;
+      // Only Windows gives a reason.
+      if (reason !== "userCanceled" && shown.takeReshowDismissal(state)) return;
       // The toast has moved to the action centre, where it can still be clicked.
       const isStillClickable = process.platform === "win32" && reason === "timedOut";
       if (!isStillClickable || registry.isNotificationUnavailable()) close();

@@ -91,8 +91,13 @@ export class ShownNotifications {
     }
   }
 
-  /** True if a 'close' event comes from `show()`, which first dismisses what it showed before. */
-  isDismissedByReshow({ reshownAt }: NotificationState): boolean {
+  /**
+   * Called for each 'close' event. True if it comes from `show()`, which first dismisses what it showed before,
+   * and not from the user.
+   */
+  takeReshowDismissal(state: NotificationState): boolean {
+    const { reshownAt } = state;
+    state.reshownAt = undefined;
     return reshownAt !== undefined && Date.now() - reshownAt < RESHOW_DISMISSAL_MS;
   }
 
