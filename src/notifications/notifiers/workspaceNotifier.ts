@@ -10,11 +10,13 @@ import { createNotifierDelivery, type NotifierDelivery } from "./notifierDeliver
 import type { NotifierLog } from "./notifierRequests.ts";
 import { NotifierSocket } from "./notifierSocket.ts";
 import type { NotifierTarget, TokenSource } from "./notifierTarget.ts";
-import { CallNotifier, type CallNotifierHooks, SNAPSHOT_RETRY_DELAYS_MS } from "./ringing/callNotifier.ts";
+import { CallNotifier, type CallNotifierHooks } from "./ringing/callNotifier.ts";
 
 const SERVING_DOWN_GRACE_MS = 90_000;
 /** A timer that is this late was held up by the machine sleeping. */
 const SLEEP_LATE_MS = 30_000;
+/** The waits before the calls are read again. */
+const SNAPSHOT_RETRY_DELAYS_MS = [2000, 5000, 15_000];
 /** Covers the difference between the service's clock and the local one. */
 const CATCH_UP_SKEW_MS = 30_000;
 
@@ -77,7 +79,9 @@ export class WorkspaceNotifier {
     this.#center = new NotificationCenterNotifier(target, getToken, this.#delivery, () =>
       badges.decisionsChanged(target.serverId),
     );
-    this.calls = new CallNotifier(target, getToken, { onRingChange, canRingAudibly: isOwner, ringTone }, log);
+    const onUnplacedEvent = () => this.#readCallsAgain();
+    const callHooks = { onRingChange, onUnplacedEvent, canRingAudibly: isOwner, ringTone };
+    this.calls = new CallNotifier(target, getToken, callHooks, log);
     this.#socket = new NotifierSocket(
       target,
       getToken,
@@ -170,6 +174,16 @@ export class WorkspaceNotifier {
     const retryMs = SNAPSHOT_RETRY_DELAYS_MS[attempt];
     if (retryMs === undefined) this.#hooks.onUnhealthy("call-snapshot-unavailable");
     else this.#snapshotRetry.arm(retryMs, () => void this.#confirmReady(epoch, attempt + 1));
+  }
+
+  #readCallsAgain(): void {
+    if (this.#isReady) {
+      this.#isReady = false;
+      void this.#confirmReady(this.#connectionEpoch);
+    } else {
+      // `#confirmReady` has not finished, and goes on if this read fails.
+      void this.calls.reconcile();
+    }
   }
 
   #handleDown(): void {

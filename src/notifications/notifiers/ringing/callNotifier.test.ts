@@ -24,11 +24,12 @@ function startCalls(t: TestContext) {
   });
   const rings: (IncomingCallState | undefined)[] = [];
   const sound = { tones: 0, holds: 0, isAllowed: true };
-  const calls = new CallNotifier(
+  const calls: CallNotifier = new CallNotifier(
     TARGET,
     async () => createAdaToken(),
     {
       onRingChange: (ring) => void rings.push(ring),
+      onUnplacedEvent: () => void calls.reconcile(),
       canRingAudibly: () => sound.isAllowed,
       ringTone: {
         hold() {
@@ -158,20 +159,6 @@ test("reads the service's state instead of an event that it cannot place", async
   service.incoming = null;
   assert.equal(await calls.reconcile(), true);
   assert.deepEqual(takeRings(), [undefined]);
-});
-
-test("asks again for a call that it cannot place while the service is down", async (t) => {
-  const { ring, service, takeRings, advance } = startCalls(t);
-  service.isDown = true;
-  await ring(1, { call_order: undefined });
-  await advance(2000);
-  service.isDown = false;
-  service.incoming = { meeting_hash: "m", call_id: callId(1), call_order: 1 };
-  service.snapshot = { generation: "a", revision: 1 };
-  await advance(4900);
-  assert.deepEqual(takeRings(), []);
-  await advance(100);
-  assert.deepEqual(takeRings(), [callId(1)]);
 });
 
 test("accepts only a usable snapshot, and keeps an invitation that it does not mention", async (t) => {

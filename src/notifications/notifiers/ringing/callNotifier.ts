@@ -25,8 +25,6 @@ import { CallOrderingTracker } from "./callOrdering.ts";
 const DEFAULT_RING_MS = MS_PER_MINUTE;
 const MAX_RING_MS = 5 * MS_PER_MINUTE;
 const CALL_IDENTITY_VERSION = 1;
-/** The waits before a failed snapshot read is repeated. */
-export const SNAPSHOT_RETRY_DELAYS_MS = [2000, 5000, 15_000];
 /** Names this device to the service when it answers a call. */
 const ANSWER_DEVICE = randomUUID().replaceAll("-", "");
 
@@ -37,6 +35,8 @@ export type AcceptOutcome = "answered" | "ended" | "superseded" | "failed";
 
 export interface CallNotifierHooks {
   readonly onRingChange: (ring: IncomingCallState | undefined) => void;
+  /** An event was dropped, because it does not fit what is known. `reconcile` must succeed before the next. */
+  readonly onUnplacedEvent: () => void;
   /** Call `refreshRinger` when the answer changes. */
   readonly canRingAudibly: () => boolean;
   readonly ringTone: RingerOptions["ringTone"];
@@ -72,7 +72,6 @@ export class CallNotifier {
   readonly #log: NotifierLog;
   readonly #stopping = new AbortController();
   readonly #expiry = new BackgroundTimer(this.#stopping.signal);
-  readonly #snapshotRetry = new BackgroundTimer(this.#stopping.signal);
   readonly #ordering = new CallOrderingTracker();
   #ring: IncomingCallState | undefined;
   /** Counts the calls that have rung. */
@@ -171,7 +170,7 @@ export class CallNotifier {
 
     const identity = readIdentity(frame, frame.generation);
     if (this.#needsReconciliation(frame, identity)) {
-      void this.#reconcileWithRetries();
+      this.#hooks.onUnplacedEvent();
       return;
     }
     const { apply, reset } = this.#ordering.advance(frame);
@@ -207,14 +206,6 @@ export class CallNotifier {
       this.#snapshotRead = undefined;
     });
     return this.#snapshotRead;
-  }
-
-  /** For a frame that was not applied. If no read succeeded, its call would go unnoticed. */
-  async #reconcileWithRetries(attempt = 0): Promise<void> {
-    const isConfirmed = await this.reconcile();
-    const retryMs = SNAPSHOT_RETRY_DELAYS_MS[attempt];
-    if (isConfirmed || retryMs === undefined) this.#snapshotRetry.cancel();
-    else this.#snapshotRetry.arm(retryMs, () => void this.#reconcileWithRetries(attempt + 1));
   }
 
   get #isStopped(): boolean {
