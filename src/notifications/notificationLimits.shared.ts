@@ -1,3 +1,5 @@
+import { isJsonWithin } from "../lang/jsonLength.shared.ts";
+
 /** Lengths are in UTF-16 code units. The hosted pages' bridge and the main process both apply them. */
 export const NOTIFICATION_LIMITS = {
   title: 200,
@@ -18,7 +20,6 @@ export function isNotificationIconWithinLimit(icon: string): boolean {
   return icon.length <= limit;
 }
 
-/** Throws if the request cannot be written as JSON. */
-export function getSerializedNotificationLength(request: object): number {
-  return JSON.stringify({ ...request, icon: undefined }).length;
+export function isNotificationWithinLimit(request: object): boolean {
+  return isJsonWithin({ ...request, icon: undefined }, NOTIFICATION_LIMITS.serialized);
 }

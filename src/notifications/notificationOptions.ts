@@ -1,8 +1,11 @@
 import * as z from "zod/mini";
 import { list, numberBetween, once, strictRecord, text, title } from "../ipc/schemas.shared.ts";
-import { isJsonWithin } from "../lang/jsonLength.shared.ts";
 import { isBoundedString, isPlainRecord } from "../lang/values.shared.ts";
-import { isNotificationIconWithinLimit, NOTIFICATION_LIMITS } from "./notificationLimits.shared.ts";
+import {
+  isNotificationIconWithinLimit,
+  isNotificationWithinLimit,
+  NOTIFICATION_LIMITS,
+} from "./notificationLimits.shared.ts";
 
 const MAX_DATA_DEPTH = 4;
 const MAX_DATA_ENTRIES = 64;
@@ -71,12 +74,7 @@ export type NotificationOptions = z.infer<ReturnType<typeof notificationOptions>
 /** Returns undefined if the request has an unknown field, or a value of the wrong type or size. */
 export function parseNotificationOptions(request: unknown): NotificationOptions | undefined {
   // Checked first, because the schema would follow every path through shared references in `data`.
-  if (
-    !isPlainRecord(request) ||
-    !isJsonWithin({ ...request, icon: undefined }, NOTIFICATION_LIMITS.serialized)
-  ) {
-    return undefined;
-  }
+  if (!isPlainRecord(request) || !isNotificationWithinLimit(request)) return undefined;
   const parsed = z.safeParse(notificationOptions(), request);
   return parsed.success ? parsed.data : undefined;
 }

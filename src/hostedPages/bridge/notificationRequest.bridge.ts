@@ -4,8 +4,8 @@ import { omitUndefined } from "../../lang/records.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
 import {
-  getSerializedNotificationLength,
   isNotificationIconWithinLimit,
+  isNotificationWithinLimit,
   NOTIFICATION_LIMITS,
 } from "../../notifications/notificationLimits.shared.ts";
 import {
@@ -66,10 +66,6 @@ function resolveIcon(path: string): string {
   return tryParseUrl(path, getWorkspaceServerUrl())?.href ?? path;
 }
 
-function fits(request: object): boolean {
-  return getSerializedNotificationLength(request) <= NOTIFICATION_LIMITS.serialized;
-}
-
 /** Returns the location if it is a chat's, and short enough to send. */
 export function getShownChat(): string | undefined {
   const { href } = location;
@@ -84,10 +80,12 @@ export function buildNotificationRequest(options: unknown): DirectNotificationRe
   if (!parsed.success) return undefined;
   const request = { ...omitUndefined(parsed.data) };
   if (request.icon) request.icon = resolveIcon(request.icon);
-  if (!isNotificationIconWithinLimit(request.icon ?? "") || !fits(request)) return undefined;
+  if (!isNotificationIconWithinLimit(request.icon ?? "") || !isNotificationWithinLimit(request)) {
+    return undefined;
+  }
   // A notification that says nothing of its target was most likely caused by the chat on screen.
   const chat = getShownChat();
   if (!chat || resolveNotificationTargetUrl(chat, request)) return request;
   const withReturnRoute = { ...request, href: chat };
-  return fits(withReturnRoute) ? withReturnRoute : request;
+  return isNotificationWithinLimit(withReturnRoute) ? withReturnRoute : request;
 }
