@@ -142,6 +142,20 @@ test("writes no plaintext and loses no encrypted rows while the credential store
   unlocked.end();
 });
 
+test("a revocation queue that cannot be read back is not committed with the surrounding transaction", async (t) => {
+  useNewProfile(t);
+  const zorbel = await launch();
+  credentialStoreControls.setDecryptionFails(true);
+  t.after(() => credentialStoreControls.setDecryptionFails(false));
+  const db = zorbel.openDatabase();
+  zorbel.runDurableTransaction(db, () => {
+    zorbel.writeRawRow(db, "sign-in", "saved", 100);
+    assert.throws(() => zorbel.persistPalvixRevocationJobs([job("a")]), /cannot read its revocation queue/);
+  });
+  assert.deepEqual(storedKeys(zorbel), ["sign-in"]);
+  zorbel.end();
+});
+
 test("sets aside rows that fail to decrypt on two launches", async (t) => {
   useNewProfile(t);
   const before = await launch();

@@ -48,35 +48,53 @@ export function renameRawRow(db: DatabaseSync, key: string, newKey: string): voi
   db.prepare("UPDATE OR REPLACE kv SET key = ? WHERE key = ?").run(newKey, key);
 }
 
-/** Commits if `operation` returns and rolls back if it throws. Must not be nested. */
+interface TransactionStatements {
+  readonly begin: string;
+  readonly commit: string;
+  readonly rollBack: string;
+}
+
+const TRANSACTION: TransactionStatements = { begin: "BEGIN", commit: "COMMIT", rollBack: "ROLLBACK" };
+
+const NESTED_TRANSACTION: TransactionStatements = {
+  begin: "SAVEPOINT nested",
+  commit: "RELEASE nested",
+  rollBack: "ROLLBACK TO nested; RELEASE nested",
+};
+
+/**
+ * Commits if `operation` returns and rolls back if it throws. Inside another transaction, only the writes of
+ * `operation` are rolled back, and they are committed with that transaction.
+ */
 export function runInTransaction<Result>(db: DatabaseSync, operation: () => Result): Result {
-  db.exec("BEGIN");
+  const statements = db.isTransaction ? NESTED_TRANSACTION : TRANSACTION;
+  db.exec(statements.begin);
   try {
     const result = operation();
-    db.exec("COMMIT");
+    db.exec(statements.commit);
     return result;
   } catch (error) {
-    rollBack(db);
+    rollBack(db, statements);
     throw error;
   }
 }
 
-function rollBack(db: DatabaseSync): void {
+function rollBack(db: DatabaseSync, statements: TransactionStatements): void {
   // SQLite rolls back automatically after some errors, such as a full disk.
   if (!db.isTransaction) return;
   try {
-    db.exec("ROLLBACK");
+    db.exec(statements.rollBack);
   } catch (error) {
     logger.error("Failed to roll back SQLite transaction:", error);
   }
 }
 
 /**
- * Like `runInTransaction`, but syncs the commit to disk so that it survives a power failure. Inside another
- * durable transaction, `operation` is committed with that one.
+ * Like `runInTransaction`, but syncs the commit to disk so that it survives a power failure. An outer
+ * transaction must be durable too, because SQLite does not change `synchronous` inside a transaction.
  */
 export function runDurableTransaction<Result>(db: DatabaseSync, operation: () => Result): Result {
-  if (db.isTransaction) return operation();
+  if (db.isTransaction) return runInTransaction(db, operation);
   db.exec("PRAGMA synchronous = FULL");
   try {
     return runInTransaction(db, operation);
