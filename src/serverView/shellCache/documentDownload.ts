@@ -5,6 +5,8 @@ import { fetchAnonymously, JSON_REQUEST_TIMEOUT_MS, readAtMost, type ShellOrigin
 import type { ShellDocument } from "./shellStore.ts";
 
 const MAX_DOCUMENT_BYTES = 4 * 1024 * 1024;
+/** Documents have no listed size, so this must fit into the free space that a download of assets leaves. */
+const MAX_TOTAL_DOCUMENT_BYTES = 64 * 1024 * 1024;
 const BUILD_ID_SEARCH_LENGTH = 65_536;
 
 /** These describe one transfer or one visitor. Others, such as the content security policy, must be kept. */
@@ -35,24 +37,31 @@ export async function storeShells({ store, pacing, target, buildId }: Warm): Pro
   const manifest = await store.loadManifestOrRemoveBuild(buildId);
   if (!manifest) throw new Error("the build has no valid manifest");
   const missingPinned = new Set(SHELL_PINNED_DOCUMENTS);
+  let remainingBytes = MAX_TOTAL_DOCUMENT_BYTES;
   for (const pattern of manifest.shells) {
     const path = shellFetchPath(pattern);
     if (!isShellDocumentUrl(new URL(path, target.origin))) continue;
     await pacing.waitUntilQuiet();
     await pacing.paceRequest();
-    const document = await fetchDocument(target, path).catch(() => undefined);
+    const maxBytes = Math.min(remainingBytes, MAX_DOCUMENT_BYTES);
+    const document = await fetchDocument(target, path, maxBytes).catch(() => undefined);
     const documentBuildId = document && readShellDocumentBuildId(document.bytes);
     if (!document || documentBuildId === undefined) continue;
     // A deployment happened during the warm: this document needs assets that the stored build lacks.
     if (documentBuildId !== buildId) throw new Error("the origin serves another build");
     await store.addDocument(target.group, buildId, pattern, document);
+    remainingBytes -= document.bytes.length;
     missingPinned.delete(pattern);
   }
   if (missingPinned.size > 0) throw new Error(`pinned documents missing: ${[...missingPinned].join(" ")}`);
   await store.commitDocuments(target.group, buildId);
 }
 
-async function fetchDocument(target: ShellOrigin, path: string): Promise<ShellDocument | undefined> {
+async function fetchDocument(
+  target: ShellOrigin,
+  path: string,
+  maxBytes: number,
+): Promise<ShellDocument | undefined> {
   const response = await fetchAnonymously(target, path, JSON_REQUEST_TIMEOUT_MS, {
     cache: "no-cache",
     headers: { accept: "text/html" },
@@ -61,7 +70,7 @@ async function fetchDocument(target: ShellOrigin, path: string): Promise<ShellDo
     discardBody(response);
     return undefined;
   }
-  const bytes = await readAtMost(response, MAX_DOCUMENT_BYTES);
+  const bytes = await readAtMost(response, maxBytes);
   const type = response.headers.get("content-type") ?? "text/html";
   return bytes && { bytes, type, headers: selectShellDocumentHeaders(response.headers) };
 }

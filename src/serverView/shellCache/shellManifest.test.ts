@@ -58,6 +58,17 @@ test("an inconsistent manifest is refused", () => {
   assert.ok(normalize({ sizes: Array(9).fill(4), tiers: { ...tiers, later: "anything" } }));
 });
 
+test("a manifest that lists more than any real build is refused", () => {
+  const listing = (count: number) => ({
+    assets: Array.from({ length: count }, (_, index) => assetKey(index)),
+    sizes: Array(count).fill(4),
+    tiers: { ...tiers, shell: [...Array(count).keys()], daily: [], heavy: [] },
+  });
+  assert.ok(normalize({ ...listing(20_000), shells: Array(500).fill("/start") }));
+  assert.equal(normalize(listing(20_001)), undefined);
+  assert.equal(normalize({ shells: Array(501).fill("/start") }), undefined);
+});
+
 test("packs take consecutive runs of their tier, and one invalid pack drops them all", () => {
   const pack = { path: PACK, bytes: 9, count: 2 };
   assert.deepEqual(

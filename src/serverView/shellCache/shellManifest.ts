@@ -14,6 +14,13 @@ const SHELL_MANIFEST_TIERS = [...SHELL_WARM_TIERS, "heavy", "ondemand"] as const
 export type ShellWarmTier = (typeof SHELL_WARM_TIERS)[number];
 type ShellTier = (typeof SHELL_MANIFEST_TIERS)[number];
 
+/*
+ * Far above any real build, so that a faulty or hostile manifest cannot fill the memory, or the disk with tiny
+ * files that each take a whole block.
+ */
+const MAX_ASSETS = 20_000;
+const MAX_SHELL_PATTERNS = 500;
+
 const BUILD_ID_PATTERN = /^[a-z0-9][a-z0-9._-]{0,127}$/;
 const PACK_PATH = /^\/_next\/static\/precache\/[0-9a-f]{32}\.br$/;
 
@@ -34,12 +41,14 @@ const packList = z.optional(z.array(z.object({ path: z.string(), bytes: amount, 
 
 const shellManifestSchema = z.object({
   buildId: shellBuildIdSchema,
-  assets: z.array(z.string()),
+  assets: z.array(z.string()).check(z.maxLength(MAX_ASSETS)),
   sizes: z.array(amount),
   tiers: z.object(mapTiers(SHELL_MANIFEST_TIERS, () => z.array(amount))),
   packs: z.optional(z.object(mapTiers(SHELL_WARM_TIERS, () => packList))),
   contentTypes: z.record(z.string(), z.string()),
-  shells: z.optional(z.array(z.string().check(z.regex(SHELL_PATTERN)))),
+  shells: z.optional(
+    z.array(z.string().check(z.regex(SHELL_PATTERN))).check(z.maxLength(MAX_SHELL_PATTERNS)),
+  ),
 });
 
 type PublishedManifest = z.infer<typeof shellManifestSchema>;

@@ -109,6 +109,17 @@ test("a faulty or hostile build leaves the former one serving, and writes nothin
   }
 });
 
+test("documents beyond 64 MiB in total are not stored", async (t) => {
+  const cache = createTestShellCache(t);
+  const paths = Array.from({ length: 20 }, (_, index) => `/page-${index}`);
+  cache.publish("one", { shells: ["/start", ...paths] });
+  const megabytes = " ".repeat(4 * 1024 * 1024 - 100);
+  for (const path of paths) cache.answers.set(path, () => answerDocument("one", {}, megabytes));
+  assert.equal(await cache.warm(), "warmed");
+  const isStored = async (path: string) => (await cache.store.lookupDocument(GROUP, path)) !== undefined;
+  assert.deepEqual(await Promise.all(["/start", "/page-15", "/page-16"].map(isStored)), [true, true, false]);
+});
+
 test("a faulty pack is skipped, and only its unwritten members are fetched alone", async (t) => {
   const cases: Record<string, [answer: () => Response, alone: number[]]> = {
     endless: [() => answerPack(createEndlessBody(PACK_CONTENT)), [5]],
@@ -182,7 +193,7 @@ test("a warm waits during a call, and ends without a warning if it is stopped me
   await holdAfter("/start");
   cache.warmer.stop();
   assert.equal(await cache.finish(warming), "failed");
-  assert.deepEqual(cache.log, []);
+  assert.deepEqual(cache.log, Array(2).fill("info: warm paused during a call or a capture"));
 });
 
 test("ordinary warms are 5 minutes apart, forced ones a minute, and none runs after a stop", async (t) => {

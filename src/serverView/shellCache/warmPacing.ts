@@ -1,4 +1,7 @@
 import { sleep } from "../../lang/time.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+
+const logger = createLogger("shell-store");
 
 const BUSY_POLL_MS = 10_000;
 const MIN_FILE_REQUEST_INTERVAL_MS = 50;
@@ -31,6 +34,7 @@ export class WarmPacing {
   }
 
   async waitUntilQuiet(): Promise<void> {
+    if (!this.#isStopped && this.#isBusy()) logger.info("warm paused during a call or a capture");
     while (!this.#isStopped && this.#isBusy()) await sleep(BUSY_POLL_MS);
     this.throwIfStopped();
   }
