@@ -3,6 +3,7 @@ import { globSync, readdirSync, readFileSync, statSync, writeFileSync } from "no
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { startService } from "../service/service.ts";
+import type { ShellManifest } from "../service/shell/shellBuild.ts";
 import { MARA } from "../service/users.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { MS_PER_DAY } from "../src/lang/time.shared.ts";
@@ -13,11 +14,12 @@ import { startSignedIn } from "./support/signedIn.ts";
 const service = await startService();
 after(() => service.stop());
 await service.shell.publish("first");
+const resumeWarm = service.injectFault({ path: "/version.json" }, { kind: "stall" });
 
 const WORKSPACE = WORKSPACE_SERVERS[0]!;
 const WARM_AT_ONCE = {
   NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
-  CHANGE_DELAY: "8000:50",
+  CHANGE_DELAY: "8000:50:ShellStoreWarmer.schedule,10000:50:waitUntilQuiet",
 };
 const application = await startSignedIn({ service, users: [MARA], environment: WARM_AT_ONCE }, [WORKSPACE]);
 const cache = join(application.appData, "profile", "zorbel-shell", "v1");
@@ -32,8 +34,15 @@ async function waitForShell(): Promise<string> {
     && document.querySelector("meta[name=zorbel-build-id]")?.content`);
 }
 
-test("visiting a workspace stores its shell, without any cookie or signed-in content", async () => {
-  await (await application.page(WORKSPACE.url)).waitFor(`document.querySelector(".side")`);
+test("visiting a workspace stores its shell after a call, without any cookie or signed-in content", async () => {
+  const page = await application.page(WORKSPACE.url);
+  await page.click("a", { text: /^Meetings/ });
+  await page.click("button", { text: "Join meeting" });
+  // Reports get no reply. This later call ensures that the main process has received them.
+  await page.evaluate("Zorbel.setClipUnsavedState(false)");
+  resumeWarm();
+  await application.waitForOutput(/warm paused during a call/);
+  await page.click("button", { text: "Leave meeting" });
   await application.waitForOutput(/warmed a shell build/);
   const downloads = service.requests.filter(({ url }) =>
     /version\.json|precache|__static|\/start$/.test(url),
@@ -47,6 +56,44 @@ test("visiting a workspace stores its shell, without any cookie or signed-in con
   const stored = files.filter((file) => statSync(file).isFile()).map((file) => readFileSync(file, "utf8"));
   assert.doesNotMatch(stored.join("\n"), new RegExp(`${MARA.name}|${WORKSPACE.subdomain}|cookie`, "i"));
 });
+
+const hostileManifests: {
+  readonly name: string;
+  readonly tamper: (manifest: ShellManifest) => ShellManifest;
+  readonly log: RegExp;
+  readonly storedAssets: number;
+}[] = [
+  {
+    name: "an asset outside the cache",
+    tamper: ({ assets, ...manifest }) => ({
+      ...manifest,
+      assets: assets.with(0, "/_next/static/../../../../escaped.js"),
+    }),
+    log: /rejected an invalid shell manifest/,
+    storedAssets: 0,
+  },
+  {
+    name: "a pack past the end of its tier and an asset longer than listed",
+    tamper: ({ sizes, packs, ...manifest }) => ({
+      ...manifest,
+      sizes: sizes.with(2, 9),
+      packs: { shell: packs.shell.map((pack) => ({ ...pack, count: 3 })) },
+    }),
+    log: /asset is longer than the manifest says/,
+    storedAssets: 2,
+  },
+];
+
+for (const { name, tamper, log, storedAssets } of hostileManifests) {
+  test(`a hostile build with ${name} is not adopted`, async () => {
+    await application.quit();
+    await service.shell.publish("hostile", tamper);
+    await application.restart();
+    await application.waitForOutput(log);
+    assert.equal(globSync("builds/hostile*/files/*", { cwd: cache }).length, storedAssets);
+    assert.deepEqual(globSync("**/*escaped*", { cwd: application.appData }), []);
+  });
+}
 
 test("after a kill during the next warm, the former shell opens while the service is off", async () => {
   await application.quit();

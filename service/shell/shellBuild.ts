@@ -13,9 +13,27 @@ interface ShellFile {
   readonly headers: Readonly<Record<string, string>>;
 }
 
+interface Pack {
+  readonly path: string;
+  readonly bytes: number;
+  /** How many assets of its tier the pack holds. */
+  readonly count: number;
+}
+
+export interface ShellManifest {
+  readonly buildId: string;
+  readonly assets: readonly string[];
+  readonly sizes: readonly number[];
+  /** Indices into `assets`. */
+  readonly tiers: Readonly<Record<string, readonly number[]>>;
+  readonly packs: { readonly shell: readonly Pack[] };
+  readonly contentTypes: Readonly<Record<string, string>>;
+  readonly shells: readonly string[];
+}
+
 export interface ShellBuild {
   readonly buildId: string;
-  readonly manifest: object;
+  readonly manifest: ShellManifest;
   /** Assets and packs, by path and query. */
   readonly files: ReadonlyMap<string, ShellFile>;
   /** Holds nothing of an account or a workspace, because a client shows it for all of them. */

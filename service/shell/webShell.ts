@@ -1,5 +1,5 @@
 import { createDocument } from "../web/html.ts";
-import { createShellBuild, SHELL_PATTERNS, type ShellBuild } from "./shellBuild.ts";
+import { createShellBuild, SHELL_PATTERNS, type ShellBuild, type ShellManifest } from "./shellBuild.ts";
 
 const DOCUMENT_PATHS = SHELL_PATTERNS.map((pattern) => pattern.replaceAll("*", "__static"));
 
@@ -8,8 +8,8 @@ const DOCUMENT_PATHS = SHELL_PATTERNS.map((pattern) => pattern.replaceAll("*", "
  * so that a test of anything else sees neither downloads nor a cached shell in place of an error.
  */
 export interface WebShell {
-  /** Makes a new build the live one. */
-  publish(buildId: string): Promise<void>;
+  /** Makes a new build the live one. `tamper` can make its manifest a hostile one. */
+  publish(buildId: string, tamper?: (manifest: ShellManifest) => ShellManifest): Promise<void>;
   /** Needs no cookie. Returns undefined for a request that is not for the shell. */
   serve(request: Request): Response | undefined;
 }
@@ -25,8 +25,9 @@ const createJson = (value: object | undefined) =>
 export function createWebShell(): WebShell {
   let live: ShellBuild | undefined;
   return {
-    async publish(buildId) {
-      live = await createShellBuild(buildId);
+    async publish(buildId, tamper = (manifest) => manifest) {
+      const build = await createShellBuild(buildId);
+      live = { ...build, manifest: tamper(build.manifest) };
     },
     serve(request) {
       const { pathname, search, searchParams } = new URL(request.url);
