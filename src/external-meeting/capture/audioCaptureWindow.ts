@@ -45,6 +45,7 @@ interface Boot extends CaptureCallbacks {
   hasReportedFailure: boolean;
 }
 
+const createNotRunningError = () => new Error("Audio capture window is not running");
 const createCaptureCancelledError = () => createAbortError("Audio capture startup was cancelled");
 
 /**
@@ -95,7 +96,7 @@ export class AudioCaptureWindow {
     await this.#run("start", config, callbacks);
   }
 
-  /** Resolves once the service has accepted the token. */
+  /** Resolves once the service has accepted the token. Can also be called while `stop` sends the last audio. */
   async reauthenticate(accessToken: string): Promise<void> {
     if (!accessToken) throw new Error("Cannot refresh transcription with an empty token");
     await withPromiseTimeout(
@@ -107,6 +108,7 @@ export class AudioCaptureWindow {
 
   /** A pause closes the microphone. Resolves once the page has paused, or the service receives audio again. */
   async setPaused(isPaused: boolean): Promise<void> {
+    if (this.#activeStop) throw createNotRunningError();
     await withPromiseTimeout(
       this.#call("setPaused", isPaused),
       CAPTURE_PAUSE_CHANGE_TIMEOUT_MS,
@@ -253,9 +255,9 @@ export class AudioCaptureWindow {
         ),
       );
     on("external-meeting/capture-error", (_boot, message) => this.#handleCaptureError(message));
-    on("external-meeting/auth-expired", (boot) => {
+    on("external-meeting/auth-expired", () => {
       captureLog("The transcription token expired");
-      if (boot) this.#onAuthExpired();
+      this.#onAuthExpired();
     });
     on("external-meeting/capture-status", (boot, source, status) => {
       captureLog("Capture status", source, status);
@@ -344,14 +346,12 @@ export class AudioCaptureWindow {
   /** Calls a method of the running page. */
   async #call(method: "reauthenticate" | "setPaused", argument: string | boolean): Promise<void> {
     const page = this.#page;
-    if (!page?.isAlive || page.contents.isCrashed() || this.#activeStop) {
-      throw new Error("Audio capture window is not running");
-    }
+    if (!page?.isAlive || page.contents.isCrashed()) throw createNotRunningError();
     const script = `(async () => {
       if (!globalThis.audioCapture?.${method}) throw new Error("Audio capture bridge is unavailable");
       await globalThis.audioCapture.${method}(${JSON.stringify(argument)});
     })()`;
-    await page.untilExit(page.execute(script), () => new Error("Audio capture window is not running"));
+    await page.untilExit(page.execute(script), createNotRunningError);
   }
 
   async #drain(limitMs: number): Promise<void> {

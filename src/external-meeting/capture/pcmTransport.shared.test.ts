@@ -216,6 +216,22 @@ test("asks for a new token when the old one expires, and gives up after the four
   assert.deepEqual(recovering.failures, []);
 });
 
+test("sends the last audio with a new token if the old one expires", async () => {
+  const { transport, connect, reconnect, getSocket, ack, drained } = createTransport();
+  connect();
+  transport.append(audio());
+  const stopped = transport.stop();
+  getSocket().drop(1008, "KEY:EXPIRED");
+  const accepted = transport.reauthenticate("second");
+  reconnect();
+  await accepted;
+  ack(FRAME, 0);
+  drained(FRAME);
+  await stopped;
+  assert.equal(getSocket().messages[0]!.data.token, "second");
+  await assert.rejects(transport.reauthenticate("third"), { message: "mic: PCM transport is stopping" });
+});
+
 test("waits longer for each reconnect, up to four seconds on average", () => {
   const { connect, sockets, getSocket } = createTransport();
   connect();

@@ -157,10 +157,13 @@ export class PcmTransport {
     this.#pump();
   }
 
-  /** Resolves once the service has accepted this token or a newer one. */
+  /**
+   * Resolves once the service has accepted this token or a newer one. Can also be called while `stop` waits for the
+   * service, which would refuse the last audio with an expired token.
+   */
   reauthenticate(accessToken: string): Promise<void> {
     if (!accessToken) return Promise.reject(new Error("Transcription token is empty"));
-    if (this.#refusal) return Promise.reject(this.#refusal);
+    if (this.#hasEnded) return Promise.reject(this.#refusal);
     if (accessToken !== this.#accessToken) {
       this.#accessToken = accessToken;
       this.#tokenEpoch += 1;
@@ -205,7 +208,7 @@ export class PcmTransport {
     return this.#hasFinished || this.#terminalError !== undefined;
   }
 
-  /** Why the transport takes no more audio and tokens, if it does not. */
+  /** Why the transport takes no more audio, if it does not. */
   get #refusal(): Error | undefined {
     return (
       this.#terminalError ?? (this.#isStopping ? this.#createError("PCM transport is stopping") : undefined)

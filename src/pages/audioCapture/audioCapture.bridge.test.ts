@@ -320,6 +320,32 @@ test("a pause whose audio cannot be sent does not end the capture", async (t) =>
   assert.equal(service.received.mic, 2 * BATCH);
 });
 
+const lastAudioSenders: [name: string, end: (capture: AudioCaptureApi) => Promise<void>][] = [
+  ["stop", (capture) => capture.stop()],
+  ["pause", (capture) => capture.setPaused(true).then(() => capture.setPaused(false))],
+];
+
+for (const [name, end] of lastAudioSenders) {
+  test(`the audio before a ${name} arrives although its token has expired`, async (t) => {
+    const { capture, service, finish, findTrack, takeReports, run } = openPage(t);
+    await finish(capture.start(START));
+    service.isSilent = true;
+    findTrack("mic").play(BATCH);
+    await settle();
+    const ended = finish(end(capture));
+    while (!takeReports().includes("mic draining")) await settle();
+    for (const source of ["mic", "system"] as const) service.find(source).drop(1008, "KEY:EXPIRED");
+    assert.ok(takeReports().includes("external-meeting/auth-expired"));
+    await capture.reauthenticate("second");
+    service.tokens.length = 0;
+    service.isSilent = false;
+    await ended;
+    await run();
+    assert.deepEqual([service.received.mic, service.tokens[0]], [2 * BATCH, "second"]);
+    assert.equal(takeReports().includes("all pause-drain-failed"), false);
+  });
+}
+
 test("a resume that the service does not answer ends the capture", async (t) => {
   const { capture, service, finish, takeReports } = openPage(t);
   await finish(capture.start(START));

@@ -113,18 +113,14 @@ class AudioCapture {
     }
   }
 
-  #getRunningSession(): CaptureSession {
-    if (!this.#session?.isRunning) throw new Error(NOT_RUNNING);
-    return this.#session;
-  }
-
   async setPaused(isPaused: boolean): Promise<void> {
-    await this.#getRunningSession().setPaused(isPaused);
+    if (!this.#session?.isRunning) throw new Error(NOT_RUNNING);
+    await this.#session.setPaused(isPaused);
   }
 
   async reauthenticate(accessToken: string): Promise<void> {
-    if (!accessToken) throw new Error(NOT_RUNNING);
-    await this.#getRunningSession().reauthenticate(accessToken);
+    if (!this.#session || !accessToken) throw new Error(NOT_RUNNING);
+    await this.#session.reauthenticate(accessToken);
   }
 }
 

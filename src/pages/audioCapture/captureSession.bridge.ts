@@ -64,6 +64,8 @@ export class CaptureSession {
   /** Called by a reader when it has sent everything from before the pause. */
   readonly #pauseListeners = new Map<CaptureSource, () => void>();
   #pauseDrain: Promise<void> | undefined;
+  /** These send the last audio from before the pause. */
+  #pausedTransports: readonly PcmTransport[] = [];
 
   constructor(config: AudioCaptureStartConfig, options: CaptureSessionOptions) {
     this.#config = config;
@@ -253,6 +255,7 @@ export class CaptureSession {
     this.#closeStreams();
     this.#streams = {};
     this.#transports = {};
+    this.#pausedTransports = transports;
     this.#pauseDrain = settleAllOrThrow(transports.map((transport) => transport.stop())).catch((error) => {
       logger.warn("[AudioCapture] The paused sessions did not drain:", error);
       if (this.#options.isCurrent()) captureMessages.sendStatus("all", "pause-drain-failed");
@@ -290,11 +293,14 @@ export class CaptureSession {
   async reauthenticate(accessToken: string): Promise<void> {
     this.#accessToken = accessToken;
     const transports = Object.values(this.#transports);
-    if (transports.length === 0) {
-      // The next resume uses the token.
-      if (this.#isPaused) return;
-      throw new Error(NOT_RUNNING);
+    if (this.#isPaused || this.#isHalted) {
+      // With an expired token, the service would refuse the last audio. The next resume uses the token too.
+      for (const transport of [...transports, ...this.#pausedTransports]) {
+        transport.reauthenticate(accessToken).catch(() => {});
+      }
+      return;
     }
+    if (transports.length === 0) throw new Error(NOT_RUNNING);
     await settleAllOrThrow(transports.map((transport) => transport.reauthenticate(accessToken)));
     if (!this.isRunning) throw new Error(START_SUPERSEDED);
   }

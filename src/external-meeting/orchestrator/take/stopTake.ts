@@ -39,10 +39,12 @@ export async function stopTake(
   // Fetches a token while the audio is being sent.
   const closing = context && prepareTerminalCloseContext(context);
   let captureError: unknown;
+  take.isDraining = true;
   await capture.stop(isQuitting ? QUIT_CAPTURE_DRAIN_TIMEOUT_MS : undefined).catch((error) => {
     captureError = error;
     logger.error("Audio capture tail failed to drain:", error);
   });
+  take.isDraining = false;
 
   const outcome = classifyStopOutcome(reason, captureError, context);
   if (context && outcome.shouldHoldOwnMeeting) {

@@ -44,6 +44,8 @@ export class Take {
   startedAt: number | null = null;
   pausedAt: number | null = null;
   pausedTotalMs = 0;
+  /** True while the last audio is being sent, after the take has ended. */
+  isDraining = false;
   readonly #ending = new AbortController();
   readonly #whenEnded = Promise.withResolvers<never>();
 

@@ -26,7 +26,10 @@ interface TokenRefreshOptions {
   readonly stop: (reason: StopReason) => Promise<void>;
 }
 
-/** Gives the capture page a new token before the service refuses the old one. */
+/**
+ * Gives the capture page a new token before the service refuses the old one, or afterwards, also while the last audio
+ * is being sent.
+ */
 export class TokenRefresh {
   readonly #options: TokenRefreshOptions;
   readonly #timer: BackgroundTimer;
@@ -49,7 +52,8 @@ export class TokenRefresh {
   async refresh(isRejected = false): Promise<void> {
     const { take, stop } = this.#options;
     if (isRejected) this.#rejectedToken = take.accessToken;
-    if (this.#isInFlight || take.ended.aborted || !take.takeMeeting) return;
+    const isOver = take.ended.aborted && !take.isDraining;
+    if (this.#isInFlight || isOver || !take.takeMeeting) return;
     this.#isInFlight = true;
     try {
       await this.#rotate();
@@ -70,7 +74,7 @@ export class TokenRefresh {
   async #rotate(): Promise<void> {
     const { take, capture } = this.#options;
     const token = await fetchFreshAccountToken(take.workspaceIdentity, "Token refresh", this.#rejectedToken);
-    take.throwUnlessCurrent();
+    if (!take.isDraining) take.throwUnlessCurrent();
     if (token === this.#rejectedToken) {
       throw new Error("Authorization expired while token refresh was in flight");
     }
