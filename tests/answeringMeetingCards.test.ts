@@ -1,4 +1,5 @@
 import { after, test } from "node:test";
+import { createCardDriver } from "./support/cards.ts";
 import { simulateMicrophoneUsers } from "./support/microphoneUsers.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
@@ -11,15 +12,11 @@ const environment = {
 async function start(platform: "darwin" | "win32") {
   const { appPath, use } = simulateMicrophoneUsers({ after });
   const application = await startSignedIn({ platform, appPath, environment });
+  const { waitForCard } = createCardDriver(application);
   return {
     application,
     use,
-    /** Waits for the card that offers to transcribe a meeting in this application, and returns its page. */
-    async waitForOffer(appName: string) {
-      const card = await application.page("native-card.html");
-      await card.waitFor(`document.body.innerText.includes("${appName} · Transcribe with Zorbel?")`);
-      return card;
-    },
+    waitForOffer: (appName: string) => waitForCard(`${appName} · Transcribe with Zorbel?`),
   };
 }
 

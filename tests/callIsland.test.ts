@@ -93,7 +93,7 @@ test("opens the meeting, and leaves it", async () => {
   const island = await openIslandPage();
   await press(island, "open");
   await waitForNoIsland();
-  await application.page(({ id, window }) => id === page.id && window !== undefined);
+  await application.shownPage({ id: page.id });
 
   await leaveTab();
   await waitForIsland("with its controls", 762, 396, 151);

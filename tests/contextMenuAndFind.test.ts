@@ -40,7 +40,7 @@ const pick = (label: string) => automation.menus.pick("open", label);
 async function openFindBar(): Promise<Page> {
   await openMenu("#link");
   await pick("Find in Page…");
-  const bar = await application.page(({ url, window }) => url.includes("findBar") && window !== undefined);
+  const bar = await application.shownPage("findBar");
   await bar.waitFor(`document.activeElement?.matches("input")`);
   return bar;
 }

@@ -147,7 +147,7 @@ test("sleep, the lock screen, a reload and a tab switch stop the agent, and a ba
   }
   await assert.rejects(execute({ action: "screenshot" }, page), /not permitted/);
   await (await rootPage()).click('button[aria-label="Home"]');
-  await application.page(({ id, window }) => id === page.id && window !== undefined);
+  await application.shownPage({ id: page.id });
 });
 
 test("refuses a subframe of the active tab", async () => {

@@ -17,8 +17,6 @@ const window = await rootPage();
 const playground = await openPlayground(application);
 const { page } = playground;
 
-const waitUntilShown = (url: string) =>
-  application.page((candidate) => candidate.url === url && candidate.window !== undefined);
 const select = (index: number) => window.click(`.workspace-button[title^="${WORKSPACES[index]!.name}"]`);
 const readTabUrls = () =>
   window.evaluate<string[]>(`desktopIpc.invoke("action-bus/get-initial-state")
@@ -39,7 +37,7 @@ async function takeOpenedUrls(): Promise<string[]> {
 async function returnToPlayground(): Promise<void> {
   await select(0);
   await window.click(HOME_BUTTON);
-  await waitUntilShown(`${OWN}playground`);
+  await application.shownPage({ url: `${OWN}playground` });
 }
 
 beforeEach(returnToPlayground);
@@ -53,7 +51,7 @@ test("a workspace URL opens in a tab of its own workspace", async () => {
     ["open-other", `${OTHER}documents`],
   ] as const) {
     await playground.click(control);
-    await waitUntilShown(url);
+    await application.shownPage({ url });
     await returnToPlayground();
   }
   assert.equal((await automation.windows.list()).length, 1);
@@ -151,6 +149,6 @@ test("a first load that is redirected to sign-in shows no load error, and runs a
     application.waitForOutput(/Showing desktop login for logged-out workspace/).then(stopRedirecting),
   ]);
   // The account is still signed in, so the application repairs the workspace's session and returns to it.
-  await waitUntilShown(link);
+  await application.shownPage({ url: link });
   assert.deepEqual(await window.evaluate("failures"), []);
 });

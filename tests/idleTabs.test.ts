@@ -20,7 +20,7 @@ const advanceTimers = await takeOverClock(window);
 
 async function visit(tab: number, suffix: string) {
   await window.click(`.tab:nth-child(${tab}) .tab-title`);
-  const page = await application.page(({ url, window }) => window !== undefined && url.endsWith(suffix));
+  const page = await application.shownPage(({ url }) => url.endsWith(suffix));
   await page.waitFor(`document.readyState === "complete" && document.querySelector(".side") !== null`);
   return page;
 }

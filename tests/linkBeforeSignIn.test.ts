@@ -15,7 +15,7 @@ test("a link that starts the application waits for the sign-in, then opens in it
 
   await (await application.page("index.html")).click("button[data-provider=google]");
   await createSystemBrowser(application).signIn(MARA);
-  const page = await application.page(({ url, window }) => url === link && window !== undefined);
+  const page = await application.shownPage({ url: link });
   await page.waitFor("document.documentElement.dataset.zorbelAppRendered");
   await application.waitFor("the link's tab to stay in front", async () => {
     const [window] = await application.automation.windows.list();

@@ -27,9 +27,6 @@ const application = await startSignedIn({
 });
 const intentFile = join(application.appData, "profile", "pending-update-launch-intents.json");
 
-const waitUntilShown = (link: string) =>
-  application.page(({ url, window }) => url === link && window !== undefined);
-
 async function readTabs(): Promise<string[]> {
   const window = await application.page("index.html");
   return window.evaluate(`desktopIpc.invoke("action-bus/get-initial-state")
@@ -62,7 +59,7 @@ async function interruptQuit(duringQuit: () => unknown): Promise<void> {
 }
 
 test("opens a link from an early 'open-url' event and a link from the command line", async () => {
-  await waitUntilShown(FIRST_LINK);
+  await application.shownPage({ url: FIRST_LINK });
   assert.deepEqual(await readTabs(), [EARLY_LINK, FIRST_LINK]);
 });
 
@@ -76,7 +73,7 @@ test("a second instance brings the window to the front, passes on its links and 
   const unwanted = ["https://elsewhere.example/", "ai.palvix.desktop://auth-callback#code=never-logged"];
   const exit = await application.startSecondInstance(FIRST_LINK, ...unwanted, wrapped(link));
   assert.deepEqual(exit, { code: 0, signal: null });
-  await waitUntilShown(link);
+  await application.shownPage({ url: link });
   await waitUntilInFront();
   assert.deepEqual(await readTabs(), [EARLY_LINK, link, FIRST_LINK]);
   assert.deepEqual(await application.automation.systemShell.readOpenedUrls(), []);
@@ -107,14 +104,14 @@ test("a link to an unknown workspace opens as soon as that workspace is added", 
   await application.startSecondInstance(link);
   await application.waitForOutput(/Refreshing workspaces before offering sign-in/);
   await dispatch(PALVIX_ADD_WORKSPACE, { server });
-  await waitUntilShown(link);
+  await application.shownPage({ url: link });
 });
 
 test("a link received during quit opens after a relaunch; integration links are never saved", async () => {
   const link = linkTo("tidewater", "/settings");
   const integrationLink = "ai.palvix.desktop://integration-bootstrap#code=secret&handoff=secret";
   await interruptQuit(() => application.startSecondInstance(integrationLink, link));
-  await waitUntilShown(link);
+  await application.shownPage({ url: link });
   const [, saved] = await application.waitForOutput(/Saved launch intents: (.*)/);
   assert.deepEqual(JSON.parse(saved!).args, [link]);
   assert.equal(existsSync(intentFile), false);
@@ -126,7 +123,7 @@ test("an 'open-url' link during quit opens after a relaunch; a lost sign-in show
     for (const url of [wrapped(link), "zorbel://auth-callback#code=old"])
       void application.automation.application.openUrl(url);
   });
-  await waitUntilShown(link);
+  await application.shownPage({ url: link });
   const box = await application.waitFor(
     "a message box",
     async () => (await application.automation.messageBoxes.list())[0],

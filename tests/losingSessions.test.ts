@@ -33,10 +33,7 @@ async function startInWorkspace() {
         "the workspace to be signed in",
         async () => (await readState(application)).servers[0]?.userLoggedIn,
       );
-      await application.page(
-        ({ window, url, title }) =>
-          window !== undefined && title.includes("Larkspur") && !url.includes("/login"),
-      );
+      await application.shownPage(({ url, title }) => title.includes("Larkspur") && !url.includes("/login"));
     },
   };
 }

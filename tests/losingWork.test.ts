@@ -127,7 +127,7 @@ test("asks only once about unsaved work despite beforeunload, and never discards
   await invoke("wcv/navigate", { tabId, url: `${server.url}chats/type-club` });
   await waitForTabs("Type club *");
   await window.click('button[aria-label="Home"]');
-  await application.page(({ id, window }) => id === home.id && window !== undefined);
+  await application.shownPage({ id: home.id });
   assert.equal(await invoke("wcv/discard-if-safe", { tabId }), false);
   assert.deepEqual(await application.automation.messageBoxes.list(), []);
   await window.click(".tab", { button: "middle" });

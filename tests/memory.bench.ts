@@ -53,7 +53,7 @@ async function measure(count: number, service: Service) {
   const select = async (position: number) => {
     await window.click(`.side-bar li:nth-child(${position}) button`);
     const { url } = listWorkspaces(count)[position - 1]!;
-    await application.page((page) => page.window !== undefined && page.url.startsWith(url) && !page.loading);
+    await application.shownPage((page) => page.url.startsWith(url) && !page.loading);
   };
   for (let position = 2; position <= count; position += 1) await select(position);
   await select(1);

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { findNotification, leaveFor } from "./support/notifications.ts";
+import { createCardDriver } from "./support/cards.ts";
+import { findNotification } from "./support/notifications.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
@@ -15,7 +16,7 @@ test("a notification names its workspace, and a click brings its chat forward", 
   await playground.click("notify");
   const { id, title, subtitle } = await findNotification(application, "The proofs are on your desk.");
   assert.deepEqual([title, subtitle], ["Ada Quill", "Larkspur Studio"]);
-  await leaveFor(application, "Tidewater");
+  await user.selectWorkspace("Tidewater");
   await automation.notifications.click(id);
   await user.waitForTabs("Harbour Museum *");
   await showHome();
@@ -56,8 +57,7 @@ test("if macOS blocks notifications, a card offers to open its settings", async 
     await playground.click("notify-plain");
     return (await playground.result("notify-plain")) === "Refused";
   });
-  const card = await application.page("native-card");
-  await card.click("button", { text: "Open Settings" });
+  await createCardDriver(application).answerCard("Zorbel couldn’t show a notification", "Open Settings");
   await waitFor("the settings to open", async () =>
     (await automation.systemShell.readOpenedUrls()).some((url) => url.includes("Notifications-Settings")),
   );

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { Application } from "./support/application.ts";
-import { findNotification, leaveFor } from "./support/notifications.ts";
+import { findNotification } from "./support/notifications.ts";
 import { waitForLaunchSplashToLeave } from "./support/page.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
@@ -34,7 +34,7 @@ test("on macOS, a notification that a killed process has left can be clicked, an
     "the file to be shown",
     async () => (await application.automation.systemShell.readRevealedPaths()).length > 0,
   );
-  await leaveFor(application, "Tidewater");
+  await user.selectWorkspace("Tidewater");
   await application.automation.notifications.click(id);
   await user.waitForTabs("Harbour Museum *");
 });
@@ -59,7 +59,7 @@ test("on Windows, toasts reach their page, and after a quit they open it or the 
   const { detail } = await user.waitForMessageBox();
   await user.answer("Save");
   const download = await findNotification(application, "report.csv");
-  await leaveFor(application, "Tidewater");
+  await user.selectWorkspace("Tidewater");
   await application.quit();
   await restart(application);
 

@@ -49,9 +49,7 @@ export default async function benchmarkNotifiers() {
 
   // Tidewater has a page in the background, Ember & Oak has none.
   await window.click(`.side-bar li:nth-child(2) button`);
-  await application.page(
-    ({ url, window, loading }) => window !== undefined && url.startsWith(servers[1]!.url) && !loading,
-  );
+  await application.shownPage(({ url, loading }) => url.startsWith(servers[1]!.url) && !loading);
   await window.click(`.side-bar li:nth-child(1) button`);
   await sleep(PAGE_SETTLE_MS);
   const [withoutPage, withPage] = await measureMedians(MESSAGES, [

@@ -1,7 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { MS_PER_MINUTE } from "../src/lang/time.shared.ts";
+import { waitForCall } from "./support/calls.ts";
+import { createCardDriver } from "./support/cards.ts";
 import { createMenuDriver } from "./support/menus.ts";
+import { findNotification } from "./support/notifications.ts";
 import { takeOverClock } from "./support/pageClock.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
@@ -16,56 +19,27 @@ const application = await startSignedIn({
   },
 });
 const { automation, service, waitFor } = application;
-const { rootPage, shownPage } = createUser(application);
+const { rootPage, selectWorkspace } = createUser(application);
+const { waitForCard, answerCard } = createCardDriver(application);
 const window = await rootPage();
 const advanceTimers = await takeOverClock(window);
 const menu = createMenuDriver(application, { window: (await automation.windows.list())[0]!.id });
 const tidewater = service.member("tidewater");
 const [room] = tidewater.rooms as [(typeof tidewater.rooms)[0]];
 
-const select = async (name: string) => {
-  await window.click(`.side-bar button[aria-label^="${name}"]`);
-  await shownPage(name);
-};
 const countPages = async (label: string) =>
   (await automation.pages.list()).filter(({ url }) => url.startsWith(`https://${label}.`)).length;
 const readTitles = async () => (await automation.notifications.list()).map(({ title }) => title);
 
-async function waitForNotification(body: string) {
-  return waitFor(`the notification "${body}"`, async () =>
-    (await automation.notifications.list()).find((shown) => shown.body.includes(body)),
-  );
-}
-
-/** Finds the page anew, because one that starts too slowly is replaced. A click before it is shown is lost. */
-const waitForCard = (text: string) =>
-  waitFor(`the card "${text}"`, async () => {
-    const page = (await automation.pages.list()).find(({ url }) => url.includes("native-card.html"));
-    const windows = await automation.windows.list();
-    if (!windows.some(({ visible, pages }) => visible && pages.some(({ id }) => id === page?.id)))
-      return false;
-    const shown = await automation.pages.evaluate(page!.id, "document.body.innerText").catch(() => "");
-    return String(shown).includes(text);
-  });
-
-async function answerCard(button: string): Promise<void> {
-  await waitForCard(button);
-  await (await application.page("native-card.html")).click(".action", { text: button });
-}
-
 /** Waits for the page that an accepted call has opened, and closes it. */
 async function leaveCall(state: string): Promise<void> {
-  const call = await application.page(({ url, window }) => url.includes("autojoin") && window !== undefined);
-  await call.waitFor(`document.querySelector("#call-state")?.textContent === ${JSON.stringify(state)}`);
-  await call.click("button", { text: "Leave" });
+  await (await waitForCall(application, state)).click("button", { text: "Leave" });
   await window.click(".workspace:not([hidden]) .tab-close");
 }
 
 /** Visits the other workspaces, and leaves them for longer than their pages are kept. */
 async function leaveOtherWorkspaces(): Promise<void> {
-  await select("Tidewater");
-  await select("Ember");
-  await select("Larkspur");
+  for (const name of ["Tidewater", "Ember", "Larkspur"]) await selectWorkspace(name);
   await waitFor("the pages to be discarded", async () => {
     await advanceTimers(10 * MS_PER_MINUTE);
     return (await countPages("tidewater")) + (await countPages("emberoak")) === 0;
@@ -75,10 +49,10 @@ async function leaveOtherWorkspaces(): Promise<void> {
 test("a workspace without a page still notifies and counts, and a click opens the message", async () => {
   await leaveOtherWorkspaces();
   tidewater.receiveMessage("The tide is **high**");
-  const { id, title } = await waitForNotification("The tide is high");
+  const { id, title } = await findNotification(application, "The tide is high");
   assert.equal(title, `${room.name} · Ines Okafor`);
   tidewater.notify("Your report is due");
-  await waitForNotification("This is a sample announcement.");
+  await findNotification(application, "This is a sample announcement.");
   const { unseen_count, unread_message_count } = tidewater.counts;
   const badge = `.side-bar li:nth-child(2) .badge`;
   await window.waitFor(
@@ -87,9 +61,7 @@ test("a workspace without a page still notifies and counts, and a click opens th
   assert.equal(await countPages("tidewater"), 0);
 
   await automation.notifications.click(id);
-  await application.page(
-    ({ url, window }) => window !== undefined && url.includes(`/chats/${room.chat_room_hash}?messageId=`),
-  );
+  await application.shownPage(`/chats/${room.chat_room_hash}?messageId=`);
 });
 
 test("a muted room is silent, a mention gets through, and reading elsewhere withdraws", async () => {
@@ -102,7 +74,7 @@ test("a muted room is silent, a mention gets through, and reading elsewhere with
     chat_room_hash: "mentions",
     mentioned_user_hashes: [ember.user.userHash],
   });
-  await waitForNotification("for you");
+  await findNotification(application, "for you");
   const readBodies = async () => (await automation.notifications.list()).map(({ body }) => body);
   assert.deepEqual(
     (await readBodies()).filter((body) => /muted|not for/.test(body)),
@@ -119,16 +91,15 @@ test("accepting a call opens its page with the microphone, and declining reaches
   const declined = calls.ring();
   await waitFor("the ring tone's lease", () => declined.lease);
   await application.page("about:blank");
-  await answerCard("Decline");
+  await answerCard("Incoming voice call", "Decline");
   await waitFor("the call to be declined", () => declined.outcome === "declined");
 
   const { meeting_hash } = calls.invite();
-  await waitForCard("Live meeting invite");
-  await answerCard("Dismiss");
+  await answerCard("Live meeting invite", "Dismiss");
   assert.ok(!service.requests.some(({ url }) => url.includes(meeting_hash)), "an invitation is silent");
 
   calls.ring({ kind: "video" });
-  await answerCard("Accept");
+  await answerCard("Incoming video call", "Accept");
   await leaveCall("Your microphone and camera are on");
 });
 
@@ -159,7 +130,7 @@ test("after a sleep, a workspace tells once what it missed", async () => {
   tidewater.notify("Missed item");
   restore();
   await automation.power.raise("resume");
-  await waitForNotification("While you were away");
+  await findNotification(application, "While you were away");
   const titles = await readTitles();
   assert.equal(titles.filter((title) => title === "New messages in 1 chat · 1 new notification").length, 1);
   assert.ok(!titles.includes("Missed item"));

@@ -155,7 +155,7 @@ for (const [platform, application] of Object.entries(applications)) {
     await popped.evaluate("void (onbeforeunload = (event) => event.preventDefault())");
     await popped.click("[aria-label='Return to main window']");
     await waitForNoWindow();
-    await application.page(({ id, window }) => id === page.id && window !== undefined);
+    await application.shownPage({ id: page.id });
     await page.waitFor("document.querySelector('.call-place video') !== null");
   });
 

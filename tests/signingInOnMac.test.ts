@@ -70,7 +70,7 @@ async function openSheet(provider: string) {
 
 async function openAppleWindow() {
   await choose("apple");
-  const page = await application.page(({ url, window }) => window !== undefined && url.includes("apple"));
+  const page = await application.shownPage("apple");
   await page.waitFor(`document.querySelector("button[name=account]") !== null`);
   const window = (await automation.windows.list()).find(({ pages }) =>
     pages.some(({ id }) => id === page.id),
@@ -145,7 +145,7 @@ test("signs in through the system sheet, and adds an account through the Apple w
   assert.equal(sheet.isEphemeral, false);
   sheet.end({ callbackUrl: await createCallbackLink(service, sheet.url, [MARA]) });
   await waitForAccounts(application, MARA);
-  await application.page(({ title, window }) => window !== undefined && title.includes("Larkspur"));
+  await application.shownPage("Larkspur");
 
   await pickFromTopBarMenu(application, "Add Another Account");
   await chooseAccount((await openAppleWindow()).page, JONAH);

@@ -85,7 +85,7 @@ export default async function benchmarkTabs() {
   cleanUp.defer(stop);
   const application = cleanUp.use(await startApplication(await createSignedInProfile(service)));
   await application.waitForOutput(/initialization completed/);
-  await application.page(({ title, window }) => title.includes("Inbox") && window !== undefined);
+  await application.shownPage("Inbox");
   const zorbel = await prepare(application, await application.page("index.html"), IN_ZORBEL);
   const { origin, token } = service.authority
     .listLiveBrowserSessions()

@@ -4,6 +4,7 @@ import { MARA } from "../service/users.ts";
 import { assertAccessible } from "./support/accessibility.ts";
 import { pickFromTopBarMenu } from "./support/accounts.ts";
 import type { StartOptions } from "./support/application.ts";
+import { createCardDriver } from "./support/cards.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createToneFile, measurePitch } from "./support/sound.ts";
 import { BYTES_PER_SECOND, listenToTranscription } from "./support/transcribing.ts";
@@ -30,13 +31,14 @@ async function start(platform: StartOptions["platform"]) {
     application,
     user,
     root,
+    ...createCardDriver(application),
     ...listenToTranscription(application),
   };
 }
 
 for (const platform of ["darwin", "win32"] as const) {
   test(`on ${platform}, both sides of a meeting are transcribed, and the user learns what is missing`, async () => {
-    const { application, root, user, hear, waitForEnd } = await start(platform);
+    const { application, root, user, hear, waitForEnd, waitForCard } = await start(platform);
     const { automation, service, waitFor } = application;
     // On a busy machine, the microphones may not be listed in time.
     await waitFor("the microphones", async () => {
@@ -72,12 +74,6 @@ for (const platform of ["darwin", "win32"] as const) {
     await waitForEnd();
     assert.deepEqual(meeting.steps, ["pause", "left", "close"]);
 
-    const waitForCard = async (title: string, subtitle: string) => {
-      const card = await application.page("native-card.html");
-      await card.waitFor(
-        `[${JSON.stringify(title)}, ${JSON.stringify(subtitle)}].every((text) => document.body.innerText.includes(text))`,
-      );
-    };
     await automation.audio.unplugMicrophone(MICROPHONE);
     await root.click(TRANSCRIBE);
     await waitForCard(
@@ -126,16 +122,14 @@ test("a workspace's page starts and stops a take, and a take survives a pause, a
 });
 
 test("a take that the computer's sleep has stopped goes on in a new meeting, and a quit saves its end", async () => {
-  const { application, root, user, hear, waitForEnd } = await start("darwin");
+  const { application, root, user, hear, waitForEnd, answerCard } = await start("darwin");
   const { automation, service } = application;
   await root.click(TRANSCRIBE);
   await hear(1);
   await automation.power.raise("suspend");
   await waitForEnd();
   await automation.power.raise("resume");
-  const card = await application.page("native-card.html");
-  await card.waitFor(`document.body.innerText.includes("Transcription stopped while your Mac was asleep")`);
-  await card.click("button", { text: "Resume" });
+  await answerCard("Transcription stopped while your Mac was asleep", "Resume");
   const streams = await hear(1);
 
   const exit = application.quit();
@@ -150,15 +144,13 @@ test("a take that the computer's sleep has stopped goes on in a new meeting, and
 });
 
 test("a take that has failed goes on in its meeting, until the meeting ends on the service", async () => {
-  const { application, root, hear } = await start("win32");
+  const { application, root, hear, answerCard, waitForCard } = await start("win32");
   const { service, waitFor } = application;
   await root.click(TRANSCRIBE);
   await hear(1);
   const meeting = service.meetings.list("larkspur").at(-1)!;
   service.transcription.disconnect(1008, "KEY:REJECTED");
-  const card = await application.page("native-card.html");
-  await card.waitFor(`document.body.innerText.includes("Transcription Stopped")`);
-  await card.click("button", { text: "Try again" });
+  await answerCard("Transcription Stopped", "Try again");
   await waitFor("the sound of the second try", () => {
     const streams = service.transcription.streams.slice(2);
     return streams.length === 2 && streams.every(({ committedBytes }) => committedBytes > 0);
@@ -167,8 +159,7 @@ test("a take that has failed goes on in its meeting, until the meeting ends on t
   assert.deepEqual(meeting.steps, []);
 
   meeting.status = "ENDED";
-  const ended = await application.page("native-card.html");
-  await ended.waitFor(`document.body.innerText.includes("Transcription ended")`);
+  await waitForCard("Transcription ended");
   await root.waitFor(`document.querySelector(".transcription").dataset.active === "false"`);
 });
 

@@ -51,9 +51,7 @@ test("on Linux a page gets a device only after a click, or for a call that the u
   assert.equal(await captureByScript("audio"), "audio");
 
   await click("start-call");
-  const call = await application.page(
-    ({ url, window, loading }) => url.includes("call=voice") && window !== undefined && !loading,
-  );
+  const call = await application.shownPage(({ url, loading }) => url.includes("call=voice") && !loading);
   assert.equal(await call.evaluate(CAPTURE("video")), "NotAllowedError");
   assert.equal(await call.evaluate(CAPTURE("audio")), "audio");
 });

@@ -15,7 +15,9 @@ import { writeIslandHelpers } from "../src/testing/testIslandHelpers.ts";
 import { openAccountScreens } from "./support/accountScreens.ts";
 import { pickFromTopBarMenu, waitForAccounts } from "./support/accounts.ts";
 import { startApplication } from "./support/application.ts";
+import { waitForCall } from "./support/calls.ts";
 import { createCaptureDriver } from "./support/capturing.ts";
+import { createCardDriver } from "./support/cards.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import { simulatePackagedMicrophoneUsers } from "./support/microphoneUsers.ts";
 import { findNotification } from "./support/notifications.ts";
@@ -76,18 +78,14 @@ async function startDay(platform: (typeof PLATFORMS)[number]) {
   });
   after(() => application[Symbol.asyncDispose]());
   const { automation, waitFor } = application;
-  const user = createUser(application);
   await application.waitForOutput(/initialization completed/);
   await waitForLaunchSplashToLeave(automation, waitFor);
   // Linux cannot keep the capture controls out of the picture, so they need a display that is not shared.
   await automation.displays.add({ bounds: { x: 1920, y: 0, width: 1280, height: 800 } });
 
-  /** Waits for a visible page with this part in its URL. */
-  const waitUntilShown = (part: string) =>
-    application.page(({ url, window }) => url.includes(part) && window !== undefined);
-
   return {
-    ...user,
+    ...createUser(application),
+    ...createCardDriver(application),
     ...createCaptureDriver(application),
     ...listenToTranscription({ waitFor, service }),
     platform,
@@ -100,25 +98,13 @@ async function startDay(platform: (typeof PLATFORMS)[number]) {
     waitFor,
     resourcesPath,
     setMicrophoneUsers,
-    advanceTimers: await takeOverClock(await user.rootPage()),
-
-    waitUntilShown,
-    async select(workspace: string): Promise<void> {
-      await (await user.rootPage()).click(`.side-bar [aria-label^="${workspace}"]`);
-      await user.shownPage(workspace);
-    },
-    /** Waits for a card with this text, and clicks one of its buttons. */
-    async answerCard(text: string, button: string): Promise<void> {
-      const card = await waitUntilShown("native-card.html");
-      await card.waitFor(`document.body.innerText.includes(${JSON.stringify(text)})`);
-      await card.click("button", { text: button });
-    },
+    advanceTimers: await takeOverClock(await application.page("index.html")),
   };
 }
 
 type Day = Awaited<ReturnType<typeof startDay>>;
 
-async function signInWithTwoAccounts({ application, select }: Day): Promise<void> {
+async function signInWithTwoAccounts({ application, selectWorkspace }: Day): Promise<void> {
   const screen = await openAccountScreens(application);
   const browser = createSystemBrowser(application);
   await screen.chooseProvider("google");
@@ -129,7 +115,7 @@ async function signInWithTwoAccounts({ application, select }: Day): Promise<void
   await browser.signIn(JONAH);
   await waitForAccounts(application, MARA, JONAH);
   await screen.waitForWorkspaceCount(5);
-  await select("Larkspur");
+  await selectWorkspace("Larkspur");
 }
 
 /** Reads a document, and leaves a change to the profile unsaved. Returns the profile's page. */
@@ -144,18 +130,18 @@ async function workInTabs({ openTab, waitForTabs }: Day): Promise<Page> {
 
 /** macOS delivers the link in an event. Elsewhere it starts a second instance. */
 async function followLinkFromOutside(day: Day): Promise<void> {
-  const { application, automation, platform, waitFor, waitUntilShown } = day;
+  const { application, automation, platform, waitFor, shownPage } = day;
   const readWindow = async () => (await automation.windows.list())[0]!;
   await automation.windows.minimize((await readWindow()).id);
   if (platform === "darwin") await automation.application.openUrl(`ai.palvix.desktop://open?url=${LINK}`);
   else assert.equal((await application.startSecondInstance(LINK)).code, 0);
-  await waitUntilShown(LINK);
+  await shownPage(LINK);
   await waitFor("the window to come to the front", async () => (await readWindow()).focused);
 }
 
 /** Works in Larkspur for longer than the other workspaces keep their pages. */
-async function leaveTidewater({ automation, advanceTimers, select, waitFor }: Day): Promise<void> {
-  await select("Larkspur");
+async function leaveTidewater({ automation, advanceTimers, selectWorkspace, waitFor }: Day): Promise<void> {
+  await selectWorkspace("Larkspur");
   await waitFor("Tidewater's pages to be discarded", async () => {
     await advanceTimers(10 * MS_PER_MINUTE);
     return (await automation.pages.list()).every(({ url }) => !url.startsWith("https://tidewater."));
@@ -167,15 +153,14 @@ async function openNotificationOfDiscardedWorkspace(day: Day): Promise<void> {
   day.tidewater.receiveMessage("The tide is high");
   const { id } = await findNotification(day.application, "The tide is high");
   await day.automation.notifications.click(id);
-  await day.waitUntilShown("?messageId=");
+  await day.shownPage("?messageId=");
 }
 
 /** Returns the call's page, which shows the meetings once the call has ended. */
-async function acceptCall({ larkspur, answerCard, waitUntilShown }: Day): Promise<Page> {
+async function acceptCall({ larkspur, answerCard, application }: Day): Promise<Page> {
   larkspur.calls.ring();
   await answerCard("Incoming voice call", "Accept");
-  const page = await waitUntilShown("autojoin");
-  await page.waitFor(`document.querySelector("#call-state")?.textContent === "Your microphone is on"`);
+  const page = await waitForCall(application, "Your microphone is on");
   await page.click("button", { text: "Leave" });
   return page;
 }
@@ -192,7 +177,7 @@ async function presentInMeeting(day: Day, page: Page) {
   await page.click("a", { text: /^Meetings/ });
   await page.click("button", { text: "Join meeting" });
   await page.click("button", { text: "Pop out" });
-  const picture = await day.waitUntilShown("about:blank");
+  const picture = await day.shownPage("about:blank");
   await picture.waitFor("document.querySelector('video')?.currentTime > 0");
   const playground = await openPlayground(day.application, page);
   await playground.click("share-screen");
@@ -266,7 +251,7 @@ async function sleepAndWake(day: Day): Promise<void> {
 /** Returns the tabs that were open. */
 async function quitWhilePresenting(day: Day, profile: Page): Promise<string> {
   const { application, automation, answer, service } = day;
-  await day.select("Larkspur");
+  await day.selectWorkspace("Larkspur");
   const { picture, playground } = await presentInMeeting(day, await day.openTab("Meetings"));
   const tabs = await day.readTabs();
   const verb = day.platform === "win32" ? "Exit" : "Quit";

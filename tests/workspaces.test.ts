@@ -42,7 +42,7 @@ test("tabs open, track their page's title and URL, and close", async () => {
 
   await window.click('button[aria-label="New tab"]');
   await waitForTabs("Notes on violet, Inbox *");
-  const tab = await application.page((page) => page.window !== undefined && page.id > home.id);
+  const tab = await application.shownPage(({ id }) => id > home.id);
   await tab.click("a", { text: /^Chats/ });
   await waitForTabs("Notes on violet, Chats *");
   const saved = (await readServers(window))[0]?.tabs?.map(
@@ -61,9 +61,7 @@ test("a tab never shows its URL as the title, and its page can save when it is c
   const home = await shownPage(LARKSPUR);
   await window.click('button[aria-label="New tab"]');
   await waitForTabs("Inbox *");
-  const tab = await application.page(
-    (page) => page.window !== undefined && page.id !== home.id && page.id !== window.id,
-  );
+  const tab = await application.shownPage(({ id }) => id !== home.id && id !== window.id);
   await tab.evaluate(`document.title = ""`);
   await application.page(({ id, title }) => id === tab.id && !title.includes("Inbox"));
   // The root page handles a view's events in order, so it has seen the title once it has saved this URL.

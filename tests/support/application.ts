@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { inspect } from "node:util";
 import type { Automation } from "../../runtime/automation/automation.ts";
 import { connectAutomation } from "../../runtime/automation/client.ts";
 import type { PageDescription } from "../../runtime/automation/pages.ts";
@@ -37,8 +38,8 @@ export interface StartOptions {
   readonly appPath?: string;
 }
 
-/** A substring or pattern to find in the page's URL or title, or a predicate. */
-export type PageMatch = string | RegExp | ((page: PageDescription) => boolean);
+/** A substring or pattern to find in the page's URL or title, the values of some properties, or a predicate. */
+export type PageMatch = string | RegExp | Partial<PageDescription> | ((page: PageDescription) => boolean);
 
 const START_WITHIN_MS = 20_000;
 
@@ -138,9 +139,25 @@ export class Application implements AsyncDisposable {
   }
 
   /** Waits for a matching page and returns the first one. */
-  async page(match: PageMatch, options?: WaitOptions): Promise<Page> {
-    const probe = async () => (await this.automation.pages.list()).find((page) => matchesPage(page, match));
-    const { id } = await this.waitFor(`a page matching ${match}`, probe, options);
+  page(match: PageMatch, options?: WaitOptions): Promise<Page> {
+    return this.#findPage("a page", match, () => true, options);
+  }
+
+  /** Waits for a matching page that is in a visible window. */
+  shownPage(match: PageMatch, options?: WaitOptions): Promise<Page> {
+    return this.#findPage("a shown page", match, ({ window }) => window !== undefined, options);
+  }
+
+  async #findPage(
+    name: string,
+    match: PageMatch,
+    isCandidate: (page: PageDescription) => boolean,
+    options?: WaitOptions,
+  ): Promise<Page> {
+    const probe = async () =>
+      (await this.automation.pages.list()).find((page) => isCandidate(page) && matchesPage(page, match));
+    const pattern = typeof match === "function" ? match : inspect(match);
+    const { id } = await this.waitFor(`${name} matching ${pattern}`, probe, options);
     return createPage(id, this.automation, this.waitFor);
   }
 
@@ -221,7 +238,7 @@ export async function startApplication(options: StartOptions = {}): Promise<Appl
 
 function matchesPage(page: PageDescription, match: PageMatch): boolean {
   if (typeof match === "function") return match(page);
-  return [page.url, page.title].some((text) =>
-    typeof match === "string" ? text.includes(match) : match.test(text),
-  );
+  if (typeof match === "string") return page.url.includes(match) || page.title.includes(match);
+  if (match instanceof RegExp) return match.test(page.url) || match.test(page.title);
+  return Object.entries(match).every(([name, value]) => page[name as keyof PageDescription] === value);
 }

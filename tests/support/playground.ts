@@ -21,8 +21,7 @@ export interface Playground extends Controls {
 /** Shows the playground in a workspace page, by default the visible one. Leaves the page without a gesture. */
 export async function openPlayground(application: Application, given?: Page): Promise<Playground> {
   const { automation, waitFor } = application;
-  const page =
-    given ?? (await application.page(({ url, window }) => url.startsWith("https:") && window !== undefined));
+  const page = given ?? (await application.shownPage(/^https:/));
   await page.waitFor("document.documentElement.dataset.zorbelAppRendered");
   await page.evaluate(`document.querySelector('.side a[href="/playground"]').click()`);
   await page.waitFor(`document.querySelector(".playground") !== null`);

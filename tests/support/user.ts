@@ -1,4 +1,4 @@
-import type { Application } from "./application.ts";
+import type { Application, PageMatch } from "./application.ts";
 import type { Page } from "./page.ts";
 
 /** Page expression that lists the selected workspace's tab titles, with " *" after the active one. */
@@ -8,6 +8,7 @@ const TABS = `[...document.querySelectorAll(".workspace:not([hidden]) .tab")]
 /** Common user actions and checks. They keep working after the application restarts. */
 export function createUser(application: Application) {
   const rootPage = () => application.page("index.html");
+  const shownPage = (match: PageMatch) => application.shownPage(match);
 
   const waitForMessageBox = () =>
     application.waitFor("a message box", async () => (await application.automation.messageBoxes.list())[0]);
@@ -16,9 +17,13 @@ export function createUser(application: Application) {
     rootPage,
     waitForMessageBox,
 
-    /** Waits for a visible page whose title contains `title`. */
-    shownPage: (title: string) =>
-      application.page((page) => page.window !== undefined && page.title.includes(title)),
+    shownPage,
+
+    /** Selects the workspace whose name starts with `name` in the side bar, and waits until it is shown. */
+    async selectWorkspace(name: string): Promise<Page> {
+      await (await rootPage()).click(`.side-bar [aria-label^="${name}"]`);
+      return shownPage(name);
+    },
 
     /**
      * Waits until the tab bar matches `tabs`, for example "Inbox, Chats *" (the star marks the active tab).
@@ -34,7 +39,7 @@ export function createUser(application: Application) {
     async openTab(module: string): Promise<Page> {
       const known = (await application.automation.pages.list()).map(({ id }) => id);
       await (await rootPage()).click('button[aria-label="New tab"]');
-      const page = await application.page(({ id, window }) => window !== undefined && !known.includes(id));
+      const page = await application.shownPage(({ id }) => !known.includes(id));
       await page.click("a", { text: new RegExp(`^${module}`) });
       return page;
     },
