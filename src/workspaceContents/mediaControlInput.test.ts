@@ -97,6 +97,13 @@ test("counts input after the blank document is committed late, and after the ope
   assert.equal(getContinuation(opener)?.(), true);
 });
 
+test("ignores input in a window that outlives its opener's document", (t) => {
+  const pip = openPip(t);
+  pip.opener.navigate();
+  pip.pressKey();
+  assert.deepEqual([pip.countInputs(), getContinuation(pip.opener)], [0, undefined]);
+});
+
 test("closing an older window leaves the newer one's input alone", (t) => {
   const older = openPip(t);
   openPip(t, older.opener).pressKey();

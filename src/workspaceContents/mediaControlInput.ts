@@ -2,7 +2,7 @@ import type { BrowserWindow, MouseInputEvent, WebContents } from "electron";
 import { captureDocument } from "../ipc/pageSecurity.ts";
 import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
-import { captureShownDocument } from "./documentLifetimes.ts";
+import { captureShownDocument, captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
 import type { UserMediaType } from "./mediaOwnership.ts";
 import { getServerReferenceByWebContentsId } from "./workspaceContents.ts";
 
@@ -53,6 +53,8 @@ function onPress(page: WebContents, listener: () => void): Undo {
 /** Counts input in the opener's picture-in-picture window until either of the two is gone. */
 export function bindPipMediaInput(opener: WebContents, window: BrowserWindow, onInput: () => void): void {
   const page = window.webContents;
+  // A window that is closing after its opener has navigated still receives input.
+  const isOpenerDocumentAlive = captureWorkspaceDocumentLifetime(opener);
   /** Compares both documents with those of the last input. */
   let hasSameDocuments = () => false;
   const mark: MediaInputMark = {
@@ -63,6 +65,7 @@ export function bindPipMediaInput(opener: WebContents, window: BrowserWindow, on
       window.isVisible() &&
       !window.isMinimized() &&
       page.getURL() === "about:blank" &&
+      isOpenerDocumentAlive() &&
       hasSameDocuments(),
   };
   inputByOpener.set(opener, mark);
