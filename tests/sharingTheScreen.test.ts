@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
 import { assertAccessible } from "./support/accessibility.ts";
 import { startCapturing } from "./support/capturing.ts";
-import { createMenuDriver } from "./support/menus.ts";
+import { createMenuDriver, watchRootWindow } from "./support/menus.ts";
 import { openPlayground } from "./support/playground.ts";
 
 const OTHER_WINDOW = "Quarterly report";
@@ -159,8 +159,24 @@ test("Wayland shows its own picker, and the pill stays out of the picture", asyn
   await playground.result("share-screen", /^Refused: NotAllowedError/);
 });
 
-test("macOS: without the Screen Recording permission the page learns why it was refused", async () => {
-  const { automation, playground, user } = await startCapturing({ platform: "darwin" });
+test("macOS: the picker closes if the app is hidden, but not if it is covered, and needs a permission", async () => {
+  const { application, automation, playground, user, waitForPicker } = await startCapturing({
+    platform: "darwin",
+  });
+  const { id } = await watchRootWindow(application).readWindow();
+  await playground.click("share-screen");
+  const picker = await waitForPicker();
+  for (const isCovered of [true, false]) await automation.windows.setCovered(id, isCovered);
+  await picker.press("Enter");
+  await playground.result("share-screen", /^Live/);
+
+  await playground.click("share-screen");
+  await waitForPicker();
+  await application.press("Meta+h");
+  await playground.result("share-screen", /^Refused: NotAllowedError/);
+  await automation.windows.show(id);
+
+  // Without the Screen Recording permission, the page learns why it was refused.
   await automation.preferences.setMediaAccess("screen", "denied");
   await playground.click("share-screen");
   await user.answer("Cancel");

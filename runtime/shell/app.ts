@@ -2,6 +2,7 @@ import type { EventEmitter } from "node:events";
 import type { App, Menu as ElectronMenu } from "electron";
 import { runSettings } from "../settings.ts";
 import { appEvents } from "./appEvents.ts";
+import { isApplicationHidden, setApplicationHidden } from "./applicationVisibility.ts";
 import { exit, quit } from "./appQuit.ts";
 import { relaunch } from "./appRelaunch.ts";
 import { commandLine } from "./commandLine.ts";
@@ -66,6 +67,10 @@ const members = {
       ?.focus();
   },
 
+  hide: () => setApplicationHidden(true),
+  show: () => setApplicationHidden(false),
+  isHidden: isApplicationHidden,
+
   isReady,
   whenReady,
   quit,
@@ -95,13 +100,11 @@ const notBuilt = unbuilt("app", [
   "getJumpListSettings",
   "getLocaleCountryCode",
   "getRecentDocuments",
-  "hide",
   "importCertificate",
   "invalidateCurrentActivity",
   "isAccessibilitySupportEnabled",
   "isActive",
   "isEmojiPanelSupported",
-  "isHidden",
   "isSecureKeyboardEntryEnabled",
   "resignCurrentActivity",
   "resolveProxy",
@@ -115,7 +118,6 @@ const notBuilt = unbuilt("app", [
   "setSecureKeyboardEntryEnabled",
   "setUserActivity",
   "setUserTasks",
-  "show",
   "showAboutPanel",
   "showEmojiPanel",
   "startAccessingSecurityScopedResource",

@@ -95,7 +95,9 @@ export class BaseWindow extends WindowAppearance {
   }
 
   isVisible(): boolean {
-    return this.#native.isVisible && !(this.#native.isMinimized && process.platform !== "linux");
+    const { isVisible, isMinimized, isCovered } = this.#native;
+    if (process.platform === "linux") return isVisible;
+    return isVisible && !isMinimized && !(isCovered && process.platform === "darwin");
   }
 
   focus(): void {

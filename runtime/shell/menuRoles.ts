@@ -1,4 +1,5 @@
 import type { MenuItemConstructorOptions, WebContents } from "electron";
+import { setApplicationHidden } from "./applicationVisibility.ts";
 import { quit } from "./appQuit.ts";
 import type { BaseWindow } from "./baseWindow.ts";
 import { nativeWindow } from "./nativeWindow.ts";
@@ -59,9 +60,9 @@ export function readRole(role: Role): RoleDefinition | undefined {
   const roles: Partial<Record<Role, RoleDefinition>> = {
     about: { label: process.platform === "linux" ? "About" : `About ${getName()}` },
     services: { label: "Services", submenu: [] },
-    hide: { label: `Hide ${getName()}`, accelerator: "Command+H" },
+    hide: { label: `Hide ${getName()}`, accelerator: "Command+H", run: () => setApplicationHidden(true) },
     hideOthers: { label: "Hide Others", accelerator: "Command+Alt+H" },
-    unhide: { label: "Show All" },
+    unhide: { label: "Show All", run: () => setApplicationHidden(false) },
     quit: {
       label: mac ? `Quit ${getName()}` : windows ? "Exit" : "Quit",
       accelerator: windows ? undefined : "CommandOrControl+Q",

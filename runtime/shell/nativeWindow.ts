@@ -46,6 +46,8 @@ export class NativeWindow {
   focusedView: ViewNode | undefined;
   isVisible = false;
   isMinimized = false;
+  /** True while other windows cover it completely, or macOS hides the whole application. */
+  isCovered = false;
   isClosed = false;
   /** True for another program's window, such as the system browser's. */
   isForeign = false;
@@ -85,9 +87,9 @@ export class NativeWindow {
     this.#root.refresh();
   }
 
-  /** True if the window is visible and not minimised. */
+  /** True if the user can see the window. */
   isShown(): boolean {
-    return this.isVisible && !this.isMinimized;
+    return this.isVisible && !this.isMinimized && !this.isCovered;
   }
 
   show(): void {
@@ -97,6 +99,7 @@ export class NativeWindow {
 
   showInactive(): void {
     this.restore();
+    this.setCovered(false);
     if (this.isVisible) return;
     this.isVisible = true;
     raiseWindow(this);
@@ -108,7 +111,17 @@ export class NativeWindow {
     if (!this.isVisible) return;
     this.isVisible = false;
     this.#afterHiding();
-    emitSafely(this.handle, "hide");
+    // macOS has already emitted it.
+    if (!this.isCovered || process.platform !== "darwin") emitSafely(this.handle, "hide");
+  }
+
+  /** macOS tells the application of this as if the window were hidden or shown. */
+  setCovered(covered: boolean): void {
+    if (covered === this.isCovered) return;
+    this.isCovered = covered;
+    if (covered) this.#afterHiding();
+    else this.refresh();
+    if (process.platform === "darwin" && this.isVisible) emitSafely(this.handle, covered ? "hide" : "show");
   }
 
   minimize(): void {
@@ -136,6 +149,7 @@ export class NativeWindow {
   }
 
   focus(): void {
+    this.setCovered(false);
     if (this.isShown() && this.looks.focusable) focusWindow(this);
   }
 

@@ -127,6 +127,8 @@ export const windowControls = {
   blur: (id: number) => find(id).blur(),
   show: (id: number) => find(id).show(),
   hide: (id: number) => find(id).hide(),
+  /** Lets other windows cover the whole window, or uncovers it. */
+  setCovered: (id: number, covered: boolean) => find(id).setCovered(covered),
   minimize: (id: number) => find(id).minimize(),
   restore: (id: number) => find(id).restore(),
   maximize: (id: number) => find(id).setMaximized(true),

@@ -1,16 +1,36 @@
-import type { BaseWindow } from "electron";
+import { app, type BaseWindow } from "electron";
 
 /*
- * `isVisible()` is true for a minimised window on Linux, and false on Windows and macOS. These functions mean
- * the same everywhere.
+ * `isVisible()` is true for a minimised window on Linux, and false on Windows and macOS. On macOS, a window
+ * that others cover completely also emits 'hide', and may not count as visible. These functions mean the same
+ * everywhere, and a covered window is not hidden.
  */
+
+/** The windows that `trackWindowPresence` follows and that are open, perhaps behind others. */
+const openWindows = new WeakSet<BaseWindow>();
+
+/** Call for a new window before it is shown. */
+export function trackWindowPresence(window: BaseWindow): void {
+  window.on("show", () => openWindows.add(window));
+}
+
+/** Use instead of `window.hide()` for a window that `trackWindowPresence` follows. */
+export function hideWindow(window: BaseWindow): void {
+  openWindows.delete(window);
+  window.hide();
+}
+
+function isOpen(window: BaseWindow): boolean {
+  if (process.platform !== "darwin") return window.isVisible();
+  return !app.isHidden() && (window.isVisible() || openWindows.has(window));
+}
 
 /** True if the window is neither hidden nor minimised. */
 export function isWindowOnScreen(window: BaseWindow): boolean {
-  return window.isVisible() && !window.isMinimized();
+  return isOpen(window) && !window.isMinimized();
 }
 
 /** True if the window is neither on screen nor minimised to the taskbar or dock. */
 export function isWindowHidden(window: BaseWindow): boolean {
-  return !window.isVisible() && (process.platform === "linux" || !window.isMinimized());
+  return !isOpen(window) && (process.platform === "linux" || !window.isMinimized());
 }

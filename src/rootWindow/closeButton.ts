@@ -1,6 +1,7 @@
 import { app, type BrowserWindow } from "electron";
 import { isRootWindowCloseAllowed, isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { hideWindow } from "../platform/windowPresence.ts";
 import { isMinimizeOnCloseEnabledAtom, isTrayIconEnabledAtom } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { isMeetingDisruptionRisk } from "../workspaceContents/disruptionRisk.ts";
@@ -32,7 +33,7 @@ export async function handleRootWindowClose(window: BrowserWindow, event: Electr
 function applyCloseBehavior(window: BrowserWindow): void {
   const hasTrayIcon = desktopStore.get(isTrayIconEnabledAtom) && isTrayIconAvailable();
   if (process.platform === "win32" && desktopStore.get(isMinimizeOnCloseEnabledAtom)) window.minimize();
-  else if (process.platform === "darwin" || hasTrayIcon) window.hide();
+  else if (process.platform === "darwin" || hasTrayIcon) hideWindow(window);
   else app.quit();
 }
 
@@ -43,7 +44,7 @@ function closeWithoutLoss(window: BrowserWindow): void {
     recordVisibilityIntent("show");
     window.show();
   } else if (process.platform === "darwin" || isTrayIconAvailable()) {
-    window.hide();
+    hideWindow(window);
   } else {
     app.quit();
   }

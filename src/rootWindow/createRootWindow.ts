@@ -4,6 +4,7 @@ import { createHardenedWebPreferences, restrictWindowNavigation } from "../ipc/p
 import { combineUndos } from "../lang/undo.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { trackWindowPresence } from "../platform/windowPresence.ts";
 import { openExternal } from "../state/settings/externalProtocols.ts";
 import { readEffectiveStartupSetting } from "../state/settings/startupSettings.ts";
 import {
@@ -45,6 +46,7 @@ export function createRootWindow({ relaunchApp }: { readonly relaunchApp: Relaun
       autoplayPolicy: "user-gesture-required",
     }),
   });
+  trackWindowPresence(window);
   if (process.platform !== "darwin") window.setMenuBarVisibility(false);
   window.on("page-title-updated", (event) => event.preventDefault());
   window.on("close", (event) => void handleRootWindowClose(window, event));

@@ -2,6 +2,7 @@ import { app, type BrowserWindow, type Rectangle } from "electron";
 import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { wasOpenedAtLogin } from "../platform/loginItemLaunch.ts";
+import { hideWindow } from "../platform/windowPresence.ts";
 import { isTrayIconEnabledAtom, rootWindowStateAtom } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { applyLaunchSplashChrome, restoreChromeBackgroundAfterSplash } from "./chrome.ts";
@@ -70,7 +71,7 @@ export async function showRootWindow(): Promise<void> {
   applyStateOnce(!startsHidden);
   if (startsHidden) {
     logger.debug("Start application in background");
-    window.hide();
+    hideWindow(window);
   } else {
     showAsIntended(window);
     if (!isPresentedUnderSplash) correctBoundsAfterMacShow(window, intendedBounds);

@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron";
 import { isRootWindowInTerminalDrain, markRootWindowQuitting } from "../lifecycle/closeGate.ts";
-import { isWindowHidden } from "../platform/windowPresence.ts";
+import { hideWindow, isWindowHidden } from "../platform/windowPresence.ts";
 import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
 import { bringOnScreen } from "./rootWindowBounds.ts";
 import { isInitialRootWindowStateApplied, storeLastRootWindowState } from "./windowState.ts";
@@ -53,7 +53,7 @@ export async function hideRootWindowForUserActivation(): Promise<void> {
   const isLatest = recordVisibilityIntent("hide");
   const window = await getRootWindow();
   await leaveFullScreenBeforeHide(window);
-  if (!window.isDestroyed() && isLatest()) window.hide();
+  if (!window.isDestroyed() && isLatest()) hideWindow(window);
 }
 
 /** On macOS, hiding a full-screen window leaves an empty black Space behind. */
@@ -73,7 +73,7 @@ export function hideRootWindowForTerminalDrain(): void {
   const window = getLiveRootWindow();
   if (!window) return;
   storeLastRootWindowState(window);
-  if (!isWindowHidden(window)) window.hide();
+  if (!isWindowHidden(window)) hideWindow(window);
 }
 
 export function isWindowInForeground(window: BrowserWindow): boolean {

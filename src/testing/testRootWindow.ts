@@ -26,6 +26,7 @@ async function loadApplication() {
       "../state/settings/currentView.shared.ts",
     )),
     ...(await load<typeof import("../platform/loginItemLaunch.ts")>("../platform/loginItemLaunch.ts")),
+    ...(await load<typeof import("../platform/windowPresence.ts")>("../platform/windowPresence.ts")),
     ...(await load<typeof import("../state/settings/settings.shared.ts")>(
       "../state/settings/settings.shared.ts",
     )),

@@ -50,8 +50,8 @@ test("the 129th page displaces the one that was marked longest ago", () => {
 });
 
 test("leaving the page forgets its gestures, and cancels its requests unless only the focus left", (t) => {
-  const window = new EventEmitter() as BrowserWindow;
-  t.after(forgetGesturesWhenUserLeaves(window));
+  const window = Object.assign(new EventEmitter(), { isVisible: () => false, isMinimized: () => false });
+  t.after(forgetGesturesWhenUserLeaves(window as unknown as BrowserWindow));
   const { contents } = new TestPage(t).show();
   for (const [occasion, leave, staysPending] of [
     ["blur", () => window.emit("blur"), true],

@@ -2,6 +2,7 @@ import type { BrowserWindow, WebContents } from "electron";
 import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { isRecord } from "../lang/values.shared.ts";
+import { isWindowOnScreen } from "../platform/windowPresence.ts";
 import { forgetIncomingCallIntent } from "./callIntents.ts";
 import {
   invalidateAllWorkspacePermissions,
@@ -85,7 +86,9 @@ export function forgetAllWorkspaceUserGestures({ invalidatePending = true } = {}
 export function forgetGesturesWhenUserLeaves(rootWindow: BrowserWindow): Undo {
   const forget = () => forgetAllWorkspaceUserGestures();
   const window = listenTo(rootWindow);
-  window.on("hide", forget);
+  window.on("hide", () => {
+    if (!isWindowOnScreen(rootWindow)) forget();
+  });
   window.on("minimize", forget);
   // Pending requests survive, because their own prompt takes the focus.
   window.on("blur", () => forgetAllWorkspaceUserGestures({ invalidatePending: false }));

@@ -30,6 +30,8 @@ export interface IslandWindowListeners {
 export class IslandWindow {
   readonly #floating: FloatingWindow;
   readonly #panel: IslandPanel;
+  /** Unlike `isVisible()`, stays true while the screen is locked, so that the pointer is followed afterwards. */
+  #isShown = false;
   #isExpanded = false;
   #isIgnoringMouse: boolean | undefined;
   #sentState = "";
@@ -58,7 +60,7 @@ export class IslandWindow {
   }
 
   get isVisible(): boolean {
-    return this.#floating.isAlive && this.#floating.window.isVisible();
+    return this.#floating.isAlive && this.#isShown;
   }
 
   get bounds(): Rectangle {
@@ -84,6 +86,7 @@ export class IslandWindow {
     if (serialized !== this.#sentState) this.#floating.send(CALL_ISLAND_STATE_CHANNEL, state);
     this.#sentState = serialized;
     if (isRaised || !this.isVisible) this.#floating.show();
+    this.#isShown = true;
     if (state.isExpanded) this.#panel.show(this.bounds);
     else this.#panel.hide();
   }
@@ -97,6 +100,7 @@ export class IslandWindow {
   }
 
   hide(): void {
+    this.#isShown = false;
     if (this.#floating.isAlive) this.#floating.window.hide();
   }
 

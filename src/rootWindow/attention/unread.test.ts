@@ -28,7 +28,7 @@ test("shows a hidden window, without focusing it, only when the unread count inc
   for (const [badge, isShown] of steps) {
     setBadge(root, badge);
     assert.deepEqual([root.window.isVisible(), root.window.isFocused()], [isShown, false], `at ${badge}`);
-    root.window.hide();
+    root.hideWindow(root.window);
   }
   root.window.show();
   root.window.minimize();
