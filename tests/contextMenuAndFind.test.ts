@@ -93,7 +93,7 @@ test("a selection can be copied and pasted over a field's corrected word", async
 test("an image can be copied and saved, and the download is then listed", async () => {
   assert.deepEqual((await openMenu("#image")).slice(0, 2), ["Save Image As…", "Copy Image"]);
   await pick("Copy Image");
-  await waitFor("the copy", async () => (await automation.clipboard.readTypes())[0]?.includes("image/png"));
+  await waitFor("the copy", async () => (await automation.clipboard.read())["image/png"]);
 
   await openMenu("#image");
   await pick("Save Image As…");

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
@@ -23,11 +23,16 @@ const application = await startSignedIn(
 );
 const { rootPage, shownPage, answer, waitForMessageBox } = createUser(application);
 const profile = join(application.appData, "profile");
+// On a busy machine, an indicator that seems to hang would stop the agent.
+await application.automation.pages.setHangTimeout(60_000);
 
 interface Answer {
   readonly ok?: boolean;
   readonly success?: boolean;
   readonly error?: string;
+  readonly result?: unknown;
+  readonly width?: number;
+  readonly height?: number;
 }
 
 const home = () => shownPage("Larkspur");
@@ -77,6 +82,36 @@ test("a page gets control only after the user's consent and the OS's permission"
   assert.deepEqual(takeAgentRequests(profile), ["--headed mouse-click --xy=1919,0 --button right"]);
   await execute({ action: "open_url", url: "https://EXAMPLE.org" });
   assert.deepEqual(await application.automation.systemShell.readOpenedUrls(), ["https://example.org/"]);
+});
+
+test("typing gives back what the clipboard held, unless the user has copied something since", async () => {
+  const { clipboard } = application.automation;
+  const copies: Record<string, string>[] = [
+    { "text/plain": "mine", "text/html": "<b>mine</b>" },
+    { "image/png": "a picture" },
+  ];
+  for (const copy of copies) {
+    await clipboard.write(copy);
+    assert.equal((await execute({ action: "type", text: "word \ud800\n" })).ok, true);
+    assert.deepEqual(await clipboard.read(), copy);
+  }
+  assert.deepEqual(takeAgentRequests(profile), [
+    "press cmd+v",
+    "press return",
+    "press cmd+v",
+    "press return",
+  ]);
+
+  const hold = join(profile, "agent-desktop", "hold");
+  writeFileSync(hold, "");
+  const typing = execute({ action: "type", text: "word" });
+  await application.waitFor("the text", async () => (await clipboard.readText()) === "word");
+  assert.match(Object.keys(await clipboard.read()).join(), /ConcealedType/);
+  await clipboard.writeText("newer");
+  rmSync(hold);
+  assert.equal((await typing).ok, true);
+  assert.deepEqual(await clipboard.read(), { "text/plain": "newer" });
+  takeAgentRequests(profile);
 });
 
 test("without Screen Recording commands are refused, and a new request asks only for that", async () => {
@@ -172,6 +207,85 @@ test("refuses commands while another program holds the kill switch, and new requ
     true,
     "Please wait a moment before requesting computer control again.",
   ]);
+});
+
+test("on Linux, every action has its effect, on displays of different scale", async () => {
+  await application.automation.shortcuts.setTaken(KILL_SWITCH, false);
+  await application.quit();
+  for (const tool of ["pactl", "playerctl"])
+    writeFileSync(join(appPath, tool), '#!/bin/sh\necho "$@" > "$0.log"\n', { mode: 0o755 });
+  installAgentDesktop(appPath, "linux");
+  const environment = { ZORBEL_DEV_USER_DATA: profile, PATH: `${appPath}:${process.env.PATH}` };
+  await application.restart({ platform: "linux", environment });
+  await application.waitForOutput(/initialization completed/);
+  const { displays, pages, systemShell } = application.automation;
+  await pages.setHangTimeout(60_000);
+  await setEnabled(true);
+
+  const left = await displays.add({ bounds: { x: -1440, y: 0, width: 1440, height: 900 }, scaleFactor: 2 });
+  await displays.moveCursor({ x: -720, y: 450 });
+  const coordinate = { x: 640, y: 400 };
+  const ref = "@s1:e4";
+  const cases: [command: object, answer: Partial<Answer>, ...helperRequests: string[]][] = [
+    [{ action: "screenshot" }, { width: 1280, height: 800, result: { platform: "linux" } }],
+    [{ action: "cursor_position" }, { result: coordinate }],
+    [
+      { action: "zoom", region: [0, 0, 320, 200] },
+      { width: 720, height: 450 },
+    ],
+    [{ action: "mouse_move", coordinate }, {}, "--headed mouse-move --xy=-1440,900"],
+    [
+      { action: "left_click", coordinate, text: "shift" },
+      {},
+      "--headed mouse-click --xy=-1440,900 --modifiers shift",
+    ],
+    [{ action: "right_click", coordinate }, {}, "--headed mouse-click --xy=-1440,900 --button right"],
+    [{ action: "middle_click", coordinate }, {}, "--headed mouse-click --xy=-1440,900 --button middle"],
+    [{ action: "double_click", coordinate }, {}, "--headed mouse-click --xy=-1440,900 --count 2"],
+    [{ action: "triple_click", coordinate }, {}, "--headed mouse-click --xy=-1440,900 --count 3"],
+    [
+      { action: "left_click_drag", path: [{ x: 0, y: 0 }, coordinate] },
+      {},
+      "--headed drag --from-xy=-2880,0 --to-xy=-1440,900 --duration 350 --timeout-ms 8000",
+    ],
+    [
+      { action: "scroll", coordinate, scroll_direction: "up", scroll_amount: 1 },
+      {},
+      "--headed mouse-wheel --x=-1440 --y=900 --dy=3 --dx=0",
+    ],
+    [{ action: "type", text: "word" }, {}, "press ctrl+v"],
+    [{ action: "key", text: "Control+T" }, {}, "press ctrl+t"],
+    [{ action: "wait", duration: 0 }, {}],
+    [{ action: "launch_app", app_name: "Notes" }, {}, "launch Notes --activate --timeout 15000"],
+    [{ action: "open_url", url: "https://example.org/" }, {}],
+    [{ action: "media_control", control: "volume_up" }, {}],
+    [{ action: "media_control", control: "next" }, {}],
+    [
+      { action: "read_ui" },
+      { result: '[{"app":"Notes","title":"Shopping","window_id":"w-1","focused":true}]' },
+      "list-windows",
+    ],
+    [
+      { action: "ui_action", ref, operation: "set_value", value: "--all" },
+      { result: '{"post_state":{"focused":true}}' },
+      `set-value ${ref} --stdin < --all`,
+    ],
+  ];
+  for (const [command, expected, ...requests] of cases) {
+    const received = await execute(command);
+    assert.partialDeepStrictEqual(received, { ok: true, ...expected }, JSON.stringify({ command, received }));
+    assert.deepEqual(takeAgentRequests(profile), requests);
+  }
+  assert.deepEqual(await systemShell.readOpenedUrls(), ["https://example.org/"]);
+  assert.equal(readFileSync(join(appPath, "pactl.log"), "utf8"), "set-sink-volume @DEFAULT_SINK@ +5%\n");
+  assert.equal(readFileSync(join(appPath, "playerctl.log"), "utf8"), "next\n");
+
+  await displays.moveCursor({ x: 960, y: 540 });
+  await displays.remove(left.id);
+  assert.match((await execute({ action: "mouse_move", coordinate })).error!, /Display layout changed/);
+  assert.equal((await execute({ action: "screenshot" })).height, 720);
+  await execute({ action: "mouse_move", coordinate });
+  assert.deepEqual(takeAgentRequests(profile), ["--headed mouse-move --xy=960,600"]);
 });
 
 test("does not report success for a setting that an administrator has locked", async () => {

@@ -82,9 +82,13 @@ export const clipboardControls = {
   readText: () => clipboard.readText(),
   /** Simulates a copy in another application. */
   writeText: (text: string) => clipboard.writeText(text),
-  async readTypes() {
-    const items = await clipboard.read();
-    return items.map(({ types }) => types);
+  /** Like `writeText`, with a text for each MIME type. */
+  write: (contents: Record<string, string>) => clipboard.write([new ClipboardItem(contents)]),
+  /** Returns the first item in the form that `write` takes. */
+  async read(): Promise<Record<string, string>> {
+    const [item] = await clipboard.read();
+    const readContent = async (type: string) => [type, await new Response(await item?.getType(type)).text()];
+    return Object.fromEntries(await Promise.all((item?.types ?? []).map(readContent)));
   },
   setFailure(message: string | undefined) {
     clipboard.failure = message;

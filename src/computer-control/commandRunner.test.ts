@@ -130,9 +130,11 @@ test("typing gives the clipboard back, also after a stop, unless the user has co
   const readClipboard = async () => [(await clipboard.read())[0]?.types, await clipboard.readText()];
   const before = [["text/plain", "text/html"], "mine"];
   await clipboard.write([new ClipboardItem({ "text/plain": "mine", "text/html": "<b>mine</b>" })]);
-  await run({ action: "type", text: "word\r\n\r\n" });
-  assert.deepEqual(takeAgentRequests(profile), ["press ctrl+v", "press return", "press return"]);
+  const typing = run({ action: "type", text: "word\r\n\r\n" });
+  await runner.waitForClipboard();
   assert.deepEqual(await readClipboard(), before);
+  await typing;
+  assert.deepEqual(takeAgentRequests(profile), ["press ctrl+v", "press return", "press return"]);
 
   let checks = 0;
   await assert.rejects(

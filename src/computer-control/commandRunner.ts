@@ -28,6 +28,7 @@ export class CommandRunner {
   readonly #helper = new AgentDesktop();
   /** Belongs to the latest screenshot, whose display the agent works on. */
   #latestContext: ScaleContext | undefined;
+  #typing: Promise<void> | undefined;
 
   isInstalled(): Promise<boolean> {
     return this.#helper.isInstalled();
@@ -36,6 +37,11 @@ export class CommandRunner {
   stop(): void {
     this.#latestContext = undefined;
     this.#helper.dispose();
+  }
+
+  /** Resolves once the user's clipboard is back. Typing replaces its content for a moment. */
+  async waitForClipboard(): Promise<void> {
+    await this.#typing?.catch(() => {});
   }
 
   /** `assertAuthorized` throws once the command may not go on. It is called after every wait. */
@@ -58,7 +64,8 @@ export class CommandRunner {
           result: { platform: process.platform },
         };
       case "type":
-        return void (await typeText(helper, command.text, assertAuthorized));
+        this.#typing = typeText(helper, command.text, assertAuthorized);
+        return void (await this.#typing);
       case "key":
         return void (await pressKeys(helper, command.text));
       case "wait":

@@ -36,8 +36,9 @@ export function setUpComputerControl() {
   const stopByUser = () => session.stop();
   const killSwitch = createKillSwitch(stopByUser);
   const indicator = createIndicator(stopByUser);
+  const runner = new CommandRunner();
   const session: ControlSession = new ControlSession({
-    runner: new CommandRunner(),
+    runner,
     guardActivity: killSwitch.register,
     runWithClickThrough: indicator.runWithClickThrough,
   });
@@ -77,6 +78,7 @@ export function setUpComputerControl() {
     turnOff: () => session.turnOff(),
     stop: stopByUser,
     prepareForShutdown: () => session.shutDown(),
+    waitForClipboard: () => runner.waitForClipboard(),
     tearDown(): void {
       // First, while the status listener is there to remove the indicator and the kill switch.
       session.shutDown();

@@ -1,8 +1,11 @@
 import { ClipboardItem, clipboard } from "electron";
 import { sleep } from "../lang/time.shared.ts";
 import { trimEndCharacters } from "../lang/values.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
 import type { AgentDesktop } from "./agentDesktop.ts";
 import { pressKeys } from "./inputActions.ts";
+
+const logger = createLogger("computer-control/session");
 
 const PASTE_SETTLE_MS = 400;
 
@@ -15,7 +18,7 @@ export async function typeText(
   text: string,
   assertAuthorized: () => void,
 ): Promise<void> {
-  const lines = text.replaceAll("\r\n", "\n");
+  const lines = toClipboardText(text).replaceAll("\r\n", "\n");
   const body = trimEndCharacters(lines, "\n");
   if (body !== "") await paste(helper, body, assertAuthorized);
   for (let count = lines.length - body.length; count > 0; count -= 1) {
@@ -23,6 +26,9 @@ export async function typeText(
     await pressKeys(helper, "return");
   }
 }
+
+/** Removes what the OS would change, because `restoreClipboard` must recognise the text. */
+const toClipboardText = (text: string) => text.toWellFormed().replaceAll("\0", "");
 
 async function paste(helper: AgentDesktop, body: string, assertAuthorized: () => void): Promise<void> {
   assertAuthorized();
@@ -33,7 +39,10 @@ async function paste(helper: AgentDesktop, body: string, assertAuthorized: () =>
     await pressKeys(helper, process.platform === "darwin" ? "cmd+v" : "ctrl+v");
     await sleep(PASTE_SETTLE_MS);
   } finally {
-    await restoreClipboard(saved, body);
+    // The text may have been pasted already, and after an error the agent would type it again.
+    await restoreClipboard(saved, body).catch((error) =>
+      logger.warn("Could not restore the clipboard after typing", error),
+    );
   }
 }
 

@@ -32,6 +32,7 @@ const WORKSPACE_PAGES_END_WAIT_MS = 1500;
 const IN_FLIGHT_ROTATION_QUIT_WAIT_MS = 6000;
 const BACKGROUND_SEEDING_QUIT_WAIT_MS = 2500;
 const SIGNED_OUT_PARTITIONS_QUIT_WAIT_MS = 2500;
+const CLIPBOARD_QUIT_WAIT_MS = 1000;
 const FINAL_FLUSH_TIMEOUT_MS = 1000;
 
 /** Blocks new work and hides the window, so that the app appears to quit immediately. */
@@ -92,6 +93,12 @@ const drainWorkInFlight: readonly DrainStep[] = [
     name: "Signed-out partition clean-up",
     drainsWithinMs: SIGNED_OUT_PARTITIONS_QUIT_WAIT_MS,
     run: waitForSignedOutPartitions,
+  },
+  {
+    // The agent types by pasting, and would otherwise leave its text in place of what the user had copied.
+    name: "Clipboard restore",
+    drainsWithinMs: CLIPBOARD_QUIT_WAIT_MS,
+    run: () => bootstrapState.computerControl?.waitForClipboard(),
   },
 ];
 
