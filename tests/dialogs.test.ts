@@ -175,22 +175,38 @@ test("a dialog that cannot be rendered is closed, so that it does not block the 
   await waitUntilClosed();
 });
 
-test("a crashed dialog is restored, but one that keeps crashing is closed", async () => {
+test("a hung or crashed dialog is replaced, but one that keeps crashing is closed", async () => {
+  const workspace = await application.page(SECOND);
   let dialog = await openAbout();
-  let restored = 0;
+  const waitForReplacement = () =>
+    waitFor("the dialog to be replaced or closed", async () => {
+      if (application.output.includes("crash-loop guard")) return "closed";
+      return ((await findOverlay())?.id ?? dialog.id) !== dialog.id && "replaced";
+    });
+
+  await automation.pages.hang(dialog.id);
+  await waitForReplacement();
+  dialog = await waitForDialog("About Zorbel");
+  assert.deepEqual(await describeWindow(), { focusedPage: dialog.id, topmostPage: dialog.id });
+  await dialog.press("Escape");
+  await waitUntilClosed();
+  assert.deepEqual(await describeWindow(), { focusedPage: workspace.id, topmostPage: workspace.id });
+  await workspace.evaluate("seen = []; onkeydown = onmousedown = ({ type }) => { seen.push(type) }; 0");
+  await workspace.press("a");
+  await workspace.click("body");
+  assert.deepEqual(await workspace.evaluate("seen"), ["keydown", "mousedown"]);
+
+  dialog = await openAbout();
+  let replaced = 1;
   // The overlay may be created three times a minute. Whether the first creation still counts depends on how
   // long the tests above took.
   while (true) {
     await automation.pages.crash(dialog.id);
-    const outcome = await waitFor("the dialog to be restored or closed", async () => {
-      if (application.output.includes("crash-loop guard")) return "closed";
-      return ((await findOverlay())?.id ?? dialog.id) !== dialog.id && "restored";
-    });
-    if (outcome === "closed") break;
+    if ((await waitForReplacement()) === "closed") break;
     dialog = await waitForDialog("About Zorbel");
-    restored += 1;
+    replaced += 1;
   }
-  assert.ok(restored >= 2);
+  assert.ok(replaced >= 2);
   await window.click('button[aria-label="New tab"]');
   await window.waitFor(`document.querySelectorAll(".tab").length === 1`);
 });
