@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app, nativeImage } from "electron";
 import type { Server } from "../../servers/server.shared.ts";
-import { createTestRootWindow, settle, type TestRootWindow } from "../../testing/testRootWindow.ts";
+import { controls, createTestRootWindow, settle, type TestRootWindow } from "../../testing/testRootWindow.ts";
 import { getTrayIconPath, getWindowsTaskbarBadgePath } from "./iconImages.ts";
 
 function setBadge(root: TestRootWindow, badge: Server["badge"]): void {
@@ -34,6 +34,11 @@ test("shows a hidden window, without focusing it, only when the unread count inc
   root.window.minimize();
   setBadge(root, 7);
   assert.equal(root.window.isMinimized(), true);
+
+  root.window.restore();
+  controls.windows.setCovered(root.window.id, true);
+  setBadge(root, 8);
+  assert.equal(root.window.isVisible(), false, "a covered window stays behind the others");
 });
 
 test("flashes an unfocused window until it is focused or nothing is unread", async (t) => {

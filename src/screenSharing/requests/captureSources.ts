@@ -72,7 +72,7 @@ function hasMacScreenAccess(): boolean {
   return attempt(() => systemPreferences.getMediaAccessStatus("screen") === "granted", false);
 }
 
-function isMacSessionLocked(): boolean {
+export function isSessionLocked(): boolean {
   return attempt(() => powerMonitor.getSystemIdleState(1) === "locked", false);
 }
 
@@ -135,7 +135,7 @@ export class CaptureSources {
       throw error;
     });
     const sources = kind === "screen" ? describeScreens(found) : found.map(describeWindow);
-    const lacksScreens = isMac && isMacSessionLocked() ? "session-locked" : "unavailable";
+    const lacksScreens = isMac && isSessionLocked() ? "session-locked" : "unavailable";
     return {
       sources: sources.sort(compareSources),
       hasScreenAccess: !isMac || hasMacScreenAccess(),

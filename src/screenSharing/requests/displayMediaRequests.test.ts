@@ -5,6 +5,7 @@ import {
   type DesktopCapturerSource,
   type DisplayMediaRequestHandlerHandlerRequest,
   desktopCapturer,
+  powerMonitor,
   type Streams,
   type WebFrameMain,
   webContents,
@@ -34,6 +35,7 @@ interface World {
   canGrant: boolean;
   isHeldByPage: boolean;
   isQuitting: boolean;
+  isLocked: boolean;
   ask(request?: Partial<DisplayMediaRequestHandlerHandlerRequest>): Promise<Streams | null>;
 }
 
@@ -42,6 +44,7 @@ function setUp(t: TestContext): World {
   const frame = Object.assign(page.mainFrame, { origin: new URL(page.url).origin, url: page.url });
   t.mock.method(webContents, "fromFrame", () => page.contents);
   t.mock.method(desktopCapturer, "getSources", async () => [SCREEN]);
+  t.mock.method(powerMonitor, "getSystemIdleState", () => (world.isLocked ? "locked" : "active"));
   const outcomes = new CaptureOutcomes();
   const grants = {
     canGrantScreenSharingForFrame: () => world.canGrant,
@@ -68,6 +71,7 @@ function setUp(t: TestContext): World {
     canGrant: true,
     isHeldByPage: false,
     isQuitting: false,
+    isLocked: false,
     async ask(request) {
       const answer = t.mock.fn((_streams: Streams) => {});
       await world.requests.handle(
@@ -145,11 +149,25 @@ const REFUSALS: Record<string, [notice: string | undefined, change: Change]> = {
     "The window or screen you picked is no longer available.",
     (world) => change(world, { selection: { sourceId: "window:9:0", includeSystemAudio: false } }),
   ],
+  "if the screen is locked after the pick": [
+    undefined,
+    (world) => change(world, { onPicker: () => change(world, { isLocked: true }) }),
+  ],
   "if the page navigates while the picker is open": [
     undefined,
     (world) => change(world, { onPicker: () => world.page.navigate() }),
   ],
 };
+
+test("explains a running share once, however often a page asks", async (t) => {
+  const world = setUp(t);
+  world.canGrant = false;
+  await Promise.all([world.ask(), world.ask()]);
+  assert.equal(world.notices.length, 1);
+  await settle();
+  await world.ask();
+  assert.equal(world.notices.length, 2);
+});
 
 function change(world: World, changes: Partial<World>): object {
   Object.assign(world, changes);

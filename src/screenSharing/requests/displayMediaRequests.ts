@@ -36,7 +36,7 @@ import {
 } from "../../workspaceContents/workspaceContents.ts";
 import type { CaptureGrants, PickedSource } from "../captureGrants.ts";
 import type { CaptureOutcomes } from "./captureOutcomes.ts";
-import type { CaptureSources } from "./captureSources.ts";
+import { type CaptureSources, isSessionLocked } from "./captureSources.ts";
 import {
   showScreenSharingAlreadyActiveDialog,
   showScreenSharingSourceGoneDialog,
@@ -80,6 +80,7 @@ export class DisplayMediaRequests {
   readonly #captureStopAction: () => () => void;
   readonly #pickerDefaults = new WeakMap<WebContents, ScreenSharingPickerDefaults>();
   #isPortalOpen = false;
+  #isExplaining = false;
 
   constructor({ grants, sources, outcomes, captureStopAction }: Dependencies) {
     this.#grants = grants;
@@ -137,13 +138,20 @@ export class DisplayMediaRequests {
       return { contents, frame, isAudioRequested: audioRequested, pickerDefaults, isStillEligible };
     }
     logger.debug("[screen-share] Rejected display-media request", { userGesture, isTrusted: isTrusted() });
-    if (userGesture && isTrusted() && this.#grants.isTaken) this.#explainRunningShare(contents);
+    if (userGesture && isTrusted() && this.#grants.isTaken) void this.#explainRunningShare(contents);
     return undefined;
   }
 
-  #explainRunningShare(contents: WebContents): void {
-    if (this.#grants.isScreenSharingHeldBy(contents)) void showScreenSharingStillStoppingDialog();
-    else void showScreenSharingAlreadyActiveDialog(this.#captureStopAction());
+  /** Shows one notice at a time, because a page can repeat its request for as long as a click counts. */
+  async #explainRunningShare(contents: WebContents): Promise<void> {
+    if (this.#isExplaining) return;
+    this.#isExplaining = true;
+    try {
+      if (this.#grants.isScreenSharingHeldBy(contents)) await showScreenSharingStillStoppingDialog();
+      else await showScreenSharingAlreadyActiveDialog(this.#captureStopAction());
+    } finally {
+      this.#isExplaining = false;
+    }
   }
 
   async #chooseStreams(page: PageRequest): Promise<Streams | null> {
@@ -215,7 +223,9 @@ export class DisplayMediaRequests {
   }
 
   #grant(page: PageRequest, picked: PickedSource | undefined, hasSystemAudio: boolean): Streams | null {
-    if (!picked || !page.isStillEligible() || !this.#grants.grantCapture(page.frame, picked)) return null;
+    // The lock screen ends a running capture, so none may start after it.
+    if (!picked || isSessionLocked() || !page.isStillEligible()) return null;
+    if (!this.#grants.grantCapture(page.frame, picked)) return null;
     // The page may add a microphone or camera to the share without another click.
     markWorkspaceNativeMediaContinuation(page.contents);
     return { video: picked.source, ...(hasSystemAudio && { audio: "loopback" as const }) };
