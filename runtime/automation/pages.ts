@@ -11,6 +11,7 @@ export interface PageDescription {
   readonly title: string;
   readonly loading: boolean;
   readonly crashed: boolean;
+  readonly audible: boolean;
   /** True if background throttling is enabled. */
   readonly throttled: boolean;
   readonly hasDevTools: boolean;
@@ -36,6 +37,7 @@ function describePage(contents: WebContents): PageDescription {
     title: contents.getTitle(),
     loading: contents.isLoading(),
     crashed: contents.isCrashed(),
+    audible: contents.isCurrentlyAudible(),
     throttled: contents.getBackgroundThrottling(),
     hasDevTools: contents.isDevToolsOpened(),
     window: controls.windows

@@ -292,6 +292,21 @@ test("emits HTML full screen and media playback events", async () => {
   await page.executeJavaScript("sound.pause()");
   await paused;
   assert.equal(page.isCurrentlyAudible(), false);
+
+  // Web Audio is audible, but is not a player.
+  page.once("media-started-playing", () => assert.fail("'media-started-playing' was emitted"));
+  const heard = waitFor(page, "audio-state-changed");
+  await page.executeJavaScript(`
+    window.tone = new OscillatorNode(new AudioContext());
+    tone.connect(tone.context.destination);
+    tone.start();
+  `);
+  await heard;
+  assert.equal(page.isCurrentlyAudible(), true);
+  const silenced = waitFor(page, "audio-state-changed");
+  await page.executeJavaScript("tone.disconnect(tone.context.destination)");
+  await silenced;
+  assert.equal(page.isCurrentlyAudible(), false);
   page.close();
 });
 

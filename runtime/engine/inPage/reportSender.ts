@@ -1,3 +1,4 @@
+import { watchWebAudio } from "./webAudioMeter.ts";
 import { type Report, settings } from "./worldSettings.ts";
 
 const bindings = globalThis as unknown as Record<string, (message: string) => void>;
@@ -85,12 +86,20 @@ function reportBeforeUnloadHandler(): void {
 
 function reportMedia(): void {
   const playing = new Set<EventTarget>();
+  let isWebAudioAudible = false;
+  const reportPlaying = () => {
+    const audible = isWebAudioAudible || [...playing].some((media) => !(media as HTMLMediaElement).muted);
+    report({ type: "playing", players: playing.size, audible });
+  };
+  watchWebAudio((isAudible) => {
+    isWebAudioAudible = isAudible;
+    reportPlaying();
+  });
   const changed = ({ type, target }: Event) => {
     if (!(target instanceof HTMLMediaElement)) return;
     if (type === "playing") playing.add(target);
     else if (target.paused || target.ended) playing.delete(target);
-    const audible = [...playing].some((media) => !(media as HTMLMediaElement).muted);
-    report({ type: "playing", players: playing.size, audible });
+    reportPlaying();
   };
   const watch = (target: EventTarget) => {
     for (const type of ["playing", "pause", "ended", "emptied", "volumechange"]) {
