@@ -1,13 +1,12 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createCardDriver } from "./support/cards.ts";
-import { findNotification } from "./support/notifications.ts";
+import { findNotification, openSettingsFromBlockedCard } from "./support/notifications.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
 const application = await startSignedIn({ platform: "darwin" });
-const { automation, waitFor } = application;
+const { automation } = application;
 const user = createUser(application);
 const playground = await openPlayground(application);
 const showHome = async () => (await user.rootPage()).click('[aria-label="Home"]');
@@ -50,15 +49,5 @@ test("of 40 messages at once, about 30 are shown", async () => {
   await playground.result("notify-burst", /(2[6-9]|3\d) shown, [1-9]\d* refused/);
 });
 
-test("if macOS blocks notifications, a card offers to open its settings", async () => {
-  await automation.notifications.setFailure("Notifications are not allowed for this application");
-  // The burst has used up the page's allowance, which grows by one a second.
-  await waitFor("a notification to be tried", async () => {
-    await playground.click("notify-plain");
-    return (await playground.result("notify-plain")) === "Refused";
-  });
-  await createCardDriver(application).answerCard("Zorbel couldn’t show a notification", "Open Settings");
-  await waitFor("the settings to open", async () =>
-    (await automation.systemShell.readOpenedUrls()).some((url) => url.includes("Notifications-Settings")),
-  );
-});
+test("if macOS blocks notifications, a card offers to open its settings", () =>
+  openSettingsFromBlockedCard(application, playground, /Notifications-Settings/));

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { Application } from "./support/application.ts";
-import { findNotification } from "./support/notifications.ts";
+import { findNotification, openSettingsFromBlockedCard } from "./support/notifications.ts";
 import { waitForLaunchSplashToLeave } from "./support/page.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
@@ -39,7 +39,7 @@ test("on macOS, a notification that a killed process has left can be clicked, an
   await user.waitForTabs("Harbour Museum *");
 });
 
-test("on Windows, toasts reach their page, and after a quit they open it or the downloaded file", async () => {
+test("on Windows, toasts reach their page and can be unblocked, and after a quit they open it or the file", async () => {
   const application = await startSignedIn({ platform: "win32" });
   const { notifications } = application.automation;
   const user = createUser(application);
@@ -52,6 +52,7 @@ test("on Windows, toasts reach their page, and after a quit they open it or the 
   const question = await findNotification(application, "Which paper would you take?");
   await notifications.reply(question.id, "Matte");
   await playground.result("notify-reply", /Answered “Matte”/);
+  await openSettingsFromBlockedCard(application, playground, /^ms-settings:notifications$/);
 
   await playground.click("notify");
   const message = await findNotification(application, MESSAGE);

@@ -41,6 +41,7 @@ export function createCardDriver(application: Application) {
 
   return {
     findCardPage,
+    readCards,
     waitForCard,
 
     /** Waits until the user sees exactly these cards, given as "title: subtitle". */

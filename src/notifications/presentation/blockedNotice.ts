@@ -6,7 +6,7 @@ const logger = createLogger("notifications");
 
 const BLOCKED_NOTICE_LIFETIME_MS = 30_000;
 
-async function showBlockedCard(): Promise<void> {
+async function showBlockedCard(onUnavailable: () => void): Promise<void> {
   const { showNativeCard } = await import("../cards/nativeCards.ts");
   showNativeCard({
     kind: "info",
@@ -20,6 +20,7 @@ async function showBlockedCard(): Promise<void> {
     expiresAt: Date.now() + BLOCKED_NOTICE_LIFETIME_MS,
     onAction(outcome) {
       if (outcome === "primary") void openNotificationSettings();
+      if (outcome === "unavailable") onUnavailable();
     },
   });
 }
@@ -31,7 +32,11 @@ export function createBlockedNotice(): (error: string) => void {
     if (isShown || !hasNotificationSettingsPane()) return;
     isShown = true;
     logger.error("The OS refused to show a Zorbel notification", { platform: process.platform, error });
-    showBlockedCard().catch((failure) =>
+    // On a busy machine the card's window may start too slowly. The next notification tries again.
+    const forget = () => {
+      isShown = false;
+    };
+    showBlockedCard(forget).catch((failure) =>
       logger.error("Failed to show the blocked-notifications card", failure),
     );
   };
