@@ -31,6 +31,9 @@ const countPages = async (label: string) =>
   (await automation.pages.list()).filter(({ url }) => url.startsWith(`https://${label}.`)).length;
 const readTitles = async () => (await automation.notifications.list()).map(({ title }) => title);
 
+const isRingToneAudible = async () =>
+  (await automation.pages.list()).some(({ url, audible }) => url === "about:blank" && audible);
+
 /** Waits for the page that an accepted call has opened, and closes it. */
 async function leaveCall(state: string): Promise<void> {
   await (await waitForCall(application, state)).click("button", { text: "Leave" });
@@ -64,8 +67,13 @@ test("a workspace without a page still notifies and counts, and a click opens th
   await application.shownPage(`/chats/${room.chat_room_hash}?messageId=`);
 });
 
-test("a muted room is silent, a mention gets through, and reading elsewhere withdraws", async () => {
+test("mutes, mentions and keywords are honoured, and reading elsewhere withdraws", async () => {
   const ember = service.member("emberoak");
+  // Read with the first message.
+  ember.setting = { mode: 2, keywords: ["Oven"] };
+  ember.receiveMessage("not for you either");
+  ember.receiveMessage("the **oven** is hot");
+  await findNotification(application, "the oven is hot");
   ember.putRoom({ chat_room_hash: "muted", caller_muted_until: "2999-01-01T00:00:00Z" });
   ember.putRoom({ chat_room_hash: "mentions", caller_notification_mode: "mentions" });
   ember.receiveMessage("muted", { chat_room_hash: "muted" });
@@ -89,10 +97,12 @@ test("a muted room is silent, a mention gets through, and reading elsewhere with
 test("accepting a call opens its page with the microphone, and declining reaches the service", async () => {
   const { calls } = service.member("emberoak");
   const declined = calls.ring();
-  await waitFor("the ring tone's lease", () => declined.lease);
-  await application.page("about:blank");
+  calls.takeLease(declined, "phone");
+  await waitFor("the ring tone", isRingToneAudible);
+  assert.notEqual(declined.lease?.owner, "phone", "only one device rings at a time");
   await answerCard("Incoming voice call", "Decline");
   await waitFor("the call to be declined", () => declined.outcome === "declined");
+  await waitFor("the ring tone to stop", async () => !declined.lease && !(await isRingToneAudible()));
 
   const { meeting_hash } = calls.invite();
   await answerCard("Live meeting invite", "Dismiss");
