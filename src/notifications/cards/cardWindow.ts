@@ -1,4 +1,4 @@
-import { type Display, Menu, type MenuItemConstructorOptions, nativeTheme } from "electron";
+import { type Display, Menu, type MenuItemConstructorOptions, nativeTheme, powerMonitor } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { chooseDisplay } from "../../rootWindow/floatingWindow/chooseDisplay.ts";
@@ -25,6 +25,8 @@ interface CardWindowOptions {
   readonly onAction: (cardId: string, action: NativeCardAction) => void;
   /** Returns the menu to open, if any. */
   readonly onMenuRequest: (cardId: string) => readonly MenuItemConstructorOptions[] | undefined;
+  /** Called when the machine wakes up. */
+  readonly onResume: () => void;
   readonly onFailure: () => void;
 }
 
@@ -33,6 +35,7 @@ export class CardWindow {
   readonly #options: CardWindowOptions;
   readonly #floating: FloatingWindow;
   readonly #theme = listenTo(nativeTheme);
+  readonly #power = listenTo(powerMonitor);
   #contentHeight = 0;
   #displayId: number | undefined;
 
@@ -57,6 +60,7 @@ export class CardWindow {
       else this.#place();
     });
     this.#theme.on("updated", () => this.update());
+    this.#power.on("resume", options.onResume);
   }
 
   /** Call after every change of the cards. */
@@ -68,6 +72,7 @@ export class CardWindow {
 
   destroy(): void {
     this.#theme.stop();
+    this.#power.stop();
     this.#floating.destroy();
   }
 

@@ -96,6 +96,13 @@ class NativeCards {
     return expiresAt ? callAt(expiresAt, () => this.act(id, "dismiss")) : undefined;
   }
 
+  /** Timers stand still while the machine sleeps, so a call could still seem to ring the next morning. */
+  #dismissExpired(): void {
+    for (const [id, { spec }] of this.#cards) {
+      if (spec.expiresAt && spec.expiresAt <= Date.now()) this.act(id, "dismiss");
+    }
+  }
+
   #forget(id: string): void {
     clearTimeout(this.#cards.get(id)?.expiryTimer);
     this.#cards.delete(id);
@@ -115,6 +122,7 @@ class NativeCards {
       readState: () => this.#readState(),
       onAction: (id, action) => this.act(id, action),
       onMenuRequest: (id) => this.#buildMenu(id),
+      onResume: () => this.#dismissExpired(),
       onFailure: () => this.#failAll(),
     });
   }
