@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
 import { assertAccessible, readFocus } from "./support/accessibility.ts";
+import { createMenuDriver } from "./support/menus.ts";
 import type { Page } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
@@ -79,6 +80,17 @@ test("a dialog blocks input, stays on top across a workspace switch, then hands 
   await dialog.press("Escape");
   await waitUntilClosed();
   assert.deepEqual(await describeWindow(), { focusedPage: neighbour.id, topmostPage: neighbour.id });
+});
+
+test("a dialog opened from the tray reveals the window, and then gives the focus to the workspace", async () => {
+  const { focusedPage } = await describeWindow();
+  await automation.windows.close((await automation.windows.list())[0]!.id);
+  await waitFor("the window to hide", async () => !(await automation.windows.list())[0]?.visible);
+  const [tray] = await automation.tray.list();
+  await createMenuDriver(application, { tray: tray!.id }).pick("meetingDetectionSettings");
+  await (await waitForDialog("Transcribe Settings")).press("Escape");
+  await waitUntilClosed();
+  assert.equal((await describeWindow()).focusedPage, focusedPage);
 });
 
 test("Transcribe Settings replaces About and changes the settings", async () => {

@@ -28,6 +28,15 @@ export function restoreFocusAfterOverlay(host: BrowserWindow): void {
   (previous && isPageOf(host, previous) ? previous : host.webContents).focus();
 }
 
+/**
+ * Call with the page that would have the focus if the overlay did not. The overlay cannot remember it when it
+ * opens together with the window, whose 'focus' event comes later.
+ */
+export function noteFocusBeneathOverlay(host: BrowserWindow, contents: WebContents): void {
+  const isKnown = previouslyFocusedContents && previouslyFocusedContents !== host.webContents;
+  if (!isKnown) previouslyFocusedContents = contents;
+}
+
 export function forgetFocusBeforeOverlay(): void {
   cancelDeferredRestore();
   previouslyFocusedContents = undefined;

@@ -1,5 +1,6 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
+import { noteFocusBeneathOverlay } from "../../workspaceContents/focusReturn.ts";
 import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 import { warnOnFailure } from "../views/log.ts";
 
@@ -22,7 +23,8 @@ export function installWorkspaceFocusRestoreOnActivation(
   window.on("focus", () => {
     const page = focusedPageAtBlur;
     focusedPageAtBlur = undefined;
-    if (!page || !isActiveWorkspaceTabContents(page) || isModalOverlayBlockingInput() || isCovered()) return;
+    if (!page || !isActiveWorkspaceTabContents(page) || isCovered()) return;
+    if (isModalOverlayBlockingInput()) return noteFocusBeneathOverlay(window, page);
     warnOnFailure("[serverView] could not restore workspace focus", () => page.focus());
   });
   return (page) => {
