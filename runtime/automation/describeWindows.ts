@@ -8,6 +8,7 @@ import {
   type WindowDescription,
   windowControls,
 } from "../shell/windowControls.ts";
+import { hasMaterial } from "../shell/windowLooks.ts";
 import type { ShownPage, ShownWindow } from "./desktop.shared.ts";
 
 const TRAFFIC_LIGHTS = { x: 12, y: 12 };
@@ -50,16 +51,21 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
 
 /** A backdrop material or vibrancy is drawn as a nearly opaque tint in the system's scheme. */
 function readGround(looks: WindowDescription["looks"]): string {
-  if (looks.vibrancy || !["auto", "none"].includes(looks.backgroundMaterial)) {
-    return nativeTheme.shouldUseDarkColors ? "rgb(32 32 36 / 0.96)" : "rgb(243 243 243 / 0.96)";
+  const isDark = nativeTheme.shouldUseDarkColors;
+  // Mica Alt, which is darker than the other materials.
+  if (looks.backgroundMaterial === "tabbed") {
+    return isDark ? "rgb(10 10 10 / 0.96)" : "rgb(232 232 232 / 0.96)";
+  }
+  if (hasMaterial(looks)) {
+    return isDark ? "rgb(32 32 36 / 0.96)" : "rgb(243 243 243 / 0.96)";
   }
   return looks.transparent ? "transparent" : toCssColor(looks.backgroundColor);
 }
 
-function describePage({ id, area, backgroundColor }: PageDescription): ShownPage {
+function describePage({ id, area, backgroundColor, borderRadius }: PageDescription): ShownPage {
   const contents = webContents.fromId(id)!;
   const [title, crashed] = [contents.getTitle(), contents.isCrashed()];
-  return { id, title, crashed, area, backgroundColor: toCssColor(backgroundColor) };
+  return { id, title, crashed, area, borderRadius, backgroundColor: toCssColor(backgroundColor) };
 }
 
 function readButtonPosition(looks: WindowDescription["looks"]): ShownWindow["buttonsAt"] {

@@ -78,6 +78,7 @@ export interface ShownPage {
   /** Relative to the window's content area. */
   readonly area: Area;
   readonly backgroundColor: string;
+  readonly borderRadius: number;
   readonly crashed: boolean;
 }
 

@@ -40,8 +40,9 @@ function ignore(): void {}
 
 /**
  * Screencast frames arrive within milliseconds but have one pixel per CSS pixel, which looks blurry on
- * high-DPI displays and in zoomed pages. In those cases, frames are shown while the page is changing and a
- * full-resolution screenshot once it is idle.
+ * high-DPI displays and in zoomed pages. Their translucent pixels are too dark, which shows on a material
+ * behind the window. In those cases, the first frame and those of a changing page are shown, and a
+ * full-resolution screenshot once the page is idle.
  */
 function createScreencast(page: Page): Screencast {
   const watchers = new Set<FrameListener>();
@@ -61,19 +62,20 @@ function createScreencast(page: Page): Screencast {
     if (frame === latest) return;
     const picture = Buffer.from(frame, "base64");
     const { ratio, width } = measure(page);
-    if (ratio === 1) {
+    if (ratio === 1 && !page.host.isOnMaterial?.()) {
       latest = frame;
       await showAll(picture, true);
       return;
     }
     // Taking a screenshot causes an extra full-resolution frame between two low-resolution ones. Skip it.
-    if (Math.abs(readPngSize(picture).width - width) <= 1) return;
+    if (ratio !== 1 && Math.abs(readPngSize(picture).width - width) <= 1) return;
+    const isFirst = latest === "";
     latest = frame;
     const isMoving = performance.now() - Math.max(changedAt, lastInputAt) < IN_MOTION_FOR_MS;
     changedAt = performance.now();
     clearTimeout(idleTimer);
     idleTimer = setTimeout(() => sharpen().catch(ignore), isMoving ? IDLE_AFTER_MS : 0);
-    if (isMoving) await showAll(picture, false);
+    if (isMoving || isFirst) await showAll(picture, false);
   }
 
   const ready = page.isReady.then(async ({ devtools }) => {

@@ -25,7 +25,7 @@ export function viewOfNode(node: ViewNode): View {
 
 const ANIMATION_MS = 250;
 
-const NOT_BUILT = ["setBackgroundBlur", "setBorderRadius", "setLayout"] as const;
+const NOT_BUILT = ["setBackgroundBlur", "setLayout"] as const;
 
 export class View extends emitterWith(unbuilt("View", NOT_BUILT)) {
   readonly #node = new ViewNode();
@@ -83,6 +83,11 @@ export class View extends emitterWith(unbuilt("View", NOT_BUILT)) {
 
   setBackgroundColor(color: string): void {
     this.#node.backgroundColor = color;
+  }
+
+  /** Only changes how the view is drawn: the cut-off corners still take clicks, as in Electron. */
+  setBorderRadius(radius: number): void {
+    this.#node.borderRadius = radius;
   }
 }
 

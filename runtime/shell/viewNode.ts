@@ -2,6 +2,7 @@ import type { Rectangle } from "electron";
 import type { PageHost } from "../engine/pageHost.ts";
 import { pageControl, type WebContents } from "../engine/webContents.ts";
 import type { NativeWindow } from "./nativeWindow.ts";
+import { hasMaterial } from "./windowLooks.ts";
 
 /** The internal side of a `View`: its position in a window's view tree, and the page that fills it. */
 export class ViewNode implements PageHost {
@@ -13,6 +14,7 @@ export class ViewNode implements PageHost {
   bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   visible = true;
   backgroundColor = "#00000000";
+  borderRadius = 0;
   contents: WebContents | undefined;
 
   getWindow(): NativeWindow | undefined {
@@ -56,6 +58,10 @@ export class ViewNode implements PageHost {
 
   isShown(): boolean {
     return this.visible && (this.parent ?? this.window)?.isShown() === true;
+  }
+
+  isOnMaterial(): boolean {
+    return this.window !== undefined && hasMaterial(this.window.looks);
   }
 
   isFocused(): boolean {

@@ -39,6 +39,7 @@ export interface PageDescription {
   /** Relative to the window's content area. */
   readonly area: Rectangle;
   readonly backgroundColor: string;
+  readonly borderRadius: number;
 }
 
 /** Converts Electron's #AARRGGBB to CSS's #RRGGBBAA. */
@@ -48,10 +49,11 @@ export function toCssColor(color: string): string {
 
 function describePages(node: ViewNode | undefined, content: Rectangle): PageDescription[] {
   if (!node?.visible) return [];
-  const { contents, backgroundColor } = node;
+  const { contents, backgroundColor, borderRadius } = node;
   const { x, y, width, height } = node.getScreenBounds();
   const area = { x: x - content.x, y: y - content.y, width, height };
-  const own = contents && !contents.isDestroyed() ? [{ id: contents.id, area, backgroundColor }] : [];
+  const own =
+    contents && !contents.isDestroyed() ? [{ id: contents.id, area, backgroundColor, borderRadius }] : [];
   return [...own, ...node.children.flatMap((child) => describePages(child, content))];
 }
 

@@ -20,6 +20,7 @@ export function createPageSurface({ id }: ShownPage, screen: Screen, titleBar: T
     update(page) {
       place(surface, page.area);
       surface.style.backgroundColor = page.backgroundColor;
+      surface.style.borderRadius = `${page.borderRadius}px`;
       surface.ariaLabel = page.title;
       surface.classList.toggle("has-crashed", page.crashed);
     },

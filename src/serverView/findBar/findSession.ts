@@ -24,6 +24,8 @@ export const logger = createLogger("serverView/findInPage");
 const FIND_BAR_WIDTH = 380;
 const FIND_BAR_HEIGHT = 48;
 const FIND_BAR_INSET = 12;
+/** That of the frame in findBar.css. */
+const FIND_BAR_CORNER_RADIUS = 8;
 const MAX_QUERY_LENGTH = 512;
 
 const messageSchema: z.ZodMiniType<FindBarMessage> = z.union([
@@ -67,6 +69,7 @@ export class FindSession {
     yieldInputToOverlay(this.#bar);
     this.#listen();
     this.#view.setBackgroundColor(getAppBackgroundColor());
+    this.#view.setBorderRadius(FIND_BAR_CORNER_RADIUS);
     this.position();
     this.raise();
     this.#bar.loadURL(createFindBarUrl()).catch((error) => {
