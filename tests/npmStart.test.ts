@@ -8,8 +8,8 @@ import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { connectAutomation } from "../runtime/automation/client.ts";
 import { findAddress } from "../runtime/automation/runningApplications.ts";
-import { findProcesses } from "../runtime/processList.ts";
 import { sleep } from "../src/lang/time.shared.ts";
+import { watchProcesses } from "./support/processes.ts";
 
 const inRepository = (file: string) => fileURLToPath(new URL(`../${file}`, import.meta.url));
 
@@ -61,12 +61,12 @@ test("the first npm start shows workspaces, and Ctrl+C leaves no process", { ski
   const rootPage = pages.find(({ url }) => url.includes("index.html"))!;
   assert.equal(await automation.pages.evaluate(rootPage.id, "desktopProcess.platform"), "darwin");
   await waitFor((output) => output.includes("stand-in for Electron, because only the stand-in can simulate"));
-  assert.notDeepEqual(findProcesses(profile), []);
+  const waitForProcessesToEnd = watchProcesses(profile);
   close();
 
   start.kill("SIGINT");
   assert.deepEqual(await once(start, "exit"), [0, null]);
-  assert.deepEqual(findProcesses(profile), []);
+  await waitForProcessesToEnd(0);
 });
 
 test("on Electron, a relaunch keeps the service and the switches, and Ctrl+C quits in order", {
@@ -92,7 +92,7 @@ test("on Electron, a relaunch keeps the service and the switches, and Ctrl+C qui
 test("Electron ends when npm start is killed", { skip }, async (context) => {
   const { start, profile, waitFor } = npmStart(context, { onElectron: true });
   await waitFor((output) => output.includes("started"));
-  assert.notDeepEqual(findProcesses(profile), []);
+  const waitForProcessesToEnd = watchProcesses(profile);
   start.kill("SIGKILL");
-  while (findProcesses(profile).length > 0) await sleep(50);
+  await waitForProcessesToEnd();
 });

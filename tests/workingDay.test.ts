@@ -3,12 +3,11 @@ import { cpSync, globSync, mkdtempSync, readFileSync, rmSync, statSync } from "n
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
-import { findProcesses } from "../runtime/processList.ts";
 import { build } from "../scripts/build.ts";
 import { REPOSITORY } from "../scripts/repository.ts";
 import { startService } from "../service/service.ts";
 import { JONAH, MARA } from "../service/users.ts";
-import { MS_PER_MINUTE, sleep } from "../src/lang/time.shared.ts";
+import { MS_PER_MINUTE } from "../src/lang/time.shared.ts";
 import { PRODUCTION_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { writeAgentDesktop } from "../src/testing/testAgentDesktop.ts";
 import { writeIslandHelpers } from "../src/testing/testIslandHelpers.ts";
@@ -24,6 +23,7 @@ import { findNotification } from "./support/notifications.ts";
 import { type Page, waitForLaunchSplashToLeave } from "./support/page.ts";
 import { takeOverClock } from "./support/pageClock.ts";
 import { openPlayground } from "./support/playground.ts";
+import { watchProcesses } from "./support/processes.ts";
 import { createSystemBrowser } from "./support/systemBrowser.ts";
 import { BYTES_PER_SECOND, listenToTranscription } from "./support/transcribing.ts";
 import { createUser } from "./support/user.ts";
@@ -32,7 +32,6 @@ import { createUser } from "./support/user.ts";
 
 const PLATFORMS = ["darwin", "win32", "linux"] as const;
 const DAY_TIMEOUT_MS = 10 * MS_PER_MINUTE;
-const PROCESSES_END_WITHIN_MS = 30_000;
 
 const LINK = `https://tidewater.${PRODUCTION_ROOT}/documents/tide-gauge`;
 /** The calendar is read at any time, also without a network and during a sign-out. */
@@ -277,13 +276,6 @@ async function signOutOfEverything({ application, answer }: Day): Promise<void> 
   await waitForAccounts(application);
 }
 
-async function assertNoProcessIsLeft({ application, resourcesPath }: Day): Promise<void> {
-  const find = () => [application.appData, resourcesPath].flatMap(findProcesses);
-  const deadline = Date.now() + PROCESSES_END_WITHIN_MS;
-  while (find().length > 0 && Date.now() < deadline) await sleep(50);
-  assert.deepEqual(find(), []);
-}
-
 /** `output` includes every message that a page has received. */
 function assertNothingIsLeaked({ application: { appData }, service }: Day, output: string): void {
   const names = globSync("**", { cwd: appData }).filter((name) => statSync(join(appData, name)).isFile());
@@ -325,8 +317,9 @@ for (const platform of PLATFORMS) {
     await day.waitForTabs(tabs);
     await waitForAccounts(application, MARA, JONAH);
     await signOutOfEverything(day);
+    const waitForProcessesToEnd = watchProcesses(application.appData, day.resourcesPath);
     assert.deepEqual(await application.quit(), { code: 0, signal: null });
-    await assertNoProcessIsLeft(day);
+    await waitForProcessesToEnd();
     assertNothingIsLeaked(day, output + application.output);
   });
 }

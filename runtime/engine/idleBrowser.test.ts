@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
-import { findProcesses } from "../processList.ts";
+import { watchProcesses } from "../../tests/support/processes.ts";
 import { openPage, waitFor } from "./fixture.ts";
 import { idleBrowser, session } from "./session.ts";
 
@@ -14,10 +13,11 @@ test("closes a partition's Chromium after its last page, and keeps its cookies",
     const page = openPage({ partition });
     await page.loadURL("data:text/html,");
     await cookies.set({ url, name, value: "yes", expirationDate: 4_000_000_000 });
+    const waitForBrowserToEnd = watchProcesses(`--user-data-dir=${storagePath}`);
     idleBrowser.timeout = 1;
     page.close();
     await waitFor(page, "destroyed");
-    while (findProcesses(`--user-data-dir=${storagePath}`).length > 0) await sleep(50);
+    await waitForBrowserToEnd();
   }
   assert.deepEqual((await cookies.get({ url })).map(({ name }) => name).sort(), ["first", "second"]);
 });

@@ -5,7 +5,7 @@ import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
-import { setTimeout as sleep } from "node:timers/promises";
+import { watchProcesses } from "../../tests/support/processes.ts";
 import { findProcesses } from "../processList.ts";
 import { SETTINGS_VARIABLE } from "../settings.ts";
 
@@ -35,15 +35,8 @@ function run(
   return { child, stdout: read("stdout"), stderr: read("stderr") };
 }
 
-/** Returns the ids of the Chromium processes whose profile is in this test's folder. */
-const findBrowserProcesses = () => findProcesses(`--user-data-dir=${appData}`);
-
-async function untilGone(): Promise<void> {
-  for (let wait = 0; findBrowserProcesses().length > 0; wait += 1) {
-    assert.ok(wait < 100, "Chromium is still running after the application exited");
-    await sleep(50);
-  }
-}
+/** In the command line of the Chromium processes whose profile is in this test's folder. */
+const OWN_BROWSER = `--user-data-dir=${appData}`;
 
 test("Chromium exits when the application is killed, and its cookies survive to the next start", async () => {
   const first = run(`
@@ -53,7 +46,7 @@ test("Chromium exits when the application is killed, and its cookies survive to 
     console.log("ready");
   `);
   assert.equal(await first.stdout, "ready");
-  assert.ok(findBrowserProcesses().length > 0);
+  const waitForBrowserToEnd = watchProcesses(OWN_BROWSER);
   first.child.kill("SIGKILL");
 
   // Start immediately: the new process must wait for the old Chromium to release the profile.
@@ -63,7 +56,7 @@ test("Chromium exits when the application is killed, and its cookies survive to 
   assert.equal(await second.stdout, '["yes"]');
   assert.ok(existsSync(join(appData, "engine", "Partitions", "kept")));
   second.child.kill("SIGKILL");
-  await untilGone();
+  await waitForBrowserToEnd();
 });
 
 test("the application exits with a clear message when Chromium is killed", async () => {
@@ -76,11 +69,12 @@ test("the application exits with a clear message when Chromium is killed", async
   assert.equal(await stdout, "ready");
   const exitOutput = once(child.stdout!, "data");
   const exit = once(child, "exit");
-  for (const id of findBrowserProcesses()) process.kill(id, "SIGKILL");
+  const waitForBrowserToEnd = watchProcesses(OWN_BROWSER);
+  for (const id of findProcesses(OWN_BROWSER)) process.kill(id, "SIGKILL");
   assert.deepEqual(await exit, [1, null]);
   assert.match(await stderr, /Chromium exited unexpectedly \(SIGKILL\)/);
   assert.equal(String(await exitOutput), "exit code 1\n");
-  await untilGone();
+  await waitForBrowserToEnd();
 });
 
 test("the application exits when Chromium fails to start, even if it catches the error", async () => {
