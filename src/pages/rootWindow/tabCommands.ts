@@ -25,11 +25,8 @@ export function reloadTab(tab: ViewIdentity): void {
   invokeMain("wcv/reload", tab).catch((error) => logger.warn("Failed to reload workspace tab", tab, error));
 }
 
-/** Resolves once the main process has closed the tab or refused to. Never rejects. */
-export async function closeTab(tab: ViewIdentity, log = logger): Promise<void> {
-  await invokeMain("wcv/close-tab", tab).catch((error) =>
-    log.warn("Failed to close workspace tab", tab, error),
-  );
+export function closeTab(tab: ViewIdentity): void {
+  invokeMain("wcv/close-tab", tab).catch((error) => logger.warn("Failed to close workspace tab", tab, error));
 }
 
 export function navigateTab(tab: ViewIdentity, url: string): void {

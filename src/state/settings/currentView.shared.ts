@@ -80,11 +80,14 @@ export function findMatchingServer(servers: Servers | undefined, reference: stri
   });
 }
 
-const viewOf = (server: Server): CurrentView => ({ url: normalizeServerReference(getServerId(server)) });
+function toView(reference: string): CurrentView | undefined {
+  const url = normalizeServerReference(reference);
+  return url ? { url } : undefined;
+}
 
 function getFallbackWorkspaceView(servers: Servers, lastSelectedServerUrl: string): CurrentView {
   const server = findMatchingServer(servers, lastSelectedServerUrl) ?? servers[0];
-  return server ? viewOf(server) : "add-new-server";
+  return (server && toView(getServerId(server))) ?? "add-new-server";
 }
 
 /**
@@ -109,17 +112,33 @@ function findNeighbourAfterRemoval(
   );
 }
 
+function findNextView({ type, payload }: actions.DesktopAction): CurrentView | undefined {
+  switch (type) {
+    case actions.SIDE_BAR_SERVER_SELECTED:
+    case actions.MENU_BAR_SELECT_SERVER_CLICKED:
+      return toView(payload);
+    case actions.WORKSPACE_VIEW_FOCUS_REQUESTED:
+      return toView(payload.url);
+    case actions.SERVERS_LOADED:
+      return payload.selected ? toView(payload.selected) : "add-new-server";
+    case actions.MENU_BAR_ADD_NEW_SERVER_CLICKED:
+    case actions.SIDE_BAR_ADD_NEW_SERVER_CLICKED:
+    case actions.PALVIX_LOGOUT_ALL:
+      return "add-new-server";
+    default:
+      return undefined;
+  }
+}
+
+/** Switches to the view that the action asks for, if any. */
+export function switchViewFor(action: actions.DesktopAction, set = currentView.set): void {
+  const view = findNextView(action);
+  if (view) setCurrentViewState(view, set);
+}
+
 export const currentViewActions = {
   selectServer(reference: string): void {
     setCurrentViewState({ url: normalizeServerReference(reference) });
-  },
-
-  serversLoaded(selected: string | null | undefined): void {
-    setCurrentViewState(selected ? { url: normalizeServerReference(selected) } : "add-new-server");
-  },
-
-  addNewServer(): void {
-    setCurrentViewState("add-new-server");
   },
 
   /** Applies `incoming` (default: the current view), or a fallback if its workspace does not exist. */
@@ -131,14 +150,9 @@ export const currentViewActions = {
   },
 };
 
-function selectByUser(reference: string): void {
-  selectLastServer(reference);
-  currentViewActions.selectServer(reference);
-}
-
 function followServers(servers: Servers, previousServers: Servers | undefined): void {
   if (servers.length === 0) {
-    currentViewActions.addNewServer();
+    setCurrentViewState("add-new-server");
     return;
   }
   const neighbour = findNeighbourAfterRemoval(previousServers, servers);
@@ -151,13 +165,13 @@ function followServers(servers: Servers, previousServers: Servers | undefined): 
  */
 export function installCurrentViewWiring(): () => void {
   return combineUndos(
-    listen(actions.SIDE_BAR_SERVER_SELECTED, ({ payload }) => selectByUser(payload)),
-    listen(actions.MENU_BAR_SELECT_SERVER_CLICKED, ({ payload }) => selectByUser(payload)),
-    listen(actions.WORKSPACE_VIEW_FOCUS_REQUESTED, ({ payload }) => selectByUser(payload.url)),
-    listen(actions.SERVERS_LOADED, ({ payload }) => currentViewActions.serversLoaded(payload.selected)),
-    listen(actions.MENU_BAR_ADD_NEW_SERVER_CLICKED, currentViewActions.addNewServer),
-    listen(actions.SIDE_BAR_ADD_NEW_SERVER_CLICKED, currentViewActions.addNewServer),
-    listen(actions.PALVIX_LOGOUT_ALL, currentViewActions.addNewServer),
+    listen(actions.SIDE_BAR_SERVER_SELECTED, ({ payload }) => selectLastServer(payload)),
+    listen(actions.MENU_BAR_SELECT_SERVER_CLICKED, ({ payload }) => selectLastServer(payload)),
+    listen(actions.WORKSPACE_VIEW_FOCUS_REQUESTED, ({ payload }) => selectLastServer(payload.url)),
+    listen(
+      () => true,
+      (action) => switchViewFor(action),
+    ),
     watch(
       (state) => state.servers,
       (servers, previousServers) => {
