@@ -10,7 +10,10 @@ import { createUser } from "./support/user.ts";
 const [larkspur, ...others] = WORKSPACE_SERVERS as [Server, ...Server[]];
 const tabs = ["a", "b", "c", "d", "e", "f"].map((id) => {
   const url = `${larkspur.url}documents?${id}`;
-  return { id, url, originalUrl: url };
+  // A tab that was opened with a credential in its URL is saved without `originalUrl`.
+  return id === "a"
+    ? { id, url: `${larkspur.url}documents`, currentUrl: url }
+    : { id, url, originalUrl: url };
 });
 
 // The tests share one application: the second continues from the state that the first leaves.
