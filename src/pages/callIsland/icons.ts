@@ -1,4 +1,4 @@
-import { drawShape } from "../kit/drawShape.ts";
+import { drawLineIcon } from "../kit/drawShape.ts";
 
 /** Path data in a 20 × 20 viewBox, drawn with a pen. */
 const SHAPES = {
@@ -16,6 +16,6 @@ const SLASH = "M3.5 3.5l13 13";
 
 export type IconName = keyof typeof SHAPES;
 
-export const drawIcon = (name: IconName) => drawShape("icon", SHAPES[name]);
+export const drawIcon = (name: IconName) => drawLineIcon(SHAPES[name]);
 
-export const drawCrossedOut = (name: IconName) => drawShape("icon", SHAPES[name] + SLASH);
+export const drawCrossedOut = (name: IconName) => drawLineIcon(SHAPES[name] + SLASH);

@@ -1,6 +1,6 @@
 import { screenSharing } from "../../i18n/en/screenSharing.shared.ts";
 import type { CapturePillApi, CapturePillState } from "../../screenSharing/pill/capturePillState.shared.ts";
-import { drawShape } from "../kit/drawShape.ts";
+import { drawLineIcon } from "../kit/drawShape.ts";
 import { describeRow, describeTimer, getChipDot, isCapturing, isTimerRunning } from "./pillView.ts";
 import "../kit/theme.css";
 import "./capturePill.css";
@@ -102,7 +102,7 @@ function render(next: CapturePillState): void {
   const toggleText = isCollapsed ? texts.expand : texts.collapse;
   if (toggleButton.title !== toggleText) {
     setTitle(toggleButton, toggleText);
-    toggleButton.replaceChildren(drawShape("icon", isCollapsed ? EXPAND : COLLAPSE));
+    toggleButton.replaceChildren(drawLineIcon(isCollapsed ? EXPAND : COLLAPSE));
   }
   toggleButton.disabled = next.isStopPending;
 }

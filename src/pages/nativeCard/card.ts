@@ -1,5 +1,5 @@
 import type { NativeCardView } from "../../notifications/cards/nativeCardProtocol.shared.ts";
-import { drawShape, LOGO_MARK } from "../kit/drawShape.ts";
+import { drawLineIcon, drawShape, LOGO_MARK } from "../kit/drawShape.ts";
 
 const CROSS = "m6.5 6.5 7 7M13.5 6.5l-7 7";
 const CHEVRON_DOWN = "m6.5 8.5 3.5 3.5 3.5-3.5";
@@ -30,7 +30,7 @@ function createIconButton(
   label: string,
   onClick: (button: HTMLElement) => void,
 ) {
-  const button = createButton(className, drawShape("icon", shape), onClick);
+  const button = createButton(className, drawLineIcon(shape), onClick);
   button.ariaLabel = label;
   return button;
 }

@@ -3,7 +3,7 @@ import { screenSharing } from "../../i18n/en/screenSharing.shared.ts";
 import { formatClockDuration } from "../../lang/clockDuration.shared.ts";
 import { MS_PER_SECOND } from "../../lang/time.shared.ts";
 import type { TranscriptionIndicatorState, TranscriptLine } from "../../state/live/transcriptionIndicator.ts";
-import { drawShape, LOGO_MARK } from "../kit/drawShape.ts";
+import { drawLineIcon, drawShape, LOGO_MARK } from "../kit/drawShape.ts";
 import { makeDraggable } from "./dragPill.ts";
 import "../kit/theme.css";
 import "./transcriptionDock.css";
@@ -61,7 +61,7 @@ function label(button: HTMLButtonElement, text: string, shape: string): void {
   if (button.title === text) return;
   button.title = text;
   button.ariaLabel = text;
-  button.replaceChildren(drawShape("icon", shape));
+  button.replaceChildren(drawLineIcon(shape));
 }
 
 function showElapsedTime(): void {
