@@ -1,6 +1,7 @@
 import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
 import * as actions from "./actions.shared.ts";
 import type { RootState } from "./rootState.shared.ts";
+import { INITIAL_STATE } from "./store.shared.ts";
 
 /** The only action types that the overlay may dispatch. */
 export const OVERLAY_ORIGINATED_ACTIONS: ReadonlySet<string> = new Set([
@@ -21,22 +22,9 @@ export const OVERLAY_ORIGINATED_ACTIONS: ReadonlySet<string> = new Set([
 
 /** Returns a signed-out state with no workspaces. The overlay needs only `rootDomain`. */
 export function createRestrictedOverlayState({ palvix }: RootState): RootState {
-  const restricted: Omit<RootState["palvix"], "hiddenWorkspaces" | "pendingLogin"> = {
-    isAuthenticated: false,
-    accessToken: null,
-    refreshToken: null,
-    userHash: null,
-    email: null,
-    expiresAt: null,
-    isLoading: false,
-    isSyncing: false,
-    error: null,
-    workspaces: [],
-    hiddenWorkspaceIds: [],
-    accounts: [],
-    rootDomain: typeof palvix?.rootDomain === "string" ? palvix.rootDomain : PRODUCTION_ROOT,
-  };
-  return { palvix: restricted as RootState["palvix"], servers: [] };
+  const { hiddenWorkspaces: _, pendingLogin: __, ...signedOut } = INITIAL_STATE.palvix;
+  const rootDomain = typeof palvix?.rootDomain === "string" ? palvix.rootDomain : PRODUCTION_ROOT;
+  return { palvix: { ...signedOut, rootDomain } as RootState["palvix"], servers: [] };
 }
 
 /** The overlay receives no actions; it relies on synced atoms. */
