@@ -89,7 +89,7 @@ for (const platform of ["darwin", "win32"] as const) {
   });
 }
 
-test("a workspace's page starts and stops a take, and a take survives a pause, a lock and an expired token", async () => {
+test("a workspace's page starts and stops a take, and a take survives a pause, a lock and expired tokens", async () => {
   const { application, root, user, hear, waitForEnd } = await start("win32");
   const { automation, service, waitFor } = application;
   const home = await user.shownPage("Larkspur");
@@ -112,7 +112,11 @@ test("a workspace's page starts and stops a take, and a take survives a pause, a
   await hear(1);
   assert.equal(service.transcription.streams.length, 4);
 
+  service.transcription.acknowledgementsToLose = Number.POSITIVE_INFINITY;
   await home.click("button", { text: "Stop" });
+  await root.waitFor(`document.querySelector(".transcription").dataset.active === "false"`);
+  // The last audio is still waiting for its acknowledgement.
+  service.authority.expireAccessTokens();
   await waitForEnd();
   await home.waitFor(`document.body.innerText.includes("Ended")`);
   assert.deepEqual(
