@@ -6,6 +6,12 @@ export const SECONDS_PER_DAY = 86_400;
 /** `setTimeout` fires a longer delay at once. */
 export const MAX_TIMEOUT_MS = 2 ** 31 - 1;
 
+/** False for a time in the future, which means that the clock was set back. */
+export function isRecent(time: number, maxAgeMs: number): boolean {
+  const age = Date.now() - time;
+  return age >= 0 && age < maxAgeMs;
+}
+
 export function sleep(milliseconds: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }

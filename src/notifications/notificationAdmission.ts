@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { Notification } from "electron";
 import { LruMap } from "../lang/lruMap.shared.ts";
-import { MS_PER_SECOND } from "../lang/time.shared.ts";
+import { isRecent, MS_PER_SECOND } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import type { DirectNotificationEvent, EmitDirectNotificationEvent } from "./directEvents.ts";
 import { type NotificationOptions, parseNotificationOptions } from "./notificationOptions.ts";
@@ -31,17 +31,21 @@ const DUPLICATE_WINDOW_MS = 2000;
 interface Bucket {
   readonly tokens: number;
   readonly refilledAt: number;
+  /** True if its source's last request was refused. */
+  readonly isExhausted: boolean;
 }
 
 /** Allows each source a burst of notifications, and then one a second. */
 function createRateLimit() {
   const buckets = new LruMap<string | number, Bucket>(MAX_NOTIFICATION_RATE_SOURCES);
 
-  function refill({ tokens, refilledAt }: Bucket): Bucket {
-    const gained = Math.floor((Date.now() - refilledAt) / NOTIFICATION_REFILL_MS);
-    if (gained <= 0) return { tokens, refilledAt };
+  function refill({ tokens, refilledAt }: Bucket): Pick<Bucket, "tokens" | "refilledAt"> {
+    const now = Date.now();
+    // Negative if the clock was set back.
+    const gained = Math.floor((now - refilledAt) / NOTIFICATION_REFILL_MS);
+    if (gained < 0) return { tokens, refilledAt: now };
     return tokens + gained >= NOTIFICATION_BURST
-      ? { tokens: NOTIFICATION_BURST, refilledAt: Date.now() }
+      ? { tokens: NOTIFICATION_BURST, refilledAt: now }
       : { tokens: tokens + gained, refilledAt: refilledAt + gained * NOTIFICATION_REFILL_MS };
   }
 
@@ -50,12 +54,17 @@ function createRateLimit() {
       const key = isPageSource(source)
         ? source.sourceWebContentsId
         : source.notifierWorkspace.serverReference;
-      const { tokens, refilledAt } = refill(
-        buckets.get(key) ?? { tokens: NOTIFICATION_BURST, refilledAt: Date.now() },
-      );
-      const isAllowed = tokens >= 1;
-      buckets.set(key, { tokens: isAllowed ? tokens - 1 : tokens, refilledAt });
-      return isAllowed;
+      const bucket = buckets.get(key) ?? {
+        tokens: NOTIFICATION_BURST,
+        refilledAt: Date.now(),
+        isExhausted: false,
+      };
+      const { tokens, refilledAt } = refill(bucket);
+      const isExhausted = tokens < 1;
+      // Not for every request, or a page could push everything else out of the log.
+      if (isExhausted && !bucket.isExhausted) logger.warn("Dropped rate-limited workspace notification");
+      buckets.set(key, { tokens: isExhausted ? tokens : tokens - 1, refilledAt, isExhausted });
+      return !isExhausted;
     },
     clear: () => buckets.clear(),
   };
@@ -93,12 +102,11 @@ export function createNotificationAdmission(dependencies: Dependencies) {
   }
 
   function isRecentDuplicate(key: string): boolean {
-    const now = Date.now();
     for (const [known, admittedAt] of recentNotificationKeyAt) {
-      if (now - admittedAt >= DUPLICATE_WINDOW_MS) recentNotificationKeyAt.delete(known);
+      if (!isRecent(admittedAt, DUPLICATE_WINDOW_MS)) recentNotificationKeyAt.delete(known);
     }
     if (recentNotificationKeyAt.has(key)) return true;
-    recentNotificationKeyAt.set(key, now);
+    recentNotificationKeyAt.set(key, Date.now());
     return false;
   }
 
@@ -164,10 +172,7 @@ export function createNotificationAdmission(dependencies: Dependencies) {
         return undefined;
       }
       if (!Notification.isSupported()) return refuse(source, "unsupported");
-      if (!rateLimit.consumeNotificationAllowance(source)) {
-        logger.warn("Dropped rate-limited workspace notification");
-        return refuse(source, "rate-limited");
-      }
+      if (!rateLimit.consumeNotificationAllowance(source)) return refuse(source, "rate-limited");
       const workspace = getSourceServerReference(source) ?? getSourceServerUrl(source) ?? "";
       const taggedId = options.tag ? [workspace, options.tag].filter(Boolean).join(":") : "";
       const id = taggedId || randomUUID();

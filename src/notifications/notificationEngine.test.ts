@@ -40,6 +40,13 @@ test("refuses what is malformed, too frequent or repeated", async (t) => {
   await advance(1000);
   assert.ok(await notify({ body: "later" }));
   assert.deepEqual(takeEvents(), ["show"]);
+
+  t.mock.timers.setTime(Date.now() - 900_000);
+  await notify({ body: "clock set back" });
+  await advance(1000);
+  takeEvents();
+  assert.ok(await notify({ body: "later" }));
+  assert.deepEqual(takeEvents(), ["show"]);
 });
 
 test("stops examining a request as soon as it exceeds the size limit", async (t) => {

@@ -1,7 +1,7 @@
 import { app } from "electron";
 import { handle, mainFrameOnly } from "../ipc/handle.ts";
 import { OS_NOTIFICATION_PERMISSION_CHANNEL } from "../ipc/schemas.shared.ts";
-import { MS_PER_MINUTE } from "../lang/time.shared.ts";
+import { isRecent, MS_PER_MINUTE } from "../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import {
@@ -50,7 +50,7 @@ export function followOsToastPermission({ areBlocked, refresh } = osToasts): Und
 
   function refreshIfStale(): void {
     const maxAge = areBlocked() ? TOAST_PERMISSION_DENIED_REFRESH_MIN_MS : TOAST_PERMISSION_REFRESH_MIN_MS;
-    if (!isReading && Date.now() - readAt >= maxAge) void refreshAndPush();
+    if (!isReading && !isRecent(readAt, maxAge)) void refreshAndPush();
   }
 
   const stopAnswering = handle("notifications/get-os-permission", getPermission, mainFrameOnly);

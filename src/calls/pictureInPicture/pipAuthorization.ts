@@ -3,6 +3,7 @@ import { parseDesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { handleOwnerValidated } from "../../ipc/handle.ts";
 import { isMainFrame } from "../../ipc/pageSecurity.ts";
 import { PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL } from "../../ipc/schemas.shared.ts";
+import { isRecent } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
 import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
@@ -12,7 +13,7 @@ import {
   isEligibleForAutoPip,
   ownsAutoPipEligibleMedia,
 } from "./pipEligibility.ts";
-import { isPipSlotTaken, isRecent, mayOpenPipWindow, type PipAuthorization } from "./pipRegistry.ts";
+import { isPipSlotTaken, mayOpenPipWindow, type PipAuthorization } from "./pipRegistry.ts";
 
 /*
  * A hosted page asks for an authorization before it opens a picture-in-picture window. It gets one for a user

@@ -1,4 +1,5 @@
 import type { BrowserWindow, WebContents } from "electron";
+import { isRecent } from "../../lang/time.shared.ts";
 import {
   clearServerWebContentsMediaSensitive,
   markServerWebContentsMediaSensitive,
@@ -39,12 +40,6 @@ const ownWindows = new Map<WebContents, PipWindow>();
 /** Also contains the windows that have made way for another and are about to close. */
 const allWindows = new WeakMap<BrowserWindow, PipWindow>();
 const lastOpenAt = new WeakMap<WebContents, number>();
-
-/** False for a time in the future, which means that the clock was set back. */
-export function isRecent(time: number, maxAgeMs: number): boolean {
-  const age = Date.now() - time;
-  return age >= 0 && age < maxAgeMs;
-}
 
 /** True while the page has a window that is shown or about to be. */
 export function isPipSlotTaken(opener: WebContents): boolean {

@@ -7,7 +7,6 @@ import { listWebContentsByServerReference } from "../../workspaceContents/worksp
 
 /** A page needs this long after its load to connect and to show its own notifications. */
 const PAGE_SETTLE_MS = 6000;
-const SETTLE_CHECK_SLACK_MS = 50;
 
 /** Knows which workspaces have a page that delivers their notifications itself. */
 export class SettledPages {
@@ -52,7 +51,7 @@ class WatchedPage {
   readonly #settling: BackgroundTimer;
   readonly #onSettled: () => void;
   readonly #stopListening: Undo;
-  #loadedAt: number | undefined;
+  #state: "loading" | "settling" | "settled" = "loading";
   #hasFailed = false;
 
   constructor(contents: WebContents, stopped: AbortSignal, onChange: () => void) {
@@ -81,9 +80,8 @@ class WatchedPage {
 
   isSettled(): boolean {
     if (this.#contents.isCrashed() || this.#hasFailed) return false;
-    if (this.#loadedAt === undefined && this.#contents.isLoadingMainFrame()) return false;
-    this.#markLoaded();
-    return Date.now() - this.#loadedAt! >= PAGE_SETTLE_MS;
+    if (this.#state === "loading" && !this.#contents.isLoadingMainFrame()) this.#markLoaded();
+    return this.#state === "settled";
   }
 
   stop(): void {
@@ -92,14 +90,17 @@ class WatchedPage {
   }
 
   #forgetLoad(): void {
-    this.#loadedAt = undefined;
+    this.#state = "loading";
     this.#settling.cancel();
   }
 
   /** Also called for a page that had loaded before it was watched. */
   #markLoaded(): void {
-    if (this.#loadedAt !== undefined) return;
-    this.#loadedAt = Date.now();
-    this.#settling.arm(PAGE_SETTLE_MS + SETTLE_CHECK_SLACK_MS, this.#onSettled);
+    if (this.#state !== "loading") return;
+    this.#state = "settling";
+    this.#settling.arm(PAGE_SETTLE_MS, () => {
+      this.#state = "settled";
+      this.#onSettled();
+    });
   }
 }

@@ -98,6 +98,19 @@ test("hands over to a page that has been loaded for six seconds, and back", asyn
   assert.ok(readRing());
 });
 
+test("does not repeat a page's notifications when the clock is set back", async (t) => {
+  const { advance, TestWorkspacePage, workspace, takeShown } = await start(t);
+  const page = new TestWorkspacePage(0);
+  page.startLoad();
+  page.finishLoad();
+  await advance(7000);
+  // As on a computer that learns the right time only after Zorbel has started.
+  t.mock.timers.setTime(Date.now() - 5000);
+  workspace.receiveMessage("general");
+  await advance(1000);
+  assert.deepEqual(takeShown(), []);
+});
+
 test("lets the home page of an unselected workspace go, unless a meeting is being transcribed", async (t) => {
   const { notifiers, serverId, serverIds, setCurrentViewState, setMeeting, workspace, advance } = await start(
     t,

@@ -2,7 +2,7 @@ import { app, powerMonitor } from "electron";
 import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { memoizeByObject } from "../../lang/memoize.shared.ts";
-import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import { isRecent, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { compareStringsAscending } from "../../lang/values.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
@@ -69,7 +69,8 @@ export class WorkspaceNotifiers {
   /** The notifier started last for each workspace, even if it has stopped. */
   readonly #latestNotifiers = new Map<string, WorkspaceNotifier>();
   readonly #pendingStarts = new Map<string, BackgroundTimer>();
-  readonly #unhealthyUntil = new Map<string, number>();
+  /** When each workspace's notifier last gave up. */
+  readonly #unhealthyAt = new Map<string, number>();
   readonly #badges = new NotifierBadges((serverId, badge) => this.#applyBadge(serverId, badge), logger);
   readonly #pages = new SettledPages(() => this.reconcileNotifiers());
   readonly #rings = new RingHandover({
@@ -162,7 +163,7 @@ export class WorkspaceNotifiers {
   }
 
   #isBlocked(serverId: string): boolean {
-    return (this.#unhealthyUntil.get(serverId) ?? 0) > Date.now();
+    return isRecent(this.#unhealthyAt.get(serverId) ?? 0, UNHEALTHY_RETRY_MS);
   }
 
   #scheduleStarts(): void {
@@ -189,7 +190,7 @@ export class WorkspaceNotifiers {
       ringTone: this.#ringTone,
       onRingChange: (ring) => this.#rings.handleRingChange(target, ring),
       onUnhealthy: (reason) => {
-        this.#unhealthyUntil.set(serverId, Date.now() + UNHEALTHY_RETRY_MS);
+        this.#unhealthyAt.set(serverId, Date.now());
         logger.warn("Workspace notifier unhealthy; the workspace page stays live", { serverId, reason });
         this.#stopNotifier(serverId);
       },

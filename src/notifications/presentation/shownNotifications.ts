@@ -1,5 +1,6 @@
 import type { Notification } from "electron";
 import { LruMap } from "../../lang/lruMap.shared.ts";
+import { isRecent } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import type { NotificationRegistry, NotificationState } from "../notificationRegistry.ts";
 import { buildWindowsToastXml } from "./windowsToastXml.ts";
@@ -14,6 +15,11 @@ const NOTIFICATION_UPDATE_RESHOW_DEBOUNCE_MS = 1500;
 /** How long the OS may take to report the dismissal that a second `show()` causes. */
 const RESHOW_DISMISSAL_MS = 1000;
 
+/** Returns how long until the notification has been shown for `duration`. 0 if it was never shown. */
+function getTimeLeft(shownAt = 0, duration: number): number {
+  return isRecent(shownAt, duration) ? shownAt + duration - Date.now() : 0;
+}
+
 /** Shows native notifications, shows changed ones again, and closes them. */
 export class ShownNotifications {
   readonly #registry: NotificationRegistry;
@@ -25,8 +31,7 @@ export class ShownNotifications {
 
   /** Returns false if the workspace's last sound was too recent. */
   claimNotificationSound(workspace: string): boolean {
-    const lastSoundAt = this.#lastSoundAt.get(workspace);
-    if (lastSoundAt !== undefined && Date.now() - lastSoundAt < NOTIFICATION_SOUND_SPACING_MS) return false;
+    if (isRecent(this.#lastSoundAt.get(workspace) ?? 0, NOTIFICATION_SOUND_SPACING_MS)) return false;
     this.#lastSoundAt.set(workspace, Date.now());
     return true;
   }
@@ -64,9 +69,8 @@ export class ShownNotifications {
 
   #scheduleReshow(id: string, state: NotificationState): void {
     if (state.reshowAlerts === undefined || state.reshowTimeout || state.pendingShow) return;
-    const dueAt = state.shownAt === undefined ? 0 : state.shownAt + NOTIFICATION_UPDATE_RESHOW_DEBOUNCE_MS;
-    const delay = dueAt - Date.now();
-    if (delay <= 0) {
+    const delay = getTimeLeft(state.shownAt, NOTIFICATION_UPDATE_RESHOW_DEBOUNCE_MS);
+    if (delay === 0) {
       this.#reshow(id, state);
       return;
     }
@@ -96,9 +100,9 @@ export class ShownNotifications {
    * and not from the user.
    */
   takeReshowDismissal(state: NotificationState): boolean {
-    const { reshownAt } = state;
+    const { reshownAt = 0 } = state;
     state.reshownAt = undefined;
-    return reshownAt !== undefined && Date.now() - reshownAt < RESHOW_DISMISSAL_MS;
+    return isRecent(reshownAt, RESHOW_DISMISSAL_MS);
   }
 
   cancelPendingClose(state: NotificationState): void {
@@ -135,8 +139,8 @@ export class ShownNotifications {
     const lifetime =
       minimumLifetime ??
       (state.targetUrl ? ROUTED_NOTIFICATION_MINIMUM_LIFETIME_MS : DEFAULT_NOTIFICATION_MINIMUM_LIFETIME_MS);
-    const remaining = state.shownAt === undefined ? 0 : state.shownAt + lifetime - Date.now();
-    if (remaining <= 0) this.closeNativeNotification(id);
+    const remaining = getTimeLeft(state.shownAt, lifetime);
+    if (remaining === 0) this.closeNativeNotification(id);
     else state.closeTimeout = setTimeout(() => this.closeNativeNotification(id), remaining);
   }
 

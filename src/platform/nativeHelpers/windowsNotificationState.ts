@@ -1,3 +1,4 @@
+import { isRecent } from "../../lang/time.shared.ts";
 import {
   getAppUserModelId,
   runWindowsSystemTool,
@@ -78,7 +79,7 @@ export function readWindowsNotificationState(): Promise<WindowsNotificationState
 
 /** Returns the cached value, or undefined if there is none newer than `QUIET_STATE_MAX_AGE_MS`. */
 export function getRecentOsQuietForCalls(): boolean | undefined {
-  return quietForCalls && Date.now() - quietForCalls.readAt < QUIET_STATE_MAX_AGE_MS
+  return quietForCalls && isRecent(quietForCalls.readAt, QUIET_STATE_MAX_AGE_MS)
     ? quietForCalls.value
     : undefined;
 }

@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
 import { BackgroundTimer } from "../../../lang/backgroundTimer.ts";
 import { getErrorMessage } from "../../../lang/errors.shared.ts";
-import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
+import { isRecent, MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { lenient, lenientList } from "../lenientFields.ts";
 import { type NotifierLog, requestNotifierData } from "../notifierRequests.ts";
 import type { NotifierTarget, TokenSource } from "../notifierTarget.ts";
@@ -81,13 +81,12 @@ export class ChatPreferences {
   }
 
   async ensureFreshRooms(neededRoomHash: string): Promise<void> {
-    const age = Date.now() - this.#roomsLoadedAt;
-    const isMissing = !this.#rooms.has(neededRoomHash) && age > MISSING_ROOM_RETRY_MS;
-    if (this.#areRoomsStale || age >= ROOMS_STALE_MS || isMissing) await this.refreshRooms();
+    const maxAge = this.#rooms.has(neededRoomHash) ? ROOMS_STALE_MS : MISSING_ROOM_RETRY_MS;
+    if (this.#areRoomsStale || !isRecent(this.#roomsLoadedAt, maxAge)) await this.refreshRooms();
   }
 
   async ensureFreshSetting(): Promise<void> {
-    if (Date.now() - this.#settingLoadedAt > SETTING_STALE_MS) await this.#refreshSetting();
+    if (!isRecent(this.#settingLoadedAt, SETTING_STALE_MS)) await this.#refreshSetting();
   }
 
   refreshRooms(): Promise<void> {
