@@ -3,15 +3,12 @@ import { createCardDriver } from "./support/cards.ts";
 import { simulateMicrophoneUsers } from "./support/microphoneUsers.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
-const environment = {
-  NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
-  // On a busy machine, the page of the cards can take longer than 4 s to start. Reminders come after 5 minutes.
-  CHANGE_DELAY: "4000:30000,300000:500",
-};
+/** On a busy machine, the page of the cards can take longer than 4 s to start. Reminders come after 5 minutes. */
+const delays = ["4000:30000", "300000:500"];
 
 async function start(platform: "darwin" | "win32") {
   const { appPath, use } = simulateMicrophoneUsers({ after });
-  const application = await startSignedIn({ platform, appPath, environment });
+  const application = await startSignedIn({ platform, appPath, delays });
   const { waitForCard } = createCardDriver(application);
   return {
     application,

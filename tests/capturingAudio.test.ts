@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
 import { after, test } from "node:test";
-import { fileURLToPath } from "node:url";
 import { startService } from "../service/service.ts";
 import { MARA } from "../service/users.ts";
 import { type StartOptions, startApplication } from "./support/application.ts";
@@ -11,7 +10,6 @@ const MICROPHONE_PITCH = 700;
 const SYSTEM_PITCH = 523;
 const BYTES_PER_SECOND = 96_000;
 const DEFAULT_MICROPHONE = { micDeviceId: null, micLabel: null };
-const CONTROL = fileURLToPath(new URL("fixtures/controlAudioCapture.ts", import.meta.url));
 
 const service = await startService();
 after(() => service.stop());
@@ -30,7 +28,7 @@ async function start(platform: StartOptions["platform"]) {
     platform,
     network: service.network,
     microphone: createToneFile(MICROPHONE_PITCH),
-    environment: { NODE_OPTIONS: `--import=${CONTROL}` },
+    fixtures: ["controlAudioCapture"],
   });
   const { waitFor } = application;
   const [, url] = await application.waitForOutput(/Audio capture: (\S+)/);

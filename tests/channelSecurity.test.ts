@@ -37,13 +37,12 @@ before(async () => {
   mkdirSync(join(logPath, ".."), { recursive: true });
   writeFileSync(logPath, previousLog);
   service = await startService();
-  const frames = fileURLToPath(new URL("fixtures/callFromOtherFrames.ts", import.meta.url));
   application = await startApplication({
     appPath,
     appData: join(folder, "data"),
     packaged: true,
     network: service.network,
-    environment: { NODE_OPTIONS: `--import=${frames}` },
+    fixtures: ["callFromOtherFrames"],
   });
   window = await application.page("zorbel-app://app/index.html");
 });

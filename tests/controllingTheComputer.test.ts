@@ -16,9 +16,8 @@ const appPath = installBrokenApplication({ after }, {});
 installAgentDesktop(appPath, "darwin");
 
 // The tests share one application and run in order.
-const FROM_SUBFRAMES = `--import ${new URL("fixtures/callFromOtherFrames.ts", import.meta.url)}`;
 const application = await startSignedIn(
-  { appPath, platform: "darwin", environment: { NODE_OPTIONS: FROM_SUBFRAMES } },
+  { appPath, platform: "darwin", fixtures: ["callFromOtherFrames"] },
   WORKSPACE_SERVERS.slice(0, 1),
 );
 const { rootPage, shownPage, answer, waitForMessageBox } = createUser(application);

@@ -4,14 +4,11 @@ import { createCardDriver } from "./support/cards.ts";
 import { simulateMicrophoneUsers } from "./support/microphoneUsers.ts";
 import { type SignedInOptions, startSignedIn } from "./support/signedIn.ts";
 
-const environment = {
-  NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
-  // On a busy machine, the page of the cards can take longer than that to start.
-  CHANGE_DELAY: "4000:30000",
-};
+/** On a busy machine, the page of the cards can take longer than 4 s to start. */
+const delays = ["4000:30000"];
 
 async function start(options: SignedInOptions) {
-  const application = await startSignedIn({ ...options, environment });
+  const application = await startSignedIn({ ...options, delays });
   return { application, ...createCardDriver(application) };
 }
 

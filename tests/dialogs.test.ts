@@ -9,7 +9,7 @@ import { startSignedIn } from "./support/signedIn.ts";
 // macOS, because it has every dialog and setting.
 const application = await startSignedIn({
   platform: "darwin",
-  environment: { NODE_OPTIONS: `--import ${new URL("fixtures/fakeOverlayAtoms.ts", import.meta.url)}` },
+  fixtures: ["fakeOverlayAtoms"],
 });
 const { automation, waitFor } = application;
 const window = await application.page("index.html");

@@ -9,14 +9,9 @@ const bounds = { x: 60, y: 70, width: 900, height: 600 };
 
 /** Restarts on the profile that the previous kill left behind, and kills the process again after `step`. */
 async function restartAndKillAfter(step: string): Promise<void> {
-  const environment = {
-    ...profile,
-    ZORBEL_DEBUG_MAIN: "1",
-    NODE_OPTIONS: `--import ${new URL("fixtures/killAfterStep.ts", import.meta.url)}`,
-    KILL_AFTER_STEP: step,
-  };
+  const environment = { ...profile, ZORBEL_DEBUG_MAIN: "1", KILL_AFTER_STEP: step };
   // The process may be killed before the automation API connects.
-  await application.restart({ environment }).catch(() => {});
+  await application.restart({ environment, fixtures: ["killAfterStep"] }).catch(() => {});
 }
 
 async function assertKilledWithoutStartupErrors(): Promise<void> {
@@ -46,7 +41,7 @@ for (const step of ["terminal window hide", "Final cookie flush"]) {
 }
 
 test("the window bounds and the workspaces survive all of the kills", async () => {
-  await application.restart({ environment: profile });
+  await application.restart({ environment: profile, fixtures: [] });
   await application.waitForOutput(/initialization completed/);
   await application.page("Larkspur");
   assert.deepEqual((await application.automation.windows.list())[0]?.content, bounds);

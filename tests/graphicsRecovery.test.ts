@@ -2,15 +2,12 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { type Application, startApplication } from "./support/application.ts";
 import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
 
 async function crashGpuTwice({ automation }: Application): Promise<void> {
   const crash = { type: "GPU", reason: "crashed", exitCode: 139 };
   await automation.application.emitChildProcessGone(crash);
   await automation.application.emitChildProcessGone(crash);
-}
-
-function waitForRestartPrompt({ automation, waitFor }: Application) {
-  return waitFor("the restart prompt", async () => (await automation.messageBoxes.list())[0]);
 }
 
 async function assertRestartsWithoutGpu(application: Application): Promise<void> {
@@ -31,7 +28,7 @@ test("with a workspace open, the user is asked before the relaunch and the works
   const application = await startSignedIn();
   await (await application.page("Larkspur")).waitFor("document.readyState === 'complete'");
   await crashGpuTwice(application);
-  const box = await waitForRestartPrompt(application);
+  const box = await createUser(application).waitForMessageBox();
   assert.equal(box.message, "Restart Zorbel to recover graphics");
   assert.match(box.detail, /Finish anything you’re typing first/);
   await application.automation.messageBoxes.answer(box.id, { button: "Restart" });
@@ -49,5 +46,5 @@ test("during a meeting, the restart prompt is deferred until the meeting ends", 
     return application.output.includes("deferring the recovery restart until the call ends");
   });
   await page.click("button", { text: "Leave meeting" });
-  assert.match((await waitForRestartPrompt(application)).detail, /during your call/);
+  assert.match((await createUser(application).waitForMessageBox()).detail, /during your call/);
 });

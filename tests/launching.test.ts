@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { fileURLToPath } from "node:url";
 import { Application, startApplication } from "./support/application.ts";
 
 const STARTED = /initialization completed/;
@@ -71,9 +70,7 @@ test("Windows: launch finishes an interrupted reset, logs locked entries and run
   await using application = new Application({
     packaged: true,
     platform: "win32",
-    environment: {
-      NODE_OPTIONS: `--import=${fileURLToPath(new URL("fixtures/lockProfileEntry.ts", import.meta.url))}`,
-    },
+    fixtures: ["lockProfileEntry"],
   });
   fillProfile(application, "reset-app-data-pending", "Partitions/old/Cookies", "locked");
   await application.start();
@@ -102,7 +99,7 @@ test("macOS: the menu bar never shows Electron's default menu", async () => {
   await using application = await startApplication({
     packaged: true,
     platform: "darwin",
-    environment: { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/logApplicationMenus.ts")}` },
+    fixtures: ["logApplicationMenus"],
   });
   await application.waitForOutput(STARTED);
   const [first, ...later] = [...application.output.matchAll(/Application menu: (\w*)/g)].map(([, id]) => id);

@@ -2,12 +2,12 @@ import assert from "node:assert/strict";
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { fileURLToPath } from "node:url";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
 import { PALVIX_ADD_WORKSPACE, SIDE_BAR_REMOVE_SERVER_CLICKED } from "../src/store/actions.shared.ts";
 import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
 
 const linkTo = (workspace: string, path: string) => `https://${workspace}.${DEVELOPMENT_ROOT}${path}`;
 const wrapped = (link: string) => `ai.palvix.desktop://open?${new URLSearchParams({ url: link })}`;
@@ -21,9 +21,7 @@ const application = await startSignedIn({
   platform: "darwin",
   arguments: [FIRST_LINK],
   prepare: [["application", "openUrl", wrapped(EARLY_LINK)]],
-  environment: {
-    NODE_OPTIONS: `--import=${fileURLToPath(new URL("fixtures/pauseWhileQuitting.ts", import.meta.url))}`,
-  },
+  fixtures: ["pauseWhileQuitting"],
 });
 const intentFile = join(application.appData, "profile", "pending-update-launch-intents.json");
 
@@ -124,12 +122,8 @@ test("an 'open-url' link during quit opens after a relaunch; a lost sign-in show
       void application.automation.application.openUrl(url);
   });
   await application.shownPage({ url: link });
-  const box = await application.waitFor(
-    "a message box",
-    async () => (await application.automation.messageBoxes.list())[0],
-  );
-  assert.equal(box.message, "Sign-in was interrupted because Zorbel was closing. Please try again.");
-  await application.automation.messageBoxes.answer(box.id, {});
+  const message = await createUser(application).answer();
+  assert.equal(message, "Sign-in was interrupted because Zorbel was closing. Please try again.");
 });
 
 test("clicking the dock icon shows the window again, and relaunches if a quit is in progress", async () => {

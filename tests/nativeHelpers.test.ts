@@ -3,7 +3,6 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { fileURLToPath } from "node:url";
 import { writeWindowsHelper } from "../src/testing/testWindowsHelper.ts";
 import { startApplication } from "./support/application.ts";
 
@@ -15,9 +14,7 @@ test("on Windows, runs the helper from the resources folder and kills it if it h
     platform: "win32",
     packaged: true,
     resourcesPath,
-    environment: {
-      NODE_OPTIONS: `--import=${fileURLToPath(new URL("fixtures/callWindowsHelper.ts", import.meta.url))}`,
-    },
+    fixtures: ["callWindowsHelper"],
   });
 
   const [, results] = await application.waitForOutput(/Helper results: (.*)/);

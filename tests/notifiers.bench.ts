@@ -14,9 +14,7 @@ const PAGE_SETTLE_MS = 7000;
 async function start(service: Service, cleanUp: AsyncDisposableStack) {
   const servers = listWorkspaces(WORKSPACES);
   const profile = await createSignedInProfile(service, servers);
-  const NODE_OPTIONS = `--import=${import.meta.resolve("./fixtures/measureMain.ts")}`;
-  const environment = { ...profile.environment, NODE_OPTIONS };
-  const application = cleanUp.use(await startApplication({ ...profile, environment }));
+  const application = cleanUp.use(await startApplication({ ...profile, fixtures: ["measureMain"] }));
   const window = await application.page("index.html");
   await application.waitFor("the notifiers", () => service.notifier.connections.size === WORKSPACES);
   return { application, window, servers };

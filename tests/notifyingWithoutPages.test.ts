@@ -13,10 +13,7 @@ const ACCEPT = "CommandOrControl+Shift+A";
 
 /** A notifier without a connection gives up after one second instead of 90. */
 const application = await startSignedIn({
-  environment: {
-    NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/changeDelay.ts")}`,
-    CHANGE_DELAY: "90000:1000",
-  },
+  delays: ["90000:1000"],
 });
 const { automation, service, waitFor } = application;
 const { rootPage, selectWorkspace } = createUser(application);

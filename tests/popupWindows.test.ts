@@ -4,6 +4,7 @@ import { OAUTH_POPUP_PATH, POPUP_PATH } from "../service/pages/playground/addres
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
 
 const application = await startSignedIn();
 const { automation, waitFor } = application;
@@ -69,8 +70,7 @@ test("a page can neither disguise its popup nor keep the user from closing it", 
   // Chromium ignores `beforeunload` in a page that the user has never touched.
   await popup.click("body");
   await automation.windows.close(id);
-  const box = await waitFor("the question", async () => (await automation.messageBoxes.list())[0]);
-  await automation.messageBoxes.answer(box.id, { button: "Close and discard" });
+  await createUser(application).answer("Close and discard");
   await waitForPopups(0);
 });
 

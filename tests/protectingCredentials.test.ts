@@ -43,11 +43,10 @@ test("with a locked credential store a disconnect names the cause, and signing o
 });
 
 test("no refresh token reaches a page, the log or a file in the clear", async () => {
-  const environment = {
-    ZORBEL_DEBUG_MAIN: "1",
-    NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/logPageMessages.ts")}`,
-  };
-  const application = await startSignedIn({ environment, users: [MARA] }, SERVERS_OF_BOTH.slice(0, 1));
+  const application = await startSignedIn(
+    { fixtures: ["logPageMessages"], environment: { ZORBEL_DEBUG_MAIN: "1" }, users: [MARA] },
+    SERVERS_OF_BOTH.slice(0, 1),
+  );
   const { service } = application;
   const user = createUser(application);
   await pickFromTopBarMenu(application, "Add Another Account");

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { type Application, startApplication } from "./support/application.ts";
 import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
 
 async function findWindow(application: Application) {
   await application.waitForOutput(/initialization completed/);
@@ -53,15 +54,12 @@ test("quit asks about unsaved work first, and Cancel leaves the page untouched",
   await page.type("!");
   const written = await page.evaluate("document.querySelector('input[name=role]').value");
 
+  const user = createUser(application);
   for (const button of ["Cancel", "Quit and discard"]) {
     await application.automation.application.quit();
-    const box = await application.waitFor(
-      "the confirmation dialog",
-      async () => (await application.automation.messageBoxes.list())[0],
-    );
-    assert.equal(box.message, "Leave and lose unsaved work?");
+    await user.waitForMessageBox();
     assert.equal(await page.evaluate("document.querySelector('input[name=role]').value"), written);
-    await application.automation.messageBoxes.answer(box.id, { button });
+    assert.equal(await user.answer(button), "Leave and lose unsaved work?");
   }
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });

@@ -15,9 +15,7 @@ async function prepare(cleanUp: AsyncDisposableStack, count: number) {
   service.injectFault({ path: "/api/v1/user/workspace-unseen-counts" }, { kind: "hang" });
   const [first, ...others] = listWorkspaces(count);
   const profile = await createSignedInProfile(service, [withUnloadedTabs(first!, ["One", "Two"]), ...others]);
-  const NODE_OPTIONS = `--import=${import.meta.resolve("./fixtures/echoToPage.ts")}`;
-  const environment = { ...profile.environment, NODE_OPTIONS };
-  const application = cleanUp.use(await startApplication({ ...profile, environment }));
+  const application = cleanUp.use(await startApplication({ ...profile, fixtures: ["echoToPage"] }));
   await application.waitForOutput(/initialization completed/);
   const window = await application.page("index.html");
   await window.waitFor(`document.querySelector(".tab") !== null`);

@@ -32,7 +32,7 @@ const application = await startSignedIn(
   {
     platform: "win32",
     setsBadges: true,
-    environment: { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/echoToPage.ts")}` },
+    fixtures: ["echoToPage"],
     pageScript: PAGE_SCRIPT,
   },
   servers,

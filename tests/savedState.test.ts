@@ -10,6 +10,7 @@ import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.
 import { launch, useNewProfile } from "../src/testing/testLaunch.ts";
 import { createRefreshToken } from "../src/testing/tokenFixtures.ts";
 import { type StartOptions, startApplication } from "./support/application.ts";
+import { createUser } from "./support/user.ts";
 
 const account = {
   accessToken: "",
@@ -144,13 +145,9 @@ test("a locked database is left untouched, and start-up continues after an error
   const other = new DatabaseSync(join(profile, "state.db"));
   other.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
   await using application = await startOn(profile);
-  const box = await application.waitFor(
-    "the error dialog",
-    async () => (await application.automation.messageBoxes.list())[0],
-    { within: 20_000 },
-  );
-  assert.equal(box.title, "Zorbel Couldn’t Read Saved Data");
-  await application.automation.messageBoxes.answer(box.id, { button: "Continue" });
+  const user = createUser(application);
+  assert.equal((await user.waitForMessageBox()).title, "Zorbel Couldn’t Read Saved Data");
+  await user.answer("Continue");
   other.close();
   await (await application.page("index.html")).waitFor(IS_EMPTY);
   await application.quit();

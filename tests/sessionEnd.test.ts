@@ -3,6 +3,7 @@ import { test } from "node:test";
 import { type Application, startApplication } from "./support/application.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
 import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
 
 async function findWindow(application: Application) {
   await application.waitForOutput(/initialization completed/);
@@ -16,10 +17,7 @@ test("an OS shutdown is delayed for the quit, but not for an open unsaved-work d
   await page.click("input[name=role]");
   await page.type("!");
   await application.automation.application.quit();
-  await application.waitFor(
-    "the confirmation dialog",
-    async () => (await application.automation.messageBoxes.list())[0],
-  );
+  await createUser(application).waitForMessageBox();
 
   assert.equal(await application.automation.power.shutDown(), true);
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });

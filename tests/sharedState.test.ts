@@ -1,17 +1,15 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { fileURLToPath } from "node:url";
 import { WORKSPACES } from "../service/workspaces.ts";
 import type { Page } from "./support/page.ts";
 import { ACCOUNTS, startSignedIn } from "./support/signedIn.ts";
 
 // The tests share one application and run in order. The last one checks every message that the pages
 // received.
-const recorder = fileURLToPath(new URL("fixtures/logPageMessages.ts", import.meta.url));
 const application = await startSignedIn({
   platform: "darwin",
   setsBadges: true,
-  environment: { NODE_OPTIONS: `--import=${recorder}` },
+  fixtures: ["logPageMessages"],
 });
 const window = await application.page("index.html");
 

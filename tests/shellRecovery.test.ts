@@ -4,6 +4,7 @@ import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { type Application, startApplication } from "./support/application.ts";
 import { type Page, waitForLaunchSplashToLeave } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
 
 function count(text: string, { output }: Application): number {
   return output.split(text).length - 1;
@@ -24,7 +25,7 @@ async function crashShellFourTimes(application: Application) {
     await shell.waitFor("document.body.innerText");
   }
   await automation.pages.crash(shell.id);
-  return waitFor("the restart prompt", async () => (await automation.messageBoxes.list())[0]);
+  return createUser(application).waitForMessageBox();
 }
 
 test("a crashed root page is reloaded three times, and the fourth crash offers a relaunch", async () => {
@@ -44,11 +45,7 @@ test("declining the relaunch quits the application", async () => {
 });
 
 test("a hung root page is killed and reloaded, also while a workspace forces its colour scheme", async () => {
-  const NODE_OPTIONS = `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`;
-  await using application = await startSignedIn(
-    { environment: { NODE_OPTIONS, CHANGE_DELAY: "10000:2000" } },
-    WORKSPACE_SERVERS.slice(0, 1),
-  );
+  await using application = await startSignedIn({ delays: ["10000:2000"] }, WORKSPACE_SERVERS.slice(0, 1));
   const shell = await findShell(application);
   const workspace = await application.page("Larkspur");
   await workspace.waitFor("document.documentElement.dataset.zorbelAppRendered");

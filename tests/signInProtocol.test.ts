@@ -117,9 +117,8 @@ test("through the loopback server", async (t) => {
 });
 
 test("a sign-in that times out closes its port", async () => {
-  const NODE_OPTIONS = `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`;
   const { application, browser } = await startSignedOut({
-    environment: { NODE_OPTIONS, CHANGE_DELAY: `${24 * MS_PER_MINUTE}-${25 * MS_PER_MINUTE}:500` },
+    delays: [`${24 * MS_PER_MINUTE}-${25 * MS_PER_MINUTE}:500`],
   });
   await chooseGoogle(application);
   const url = await browser.nextUrl();

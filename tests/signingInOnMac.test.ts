@@ -18,20 +18,15 @@ const service = await startService();
 const sheets = createServer();
 const resourcesPath = mkdtempSync(join(tmpdir(), "zorbel-resources-"));
 copyFileSync(new URL("fixtures/webAuthSession.cjs", import.meta.url), join(resourcesPath, "aswebauth.node"));
-const preloads = ["loadAddonsAsScripts", "changeDelay"].map((name) =>
-  import.meta.resolve(`./fixtures/${name}.ts`),
-);
 const application = await startApplication({
   platform: "darwin",
   packaged: true,
   resourcesPath,
   network: service.network,
-  environment: {
-    NODE_OPTIONS: preloads.map((url) => `--import=${url}`).join(" "),
-    // Shortens the wait for a sheet that never appears.
-    CHANGE_DELAY: "12000:2500",
-    SHEET_SERVER: `http://127.0.0.1:${await listen(sheets)}/`,
-  },
+  environment: { SHEET_SERVER: `http://127.0.0.1:${await listen(sheets)}/` },
+  fixtures: ["loadAddonsAsScripts"],
+  // Shortens the wait for a sheet that never appears.
+  delays: ["12000:2500"],
 });
 after(async () => {
   await application[Symbol.asyncDispose]();

@@ -15,13 +15,8 @@ const firstWorkspace = { host: new URL(WORKSPACE_SERVERS[0]!.url).hostname };
 
 /** Extends the splash's timeout to ten minutes, so that the timeout is never the reason it closes. */
 async function startWith(servers: typeof WORKSPACE_SERVERS): Promise<Application> {
-  const { appData, ...profile } = await createSignedInProfile(service, servers);
-  const environment = {
-    ...profile.environment,
-    NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
-    CHANGE_DELAY: `${LAUNCH_SPLASH_MAX_MS}:600000`,
-  };
-  return startApplication({ appData, environment, network: service.network });
+  const profile = await createSignedInProfile(service, servers);
+  return startApplication({ ...profile, delays: [`${LAUNCH_SPLASH_MAX_MS}:600000`] });
 }
 
 async function waitForSplashCloseReason(application: Application): Promise<string | undefined> {

@@ -17,11 +17,8 @@ await service.shell.publish("first");
 const resumeWarm = service.injectFault({ path: "/version.json" }, { kind: "stall" });
 
 const WORKSPACE = WORKSPACE_SERVERS[0]!;
-const WARM_AT_ONCE = {
-  NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
-  CHANGE_DELAY: "8000:50:ShellStoreWarmer.schedule,10000:50:waitUntilQuiet",
-};
-const application = await startSignedIn({ service, users: [MARA], environment: WARM_AT_ONCE }, [WORKSPACE]);
+const WARM_AT_ONCE = ["8000:50:ShellStoreWarmer.schedule", "10000:50:waitUntilQuiet"];
+const application = await startSignedIn({ service, users: [MARA], delays: WARM_AT_ONCE }, [WORKSPACE]);
 const cache = join(application.appData, "profile", "zorbel-shell", "v1");
 let restoreProbes = () => {};
 const listBuilds = () => readdirSync(join(cache, "builds")).sort();

@@ -16,15 +16,12 @@ const SYSTEM_PITCH = 523;
 const MICROPHONE = "Fake Audio Input 2";
 const TRANSCRIBE = "button.transcribe";
 
-const environment = {
-  NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
-  // On a busy machine, the page of the cards can take longer than that to start.
-  CHANGE_DELAY: "4000:30000",
-};
+/** On a busy machine, the page of the cards can take longer than 4 s to start. */
+const delays = ["4000:30000"];
 
 async function start(platform: StartOptions["platform"]) {
   const microphone = createToneFile(MICROPHONE_PITCH);
-  const application = await startSignedIn({ platform, microphone, environment });
+  const application = await startSignedIn({ platform, microphone, delays });
   const user = createUser(application);
   const root = await user.rootPage();
   return {

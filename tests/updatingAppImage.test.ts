@@ -12,7 +12,7 @@ import type { Server } from "../src/servers/server.shared.ts";
 import { startApplication } from "./support/application.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
 import { createSignedInProfile } from "./support/signedIn.ts";
-import { createUpdateResources, createUpdatingUser, HURRIED_UPDATE_TIMERS } from "./support/updating.ts";
+import { createUpdateResources, createUpdatingUser } from "./support/updating.ts";
 
 const CHECK = "Check for Updates…";
 const OFFER = /A New Update Is Available/;
@@ -65,8 +65,8 @@ const application = await startApplication({
   network,
   packaged: true,
   resourcesPath: machine,
+  fixtures: ["hurryUpdateTimers"],
   environment: {
-    ...HURRIED_UPDATE_TIMERS,
     APPIMAGE: appImage,
     APPDIR: mount,
     XDG_CACHE_HOME: join(machine, "cache"),

@@ -5,7 +5,7 @@ import { after, test } from "node:test";
 import { startService } from "../service/service.ts";
 import { type StartOptions, startApplication } from "./support/application.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
-import { createUpdateResources, createUpdatingUser, HURRIED_UPDATE_TIMERS } from "./support/updating.ts";
+import { createUpdateResources, createUpdatingUser } from "./support/updating.ts";
 
 const service = await startService();
 after(() => service.stop());
@@ -16,8 +16,8 @@ const startPackaged = (options: StartOptions) =>
     packaged: true,
     network: service.network,
     resourcesPath: createUpdateResources(),
+    fixtures: ["hurryUpdateTimers"],
     ...options,
-    environment: { ...HURRIED_UPDATE_TIMERS, ...options.environment },
   });
 
 test("on macOS, the native updater must accept the download before it is asked to install it", async () => {
@@ -96,10 +96,7 @@ const withoutUpdates: [build: string, StartOptions, policy?: object][] = [
 ];
 
 /** Lets the background start-up tasks, which would load the client, begin at once. */
-const WITHOUT_BACKGROUND_DELAY = {
-  NODE_OPTIONS: `--import ${new URL("fixtures/changeDelay.ts", import.meta.url)}`,
-  CHANGE_DELAY: "5000:0",
-};
+const WITHOUT_BACKGROUND_DELAY = { fixtures: [], delays: ["5000:0"] };
 
 for (const [build, options, policy = {}] of withoutUpdates) {
   test(`the update client is not even read if ${build}`, async (t) => {
@@ -107,8 +104,7 @@ for (const [build, options, policy = {}] of withoutUpdates) {
       "updateClient.js": 'console.log("The update client was read");',
       "../update.json": JSON.stringify(policy),
     });
-    const environment = { ...options.environment, ...WITHOUT_BACKGROUND_DELAY };
-    await using application = await startPackaged({ ...options, environment, appPath });
+    await using application = await startPackaged({ ...options, ...WITHOUT_BACKGROUND_DELAY, appPath });
     await application.waitForOutput(/initialization completed/);
     assert.match(application.output, /canCheckForUpdates: false/);
     assert.doesNotMatch(await createUpdatingUser(application).readMenuBar(), /for Updates/);

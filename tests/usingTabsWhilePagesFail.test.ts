@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { fileURLToPath } from "node:url";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import type { WorkspaceViewEvent } from "../src/ipc/workspaceViewEvent.shared.ts";
 import { MS_PER_MINUTE, sleep } from "../src/lang/time.shared.ts";
@@ -21,8 +20,7 @@ const MAX_TABS = 4;
 
 const seed = Number(process.env.SEED ?? Date.now() % 1_000_000);
 const servers = WORKSPACE_SERVERS.slice(0, 2);
-const recorder = fileURLToPath(new URL("fixtures/logPageMessages.ts", import.meta.url));
-const application = await startSignedIn({ environment: { NODE_OPTIONS: `--import=${recorder}` } }, servers);
+const application = await startSignedIn({ fixtures: ["logPageMessages"] }, servers);
 const { automation } = application;
 const window = await application.page("index.html");
 let advanceTimers = await takeOverClock(window);

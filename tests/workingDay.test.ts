@@ -60,20 +60,15 @@ async function startDay(platform: (typeof PLATFORMS)[number]) {
   after(() => service.stop());
   await service.shell.publish("today");
   const { resourcesPath, setMicrophoneUsers } = createResources(platform);
-  const preloads = ["changeDelay", "logPageMessages"].map((name) =>
-    import.meta.resolve(`./fixtures/${name}.ts`),
-  );
   const application = await startApplication({
     appPath,
     packaged: true,
     platform,
     resourcesPath,
     network: service.network,
-    environment: {
-      NODE_OPTIONS: preloads.map((url) => `--import=${url}`).join(" "),
-      // On a busy machine, the capture controls and the cards can take longer than that to start.
-      CHANGE_DELAY: "3000:30000,4000:30000",
-    },
+    fixtures: ["logPageMessages"],
+    // On a busy machine, the capture controls and the cards can take longer than that to start.
+    delays: ["3000:30000", "4000:30000"],
   });
   after(() => application[Symbol.asyncDispose]());
   const { automation, waitFor } = application;

@@ -3,6 +3,7 @@ import { after, test } from "node:test";
 import { startService } from "../service/service.ts";
 import type { Page } from "./support/page.ts";
 import { LARKSPUR, startWithTabs, TIDEWATER } from "./support/tabbedWorkspaces.ts";
+import { createUser } from "./support/user.ts";
 
 // The tests share one application: each continues from the state that the previous one leaves.
 const service = await startService();
@@ -69,10 +70,7 @@ test("a hung tab offers Wait or Reload, and the dialog closes when the page resp
   const hang = async () => {
     await automation.pages.setHangTimeout(1500);
     await automation.pages.hang(page.id);
-    const box = await waitFor(
-      "the unresponsive-page dialog",
-      async () => (await automation.messageBoxes.list())[0],
-    );
+    const box = await createUser(application).waitForMessageBox();
     await automation.pages.setHangTimeout(60_000);
     return box;
   };

@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
 import { after, test } from "node:test";
-import { fileURLToPath } from "node:url";
 import type { Rectangle } from "electron";
 import { startService } from "../service/service.ts";
 import type { Page } from "./support/page.ts";
@@ -18,9 +17,8 @@ const LARKSPUR_SECOND_ACCOUNT = {
 // The tests share one application: each continues from the state that the previous one leaves.
 const service = await startService();
 after(() => service.stop());
-const recorder = fileURLToPath(new URL("fixtures/logPageMessages.ts", import.meta.url));
 const { application, window, readWindow, show, shownPage, invokeForTab } = await startWithTabs(
-  { service, environment: { NODE_OPTIONS: `--import=${recorder}` } },
+  { service, fixtures: ["logPageMessages"] },
   [LARKSPUR_SECOND_ACCOUNT],
 );
 const { automation, waitFor } = application;

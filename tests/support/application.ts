@@ -24,6 +24,10 @@ export interface StartOptions {
   readonly languages?: string[];
   /** Added to a minimal environment. */
   readonly environment?: Readonly<Record<string, string>>;
+  /** Scripts in tests/fixtures/ that the main process runs first, such as "logPageMessages". */
+  readonly fixtures?: readonly string[];
+  /** Changes to the timers of the main process, such as "10000:200". See tests/fixtures/changeDelay.ts. */
+  readonly delays?: readonly string[];
   /** Maps the service's host names to the local service. Pass `service.network`. */
   readonly network?: RuntimeSettings["network"];
   /** `process.resourcesPath` of a packaged application. */
@@ -61,8 +65,11 @@ function removeFolder(folder: string): void {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }
 
-function readSettings(options: StartOptions, appData: string): RunSettings {
-  const { platform = "linux", appPath = builtApplication, environment: _, ...others } = options;
+function readSettings(
+  { environment: _, fixtures: __, delays: ___, ...options }: StartOptions,
+  appData: string,
+): RunSettings {
+  const { platform = "linux", appPath = builtApplication, ...others } = options;
   const given = typeof platform === "string" ? { name: platform } : platform;
   return {
     ...others,
@@ -74,9 +81,23 @@ function readSettings(options: StartOptions, appData: string): RunSettings {
 }
 
 /** Leaves out the developer's settings and folders, and the variables that the test runner sets. */
-function createEnvironment(home: string, added: StartOptions["environment"]): Record<string, string> {
+function createEnvironment(
+  home: string,
+  { environment, fixtures = [], delays = [] }: StartOptions,
+): Record<string, string> {
   const { PATH = "", LANG = "C.UTF-8", ZORBEL_CHROMIUM = "" } = process.env;
-  return { PATH, LANG, ZORBEL_CHROMIUM, TMPDIR: tmpdir(), HOME: home, ...added };
+  const preloads = [...fixtures, ...(delays.length > 0 ? ["changeDelay"] : [])].map(
+    (name) => `--import=${new URL(`../fixtures/${name}.ts`, import.meta.url)}`,
+  );
+  return {
+    PATH,
+    LANG,
+    ZORBEL_CHROMIUM,
+    TMPDIR: tmpdir(),
+    HOME: home,
+    ...(preloads.length > 0 && { NODE_OPTIONS: preloads.join(" "), CHANGE_DELAY: delays.join() }),
+    ...environment,
+  };
 }
 
 /**
@@ -123,7 +144,7 @@ export class Application implements AsyncDisposable {
 
   #startProcess(changes: Partial<RuntimeSettings> = {}): Run {
     const settings = { ...readSettings(this.#options, this.appData), ...changes };
-    return startRun(settings, createEnvironment(this.#home, this.#options.environment));
+    return startRun(settings, createEnvironment(this.#home, this.#options));
   }
 
   async #connect(description: string): Promise<void> {

@@ -32,23 +32,9 @@ export function createCaptureDriver(application: Application) {
   };
 }
 
-/**
- * Starts the signed-in application with the playground in front, to share the screen or record clips.
- * `delays` changes the main process's timers, as in `fixtures/changeDelay.ts`.
- */
-export async function startCapturing({
-  delays = [],
-  environment,
-  ...options
-}: StartOptions & { readonly delays?: readonly string[] }) {
-  const application = await startSignedIn({
-    ...options,
-    environment: {
-      NODE_OPTIONS: `--import ${new URL("../fixtures/changeDelay.ts", import.meta.url)}`,
-      CHANGE_DELAY: [PATIENT, ...delays].join(),
-      ...environment,
-    },
-  });
+/** Starts the signed-in application with the playground in front, to share the screen or record clips. */
+export async function startCapturing({ delays = [], ...options }: StartOptions) {
+  const application = await startSignedIn({ ...options, delays: [PATIENT, ...delays] });
   const { automation, waitFor } = application;
   const playground = await openPlayground(application);
 

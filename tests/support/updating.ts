@@ -5,10 +5,6 @@ import { after } from "node:test";
 import type { Application } from "./application.ts";
 import { createUser } from "./user.ts";
 
-export const HURRIED_UPDATE_TIMERS = {
-  NODE_OPTIONS: `--import ${new URL("../fixtures/hurryUpdateTimers.ts", import.meta.url)}`,
-};
-
 /** Creates a resources folder with the file that electron-builder writes for the update client. */
 export function createUpdateResources(): string {
   const folder = mkdtempSync(join(tmpdir(), "zorbel-resources-"));
