@@ -11,6 +11,8 @@ import { DEVELOPMENT_ROOT, PRODUCTION_ROOT } from "../src/palvixProtocol/service
 import type { Server } from "../src/servers/server.shared.ts";
 import { startApplication } from "./support/application.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
+import { createCaptureDriver } from "./support/capturing.ts";
+import { openPlayground } from "./support/playground.ts";
 import { createSignedInProfile } from "./support/signedIn.ts";
 import { createUpdateResources, createUpdatingUser } from "./support/updating.ts";
 
@@ -85,20 +87,37 @@ async function waitForStartOf(version: string): Promise<void> {
   fs.rmSync(startLog);
 }
 
-test("a failed start-up check is silent; the offer found after a resume waits for the meeting", async () => {
+/** Waits until the updater has found twice more that it must not show the offer yet. */
+async function assertOfferIsHeldBack(): Promise<void> {
+  const { length } = application.output;
+  await application.waitFor("the offer to be held back", () =>
+    /(Hurried showPending.*){2}/s.test(application.output.slice(length)),
+  );
+  assert.equal(await user.isDialogShown(), false);
+}
+
+test("a failed start-up check is silent; an offer found after a resume waits for a share and a meeting", async () => {
   await application.waitForOutput(/update check failed.*startup/);
   const home = await user.shownPage(WORKSPACES[0]!.name);
+  const playground = await openPlayground(application, home);
+  await playground.click("share-screen");
+  await (await createCaptureDriver(application).waitForPicker()).press("Enter");
+  await playground.result("share-screen", /^Live/);
   assert.deepEqual(await application.automation.messageBoxes.list(), []);
   await home.click("a", { text: /^Meetings/ });
   await home.click("button", { text: "Join meeting" });
-  // Reports get no reply. This later call ensures that the main process has received them.
-  await home.evaluate("Zorbel.setClipUnsavedState(false)");
 
   repairFeed();
   publish("9.0.0");
   await application.automation.power.raise("resume");
   await application.waitForOutput(/opening UpdateDialog/);
-  assert.equal(await user.isDialogShown(), false);
+  await home.click("button", { text: "Leave meeting" });
+  await assertOfferIsHeldBack();
+  await home.click("button", { text: "Join meeting" });
+  await home.click('.side a[href="/playground"]');
+  await playground.click("share-stop");
+  await assertOfferIsHeldBack();
+  await home.click("a", { text: /^Meetings/ });
   await home.click("button", { text: "Leave meeting" });
   await user.waitForDialog(/New version\s+9\.0\.0/);
 });
