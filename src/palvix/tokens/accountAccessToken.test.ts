@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { beforeEach, type TestContext, test } from "node:test";
 import { net } from "electron";
+import { SECONDS_PER_DAY } from "../../lang/time.shared.ts";
 import type { StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNTS_LOADED, PALVIX_LOGIN_SUCCEEDED } from "../../store/actions.shared.ts";
 import { createTestFetch, flush, refusal } from "../../testing/testFetch.ts";
@@ -86,6 +87,15 @@ test("offers a rotated session for reuse for 20 s", async (t) => {
   assert.equal(zorbel.getRecentlyRotatedStoredSession("ben"), undefined);
   clock.mock.mockImplementation(() => 20_000);
   assert.equal(zorbel.getRecentlyRotatedStoredSession("ada"), undefined);
+});
+
+test("does not rotate again at once if the local clock is a day ahead", async (t) => {
+  const zorbel = await setUp(t);
+  t.mock.timers.setTime((ISSUED_AT + SECONDS_PER_DAY) * 1000);
+  const accessToken = await zorbel.getToken("ada");
+  assert.equal(await zorbel.getToken("ada"), accessToken);
+  assert.equal(zorbel.getRecentlyRotatedStoredSession("ada")?.accessToken, accessToken);
+  assert.deepEqual(zorbel.listSpent(), [0]);
 });
 
 test("shares a failure with callers of the same account, but not with a linked account", async (t) => {

@@ -1,4 +1,4 @@
-import { getAccessTokenExpiry, hasUsableAccessToken, readStoredAccount } from "./refreshableAccounts.ts";
+import { getAccessTokenExpiry, readStoredAccount } from "./refreshableAccounts.ts";
 
 const ROTATED_ACCESS_TOKEN_TRANSFER_WINDOW_MS = 20_000;
 
@@ -33,6 +33,5 @@ export function getRecentlyRotatedStoredSession(
 ): { accessToken: string; expiresAt: number; userHash: string } | undefined {
   const account = readStoredAccount(userHash);
   if (!account || !isFreshlyRotatedAccessToken(userHash, account.accessToken)) return undefined;
-  if (!hasUsableAccessToken(account)) return undefined;
   return { accessToken: account.accessToken, expiresAt: getAccessTokenExpiry(account), userHash };
 }
