@@ -178,6 +178,18 @@ test("only counts token failures that will not pass", async (t) => {
   assert.equal(sockets.length, 0);
 });
 
+test("does not renew a token that the service accepts while the local clock says it has expired", async (t) => {
+  const tokens: (string | undefined)[] = [];
+  const { advance, latest } = await startSocket(t, async (rejected) => {
+    tokens.push(rejected);
+    return createAdaToken(1, { exp: ISSUED_AT - 3600 });
+  });
+  latest().authenticate();
+  latest().answerHeartbeats();
+  await advance(60_000);
+  assert.deepEqual(tokens, [undefined]);
+});
+
 test("renews the token before it expires, on the same connection unless the user has changed", async (t) => {
   const tokens = [createAdaToken(1, { exp: ISSUED_AT + 600 }), createAdaToken(2, { exp: ISSUED_AT + 1200 })];
   const other = createAccessToken([{ userId: 43, userHash: "ada" }], { sub: 43, exp: ISSUED_AT + 1800 });

@@ -303,7 +303,9 @@ export class NotifierSocket {
   #scheduleReauthentication(userId: number): void {
     this.#timers.reauthentication.cancel();
     const expiresAt = decodeJwtExpiryMs(this.#token);
-    if (expiresAt === null) return;
+    // The service has just accepted the token. If it looks expired, the local clock is ahead, and renewing it
+    // would only start over every few seconds. The service reports when it has really expired.
+    if (expiresAt === null || expiresAt <= Date.now()) return;
     const epoch = this.#epoch;
     const delayMs = Math.max(REAUTH_MIN_DELAY_MS, expiresAt - Date.now() - REAUTH_LEAD_MS);
     this.#timers.reauthentication.arm(Math.min(delayMs, MAX_TIMEOUT_MS), async () => {
