@@ -11,7 +11,7 @@ import type { Take } from "./take.ts";
 const logger = createLogger("external-meeting");
 
 const REFRESH_LEEWAY_MS = 2 * MS_PER_MINUTE;
-/** For a token that does not say when it expires. */
+/** For a token that does not say when it expires, or says it wrongly because the local clock is ahead. */
 const REFRESH_FALLBACK_MS = 3 * MS_PER_MINUTE;
 const REFRESH_MIN_DELAY_MS = 1000;
 const REFRESH_MAX_DELAY_MS = 30 * MS_PER_MINUTE;
@@ -43,8 +43,8 @@ export class TokenRefresh {
   }
 
   schedule(): void {
-    const expiry = decodeJwtExpiryMs(this.#options.take.accessToken);
-    const delay = expiry === null ? REFRESH_FALLBACK_MS : expiry - Date.now() - REFRESH_LEEWAY_MS;
+    const remaining = (decodeJwtExpiryMs(this.#options.take.accessToken) ?? 0) - Date.now();
+    const delay = remaining > 0 ? remaining - REFRESH_LEEWAY_MS : REFRESH_FALLBACK_MS;
     this.#arm(Math.min(Math.max(delay, REFRESH_MIN_DELAY_MS), REFRESH_MAX_DELAY_MS), false);
   }
 
