@@ -83,14 +83,19 @@ test("a dialog blocks input, stays on top across a workspace switch, then hands 
 });
 
 test("a dialog opened from the tray reveals the window, and then gives the focus to the workspace", async () => {
-  const { focusedPage } = await describeWindow();
-  await automation.windows.close((await automation.windows.list())[0]!.id);
-  await waitFor("the window to hide", async () => !(await automation.windows.list())[0]?.visible);
-  const [tray] = await automation.tray.list();
-  await createMenuDriver(application, { tray: tray!.id }).pick("meetingDetectionSettings");
-  await (await waitForDialog("Transcribe Settings")).press("Escape");
-  await waitUntilClosed();
-  assert.equal((await describeWindow()).focusedPage, focusedPage);
+  const tray = createMenuDriver(application, { tray: (await automation.tray.list())[0]!.id });
+  // Stays in the workspace at first, and then switches while the window is hidden.
+  for (const name of [SECOND, FIRST, SECOND]) {
+    await automation.windows.close((await automation.windows.list())[0]!.id);
+    await waitFor("the window to hide", async () => !(await automation.windows.list())[0]?.visible);
+    const index = name === FIRST ? 0 : 1;
+    await window.evaluate(`document.querySelectorAll(".workspace-button")[${index}].click()`);
+    await tray.pick("meetingDetectionSettings");
+    await (await waitForDialog("Transcribe Settings")).press("Escape");
+    await waitUntilClosed();
+    const workspace = await application.page(name);
+    assert.equal((await describeWindow()).focusedPage, workspace.id);
+  }
 });
 
 test("Transcribe Settings replaces About and changes the settings", async () => {

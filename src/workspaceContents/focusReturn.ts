@@ -18,6 +18,8 @@ export function rememberFocusBeforeOverlay(host: BrowserWindow): void {
 export function restoreFocusAfterOverlay(host: BrowserWindow): void {
   cancelDeferredRestore();
   if (!host.isFocused()) {
+    // The window was in the background all along, and puts the focus back itself when it is activated.
+    if (!previouslyFocusedContents) return;
     const restore = () => restoreFocusAfterOverlay(host);
     host.once("focus", restore);
     cancelDeferredRestore = () => host.removeListener("focus", restore);

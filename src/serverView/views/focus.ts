@@ -4,16 +4,20 @@ import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { noteFocusBeneathOverlay } from "../../workspaceContents/focusReturn.ts";
 import { subscribeActiveWorkspaceChange } from "../../workspaceContents/workspaceContents.ts";
 import { warnOnFailure } from "./log.ts";
 import { getLiveEntry, isActiveEntry, isLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 
 let dropDeferredFocus: Undo | undefined;
 
-/** Focusing a page also activates its window, so this is deferred while the window is not focused. */
+/**
+ * Focusing a page also activates its window, so this is deferred while the window is not focused. Under a dialog,
+ * the page gets the focus once the dialog closes.
+ */
 export function focusServerWebContentsView(identity: ViewIdentity): void {
   const entry = getLiveEntry(identity);
-  if (!entry || isModalOverlayBlockingInput()) return;
+  if (!entry) return;
   if (!deferFocusIfHostIsUnfocused(entry)) {
     // The window may lose the focus before this runs.
     setImmediate(() => deferFocusIfHostIsUnfocused(entry) || focusIfShown(entry));
@@ -51,6 +55,8 @@ function deferFocusUntilHostFocus(host: BrowserWindow, entry: WorkspaceViewEntry
 }
 
 function focusIfShown(entry: WorkspaceViewEntry): void {
-  if (!isLiveEntry(entry) || !isActiveEntry(entry) || isModalOverlayBlockingInput()) return;
-  warnOnFailure("[wcv] failed to restore workspace focus", () => entry.webContents.focus());
+  const host = getHostWindow();
+  if (!host || !isLiveEntry(entry) || !isActiveEntry(entry)) return;
+  if (isModalOverlayBlockingInput()) noteFocusBeneathOverlay(host, entry.webContents);
+  else warnOnFailure("[wcv] failed to restore workspace focus", () => entry.webContents.focus());
 }
