@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { Notification, powerMonitor } from "electron";
+import { Notification, net, powerMonitor } from "electron";
 import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
 import { startTestNotifiers } from "../../testing/testNotifiers.ts";
 
@@ -146,6 +146,23 @@ test("gives the workspace back to its page after 90 seconds without a connection
   await advance(40_000);
   assert.equal(readServed().length, 1);
   assert.deepEqual(takeShown(), ["New messages in 1 chat"]);
+});
+
+test("reconnects soon after the network has returned", async (t) => {
+  const { workspaces, readServed, advance, takeShown } = await start(t, 5);
+  const setReachable = (isReachable: boolean) => {
+    for (const workspace of workspaces) workspace.isReachable = isReachable;
+    t.mock.method(net, "isOnline", () => isReachable);
+  };
+  setReachable(false);
+  for (const workspace of workspaces) workspace.cut(true);
+  await advance(200_000);
+  assert.deepEqual(readServed(), []);
+  workspaces[0]!.receiveMessage("general");
+  setReachable(true);
+  await advance(16_000);
+  assert.ok(workspaces.every(({ isConnected }) => isConnected));
+  assert.deepEqual([readServed().length, takeShown()], [5, ["New messages in 1 chat"]]);
 });
 
 test("leaves a workspace to its page for ten minutes if its calls cannot be read", async (t) => {

@@ -1,4 +1,4 @@
-import { app, powerMonitor } from "electron";
+import { app, net, powerMonitor } from "electron";
 import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { memoizeByObject } from "../../lang/memoize.shared.ts";
@@ -278,13 +278,20 @@ export class WorkspaceNotifiers {
     if (hasSlept) this.#wakeNotifiers(since, "resume");
   }
 
-  /** Also notices a sleep that the OS did not report, and the end of every grace period. */
+  /**
+   * Also notices the network's return, a sleep that the OS did not report, and the end of every grace period.
+   * By themselves, the notifiers may reconnect so late that their pages are loaded first.
+   */
   #startClock(): Undo {
     this.#lastAwakeAt = Date.now();
+    let wasOnline = net.isOnline();
     const clock = setInterval(() => {
       const now = Date.now();
       const isGap = this.#suspendedAt === undefined && now - this.#lastAwakeAt > SLEEP_GAP_MS;
+      const isOnline = net.isOnline();
       if (isGap) this.#wakeNotifiers(this.#lastAwakeAt, "clock-gap");
+      else if (isOnline && !wasOnline) this.#wakeNotifiers(this.#lastAwakeAt, "online");
+      wasOnline = isOnline;
       this.#lastAwakeAt = now;
       this.reconcileNotifiers();
     }, CLOCK_TICK_MS).unref();
