@@ -26,7 +26,7 @@ function overlap(startA: number, lengthA: number, startB: number, lengthB: numbe
 }
 
 /** True if enough of the rectangle, including its top edge, is on a display for the user to drag it. */
-function isInsideSomeScreen({ x, y, width, height }: Rectangle): boolean {
+export function isInsideSomeScreen({ x, y, width, height }: Rectangle): boolean {
   return screen
     .getAllDisplays()
     .some(

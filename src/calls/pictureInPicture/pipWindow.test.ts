@@ -3,6 +3,7 @@ import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
 import { setImmediate as nextTask } from "node:timers/promises";
 import type { BrowserWindow, Rectangle, WebContents } from "electron";
+import { controls } from "../../../runtime/shell/controls.ts";
 import { setWebContentsViewHostWindow } from "../../rootWindow/hostWindow.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
@@ -34,14 +35,15 @@ class FakePipWindow extends EventEmitter {
     getURL: () => "about:blank",
   });
   readonly calls: string[] = [];
+  bounds: Rectangle = { x: 0, y: 0, width: 460, height: 300 };
   #isDestroyed = false;
 
   isDestroyed = () => this.#isDestroyed;
   isVisible = () => this.calls.at(-1)?.startsWith("show") === true;
   isMinimized = () => false;
   isFocused = () => false;
-  getBounds = (): Rectangle => ({ x: 0, y: 0, width: 460, height: 300 });
-  setBounds = () => {};
+  getBounds = () => this.bounds;
+  setBounds = (bounds: Rectangle) => void Object.assign(this, { bounds });
   setAlwaysOnTop = () => {};
   setVisibleOnAllWorkspaces = () => {};
   show = () => void this.calls.push("show");
@@ -158,6 +160,22 @@ test("shows a window opened by a click with the focus, and the next only after t
   window.destroy();
   assert.equal(hasLiveOrUnverifiedMediaOwnership(page.id), false);
   assert.equal(open(), true);
+});
+
+test("brings a window back from a display that is unplugged, and leaves it alone otherwise", (t) => {
+  const { authorize, request, create, click } = setUp(t);
+  click();
+  assert.equal(authorize() && request() !== undefined, true);
+  const window = create();
+  const corner = window.bounds;
+  const [projector, other] = [1920, 3200].map((x) =>
+    controls.displays.add({ bounds: { x, y: 0, width: 1280, height: 800 } }),
+  );
+  window.bounds = { ...corner, x: 2200, y: 100 };
+  controls.displays.remove(other!.id);
+  assert.equal(window.bounds.x, 2200);
+  controls.displays.remove(projector!.id);
+  assert.deepEqual(window.bounds, corner);
 });
 
 test("shows a window that opened by itself without the focus, unless the user has returned", (t) => {

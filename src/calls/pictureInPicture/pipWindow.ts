@@ -1,7 +1,9 @@
-import type { BrowserWindow, Referrer, WebContents } from "electron";
+import { type BrowserWindow, type Referrer, screen, type WebContents } from "electron";
 import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
+import { listenTo } from "../../lang/listenTo.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
+import { isInsideSomeScreen } from "../../rootWindow/rootWindowBounds.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
 import { bindPipMediaInput } from "../../workspaceContents/mediaControlInput.ts";
 import {
@@ -86,7 +88,14 @@ function place(window: BrowserWindow): void {
   window.setAlwaysOnTop(true, "floating");
   // Without `skipTransformProcessType`, macOS would remove the app from the dock.
   window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
-  window.setBounds(getPipInitialBounds(window.getBounds(), getNewPipWorkArea()));
+  const putInCorner = () => window.setBounds(getPipInitialBounds(window.getBounds(), getNewPipWorkArea()));
+  putInCorner();
+  const displays = listenTo(screen);
+  // Not every window manager moves a window away from a display that was unplugged.
+  displays.on("display-removed", () => {
+    if (!isInsideSomeScreen(window.getBounds())) putInCorner();
+  });
+  window.once("closed", displays.stop);
 }
 
 function showWhenReady(opener: WebContents, window: BrowserWindow, isAutomatic: boolean): void {
