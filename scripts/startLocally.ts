@@ -2,7 +2,8 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import { startRun } from "../runtime/automation/run.ts";
+import { type Run, startRun } from "../runtime/automation/run.ts";
+import { findAddress } from "../runtime/automation/runningApplications.ts";
 import { createPlatformProfile, isPlatformName } from "../runtime/settings.ts";
 import { startService } from "../service/service.ts";
 import { MARA } from "../service/users.ts";
@@ -49,6 +50,16 @@ async function seedNewProfile(): Promise<void> {
   });
 }
 
+/** Prints the URL of the windows again once they are ready: by then, the log has scrolled it away. */
+function repeatAddress(run: Run): void {
+  const { stdout } = run.process;
+  stdout?.on("data", function check() {
+    if (!run.output.includes("initialization completed")) return;
+    stdout.off("data", check);
+    console.log(`\nZorbel is ready at ${findAddress(run.output)}\n`);
+  });
+}
+
 async function startOnStandIn(network: Network): Promise<StartedApplication> {
   const run = startRun(
     {
@@ -63,6 +74,7 @@ async function startOnStandIn(network: Network): Promise<StartedApplication> {
   );
   run.process.stdout?.pipe(process.stdout);
   run.process.stderr?.pipe(process.stderr);
+  repeatAddress(run);
   return run;
 }
 
