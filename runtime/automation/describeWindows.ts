@@ -1,14 +1,13 @@
 import { webContents } from "../engine/webContents.ts";
 import { hasMenuBar } from "../shell/frameMetrics.ts";
 import { menuControls } from "../shell/menuControls.ts";
-import { nativeTheme } from "../shell/nativeTheme.ts";
 import {
+  getGroundColor,
   type PageDescription,
   toCssColor,
   type WindowDescription,
   windowControls,
 } from "../shell/windowControls.ts";
-import { hasMaterial } from "../shell/windowLooks.ts";
 import type { ShownPage, ShownWindow } from "./desktop.shared.ts";
 
 const TRAFFIC_LIGHTS = { x: 12, y: 12 };
@@ -37,7 +36,7 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
     coversPanel: looks.alwaysOnTopLevel === "screen-saver",
     ignoresMouse: looks.ignoresMouseEvents,
     shape: looks.shape,
-    backgroundColor: readGround(looks),
+    backgroundColor: getGroundColor(looks),
     resizable: looks.resizable,
     movable: looks.movable,
     minimizable: looks.minimizable,
@@ -47,19 +46,6 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
     thumbarButtons: looks.thumbarButtons,
     pages: pages.map(describePage),
   };
-}
-
-/** A backdrop material or vibrancy is drawn as a nearly opaque tint in the system's scheme. */
-function readGround(looks: WindowDescription["looks"]): string {
-  const isDark = nativeTheme.shouldUseDarkColors;
-  // Mica Alt, which is darker than the other materials.
-  if (looks.backgroundMaterial === "tabbed") {
-    return isDark ? "rgb(10 10 10 / 0.96)" : "rgb(232 232 232 / 0.96)";
-  }
-  if (hasMaterial(looks)) {
-    return isDark ? "rgb(32 32 36 / 0.96)" : "rgb(243 243 243 / 0.96)";
-  }
-  return looks.transparent ? "transparent" : toCssColor(looks.backgroundColor);
 }
 
 function describePage({ id, area, backgroundColor, borderRadius }: PageDescription): ShownPage {

@@ -5,7 +5,13 @@ import type { SourceLayer, SourcePicture } from "../engine/inPage/worldSettings.
 import { pageControl, webContents } from "../engine/webContents.ts";
 import { runSettings } from "../settings.ts";
 import { screen } from "./displays.ts";
-import { readWindowIcon, toCssColor, type WindowDescription, windowControls } from "./windowControls.ts";
+import {
+  getGroundColor,
+  readWindowIcon,
+  toCssColor,
+  type WindowDescription,
+  windowControls,
+} from "./windowControls.ts";
 import type { WindowLooks } from "./windowLooks.ts";
 
 /** A screen or window that can be captured. */
@@ -82,7 +88,7 @@ async function drawWindow(window: WindowDescription, area: Rectangle): Promise<S
     y: rectangle.y - area.y,
   });
   const clip = looks.shape.map((part) => place({ ...part, x: content.x + part.x, y: content.y + part.y }));
-  const ground = looks.transparent ? "transparent" : toCssColor(looks.backgroundColor);
+  const ground = getGroundColor(looks);
   const drawn = pages.map(async ({ id, area: inContent, backgroundColor }) => ({
     ...place({ ...inContent, x: content.x + inContent.x, y: content.y + inContent.y }),
     color: toCssColor(backgroundColor),

@@ -1,11 +1,12 @@
 import type { Rectangle } from "electron";
 import { BaseWindow } from "./baseWindow.ts";
 import { stackedWindows } from "./desktop.ts";
+import { nativeTheme } from "./nativeTheme.ts";
 import { type NativeWindow, nativeWindow, setFullScreenDelay } from "./nativeWindow.ts";
 import { createEvent, emitSafely, emitVetoable } from "./shellEvents.ts";
 import type { ViewNode } from "./viewNode.ts";
 import { setThumbarButtonsAccepted } from "./windowAppearance.ts";
-import type { WindowLooks } from "./windowLooks.ts";
+import { hasMaterial, type WindowLooks } from "./windowLooks.ts";
 
 export interface WindowDescription {
   readonly id: number;
@@ -45,6 +46,19 @@ export interface PageDescription {
 /** Converts Electron's #AARRGGBB to CSS's #RRGGBBAA. */
 export function toCssColor(color: string): string {
   return color.replace(/^#([\da-f]{2})([\da-f]{6})$/i, "#$2$1");
+}
+
+/** A backdrop material or vibrancy is drawn as a nearly opaque tint in the system's scheme. */
+export function getGroundColor(looks: WindowDescription["looks"]): string {
+  const isDark = nativeTheme.shouldUseDarkColors;
+  // Mica Alt, which is darker than the other materials.
+  if (looks.backgroundMaterial === "tabbed") {
+    return isDark ? "rgb(10 10 10 / 0.96)" : "rgb(232 232 232 / 0.96)";
+  }
+  if (hasMaterial(looks)) {
+    return isDark ? "rgb(32 32 36 / 0.96)" : "rgb(243 243 243 / 0.96)";
+  }
+  return looks.transparent ? "transparent" : toCssColor(looks.backgroundColor);
 }
 
 function describePages(node: ViewNode | undefined, content: Rectangle): PageDescription[] {
