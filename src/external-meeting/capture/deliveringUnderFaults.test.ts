@@ -212,6 +212,7 @@ async function runTake(context: TestContext, seed: number) {
     () => {},
   );
   service.isFaulty = random.below(2) === 0;
+  if (random.below(2) === 0) service.validToken = "revoked";
   for (let count = 0; count < 200 && !failure && !isDrained; count += 1) {
     step();
     await Promise.resolve();
