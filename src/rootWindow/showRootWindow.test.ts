@@ -81,11 +81,12 @@ test("a reveal requested during a background launch shows the window once it is 
   assert.deepEqual([root.window.isFocused(), root.window.isMaximized()], [true, true]);
 });
 
-for (const action of ["close", "minimize"] as const) {
+for (const action of ["close", "minimize", "cover"] as const) {
   test(`start-up does not show the window again if the user chose to ${action} it during the splash`, async (t) => {
     const root = await createTestRootWindow(t, "darwin");
     root.presentRootWindowUnderLaunchSplash();
-    root.window[action]();
+    if (action === "cover") controls.windows.setCovered(root.window.id, true);
+    else root.window[action]();
     await root.show();
     assert.equal(root.window.isVisible(), false);
   });

@@ -2,7 +2,7 @@ import { app, type BrowserWindow, type Rectangle } from "electron";
 import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { wasOpenedAtLogin } from "../platform/loginItemLaunch.ts";
-import { hideWindow } from "../platform/windowPresence.ts";
+import { hideWindow, isWindowHidden } from "../platform/windowPresence.ts";
 import { isTrayIconEnabledAtom, rootWindowStateAtom } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { applyLaunchSplashChrome, restoreChromeBackgroundAfterSplash } from "./chrome.ts";
@@ -82,6 +82,5 @@ export async function showRootWindow(): Promise<void> {
 function showAsIntended(window: BrowserWindow): void {
   const intent = getLatestVisibilityIntent();
   if (intent === "show") revealWindow(window);
-  // On macOS and Windows `isVisible()` is false for a minimised window, which must stay minimised.
-  else if (intent !== "hide" && !window.isVisible() && !window.isMinimized()) window.show();
+  else if (intent !== "hide" && isWindowHidden(window)) window.show();
 }
