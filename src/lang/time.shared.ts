@@ -12,6 +12,12 @@ export function isRecent(time: number, maxAgeMs: number): boolean {
   return age >= 0 && age < maxAgeMs;
 }
 
+/** Returns Infinity if the clock has been set back since, so that an interval is not held open for as long. */
+export function getElapsedMs(since: number): number {
+  const elapsed = Date.now() - since;
+  return elapsed < 0 ? Number.POSITIVE_INFINITY : elapsed;
+}
+
 export function sleep(milliseconds: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds));
 }

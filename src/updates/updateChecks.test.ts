@@ -44,6 +44,11 @@ test("checks 20 s after a resume, unless a check has succeeded within 6 hours", 
     await updater.wait(HOUR);
   }
   assert.deepEqual(updater.client.checks, [DAY + STARTUP, DAY + STARTUP + 20_000]);
+
+  t.mock.timers.setTime(HOUR);
+  powerMonitor.emit("resume");
+  await updater.wait(20_000);
+  assert.equal(updater.client.checks.at(-1), HOUR + 20_000, "the clock was set back by a day");
 });
 
 test("a slow manual check says so once, and its result waits for that notice to be closed", async (t) => {

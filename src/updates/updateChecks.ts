@@ -1,6 +1,6 @@
 import { app, powerMonitor } from "electron";
 import { BackgroundTimer } from "../lang/backgroundTimer.ts";
-import { MS_PER_HOUR } from "../lang/time.shared.ts";
+import { getElapsedMs, MS_PER_HOUR } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { setUpdateOperationStatus } from "../state/live/updateStatus.shared.ts";
 import {
@@ -167,7 +167,7 @@ export class UpdateChecks {
   #scheduleResumeCheck(): void {
     if (this.#timers.resume.isArmed) return;
     this.#timers.resume.arm(RESUME_UPDATE_CHECK_DELAY_MS, () => {
-      const isDue = Date.now() - this.#lastUpdateCheckStartedAt >= BACKGROUND_UPDATE_CHECK_INTERVAL_MS;
+      const isDue = getElapsedMs(this.#lastUpdateCheckStartedAt) >= BACKGROUND_UPDATE_CHECK_INTERVAL_MS;
       if (isDue) this.#runBackgroundCheck("resume");
     });
   }

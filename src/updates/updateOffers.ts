@@ -1,5 +1,5 @@
 import { app } from "electron";
-import { MS_PER_DAY, MS_PER_HOUR } from "../lang/time.shared.ts";
+import { getElapsedMs, MS_PER_DAY, MS_PER_HOUR } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import {
   newUpdateVersionAtom,
@@ -55,7 +55,7 @@ export function createUpdateOffers({ state, checks, dialogs, reminder, downloade
   function wasRecentlyDismissed(version: string): boolean {
     if (state.manualCheckPending || !checks.isBackgroundCheckRunning) return false;
     return (
-      dismissedOffer?.version === version && Date.now() - dismissedOffer.at < DISMISSED_UPDATE_OFFER_QUIET_MS
+      dismissedOffer?.version === version && getElapsedMs(dismissedOffer.at) < DISMISSED_UPDATE_OFFER_QUIET_MS
     );
   }
 

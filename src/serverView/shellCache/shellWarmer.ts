@@ -1,5 +1,5 @@
 import { createConcurrencyLimiter } from "../../lang/concurrency.shared.ts";
-import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import { getElapsedMs, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { downloadBuild, type Warm } from "./buildDownload.ts";
 import { storeShells } from "./documentDownload.ts";
@@ -36,7 +36,7 @@ export class ShellStoreWarmer {
   schedule(target: ShellWarmTarget, { force = false } = {}): void {
     const { group } = target;
     if (this.#pacing.isStopped || this.#scheduled.has(group)) return;
-    const sinceLastRun = Date.now() - (this.#lastRunAt.get(group) ?? 0);
+    const sinceLastRun = getElapsedMs(this.#lastRunAt.get(group) ?? 0);
     const floor = (force ? MIN_FORCED_RUN_INTERVAL_MS : MIN_RUN_INTERVAL_MS) - sinceLastRun;
     if (!force && floor > 0) return;
     const run = () => {
