@@ -12,8 +12,8 @@ import { getLiveEntry, isActiveEntry, isLiveEntry, type WorkspaceViewEntry } fro
 let dropDeferredFocus: Undo | undefined;
 
 /**
- * Focusing a page also activates its window, so this is deferred while the window is not focused. Under a dialog,
- * the page gets the focus once the dialog closes.
+ * Focusing a page also activates its window, so this is deferred while the window is not focused. While a dialog
+ * is open, it is deferred until that closes.
  */
 export function focusServerWebContentsView(identity: ViewIdentity): void {
   const entry = getLiveEntry(identity);
