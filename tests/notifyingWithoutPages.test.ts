@@ -93,7 +93,7 @@ test("mutes, mentions and keywords are honoured, and reading elsewhere withdraws
 
 test("accepting a call opens its page with the microphone, and declining reaches the service", async () => {
   const { calls } = service.member("emberoak");
-  const declined = calls.ring();
+  const declined = calls.ring({ ringsForMs: 2 * MS_PER_MINUTE });
   calls.takeLease(declined, "phone");
   await waitFor("the ring tone", isRingToneAudible);
   assert.notEqual(declined.lease?.owner, "phone", "only one device rings at a time");

@@ -176,6 +176,7 @@ export class WorkspaceNotifier {
     else this.#snapshotRetry.arm(retryMs, () => void this.#confirmReady(epoch, attempt + 1));
   }
 
+  /** Called for an event that does not fit what is known of the calls. */
   #readCallsAgain(): void {
     if (this.#isReady) {
       this.#isReady = false;

@@ -35,7 +35,7 @@ export type AcceptOutcome = "answered" | "ended" | "superseded" | "failed";
 
 export interface CallNotifierHooks {
   readonly onRingChange: (ring: IncomingCallState | undefined) => void;
-  /** An event was dropped, because it does not fit what is known. `reconcile` must succeed before the next. */
+  /** Called for an event that cannot be combined with what is known. Call `reconcile` until it succeeds. */
   readonly onUnplacedEvent: () => void;
   /** Call `refreshRinger` when the answer changes. */
   readonly canRingAudibly: () => boolean;
