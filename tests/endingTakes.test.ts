@@ -62,7 +62,7 @@ async function start(platform: "darwin" | "win32") {
     async waitForQuestion() {
       const windows = await countWindows();
       await passTimeUntil("a card", 30 * MS_PER_SECOND, async () => (await countWindows()) > windows);
-      await cards.waitForCard("Still transcribing?: No app has used your microphone for a while");
+      await cards.waitForCard("Still transcribing?");
     },
     /** Clicks a button of the only card, and waits until the window of the cards has closed. */
     async answerLastCard(text: string, button: string): Promise<void> {
