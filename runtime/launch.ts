@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { createRequire } from "node:module";
 import { resolve } from "node:path";
 import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
@@ -76,6 +77,14 @@ function applyInitialControls(): void {
   }
 }
 
+/** Like Electron, imports only an ES module: Node.js would search a CommonJS script for its exports first. */
+async function loadMainScript(): Promise<void> {
+  const { main = "index.js", type } = readPackageInformation();
+  const script = resolve(appPath, main);
+  if (type === "module" || main.endsWith(".mjs")) await import(pathToFileURL(script).href);
+  else createRequire(script)(script);
+}
+
 /** Waits only briefly for Chromium: a leftover process exits when its pipe to this one closes. */
 async function endProcess(exitCode: number): Promise<void> {
   await Promise.race([stopBrowsers(), sleep(BROWSER_STOP_TIMEOUT_MS)]);
@@ -90,8 +99,7 @@ setExitHandler(endProcess);
 await startAutomation(settings);
 applyInitialControls();
 
-const main = resolve(appPath, readPackageInformation().main ?? "index.js");
-await import(pathToFileURL(main).href);
+await loadMainScript();
 await nextTurn();
 
 if (!isQuitting()) {

@@ -8,6 +8,7 @@ interface PackageInformation {
   readonly productName?: string;
   readonly version?: string;
   readonly main?: string;
+  readonly type?: string;
   readonly desktopName?: string;
 }
 
