@@ -49,9 +49,9 @@ export function presentRootWindowUnderLaunchSplash(): boolean {
 
 /**
  * Loads the root page and shows the window. The user may hide or reveal the window in the meantime, so each
- * step checks the latest visibility intent.
+ * step checks the latest visibility intent. `onDocumentLoaded` is called while the page mounts the shell.
  */
-export async function showRootWindow(): Promise<void> {
+export async function showRootWindow(onDocumentLoaded?: () => void): Promise<void> {
   const window = await getRootWindow();
   const isInBackground = isBackgroundLaunch();
   const intendedBounds = resolveStoredBounds();
@@ -62,7 +62,9 @@ export async function showRootWindow(): Promise<void> {
   };
 
   await loadRootWindowOwned(window, () => {
-    if (!isInBackground && !isRootWindowInTerminalDrain()) applyStateOnce(true);
+    if (isRootWindowInTerminalDrain()) return;
+    if (!isInBackground) applyStateOnce(true);
+    onDocumentLoaded?.();
   });
   markLaunchSplashShellReady();
   if (isRootWindowInTerminalDrain()) return;
