@@ -40,8 +40,8 @@ function ignore(): void {}
 
 /**
  * Screencast frames arrive within milliseconds but have one pixel per CSS pixel, which looks blurry on
- * high-DPI displays and in zoomed pages. Their translucent pixels are too dark, which shows on a material
- * behind the window. In those cases, the first frame and those of a changing page are shown, and a
+ * high-DPI displays and in zoomed pages. Their translucent pixels are too dark, which shows if the window
+ * has a material. In those cases, the first frame and those of a changing page are shown, and a
  * full-resolution screenshot once the page is idle.
  */
 function createScreencast(page: Page): Screencast {
@@ -62,7 +62,7 @@ function createScreencast(page: Page): Screencast {
     if (frame === latest) return;
     const picture = Buffer.from(frame, "base64");
     const { ratio, width } = measure(page);
-    if (ratio === 1 && !page.host.isOnMaterial?.()) {
+    if (ratio === 1 && !page.host.isTranslucent?.()) {
       latest = frame;
       await showAll(picture, true);
       return;

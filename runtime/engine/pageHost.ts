@@ -9,8 +9,8 @@ export interface PageHost {
   getScreenBounds(): Rectangle;
   /** True if the window is shown and not minimised, and the view is attached and visible. */
   isShown(): boolean;
-  /** True if the page is drawn on a material that the OS shows behind the window. */
-  isOnMaterial?(): boolean;
+  /** True if the application has given the window a material, which its page then lets through. */
+  isTranslucent?(): boolean;
   /** True if the window is focused and this page has the focus within it. */
   isFocused(): boolean;
   /** Focuses the page within its window, as a click would. */

@@ -2,7 +2,6 @@ import type { Rectangle } from "electron";
 import type { PageHost } from "../engine/pageHost.ts";
 import { pageControl, type WebContents } from "../engine/webContents.ts";
 import type { NativeWindow } from "./nativeWindow.ts";
-import { hasMaterial } from "./windowLooks.ts";
 
 /** The internal side of a `View`: its position in a window's view tree, and the page that fills it. */
 export class ViewNode implements PageHost {
@@ -60,8 +59,10 @@ export class ViewNode implements PageHost {
     return this.visible && (this.parent ?? this.window)?.isShown() === true;
   }
 
-  isOnMaterial(): boolean {
-    return this.window !== undefined && hasMaterial(this.window.looks);
+  isTranslucent(): boolean {
+    const looks = this.window?.looks;
+    // After `setBackgroundMaterial("none")`, the window's colour shows through the page.
+    return looks !== undefined && (looks.vibrancy !== null || looks.backgroundMaterial !== "auto");
   }
 
   isFocused(): boolean {

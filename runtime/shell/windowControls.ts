@@ -6,7 +6,7 @@ import { type NativeWindow, nativeWindow, setFullScreenDelay } from "./nativeWin
 import { createEvent, emitSafely, emitVetoable } from "./shellEvents.ts";
 import type { ViewNode } from "./viewNode.ts";
 import { setThumbarButtonsAccepted } from "./windowAppearance.ts";
-import { hasMaterial, type WindowLooks } from "./windowLooks.ts";
+import type { WindowLooks } from "./windowLooks.ts";
 
 export interface WindowDescription {
   readonly id: number;
@@ -55,7 +55,7 @@ export function getGroundColor(looks: WindowDescription["looks"]): string {
   if (looks.backgroundMaterial === "tabbed") {
     return isDark ? "rgb(10 10 10 / 0.96)" : "rgb(232 232 232 / 0.96)";
   }
-  if (hasMaterial(looks)) {
+  if (looks.vibrancy || !["auto", "none"].includes(looks.backgroundMaterial)) {
     return isDark ? "rgb(32 32 36 / 0.96)" : "rgb(243 243 243 / 0.96)";
   }
   return looks.transparent ? "transparent" : toCssColor(looks.backgroundColor);

@@ -115,11 +115,3 @@ export function createLooks(options: BrowserWindowConstructorOptions): WindowLoo
     thumbarButtons: [],
   };
 }
-
-/** True if the OS draws a material behind the window. */
-export function hasMaterial({
-  vibrancy,
-  backgroundMaterial,
-}: Pick<WindowLooks, "vibrancy" | "backgroundMaterial">): boolean {
-  return vibrancy !== null || !["auto", "none"].includes(backgroundMaterial);
-}
