@@ -11,7 +11,10 @@ const openWindows = new WeakSet<BaseWindow>();
 
 /** Call for a new window before it is shown. */
 export function trackWindowPresence(window: BaseWindow): void {
-  window.on("show", () => openWindows.add(window));
+  window.on("show", () => {
+    // macOS reports changes late, so the window may have been hidden again by then.
+    if (window.isVisible()) openWindows.add(window);
+  });
 }
 
 /** Use instead of `window.hide()` for a window that `trackWindowPresence` follows. */

@@ -70,6 +70,14 @@ test("waits at most 1 s to leave full screen before hiding, and a later reveal c
   }
 });
 
+test("a window that was hidden before macOS reports that it was shown counts as hidden", async (t) => {
+  const root = await createTestRootWindow(t, "darwin");
+  await root.show();
+  await close(root);
+  root.window.emit("show");
+  assert.equal(root.isWindowHidden(root.window), true);
+});
+
 test("a focus request moves the window on screen and focuses it, except during shutdown", async (t) => {
   const root = await createTestRootWindow(t);
   await root.show();
