@@ -69,6 +69,8 @@ test("input starts a request for five seconds, and the request may then take any
   t.mock.timers.tick(1);
   assert.equal(getContinuation(opener), undefined);
   assert.equal(stillCounts?.(), true);
+  t.mock.timers.setTime(0);
+  assert.equal(getContinuation(opener), undefined, "after the clock was set back");
 });
 
 test("input stops counting when either window changes or the user leaves", (t) => {

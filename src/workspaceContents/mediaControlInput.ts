@@ -1,6 +1,7 @@
 import type { BrowserWindow, MouseInputEvent, WebContents } from "electron";
 import { captureDocument } from "../ipc/pageSecurity.ts";
 import { listenTo } from "../lang/listenTo.ts";
+import { getElapsedMs } from "../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { captureShownDocument, captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
 import type { UserMediaType } from "./mediaOwnership.ts";
@@ -113,7 +114,7 @@ export function getPipMediaPermissionContinuation(
   if (types.length === 0) return undefined;
   for (const marks of [inputByOpener, shellControlByOpener]) {
     const mark = marks.get(opener);
-    if (!mark || Date.now() - mark.lastInputAt > INPUT_LIFETIME_MS) continue;
+    if (!mark || getElapsedMs(mark.lastInputAt) > INPUT_LIFETIME_MS) continue;
     const stillCounts = () => marks.get(opener) === mark && mark.lastInputAt > 0 && mark.isCurrent();
     if (stillCounts()) return stillCounts;
   }

@@ -3,6 +3,7 @@ import { type DesktopIpcArgs, parseDesktopIpcArgs } from "../ipc/contracts.share
 import { isMainFrame } from "../ipc/pageSecurity.ts";
 import { createListeners } from "../lang/listeners.shared.ts";
 import { listenTo } from "../lang/listenTo.ts";
+import { getElapsedMs } from "../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { onMainFrameDocumentCommitted } from "./documentLifetimes.ts";
@@ -203,7 +204,7 @@ export function hasServerWebContentsUserMediaAuthority(
   const isHeld = ({ active, pendingGrantAt, sourceRecoveryAuthorized }: UserMedia) =>
     active ||
     sourceRecoveryAuthorized ||
-    (pendingGrantAt !== null && Date.now() - pendingGrantAt <= USER_MEDIA_PENDING_GRANT_GRACE_MS);
+    (pendingGrantAt !== null && getElapsedMs(pendingGrantAt) <= USER_MEDIA_PENDING_GRANT_GRACE_MS);
   return (
     types.length > 0 &&
     matchesRecord(contents, ({ userMedia }) => types.every((type) => isHeld(userMedia[type])))

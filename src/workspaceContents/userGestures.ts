@@ -1,5 +1,6 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { listenTo } from "../lang/listenTo.ts";
+import { getElapsedMs } from "../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { isRecord } from "../lang/values.shared.ts";
 import { isWindowOnScreen } from "../platform/windowPresence.ts";
@@ -31,9 +32,7 @@ function mark(marks: Marks, id: number): void {
 function hasRecentMark(marks: Marks, id: number): boolean {
   const markedAt = marks.get(id);
   if (markedAt === undefined) return false;
-  // The age is negative if the clock was set back.
-  const age = Date.now() - markedAt;
-  if (age >= 0 && age <= USER_GESTURE_MAX_AGE_MS) return true;
+  if (getElapsedMs(markedAt) <= USER_GESTURE_MAX_AGE_MS) return true;
   marks.delete(id);
   return false;
 }
