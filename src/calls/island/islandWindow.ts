@@ -30,8 +30,6 @@ export interface IslandWindowListeners {
 export class IslandWindow {
   readonly #floating: FloatingWindow;
   readonly #panel: IslandPanel;
-  /** Unlike `isVisible()`, stays true while the screen is locked, so that the pointer is followed afterwards. */
-  #isShown = false;
   #isExpanded = false;
   #isIgnoringMouse: boolean | undefined;
   #sentState = "";
@@ -60,7 +58,7 @@ export class IslandWindow {
   }
 
   get isVisible(): boolean {
-    return this.#floating.isAlive && this.#isShown;
+    return this.#floating.isShown;
   }
 
   get bounds(): Rectangle {
@@ -86,7 +84,6 @@ export class IslandWindow {
     if (serialized !== this.#sentState) this.#floating.send(CALL_ISLAND_STATE_CHANNEL, state);
     this.#sentState = serialized;
     if (isRaised || !this.isVisible) this.#floating.show();
-    this.#isShown = true;
     if (state.isExpanded) this.#panel.show(this.bounds);
     else this.#panel.hide();
   }
@@ -100,8 +97,7 @@ export class IslandWindow {
   }
 
   hide(): void {
-    this.#isShown = false;
-    if (this.#floating.isAlive) this.#floating.window.hide();
+    this.#floating.hide();
   }
 
   /** Tells the page where the pointer is, which it can't know while the native panel lies over it. */

@@ -50,13 +50,13 @@ export class CardWindow {
       appearance: { width: WINDOW_WIDTH, height: MIN_WINDOW_HEIGHT, focusable: false },
       onReady: () => this.update(),
       onFailure: (failure) => this.#fail(failure),
-      onDisplayChange: () => this.#floating.window.isVisible() && this.#place(),
+      onDisplayChange: () => this.#floating.isShown && this.#place(),
     });
     this.#floating.on("native-card/action", options.onAction);
     this.#floating.on("native-card/open-menu", (cardId, point) => this.#openMenu(cardId, point));
     this.#floating.on("native-card/resize", (height) => {
       this.#contentHeight = height;
-      if (options.readState().cards.length === 0) this.#floating.window.hide();
+      if (options.readState().cards.length === 0) this.#floating.hide();
       else this.#place();
     });
     this.#theme.on("updated", () => this.update());
@@ -67,7 +67,7 @@ export class CardWindow {
   update(): void {
     const state = this.#options.readState();
     this.#floating.send(NATIVE_CARD_STATE_CHANNEL, state);
-    if (state.cards.length === 0 && this.#floating.isAlive) this.#floating.window.hide();
+    if (state.cards.length === 0) this.#floating.hide();
   }
 
   destroy(): void {
@@ -92,7 +92,7 @@ export class CardWindow {
 
   /** Stays on one display while the window is visible, so that no card moves away from the pointer. */
   #chooseDisplay(): Display {
-    const display = chooseDisplay(this.#floating.window.isVisible() ? this.#displayId : undefined);
+    const display = chooseDisplay(this.#floating.isShown ? this.#displayId : undefined);
     this.#displayId = display.id;
     return display;
   }

@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { app, BaseWindow, powerMonitor } from "electron";
+import { app, BaseWindow, powerMonitor, screen } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import type { FakeWebContents } from "../../testing/testElectron.ts";
+import { mockProcess } from "../../testing/testProcess.ts";
 import type { NativeCardState } from "./nativeCardProtocol.shared.ts";
 import type { NativeCardSpec } from "./nativeCards.ts";
 
@@ -112,6 +113,23 @@ test("shows the window once the page knows its height, without leaving the work 
   assert.equal(window.isVisible(), false);
   receive("resize", 40);
   assert.equal(window.isVisible(), false);
+});
+
+test("moves to another display if its own is unplugged while a Mac's screen is locked", async (t) => {
+  mockProcess(t, { platform: "darwin" });
+  const { show, receive, getWindow } = await load(t);
+  const projector = controls.displays.add({ bounds: { x: 1920, y: 0, width: 1280, height: 800 } });
+  const cursor = t.mock.method(screen, "getCursorScreenPoint", () => ({ x: 2000, y: 100 }));
+  show("card");
+  receive("ready");
+  receive("resize", 180);
+  const window = getWindow()!;
+  assert.ok(window.getBounds().x > 1920);
+
+  cursor.mock.restore();
+  controls.windows.setCovered(window.id, true);
+  controls.displays.remove(projector.id);
+  assert.ok(window.getBounds().x < 1920);
 });
 
 test("keeps the hidden window for 45 seconds after the last card", async (t) => {

@@ -66,6 +66,7 @@ export class FloatingWindow {
   readonly #displays = listenTo(screen);
   readonly #theme = listenTo(nativeTheme);
   #isReady = false;
+  #isShown = false;
   #isDestroyed = false;
   /** Where `placeAt` has put the window. Undefined once the user has moved it away. */
   #placedAt: Point | undefined;
@@ -119,6 +120,11 @@ export class FloatingWindow {
     );
   }
 
+  /** Unlike `isVisible()`, stays true on macOS while the screen is locked. */
+  get isShown(): boolean {
+    return this.isAlive && this.#isShown;
+  }
+
   /** Messages sent before the page is ready are dropped, so `onReady` must send the current state. */
   send(channel: string, ...args: unknown[]): void {
     if (this.isReady) this.window.webContents.send(channel, ...args);
@@ -127,8 +133,14 @@ export class FloatingWindow {
   /** Shows the window, or raises it if it is visible. Never takes the focus. */
   show(): void {
     if (!this.isAlive) return;
+    this.#isShown = true;
     if (this.window.isVisible()) this.window.moveTop();
     else this.window.showInactive();
+  }
+
+  hide(): void {
+    this.#isShown = false;
+    if (this.isAlive) this.window.hide();
   }
 
   placeAt(bounds: Rectangle): void {

@@ -64,7 +64,7 @@ export class CapturePill {
     if (!this.#floating && !this.#retryTimer) this.#floating = this.#createWindow();
     if (!this.#floating?.isReady) return;
     if (!this.#placement.place(this.#floating)) {
-      this.#floating.window.hide();
+      this.#floating.hide();
       return;
     }
     this.#sendState();
@@ -84,7 +84,7 @@ export class CapturePill {
     this.#placement.forgetDisplays();
     if (!this.#floating) return;
     this.#sendState();
-    this.#floating.window.hide();
+    this.#floating.hide();
     this.#idleTimer ??= setTimeout(() => {
       this.#idleTimer = undefined;
       if (!this.#session.hasCaptureRow) this.#destroyWindow();
