@@ -71,6 +71,7 @@ export class BrowserWindow extends BaseWindow {
       if (!event.defaultPrevented && !native.isClosed) native.looks.title = title;
     });
     contents.once("dom-ready", async () => {
+      if (native.isVisible) return;
       // A screenshot waits for the first paint, and fails if the page is destroyed in the meantime.
       const picture = await pageControl(contents)
         .picture()
