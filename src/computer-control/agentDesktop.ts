@@ -16,7 +16,7 @@ const MAX_ERROR_LENGTH = 600;
 const KILL_ESCALATION_MS = 1500;
 const EXIT_PIPE_GRACE_MS = 250;
 
-/** Its message is what the agent is told. */
+/** A failed action. The agent receives the message. */
 class AgentDesktopError extends Error {
   override readonly name = "AgentDesktopError";
   readonly code: string;

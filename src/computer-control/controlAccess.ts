@@ -68,7 +68,7 @@ export function createControlAccess(session: ControlSession) {
       isGranted = outcome.success;
       return outcome;
     } finally {
-      // Counted from the end. Otherwise a page could ask again at once after a dialog that stayed open long.
+      // Starts when the dialog closes, so that a page cannot ask again at once after a long one.
       if (!isGranted) cooldownUntil = Date.now() + COMPUTER_CONTROL_ACCESS_PROMPT_COOLDOWN_MS;
     }
   }

@@ -18,7 +18,7 @@ export function getScreenRecordingStatus(): boolean {
   return process.platform !== "darwin" || systemPreferences.getMediaAccessStatus("screen") === "granted";
 }
 
-/** Returns what the agent is told if a permission is missing. */
+/** Returns an error message for the agent if a permission is missing. */
 export function getPermissionFailure(): string | undefined {
   if (!getAccessibilityStatus()) {
     return "Zorbel needs the Accessibility permission (Device Control and Data Access on macOS 27) to control this Mac.";

@@ -36,7 +36,7 @@ interface CaptureControls {
 type GrantChange = "started" | "source-replaced" | "purpose-changed" | "ended";
 
 /**
- * What is being captured, and the state of its controls. At most one page captures at a time. Code that sets
+ * The running capture and the state of its controls. At most one page captures at a time. Code that sets
  * a field must call `publish` afterwards, which updates the pill, the tray and the other native surfaces.
  */
 export class CaptureSession {

@@ -117,7 +117,7 @@ export class ShareStopper {
     }
   }
 
-  /** Comes before `askBeforeLosingWork`, which would otherwise ask the user about this reload. */
+  /** Handles 'will-prevent-unload' before `askBeforeLosingWork`, which would ask the user about this reload. */
   #answerUnloadRefusal({ owner }: CaptureGrant, intent: ForcedStopIntent): void {
     const onRefusal = (event: Electron.Event) => {
       takeLeavingAttempt(owner);

@@ -7,8 +7,8 @@ import type { LiveCall } from "./liveCalls.ts";
 const PAGE_COMMAND_CHANNEL = "call-island/page-command";
 
 /**
- * Carries out what the user chose on a control outside the call's page. `isControlCurrent` tells whether that
- * control still stands for this call.
+ * Runs the command of a control outside the call's page. `isControlCurrent` returns false once that control is
+ * gone or shows another call.
  */
 export function runCallCommand(
   command: CallIslandCommand,

@@ -30,7 +30,7 @@ const COLLAPSE_ANIMATION_MS = 460;
 const HIDE_ANIMATION_MS = 300;
 const HIDDEN_WINDOW_RETENTION_MS = 30_000;
 const LEAVE_RECOVERY_MS = 4000;
-/** Each call gets this many windows, should they fail. */
+/** How often the window is created for one call if it keeps failing. */
 const MAX_WINDOWS = 3;
 
 const FAILURES = {
@@ -142,7 +142,7 @@ export class CallIsland {
     const isWanted = !isInView && !this.#isDismissed && !isPillBurnedIntoCapture();
     const target = call && isWanted ? this.#notch.find() : null;
     if (call && target) this.#show(call, target, isRaised);
-    // Without an answer from the probe, everything stays as it is.
+    // An undefined target means that the probe has not answered yet: leave the island as it is.
     else if (target === null) this.#hide();
   }
 

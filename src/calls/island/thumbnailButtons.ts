@@ -20,7 +20,7 @@ export class ThumbnailButtons {
   readonly #calls: LiveCalls;
   readonly #window: BrowserWindow;
   readonly #unsubscribe: Undo;
-  /** What the applied buttons show. Undefined if they have to be applied again. */
+  /** The state that the current buttons show. Undefined if they must be set again. */
   #shown: string | undefined = NO_BUTTONS;
 
   constructor(calls: LiveCalls, window: BrowserWindow) {

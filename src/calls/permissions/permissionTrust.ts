@@ -50,7 +50,7 @@ export function isTrustedMediaFrame(frame: PermissionFrame): boolean {
   );
 }
 
-/** What was true of a permission request when it arrived. */
+/** A permission request and its page's state at the time of the request. */
 export interface PermissionRequestState {
   readonly contents: WebContents;
   readonly details: PermissionDetails;

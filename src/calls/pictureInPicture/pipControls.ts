@@ -16,7 +16,7 @@ import { getOtherPipLayout, getPipLayout, type PipLayout } from "./pipProtocol.s
 import { findPipOpener, isPipWindow } from "./pipRegistry.ts";
 import { isPipMinimizeRestorable } from "./pipWindow.ts";
 
-/* What the document in a picture-in-picture window can do with that window. */
+/* Controls that a picture-in-picture window's document has over its window. */
 
 type LayoutReply = DesktopIpcResult<"pip/set-layout">;
 

@@ -17,7 +17,7 @@ import {
 import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 import type { PipAuthorization } from "./pipRegistry.ts";
 
-/* What must hold for a hosted page to have a picture-in-picture window. */
+/* Conditions for a hosted page to have a picture-in-picture window. */
 
 function isRootWindowOnScreen(): boolean {
   const window = getHostWindow();

@@ -1,4 +1,4 @@
-/* What the main process, the bridge script and the window's chrome agree on. */
+/* Names shared by the main process, the bridge script and the window's chrome. */
 
 export const PIP_WINDOW_URL = "about:blank";
 

@@ -16,7 +16,7 @@ const REOPEN_COOLDOWN_MS = 400;
 const PENDING_CREATION_TIMEOUT_MS = 30_000;
 const MAX_TRACKED_OPENERS = 128;
 
-/** What allowed a page to open its window. Checked again at each step until the window is shown. */
+/** The page's permission to open its window. Checked again at each step until the window is shown. */
 export interface PipAuthorization {
   /** The opener's URL without its fragment. */
   readonly documentUrl: string;

@@ -40,7 +40,7 @@ interface Boot extends CaptureCallbacks {
   hasSettled: boolean;
   /** Reported by the page before the boot has settled. */
   pageError?: string;
-  /** Why the page got no system audio. Takes the place of the page's own error, which does not know. */
+  /** Why the main process refused the system audio. More specific than the page's own error. */
   refusal?: string;
   hasReportedFailure: boolean;
 }
@@ -231,7 +231,7 @@ export class AudioCaptureWindow {
 
   /** Returns the error to raise, after closing the window. */
   async #failBoot(phase: Phase, boot: Boot, error: unknown): Promise<Error> {
-    // Whatever took this boot's place has closed the window.
+    // The call that replaced this boot has already closed the window.
     if (this.#boot !== boot) return createCaptureCancelledError();
     const reported = boot.refusal ?? boot.pageError;
     const failure = reported === undefined ? toError(error) : new Error(reported);

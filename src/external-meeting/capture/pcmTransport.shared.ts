@@ -317,11 +317,11 @@ export class PcmTransport {
     try {
       socket.close(code, reason);
     } catch {
-      // The connection is given up either way.
+      // The connection is dropped anyway, so a failed close does not matter.
     }
   }
 
-  /** Returns false, and reconnects, if the socket does not take the message. */
+  /** Reconnects and returns false if `send` throws. */
   #send(message: string | Uint8Array, failure: string): boolean {
     try {
       this.#socket!.send(message);

@@ -25,7 +25,7 @@ export interface DetectedMeeting {
   readonly isStartedOnMeetingPage?: boolean | undefined;
 }
 
-/** Whether a meeting application is using the microphone now. "unavailable" if the OS does not tell. */
+/** Whether a meeting application is using the microphone now. "unavailable" if the OS cannot report it. */
 export interface MeetingDetectionStatus {
   readonly availability: "available" | "unavailable";
   readonly meeting?: DetectedMeeting | undefined;

@@ -1,6 +1,6 @@
 import { supportsExternalMeetingAppDetection } from "../../platform/meetingSupport.shared.ts";
 
-/** False where only the calendar tells that a meeting begins. */
+/** False where meetings are detected from the calendar only. */
 export function isAppDetectionSupported(): boolean {
   return supportsExternalMeetingAppDetection(
     process.platform,

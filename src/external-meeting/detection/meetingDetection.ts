@@ -60,7 +60,7 @@ interface CalendarDetector extends Detector<CalendarOccurrence> {
   getOnlyCurrentEvent(platforms: ReadonlySet<string>): CalendarOccurrence | null;
 }
 
-/** What the orchestrator needs to know about meetings on this computer. */
+/** Reports the meetings on this computer to the orchestrator. */
 export interface MeetingDetection {
   readonly appDetector: AppDetector;
   readonly calendarDetector: CalendarDetector;

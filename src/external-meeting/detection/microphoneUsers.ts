@@ -16,14 +16,14 @@ export interface MicrophoneWatch {
   readonly stop: Undo;
 }
 
-/** Tells which applications use the microphone. */
+/** Finds the applications that are using the microphone. */
 export interface MicrophoneUsers {
-  /** True once it is known that this version of the OS does not tell. */
+  /** True once it is known that this version of the OS cannot report them. */
   readonly isUnsupported: boolean;
   /** After failures, regular polls should wait until then. */
   readonly retryAt: number;
   resetBackoff(): void;
-  /** Resolves to undefined if the OS does not tell. Never rejects. */
+  /** Resolves to undefined if the OS did not report them. Never rejects. */
   list(includeUnknownWindowsApps?: boolean): Promise<Processes | undefined>;
   /** Calls `onChange` when an application starts or stops using the microphone, as far as the OS allows. */
   watch(onChange: () => void): MicrophoneWatch;

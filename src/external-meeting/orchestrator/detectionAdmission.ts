@@ -24,9 +24,9 @@ import { externalMeetingActions } from "./meetingStateActions.ts";
 
 const logger = createLogger("external-meeting");
 
-/** Keeps a card that cannot be shown from being tried again and again. */
+/** How long to wait before another card if one could not be shown. */
 const UNSHOWN_CARD_SUPPRESS_MS = 10_000;
-/** Calls that may be held in a browser. */
+/** Meeting services that also run in a browser. */
 const WEB_HOSTABLE_CALL_PLATFORMS: ReadonlySet<string> = new Set(["Google Meet", "Zoom", "Teams", "Webex"]);
 
 interface DetectionAdmissionOptions {

@@ -9,7 +9,7 @@ import { createLogger } from "../../logging/logger.shared.ts";
 
 const logger = createLogger("notifications/notifier");
 
-/** What the cards do with a ring once the user has decided. */
+/** Lets a card answer, decline or silence a workspace's ring. */
 export interface NotifierRingOwner {
   readonly serverReference: string;
   /** Calls `onFailure` if the service could not be reached, and the call rings on. */

@@ -147,7 +147,7 @@ export class NotifierSocket {
       try {
         socket.close();
       } catch {
-        // It is gone either way.
+        // The socket is no longer used, so a failed close does not matter.
       }
     }
     if (wasAuthenticated && !this.#isStopped) this.#handlers.onDown(reason);

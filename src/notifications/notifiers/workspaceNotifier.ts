@@ -55,7 +55,7 @@ export class WorkspaceNotifier {
   readonly #stopping = new AbortController();
   readonly #downGrace = new BackgroundTimer(this.#stopping.signal);
   readonly #snapshotRetry = new BackgroundTimer(this.#stopping.signal);
-  /** When the time began for which events may have been missed. */
+  /** Start of the period in which events may have been missed. */
   #gapStartedAt: number | undefined;
   #isDown = false;
   /** True once the connection has been down for too long. */

@@ -15,7 +15,7 @@ const logger = createLogger("notifications");
 /** Gives the focus time to reach the tab before the page handles the click. */
 const CLICK_EVENT_DELAY_MS = 120;
 
-/** What was known when the notification was created. */
+/** A notification and the page that created it. */
 export interface ListenerContext {
   readonly id: string;
   readonly notification: Notification;

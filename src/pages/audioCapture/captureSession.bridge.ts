@@ -64,7 +64,7 @@ export class CaptureSession {
   /** Called by a reader when it has sent everything from before the pause. */
   readonly #pauseListeners = new Map<CaptureSource, () => void>();
   #pauseDrain: Promise<void> | undefined;
-  /** These send the last audio from before the pause. */
+  /** Transports that are still sending audio from before the pause. */
   #pausedTransports: readonly PcmTransport[] = [];
 
   constructor(config: AudioCaptureStartConfig, options: CaptureSessionOptions) {

@@ -12,7 +12,7 @@ import {
 
 const logger = createLogger("palvix/oauth");
 
-/** What is needed to redeem a sign-in's code, in this process or after a restart. */
+/** Data needed to redeem a sign-in's code, in this process or after a restart. */
 export interface SignInCheckpoint
   extends Pick<
     PersistedPalvixOAuthRequest,

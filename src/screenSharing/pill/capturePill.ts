@@ -71,7 +71,7 @@ export class CapturePill {
     this.#floating.show();
   }
 
-  /** For callers that nothing waits for, such as a display change. */
+  /** Called where no caller could handle an exception, such as after a display change. */
   #showOrRetry(): void {
     try {
       this.#show();

@@ -3,7 +3,7 @@ import type { Undo } from "../../lang/undo.shared.ts";
 
 export type ScreenCapturePurpose = "screen-share" | "clip";
 
-/** What the capture pill shows. Fields that do not apply are missing. */
+/** The capture pill's content. Fields that do not apply are missing. */
 export interface CapturePillState {
   readonly isSharing: boolean;
   readonly isStopPending: boolean;

@@ -10,7 +10,7 @@ interface Outcome {
 }
 
 /**
- * What became of each page's last capture request. A page cannot learn this from `getDisplayMedia`, but may
+ * The result of each page's last capture request. A page cannot learn this from `getDisplayMedia`, but may
  * ask for it once, to explain it to the user.
  */
 export class CaptureOutcomes {

@@ -2,7 +2,7 @@ import * as z from "zod/mini";
 import { assetExtension, parseManifestAsset } from "./shellAssetKeys.ts";
 import { SHELL_PATTERN } from "./shellDocumentUrls.ts";
 
-/* What a workspace origin publishes about its web shell: the version file and the precache manifest. */
+/* The files that describe an origin's web shell: the version file and the precache manifest. */
 
 export const SHELL_VERSION_PATH = "/version.json";
 export const PARTIAL_BUILD_SUFFIX = ".partial";

@@ -35,7 +35,7 @@ import { createWorkspacesMenu } from "./workspacesMenu.ts";
 
 const POPUP_POINT = { x: 8, y: CHROME_BAR_HEIGHT };
 
-/** What the items need from the menu that they are part of. */
+/** The application menu's functions that its items call. */
 interface MenuHost {
   popupApplicationMenu(window: BrowserWindow, point: Point): void;
   refreshApplicationMenu(): void;

@@ -9,7 +9,7 @@ import { externalMeetingAtom, isExternalTranscriptionLive } from "../../state/li
 import { selectGlobalBadge, selectGlobalBadgeText } from "../../store/servers/globalBadge.shared.ts";
 import { desktopStore, select } from "../../store/store.shared.ts";
 
-/** What the tray shows of computer control, and what it can ask of it. */
+/** The part of computer control that the tray shows and switches. */
 export interface TrayComputerControl {
   isActive(): boolean;
   subscribeStatus(listener: () => void): Undo;

@@ -86,7 +86,7 @@ export function deriveMeetingPlatform(location: unknown): string | undefined {
   return PLATFORMS_BY_HOST.find(([part]) => host?.includes(part))?.[1];
 }
 
-/** What the occurrences of a calendar item have in common. */
+/** Fields that all occurrences of a calendar item share. */
 export interface CalendarItemDigest {
   readonly idBase: string;
   readonly name: string;

@@ -16,7 +16,7 @@ export function isWithinFireWindow(event: CalendarOccurrence, now: number): bool
   return now >= event.startMs - LEAD_MS && now <= getWindowEnd(event);
 }
 
-/** What is known of one workspace's calendar, and what the user has been told of it. */
+/** Remembers one workspace's calendar, and which of its meetings the user was notified of or has answered. */
 export class CalendarMemory {
   #events: readonly CalendarOccurrence[] = [];
   #fetchedAt = 0;

@@ -7,7 +7,7 @@ import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts"
 import { resolveNativeHelper } from "../../../platform/nativeHelpers/macHelper.ts";
 import type { ActiveInputProcess } from "../detectedMeeting.ts";
 
-/* The native helper that tells which processes use an audio input on macOS. */
+/* The native helper that lists the processes with an active audio input on macOS. */
 
 const logger = createLogger("external-meeting/detector");
 
@@ -31,7 +31,7 @@ export const getOwnershipArguments = (): string[] => [
 ];
 
 export interface MicCheckOutput {
-  /** "unsupported" if this version of macOS does not tell, "error" if the helper could not find out. */
+  /** "unsupported" if this version of macOS cannot list them, "error" if the query failed. */
   readonly status: "ok" | "unsupported" | "error";
   readonly processes: readonly ActiveInputProcess[];
 }

@@ -34,7 +34,7 @@ export class MacMicrophoneProbe {
     this.#helper = helper;
   }
 
-  /** True once the helper has found that this version of macOS does not tell. */
+  /** True once the helper has reported that this version of macOS is unsupported. */
   get isUnsupported(): boolean {
     return this.#isUnsupported;
   }
@@ -91,7 +91,7 @@ export class MacMicrophoneProbe {
     this.#firstAnswer = undefined;
   }
 
-  /** Resolves to undefined if the applications can't be told. */
+  /** Resolves to undefined if the helper returns no list. */
   async detect(): Promise<readonly ActiveInputProcess[] | undefined> {
     if (this.#firstAnswer) await waitAtMost(this.#firstAnswer.promise, MIC_WATCH_FIRST_ANSWER_WAIT_MS);
     const answer = this.#latest?.status === "ok" ? this.#latest : await this.#runOnce();

@@ -77,8 +77,8 @@ export function createWindowsMicrophoneProbe({
   }
 
   /**
-   * Resolves to undefined if Windows does not tell. `includeUnknown` adds applications that are not known for
-   * meetings. An application that crashed while recording is left out.
+   * Resolves to undefined if the registry or the list of processes cannot be read. `includeUnknown` adds
+   * applications that are not known for meetings. An application that crashed while recording is left out.
    */
   return async function detectWindowsMicrophoneOwners(
     includeUnknown = false,

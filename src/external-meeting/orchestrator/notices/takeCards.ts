@@ -9,7 +9,7 @@ import {
 import type { MicrophoneFallback } from "../../capture/audioCapture.shared.ts";
 import { getUserFacingTranscriptionFailureDetail } from "./failureDetails.ts";
 
-/* What the user is told about a take that goes on. */
+/* Cards about a take that continues. */
 
 const logger = createLogger("external-meeting");
 

@@ -21,7 +21,7 @@ export interface TranscriptionProblemReport {
   readonly error: string;
   readonly kind: "failed-to-start" | "interrupted";
   readonly canRetry?: boolean;
-  /** What "Try again" transcribes. Without it, whatever the user is in by then. */
+  /** The meeting that "Try again" transcribes. If undefined, the one that is detected at that time. */
   readonly retryMeeting?: DetectedMeeting | undefined;
   readonly retryStartMode?: StartMode;
   readonly retryWorkspaceIdentity?: WorkspaceIdentity | undefined;

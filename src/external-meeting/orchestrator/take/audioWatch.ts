@@ -20,7 +20,7 @@ const SYSTEM_AUDIO_SILENT_MIN_MIC_MS = 30_000;
 /** Two loud moments of the microphone that are closer than this count as one. */
 const MIC_HEARD_CONTINUITY_MS = 1000;
 
-/** Follows what a take hears, and whether it reaches the service. */
+/** Watches a take's audio levels, and whether its audio reaches the service. */
 export class AudioWatch {
   readonly #take: Take;
   readonly #indicator: TakeIndicator;

@@ -14,7 +14,7 @@ import { TakeIndicator } from "./takeIndicator.ts";
 import { TakePause } from "./takePause.ts";
 import { TokenRefresh } from "./tokenRefresh.ts";
 
-/** What all takes share. */
+/** Services that all takes share. */
 export interface TakeServices {
   readonly capture: Pick<AudioCaptureWindow, "prepare" | "start" | "stop" | "setPaused" | "reauthenticate">;
   readonly detection: MeetingDetection;

@@ -33,7 +33,7 @@ const SUPERSEDED = "The transcription was superseded";
 export class Take {
   readonly startMode: StartMode;
   readonly workspaceIdentity: WorkspaceIdentity;
-  /** What the user is in, as far as it is known. */
+  /** The meeting that the user is in. Undefined if it is not known. */
   meeting: DetectedMeeting | undefined;
   workspace: TakeWorkspace | undefined;
   takeMeeting: TakeMeeting | undefined;

@@ -19,7 +19,7 @@ export type ExternalMeetingBridgeState = DesktopIpcResult<"external-meeting/get-
 export class TakeIndicator {
   readonly #take: Take;
   readonly #readTranscript: TranscriptProvider;
-  /** Null until the workspace's pages have been told something. */
+  /** The last state sent to the workspace's pages. Null before the first. */
   #published: ExternalMeetingBridgeState = null;
 
   constructor(take: Take, readTranscript: TranscriptProvider) {

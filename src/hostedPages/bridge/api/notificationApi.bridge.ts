@@ -100,7 +100,7 @@ export function createNotificationMembers() {
     if (!id || !notification) return;
     const pending = pendingByTag.get(notification.tag);
     if (pending) {
-      // It may be about to replace this notification, and must not be closed in its place.
+      // The pending request may replace this notification. Wait, so that the replacement is not closed instead.
       await pending.catch(() => {});
       return close(handle);
     }

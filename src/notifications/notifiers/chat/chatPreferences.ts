@@ -31,7 +31,10 @@ export interface ChatPreferencesOptions {
   readonly stopped: AbortSignal;
 }
 
-/** What the user has set for a workspace's chats, cached from the service. A failed read keeps the old values. */
+/**
+ * The user's notification settings for a workspace's chats, cached from the service. A failed read keeps the
+ * old values.
+ */
 export class ChatPreferences {
   readonly #options: ChatPreferencesOptions;
   readonly #stopped: AbortSignal;

@@ -29,7 +29,7 @@ const CALL_IDENTITY_VERSION = 1;
 const ANSWER_DEVICE = randomUUID().replaceAll("-", "");
 
 /**
- * "ended": the call can no longer be joined. "superseded": another call rings by now, or this one has stopped.
+ * "ended": the call can no longer be joined. "superseded": the ring has stopped, or another call is ringing.
  */
 export type AcceptOutcome = "answered" | "ended" | "superseded" | "failed";
 

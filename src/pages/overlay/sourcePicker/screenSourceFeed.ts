@@ -49,7 +49,7 @@ export function mergeScreenSources(
 interface Polling {
   readonly kind: ScreenSource["kind"];
   readonly list: (kind: ScreenSource["kind"]) => Promise<ScreenSourceList>;
-  /** What the dialog has listed so far. */
+  /** The sources listed so far. */
   readonly cache: Map<ScreenSource["kind"], readonly ScreenSource[]>;
   readonly update: (change: (state: ScreenSourceState) => ScreenSourceState) => void;
 }

@@ -108,7 +108,7 @@ export function LoginView() {
               {renderProvider("microsoft")}
             </SocialProviderActions>
           </ProviderActions>
-          {/* What comes and goes is at the end, so that no button moves while the user is clicking. */}
+          {/* Elements that appear and disappear come last, so that no button moves under the pointer. */}
           <div className="auth-changing-part">
             <EnvironmentSwitcher environment={environment} isBusy={isBusy} />
             {isPending && <PendingActions flow={flow} showHandoff={showHandoff} isStalled={isStalled} />}

@@ -53,7 +53,7 @@ export async function mintAndExchangeHandoff(
   const exchange: HandoffRequest = {
     url,
     headers: { [MAIN_HANDOFF_MARKER_HEADER]: marker },
-    // Every attempt sends the same nonce, by which the service tells a retry from a stolen code.
+    // Every attempt sends the same nonce, so that the service can tell a retry from a stolen code.
     body: { code, exchange_nonce: randomUUID().replaceAll("-", "") },
     credentials: exchangeCredentials,
     userHash,

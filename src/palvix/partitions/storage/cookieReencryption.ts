@@ -95,7 +95,7 @@ async function removeCookie(cookies: Cookies, cookie: Cookie): Promise<boolean> 
   }
 }
 
-/** For when the last attempt broke off, because nothing tells which cookies it had not reached. */
+/** Called after an interrupted attempt, which left no record of the cookies that it had not reached. */
 async function removeRefreshCookies(partitions: ReadonlySet<string>) {
   const counts = { partitions: partitions.size, removed: 0, failed: 0 };
   for (const partition of partitions) {

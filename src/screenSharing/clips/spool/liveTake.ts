@@ -20,7 +20,7 @@ const HEADER_WRITE_INTERVAL_MS = 5000;
 const HEADER_WRITE_ATTEMPTS = 3;
 const HEADER_RETRY_DELAY_MS = 100;
 
-/** What the page tells about a clip with each chunk. */
+/** Metadata that the page sends with each chunk of a clip. */
 export type ClipMeta = Pick<TakeHeader, "mimeType" | "durationMs" | "source">;
 
 /** Writes one clip to disk while it is being recorded. Its writes run one after another. */
