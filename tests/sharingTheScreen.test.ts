@@ -20,6 +20,11 @@ test("Windows: the user picks a window and its sound by keyboard, and stops the 
     height: 300,
   });
   await playground.click("share-window");
+  const { id: crashed } = await waitForPicker();
+  await automation.pages.crash(crashed);
+  await application.waitFor("the picker's page to be replaced", async () =>
+    (await automation.pages.list()).every(({ id }) => id !== crashed),
+  );
   const picker = await waitForPicker();
   await assertAccessible(picker);
   assert.equal(await picker.evaluate(`document.querySelector("[type=checkbox]").checked`), true);

@@ -33,9 +33,13 @@ export function registerScreenShareChannels(services: Services): void {
 
 function registerPickerChannels({ sources, sourceRequests }: Services): void {
   const isPicker = (sender: WebContents) => sourceRequests.isPickerActive && isOverlayViewContents(sender);
+  let lastPickerId: number | undefined;
   handle(
     "screen-share/list-sources",
     async (sender, kind) => {
+      // An overlay page that replaces a crashed one has not received any previews.
+      if (sender.id !== lastPickerId) sources.resetScreenShareThumbnailCadence();
+      lastPickerId = sender.id;
       const list = await sources.listSourcesWithPreviews(kind);
       if (!isPicker(sender)) throw new Error("Screen source picker is no longer active");
       return list;

@@ -13,11 +13,18 @@ export function createCaptureDriver(application: Application) {
     (await automation.windows.list()).find(({ looks }) => looks.title === "Capture controls");
 
   return {
-    /** Waits until the picker shows previews, and returns its page. */
+    /** Waits until the picker shows previews, and returns its page, which is replaced if it crashes. */
     async waitForPicker() {
-      const picker = await application.page("overlay.html");
-      await picker.waitFor(`document.querySelector(".source img") !== null`);
-      return picker;
+      const id = await waitFor("the picker with previews", async () => {
+        const page = (await automation.pages.list()).find(({ url }) => url.endsWith("overlay.html"));
+        const hasPreviews = `document.querySelector(".source img") !== null`;
+        return (
+          page?.window !== undefined &&
+          (await automation.pages.evaluate(page.id, hasPreviews)) === true &&
+          page.id
+        );
+      });
+      return application.page({ id });
     },
     async waitForPill() {
       const pill = await application.page("capture-pill.html");
