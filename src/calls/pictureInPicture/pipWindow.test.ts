@@ -162,7 +162,7 @@ test("shows a window opened by a click with the focus, and the next only after t
   assert.equal(open(), true);
 });
 
-test("brings a window back from a display that is unplugged, and leaves it alone otherwise", (t) => {
+test("brings a window back from a display that is unplugged or shrinks, and leaves it alone otherwise", (t) => {
   const { authorize, request, create, click } = setUp(t);
   click();
   assert.equal(authorize() && request() !== undefined, true);
@@ -176,6 +176,11 @@ test("brings a window back from a display that is unplugged, and leaves it alone
   assert.equal(window.bounds.x, 2200);
   controls.displays.remove(projector!.id);
   assert.deepEqual(window.bounds, corner);
+
+  const { id, bounds } = controls.displays.list()[0]!;
+  t.after(() => controls.displays.change(id, { bounds }));
+  controls.displays.change(id, { bounds: { ...bounds, width: 1024, height: 600 } });
+  assert.ok(window.bounds.x + window.bounds.width < 1024 && window.bounds.y + window.bounds.height < 600);
 });
 
 test("shows a window that opened by itself without the focus, unless the user has returned", (t) => {

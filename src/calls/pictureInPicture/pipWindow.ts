@@ -91,10 +91,10 @@ function place(window: BrowserWindow): void {
   const putInCorner = () => window.setBounds(getPipInitialBounds(window.getBounds(), getNewPipWorkArea()));
   putInCorner();
   const displays = listenTo(screen);
-  // Not every window manager moves a window away from a display that was unplugged.
-  displays.on("display-removed", () => {
-    if (!isInsideSomeScreen(window.getBounds())) putInCorner();
-  });
+  // Not every window manager moves a window whose display was unplugged or has become smaller.
+  const bringBack = () => isInsideSomeScreen(window.getBounds()) || putInCorner();
+  displays.on("display-removed", bringBack);
+  displays.on("display-metrics-changed", bringBack);
   window.once("closed", displays.stop);
 }
 
