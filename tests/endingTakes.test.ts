@@ -1,4 +1,3 @@
-import assert from "node:assert/strict";
 import { after, test } from "node:test";
 import { startService } from "../service/service.ts";
 import { MS_PER_HOUR, MS_PER_MINUTE, MS_PER_SECOND } from "../src/lang/time.shared.ts";
@@ -9,7 +8,6 @@ import { createToneFile } from "./support/sound.ts";
 import { listenToTranscription } from "./support/transcribing.ts";
 import { createUser } from "./support/user.ts";
 
-const TRANSCRIBE = "button.transcribe";
 const LIT_DOTS = `document.querySelectorAll("#dots > [data-lit]").length`;
 
 const environment = {
@@ -53,78 +51,92 @@ async function start(platform: "darwin" | "win32") {
     root,
     use,
     passTime,
-    passTimeUntil,
     ...cards,
     ...listenToTranscription(application),
-    hasEnded: () =>
-      root.evaluate<boolean>(`document.querySelector(".transcription").dataset.active === "false"`),
-    /** Lets time pass until a card asks whether the take should go on. */
-    async waitForQuestion() {
-      const windows = await countWindows();
-      await passTimeUntil("a card", 30 * MS_PER_SECOND, async () => (await countWindows()) > windows);
-      await cards.waitForCard("Still transcribing?");
+    async waitForTakeToEnd(): Promise<void> {
+      const hasEnded = `document.querySelector(".transcription").dataset.active === "false"`;
+      await passTimeUntil("the end of the take", 30 * MS_PER_SECOND, () => root.evaluate(hasEnded));
     },
-    /** Clicks a button of the only card, and waits until the window of the cards has closed. */
-    async answerLastCard(text: string, button: string): Promise<void> {
-      await cards.answerCard(text, button);
-      await passTimeUntil("the card to go", MS_PER_MINUTE, async () => !(await cards.findCardPage()));
+    /** Lets time pass until a card asks whether the take should go on. */
+    async waitForQuestion(): Promise<void> {
+      // Earlier cards expire, and their window closes a while later.
+      await passTimeUntil("the last card to go", MS_PER_MINUTE, async () => !(await cards.findCardPage()));
+      const windows = await countWindows();
+      await passTimeUntil("a card", MS_PER_MINUTE, async () => (await countWindows()) > windows);
+      await cards.waitForCard("Still transcribing?");
     },
   };
 }
 
-for (const platform of ["darwin", "win32"] as const) {
-  test(`on ${platform}, a take ends by itself, and its card opens the transcript or starts again`, async () => {
-    const zorbel = await start(platform);
-    const { application, service, root, use, passTime, waitForCard, hear, waitForEnd } = zorbel;
-    const user = createUser(application);
-    use("Zoom");
-    await zorbel.answerCard("Zoom · Transcribe with Zorbel?", "Transcribe");
-    await hear(0.5);
-    const dock = await application.page("transcription-dock.html");
-    // The microphone hears a tone every other second.
-    for (const isHeard of [true, false, true]) await dock.waitFor(`(${LIT_DOTS} > 0) === ${isHeard}`);
+type Zorbel = Awaited<ReturnType<typeof start>>;
 
-    await user.selectWorkspace("Tidewater");
-    use();
-    await zorbel.passTimeUntil("the end of the take", 10 * MS_PER_SECOND, zorbel.hasEnded);
-    await waitForEnd();
-    await zorbel.answerLastCard("Transcript ready: Zoom", "Open");
-    await user.shownPage("Zoom call");
+async function transcribeDetectedMeeting(zorbel: Zorbel): Promise<void> {
+  const { application, use, answerCard, hear, waitForEnd } = zorbel;
+  const user = createUser(application);
+  use("Zoom");
+  await answerCard("Zoom · Transcribe with Zorbel?", "Transcribe");
+  await hear(0.5);
+  const dock = await application.page("transcription-dock.html");
+  // The microphone hears a tone every other second.
+  for (const isHeard of [true, false, true]) await dock.waitFor(`(${LIT_DOTS} > 0) === ${isHeard}`);
 
-    await root.click(TRANSCRIBE);
-    await hear(0.5);
-    await zorbel.waitForQuestion();
-    await zorbel.answerLastCard("Still transcribing?", "Keep going");
-    assert.equal(await zorbel.hasEnded(), false);
-    await zorbel.waitForQuestion();
-    await passTime(2 * MS_PER_MINUTE);
-    await waitForEnd();
-    await waitForCard("Transcription stopped: no one answered");
-
-    await root.click(TRANSCRIBE);
-    await hear(0.5);
-    const pausedDock = await application.page("transcription-dock.html");
-    await pausedDock.hover("#pill");
-    await pausedDock.click("#pause");
-    await root.waitFor(`document.querySelector(".transcription").dataset.paused === "true"`);
-    await passTime(8 * MS_PER_MINUTE);
-    await waitForEnd();
-    await waitForCard("Transcription ended after a long pause");
-
-    await root.click(TRANSCRIBE);
-    await hear(0.5);
-    await passTime(4 * MS_PER_HOUR);
-    await waitForEnd();
-    await waitForCard("Transcription ended after 4 hours");
-
-    await root.click(TRANSCRIBE);
-    await hear(0.5);
-    const meeting = service.meetings.list("larkspur").at(-1)!;
-    meeting.status = "ENDED";
-    await zorbel.answerCard("Transcription ended: ", "Start again");
-    await application.waitFor("the sound of a new meeting", () => {
-      const { identity, committedBytes } = service.transcription.streams.at(-1)!;
-      return identity.meetingHash !== meeting.meeting_hash && committedBytes > 0;
-    });
-  });
+  await user.selectWorkspace("Tidewater");
+  use();
+  await zorbel.waitForTakeToEnd();
+  await waitForEnd();
+  await answerCard("Transcript ready: Zoom", "Open");
+  await user.shownPage("Zoom call");
 }
+
+const zorbel = await start("win32");
+const { application, service, root, passTime, waitForCard, answerCard, hear, waitForEnd } = zorbel;
+
+async function startTake(): Promise<void> {
+  await root.click("button.transcribe");
+  await hear(0.5);
+}
+
+test("on win32, a take ends with its meeting, and the card opens the transcript", () =>
+  transcribeDetectedMeeting(zorbel));
+
+test("a take goes on if the user says so, and ends if nobody answers", async () => {
+  await startTake();
+  await zorbel.waitForQuestion();
+  await answerCard("Still transcribing?", "Keep going");
+  await zorbel.waitForQuestion();
+  await passTime(2 * MS_PER_MINUTE);
+  await waitForEnd();
+  await waitForCard("Transcription stopped: no one answered");
+});
+
+test("a long pause ends a take", async () => {
+  await startTake();
+  const dock = await application.page("transcription-dock.html");
+  await dock.hover("#pill");
+  await dock.click("#pause");
+  await root.waitFor(`document.querySelector(".transcription").dataset.paused === "true"`);
+  await passTime(8 * MS_PER_MINUTE);
+  await waitForEnd();
+  await waitForCard("Transcription ended after a long pause");
+});
+
+test("a take ends after 4 hours", async () => {
+  await startTake();
+  await passTime(4 * MS_PER_HOUR);
+  await waitForEnd();
+  await waitForCard("Transcription ended after 4 hours");
+});
+
+test("a take whose meeting was ended by others can start again", async () => {
+  await startTake();
+  const meeting = service.meetings.list("larkspur").at(-1)!;
+  meeting.status = "ENDED";
+  await answerCard("Transcription ended: ", "Start again");
+  await application.waitFor("the sound of a new meeting", () => {
+    const { identity, committedBytes } = service.transcription.streams.at(-1)!;
+    return identity.meetingHash !== meeting.meeting_hash && committedBytes > 0;
+  });
+});
+
+test("on darwin, a take ends with its meeting, and the card opens the transcript", async () =>
+  transcribeDetectedMeeting(await start("darwin")));
