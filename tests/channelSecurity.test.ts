@@ -94,7 +94,7 @@ test("neither the root page nor a hidden hosted page has any permission", async 
   }
 });
 
-test("each rejection is logged once without its payload, and a full log file is rotated", async () => {
+test("each kind of rejection is logged once, without its payload, and a full log file is rotated", async () => {
   // The plain page never confirms that it has no unsaved work, so quitting would ask the user.
   await application.automation.pages.close((await application.page(url)).id);
   await application.quit();
@@ -103,7 +103,6 @@ test("each rejection is logged once without its payload, and a full log file is 
   assert.deepEqual(
     lines.map((line) => JSON.parse(line).args),
     [
-      ["[ipc] Rejected wcv/mount; IPC request not permitted"],
       ["[ipc] Rejected wcv/mount; IPC request not permitted"],
       ["[ipc] Rejected invalid arguments for wcv/mount; paths=0"],
       ["[ipc] Rejected wcv/mount; IPC request not permitted from subframe"],

@@ -116,7 +116,8 @@ test("rejects a value with enough issues to overflow Zod's stack", async () => {
   });
 });
 
-test("drops one-way messages: silently for a disallowed sender, with a warning for invalid arguments", () => {
+test("drops one-way messages: silently for a disallowed sender, with a warning for invalid arguments", (t) => {
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
   const listener = mock.fn();
   const { messageFrom } = openPage();
   const event = messageFrom();
@@ -126,7 +127,11 @@ test("drops one-way messages: silently for a disallowed sender, with a warning f
 
   const resize = createValidatedIpcListener("native-card/resize", listener);
   for (const height of [2001, -1, 10.5]) resize(event, height);
-  assert.deepEqual(warnings, Array(3).fill("[ipc] Rejected invalid native-card/resize; paths=0"));
+  const warning = "[ipc] Rejected invalid native-card/resize; paths=0";
+  assert.deepEqual(warnings, [warning], "a flood of messages must not flood the log");
+  t.mock.timers.tick(60_000);
+  resize(event, 2001);
+  assert.deepEqual(warnings, [warning, warning]);
   assert.equal(listener.mock.callCount(), 0);
 
   resize(event, 2000);

@@ -1,6 +1,6 @@
 import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from "electron";
 import { compile } from "zod/mini";
-import { createLogger } from "../logging/logger.shared.ts";
+import { createLogger, limitRepeats } from "../logging/logger.shared.ts";
 import {
   type ContractLookup,
   type DesktopIpcArgs,
@@ -49,12 +49,6 @@ function createArgsParser<Channel extends DesktopIpcChannel>(
   };
 }
 
-function refuseSender(channel: DesktopIpcChannel, reason: string): never {
-  // The channel goes first, because the log scrubber redacts everything after "authorization:".
-  logger.warn(`[ipc] Rejected ${channel}; ${reason}`);
-  throw new Error(`${reason}: ${channel}`);
-}
-
 /**
  * Wraps an invoke handler with sender and argument checks. The sender is checked first, so the arguments of
  * an unauthorised sender are never parsed or logged.
@@ -65,24 +59,32 @@ export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
   { mainFrameOnly = false, isAllowedSender }: IpcHandleOptions = {},
 ): (event: IpcMainInvokeEvent, ...args: unknown[]) => Promise<DesktopIpcResult<Channel>> {
   const parseArgs = createArgsParser(channel);
+  const warn = limitRepeats(logger.warn);
+
+  function refuseSender(reason: string): never {
+    // The channel goes first, because the log scrubber redacts everything after "authorization:".
+    warn(`[ipc] Rejected ${channel}; ${reason}`);
+    throw new Error(`${reason}: ${channel}`);
+  }
+
   return async ({ sender, senderFrame }, ...args) => {
     if (mainFrameOnly && !isMainFrame(senderFrame, sender)) {
-      refuseSender(channel, "IPC request not permitted from subframe");
+      refuseSender("IPC request not permitted from subframe");
     }
     if (isAllowedSender) {
       const hasSameDocument = captureDocument(sender);
       const frameAtCall = copyFrameIdentity(senderFrame);
       const verdict = isAllowedSender(sender);
       const isAllowed = typeof verdict === "boolean" ? verdict : await verdict;
-      if (isAllowed !== true) refuseSender(channel, "IPC request not permitted");
+      if (isAllowed !== true) refuseSender("IPC request not permitted");
       if (mainFrameOnly && !(hasSameDocument() && isMainFrame(frameAtCall, sender))) {
-        refuseSender(channel, "IPC request frame changed during authorization");
+        refuseSender("IPC request frame changed during authorization");
       }
     }
     const lookup = parseArgs(args);
     if (!lookup.success) {
       const paths = formatContractIssues(lookup.error.issues);
-      logger.warn(`[ipc] Rejected invalid arguments for ${channel}; paths=${paths}`);
+      warn(`[ipc] Rejected invalid arguments for ${channel}; paths=${paths}`, "invalid arguments");
       throw new Error(`Invalid IPC arguments: ${channel}`);
     }
     return handler(sender, ...lookup.data);
@@ -99,11 +101,13 @@ export function createValidatedIpcListener<Channel extends DesktopIpcChannel>(
   isAllowedSender?: (event: IpcMainEvent) => boolean,
 ): (event: IpcMainEvent, ...args: unknown[]) => void {
   const parseArgs = createArgsParser(channel);
+  const warn = limitRepeats(logger.warn);
   return (event, ...args) => {
     if (isAllowedSender && !isAllowedSender(event)) return;
     const lookup = parseArgs(args);
     if (!lookup.success) {
-      logger.warn(`[ipc] Rejected invalid ${channel}; paths=${formatContractIssues(lookup.error.issues)}`);
+      const paths = formatContractIssues(lookup.error.issues);
+      warn(`[ipc] Rejected invalid ${channel}; paths=${paths}`, "invalid arguments");
       return;
     }
     listener(event, ...lookup.data);

@@ -128,6 +128,7 @@ const frame = { processId: 1, frameToken: "main" };
 const event = { sender: { id: 1, mainFrame: frame }, senderFrame: frame } as unknown as IpcMainInvokeEvent;
 
 mock.method(console, "warn", () => {});
+mock.timers.enable({ apis: ["Date"], now: Date.now() });
 const lines: string[] = [];
 after(registerLoggerSink({ onLog: (_level, _scope, values) => lines.push(values.join(" ")) }));
 
@@ -143,6 +144,8 @@ async function assertRefusesHostileMessages(channel: DesktopIpcChannel, warmUpMe
     for (const [fault, hostileArgs] of hostileVariantsOf(args)) {
       delivered = undefined;
       lines.length = 0;
+      // A channel logs invalid arguments at most once a minute.
+      mock.timers.tick(60_000);
       // CPU time, because a busy machine may suspend this process.
       const start = process.threadCpuUsage();
       const failure = await handler(event, ...hostileArgs).then(

@@ -1,4 +1,5 @@
 import { getProcessInformation } from "../lang/processInformation.shared.ts";
+import { isRecent, MS_PER_MINUTE } from "../lang/time.shared.ts";
 import { sanitizeErrorForLog, sanitizeValueForConsole } from "./scrubbing.shared.ts";
 
 export type LogLevel = "debug" | "info" | "warn" | "error";
@@ -41,6 +42,20 @@ export function createLogger(scope: string): Logger {
       writeLine("error", scope, values);
       reportToSinks(scope, values);
     },
+  };
+}
+
+/**
+ * Returns a function that logs each message at most once a minute. Use it for whatever a hosted page can cause at
+ * will, because the page could otherwise push everything else out of the log. Give a `kind` if the page can vary
+ * the text: messages of the same kind count as one.
+ */
+export function limitRepeats(log: (message: string) => void): (message: string, kind?: string) => void {
+  const loggedAt = new Map<string, number>();
+  return (message, kind = message) => {
+    if (isRecent(loggedAt.get(kind) ?? 0, MS_PER_MINUTE)) return;
+    loggedAt.set(kind, Date.now());
+    log(message);
   };
 }
 

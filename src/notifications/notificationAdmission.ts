@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { Notification } from "electron";
 import { LruMap } from "../lang/lruMap.shared.ts";
 import { isRecent, MS_PER_SECOND } from "../lang/time.shared.ts";
-import { createLogger } from "../logging/logger.shared.ts";
+import { createLogger, limitRepeats } from "../logging/logger.shared.ts";
 import type { DirectNotificationEvent, EmitDirectNotificationEvent } from "./directEvents.ts";
 import { type NotificationOptions, parseNotificationOptions } from "./notificationOptions.ts";
 import type { NotificationRegistry } from "./notificationRegistry.ts";
@@ -31,15 +31,13 @@ const DUPLICATE_WINDOW_MS = 2000;
 interface Bucket {
   readonly tokens: number;
   readonly refilledAt: number;
-  /** True if its source's last request was refused. */
-  readonly isExhausted: boolean;
 }
 
 /** Allows each source a burst of notifications, and then one a second. */
 function createRateLimit() {
   const buckets = new LruMap<string | number, Bucket>(MAX_NOTIFICATION_RATE_SOURCES);
 
-  function refill({ tokens, refilledAt }: Bucket): Pick<Bucket, "tokens" | "refilledAt"> {
+  function refill({ tokens, refilledAt }: Bucket): Bucket {
     const now = Date.now();
     // Negative if the clock was set back.
     const gained = Math.floor((now - refilledAt) / NOTIFICATION_REFILL_MS);
@@ -54,17 +52,12 @@ function createRateLimit() {
       const key = isPageSource(source)
         ? source.sourceWebContentsId
         : source.notifierWorkspace.serverReference;
-      const bucket = buckets.get(key) ?? {
-        tokens: NOTIFICATION_BURST,
-        refilledAt: Date.now(),
-        isExhausted: false,
-      };
-      const { tokens, refilledAt } = refill(bucket);
-      const isExhausted = tokens < 1;
-      // Not for every request, or a page could push everything else out of the log.
-      if (isExhausted && !bucket.isExhausted) logger.warn("Dropped rate-limited workspace notification");
-      buckets.set(key, { tokens: isExhausted ? tokens : tokens - 1, refilledAt, isExhausted });
-      return !isExhausted;
+      const { tokens, refilledAt } = refill(
+        buckets.get(key) ?? { tokens: NOTIFICATION_BURST, refilledAt: Date.now() },
+      );
+      const isAllowed = tokens >= 1;
+      buckets.set(key, { tokens: isAllowed ? tokens - 1 : tokens, refilledAt });
+      return isAllowed;
     },
     clear: () => buckets.clear(),
   };
@@ -84,6 +77,7 @@ export function createNotificationAdmission(dependencies: Dependencies) {
   const rateLimit = createRateLimit();
   /** When each text was last admitted. */
   const recentNotificationKeyAt = new Map<string, number>();
+  const warn = limitRepeats(logger.warn);
 
   function reportNotificationFailure(
     id: string,
@@ -158,7 +152,7 @@ export function createNotificationAdmission(dependencies: Dependencies) {
   function mayAdd(scope: string, { title, body = "" }: NotificationOptions, taggedId: string): boolean {
     if (isRecentDuplicate(JSON.stringify([scope, taggedId, title, body]))) return false;
     if (makeRoom()) return true;
-    logger.warn("Dropped notification because only pending creations occupied the active-notification cap");
+    warn("Dropped notification because only pending creations occupied the active-notification cap");
     return false;
   }
 
@@ -168,11 +162,14 @@ export function createNotificationAdmission(dependencies: Dependencies) {
       if (registry.isNotificationUnavailable()) return undefined;
       const options = parseNotificationOptions(payload);
       if (!options) {
-        logger.warn("Dropped malformed notification payload");
+        warn("Dropped malformed notification payload");
         return undefined;
       }
       if (!Notification.isSupported()) return refuse(source, "unsupported");
-      if (!rateLimit.consumeNotificationAllowance(source)) return refuse(source, "rate-limited");
+      if (!rateLimit.consumeNotificationAllowance(source)) {
+        warn("Dropped rate-limited workspace notification");
+        return refuse(source, "rate-limited");
+      }
       const workspace = getSourceServerReference(source) ?? getSourceServerUrl(source) ?? "";
       const taggedId = options.tag ? [workspace, options.tag].filter(Boolean).join(":") : "";
       const id = taggedId || randomUUID();

@@ -2,7 +2,7 @@ import type { IpcMainInvokeEvent } from "electron";
 import { parseDesktopIpcArgs } from "../ipc/contracts.shared.ts";
 import { handle, handleOwnerValidated, mainFrameOnly } from "../ipc/handle.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
-import { createLogger } from "../logging/logger.shared.ts";
+import { createLogger, limitRepeats } from "../logging/logger.shared.ts";
 import { getMatchingServerUrl } from "../servers/workspaceUrls.shared.ts";
 import { getServerUrlByWebContentsId, isServerTabContents } from "../workspaceContents/workspaceContents.ts";
 import { closeNotificationWithMinimumLifetime, handleCreateEvent } from "./notificationEngine.ts";
@@ -12,6 +12,7 @@ import { isPageSource } from "./notificationSource.ts";
 /* The channels on which hosted pages show and withdraw notifications. */
 
 const logger = createLogger("notifications");
+const warn = limitRepeats(logger.warn);
 
 const CREATE_CHANNEL = "notifications/create-direct";
 
@@ -26,7 +27,7 @@ async function createDirect(event: IpcMainInvokeEvent, ...args: unknown[]): Prom
   if (!lookup.success) throw new Error(`Invalid IPC arguments: ${CREATE_CHANNEL}`);
   if (notificationRegistry.isNotificationUnavailable()) return undefined;
   if (!isFrameOfOwnWorkspace(event)) {
-    logger.warn("Dropped a notification from a frame outside its workspace");
+    warn("Dropped a notification from a frame outside its workspace");
     return undefined;
   }
   const { sender, processId, frameId } = event;
