@@ -129,7 +129,12 @@ export class WorkspaceNotifier {
     this.#socket.reconnectNow(reason);
   }
 
-  /** Called after a sleep, which must not count as time without a connection. */
+  /** Reconnects now if the connection is down, without waiting for the back-off. */
+  reconnectIfDown(reason: string): void {
+    if (!this.#socket.isAuthenticated) this.#socket.reconnectNow(reason);
+  }
+
+  /** Called after a sleep or without a network, which must not count as time without a connection. */
   restartDownGrace(): void {
     if (this.#isDown) this.#armDownGrace();
   }

@@ -148,8 +148,8 @@ test("gives the workspace back to its page after 90 seconds without a connection
   assert.deepEqual(takeShown(), ["New messages in 1 chat"]);
 });
 
-test("reconnects soon after the network has returned", async (t) => {
-  const { workspaces, readServed, advance, takeShown } = await start(t, 5);
+test("reconnects soon after the network has returned, but leaves live connections alone", async (t) => {
+  const { workspaces, readServed, advance, takeShown, sockets } = await start(t, 5);
   const setReachable = (isReachable: boolean) => {
     for (const workspace of workspaces) workspace.isReachable = isReachable;
     t.mock.method(net, "isOnline", () => isReachable);
@@ -163,6 +163,13 @@ test("reconnects soon after the network has returned", async (t) => {
   await advance(16_000);
   assert.ok(workspaces.every(({ isConnected }) => isConnected));
   assert.deepEqual([readServed().length, takeShown()], [5, ["New messages in 1 chat"]]);
+
+  const { length } = sockets;
+  for (const isOnline of [false, true]) {
+    t.mock.method(net, "isOnline", () => isOnline);
+    await advance(20_000);
+  }
+  assert.equal(sockets.length, length);
 });
 
 test("leaves a workspace to its page for ten minutes if its calls cannot be read", async (t) => {

@@ -290,7 +290,7 @@ export class WorkspaceNotifiers {
       const isGap = this.#suspendedAt === undefined && now - this.#lastAwakeAt > SLEEP_GAP_MS;
       const isOnline = net.isOnline();
       if (isGap) this.#wakeNotifiers(this.#lastAwakeAt, "clock-gap");
-      else if (isOnline && !wasOnline) this.#wakeNotifiers(this.#lastAwakeAt, "online");
+      else if (isOnline && !wasOnline) this.#restartEach((notifier) => notifier.reconnectIfDown("online"));
       wasOnline = isOnline;
       this.#lastAwakeAt = now;
       this.reconcileNotifiers();
@@ -299,10 +299,15 @@ export class WorkspaceNotifiers {
   }
 
   #wakeNotifiers(since: number, reason: string): void {
+    this.#restartEach((notifier) => notifier.wake(since, reason));
+  }
+
+  /** Calls `restart` for one notifier after the other, so that they do not all connect at once. */
+  #restartEach(restart: (notifier: WorkspaceNotifier) => void): void {
     for (const notifier of this.#notifiers.values()) notifier.restartDownGrace();
     for (const [index, [serverId, notifier]] of [...this.#notifiers].entries()) {
       new BackgroundTimer(this.#stopping.signal).arm(index * CONNECT_STAGGER_MS, () => {
-        if (this.#notifiers.get(serverId) === notifier) notifier.wake(since, reason);
+        if (this.#notifiers.get(serverId) === notifier) restart(notifier);
       });
     }
   }
