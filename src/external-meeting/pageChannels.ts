@@ -1,6 +1,6 @@
 import { handle, mainFrameOnly } from "../ipc/handle.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
-import { closeHeldMeetingsBeforeSignOut } from "../palvix/accounts/signOut.ts";
+import { prepareForSignOut } from "../palvix/accounts/signOut.ts";
 import { consumeWorkspaceUserGesture } from "../workspaceContents/userGestures.ts";
 import { isActiveWorkspaceTabContents, isServerTabContents } from "../workspaceContents/workspaceContents.ts";
 import type { ExternalMeetings } from "./externalMeetings.ts";
@@ -51,7 +51,7 @@ export function registerExternalMeetingIpc(meetings: ExternalMeetings): Undo {
       },
       mainFrameOnly,
     ),
-    closeHeldMeetingsBeforeSignOut(async (userHashes) => {
+    prepareForSignOut(async (userHashes) => {
       await meetings.runIfLoaded((orchestrator) => orchestrator.closeMeetingsForAccounts(userHashes));
     }),
   );

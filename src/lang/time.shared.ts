@@ -8,8 +8,7 @@ export const MAX_TIMEOUT_MS = 2 ** 31 - 1;
 
 /** False for a time in the future, which means that the clock was set back. */
 export function isRecent(time: number, maxAgeMs: number): boolean {
-  const age = Date.now() - time;
-  return age >= 0 && age < maxAgeMs;
+  return getElapsedMs(time) < maxAgeMs;
 }
 
 /** Returns Infinity if the clock has been set back since, so that an interval is not held open for as long. */

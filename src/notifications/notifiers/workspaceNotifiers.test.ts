@@ -172,6 +172,21 @@ test("reconnects soon after the network has returned, but leaves live connection
   assert.equal(sockets.length, length);
 });
 
+test("stops a call's ring as soon as the user signs out", async (t) => {
+  const { load, workspace, readRing, advance } = await start(t);
+  const { logoutAllAccounts, prepareForSignOut } = await load<
+    typeof import("../../palvix/accounts/signOut.ts")
+  >("../palvix/accounts/signOut.ts");
+  workspace.ring();
+  await advance();
+  assert.ok(readRing());
+  // Keeps the sign-out from going on.
+  prepareForSignOut(() => new Promise(() => {}));
+  void logoutAllAccounts({ id: 1 });
+  await advance(3000);
+  assert.equal(readRing(), undefined);
+});
+
 test("leaves a workspace to its page for ten minutes if its calls cannot be read", async (t) => {
   const { workspace, readServed, advance, sockets, takePaths } = await start(t);
   workspace.areCallsDown = true;

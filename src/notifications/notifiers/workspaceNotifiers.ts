@@ -6,6 +6,7 @@ import { isRecent, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { compareStringsAscending } from "../../lang/values.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { prepareForSignOut } from "../../palvix/accounts/signOut.ts";
 import { getStoredAccountForRefresh } from "../../palvix/tokens/refreshableAccounts.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
@@ -108,6 +109,7 @@ export class WorkspaceNotifiers {
         logger.info("Workspace lifecycle mode changed", { mode: isEnabled() ? "lazy" : "always-live" });
         reconcile();
       }),
+      prepareForSignOut((userHashes) => this.#endRings(userHashes)),
       this.#watchPower(),
       this.#watchNewPages(),
       this.#startClock(),
@@ -217,6 +219,14 @@ export class WorkspaceNotifiers {
     this.#rings.withdraw(notifier.target);
     notifier.stop();
     this.#publishServedWorkspaces();
+  }
+
+  /** Removing the account takes a few seconds, in which its calls must not ring on. */
+  #endRings(userHashes: readonly string[] | undefined): void {
+    for (const { target, calls } of this.#notifiers.values()) {
+      const isSignedOut = userHashes?.includes(target.accountUserHash) ?? true;
+      if (isSignedOut && calls.currentRing) calls.clear(calls.currentRing);
+    }
   }
 
   #captureTarget(target: NotifierTarget): () => NotifierTarget | undefined {

@@ -33,7 +33,7 @@ test("signing out of all queues each session once, including a pending login's",
 test("a held meeting is closed before the session ends, and delays the sign-out by 5 s at most", async (t) => {
   const zorbel = await startWithAccounts(t, await signInBoth());
   const close = t.mock.fn((_userHashes: unknown) => new Promise<void>(() => {}));
-  zorbel.closeHeldMeetingsBeforeSignOut(close);
+  zorbel.prepareForSignOut(close);
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const revocations = service.authority.revocations.length;
   const signOut = zorbel.disconnectAccount(PAGE, mara);

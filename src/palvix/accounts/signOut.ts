@@ -28,15 +28,15 @@ const HELD_MEETING_CLOSE_BEFORE_SIGN_OUT_TIMEOUT_MS = 5000;
 
 type SignOutResult = DesktopIpcResult<"palvix/logout-all">;
 
-/** Closes the meeting held for one of these accounts, or for any account if `userHashes` is undefined. */
-export type HeldMeetingCloser = (userHashes: readonly string[] | undefined) => Promise<void>;
+/** Ends what runs for these accounts, or for any account if `userHashes` is undefined. */
+export type SignOutPreparation = (userHashes: readonly string[] | undefined) => Promise<void> | void;
 
-const heldMeetingClosers = new Set<HeldMeetingCloser>();
+const preparations = new Set<SignOutPreparation>();
 
-/** `close` is awaited for a few seconds at the start of each sign-out, while the tokens are still valid. */
-export function closeHeldMeetingsBeforeSignOut(close: HeldMeetingCloser): Undo {
-  heldMeetingClosers.add(close);
-  return () => void heldMeetingClosers.delete(close);
+/** `prepare` is awaited for a few seconds at the start of each sign-out, while the tokens are still valid. */
+export function prepareForSignOut(prepare: SignOutPreparation): Undo {
+  preparations.add(prepare);
+  return () => void preparations.delete(prepare);
 }
 
 /**
@@ -77,7 +77,7 @@ export function logoutAllAccounts(page: RequestingPage): Promise<SignOutResult> 
 async function closeHeldMeetingBeforeRevocation(userHashes: readonly string[] | undefined): Promise<void> {
   try {
     await withPromiseTimeout(
-      Promise.all([...heldMeetingClosers].map((close) => close(userHashes))),
+      Promise.all([...preparations].map((prepare) => prepare(userHashes))),
       HELD_MEETING_CLOSE_BEFORE_SIGN_OUT_TIMEOUT_MS,
       "Closing the held meeting timed out",
     );
