@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { createPalvixApiError } from "../../palvix/api/apiErrors.shared.ts";
+import { synchronizeServiceTime } from "../../palvix/tokens/serviceTime.ts";
 import { createAdaToken, fakeNotifierNetwork, TARGET } from "../../testing/testNotifierNetwork.ts";
 import { createAccessToken, ISSUED_AT } from "../../testing/tokenFixtures.ts";
 import { NotifierSocket } from "./notifierSocket.ts";
@@ -178,18 +179,6 @@ test("only counts token failures that will not pass", async (t) => {
   assert.equal(sockets.length, 0);
 });
 
-test("does not renew a token that the service accepts while the local clock says it has expired", async (t) => {
-  const tokens: (string | undefined)[] = [];
-  const { advance, latest } = await startSocket(t, async (rejected) => {
-    tokens.push(rejected);
-    return createAdaToken(1, { exp: ISSUED_AT - 3600 });
-  });
-  latest().authenticate();
-  latest().answerHeartbeats();
-  await advance(60_000);
-  assert.deepEqual(tokens, [undefined]);
-});
-
 test("renews the token before it expires, on the same connection unless the user has changed", async (t) => {
   const tokens = [createAdaToken(1, { exp: ISSUED_AT + 600 }), createAdaToken(2, { exp: ISSUED_AT + 1200 })];
   const other = createAccessToken([{ userId: 43, userHash: "ada" }], { sub: 43, exp: ISSUED_AT + 1800 });
@@ -210,4 +199,22 @@ test("renews the token before it expires, on the same connection unless the user
     ["authenticated", false, 42],
     ["down", "identity-changed"],
   ]);
+});
+
+// The last test, because the service's time stays set.
+test("renews the token in time if the local clock is an hour ahead", async (t) => {
+  t.mock.method(performance, "now", () => 0);
+  const token = createAdaToken(1, { iat: ISSUED_AT - 3600, exp: ISSUED_AT - 3000 });
+  const requests: (string | undefined)[] = [];
+  const { advance, latest } = await startSocket(t, async (rejected) => {
+    requests.push(rejected);
+    return token;
+  });
+  synchronizeServiceTime(token);
+  latest().answerHeartbeats();
+  latest().authenticate();
+  await advance(509_999);
+  assert.equal(requests.length, 1);
+  await advance(1);
+  assert.equal(requests.length, 2);
 });

@@ -6,7 +6,7 @@ import { MAX_TIMEOUT_MS, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { isBoundedString, tryParseJson } from "../../lang/values.shared.ts";
 import { getAccessTokenWorkspaceUser } from "../../palvix/api/accessTokenUser.shared.ts";
 import { getPalvixApiErrorStatus } from "../../palvix/api/apiErrors.shared.ts";
-import { decodeJwtExpiryMs } from "../../palvixProtocol/jsonWebTokens.shared.ts";
+import { getRemainingTokenMs } from "../../palvix/tokens/serviceTime.ts";
 import { lenient } from "./lenientFields.ts";
 import type { NotifierLog } from "./notifierRequests.ts";
 import type { NotifierTarget, TokenSource } from "./notifierTarget.ts";
@@ -302,12 +302,10 @@ export class NotifierSocket {
   /** Renews the token on the open connection, shortly before it expires. */
   #scheduleReauthentication(userId: number): void {
     this.#timers.reauthentication.cancel();
-    const expiresAt = decodeJwtExpiryMs(this.#token);
-    // The service has just accepted the token. If it looks expired, the local clock is ahead, and renewing it
-    // would only start over every few seconds. The service reports when it has really expired.
-    if (expiresAt === null || expiresAt <= Date.now()) return;
+    const remainingMs = getRemainingTokenMs(this.#token);
+    if (remainingMs === null) return;
     const epoch = this.#epoch;
-    const delayMs = Math.max(REAUTH_MIN_DELAY_MS, expiresAt - Date.now() - REAUTH_LEAD_MS);
+    const delayMs = Math.max(REAUTH_MIN_DELAY_MS, remainingMs - REAUTH_LEAD_MS);
     this.#timers.reauthentication.arm(Math.min(delayMs, MAX_TIMEOUT_MS), async () => {
       const identity = await this.#resolveIdentity(epoch);
       if (!identity || !this.#isCurrent(epoch) || !this.#isAuthenticated) return;

@@ -2,8 +2,8 @@ import { isValidatedPalvixAccessSession } from "../../palvixProtocol/sessionVali
 import { findAccount } from "../../store/accounts/accountList.shared.ts";
 import type { PalvixState, StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { getStoredAccountForRefresh } from "../tokens/refreshableAccounts.ts";
-import { isFreshlyRotatedAccessToken } from "../tokens/rotatedAccessTokens.ts";
 import { captureWorkspaceSeedAuthority } from "../tokens/seedAuthority.ts";
+import { getServiceTime } from "../tokens/serviceTime.ts";
 
 export type MainOwnedCredential = StoredAccount;
 
@@ -33,10 +33,8 @@ export function getCredentialOfListedUser(
   return getMainOwnedAuthCredential(state, userHash, isSigningIn ? pendingLoginId : undefined);
 }
 
-/** A token that was rotated moments ago is accepted even if this computer's clock is wrong. */
 export function hasValidAccessSession({ accessToken, userHash }: MainOwnedCredential): boolean {
-  const fresh = isFreshlyRotatedAccessToken(userHash, accessToken);
-  return isValidatedPalvixAccessSession(accessToken, userHash, undefined, { fresh });
+  return isValidatedPalvixAccessSession(accessToken, userHash, undefined, { nowMs: getServiceTime() });
 }
 
 export function hasRefreshAuthority({ refreshToken, pendingLogin, accounts }: PalvixState): boolean {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { beforeEach, type TestContext, test } from "node:test";
 import { net } from "electron";
-import { SECONDS_PER_DAY } from "../../lang/time.shared.ts";
+import { MS_PER_DAY, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNTS_LOADED, PALVIX_LOGIN_SUCCEEDED } from "../../store/actions.shared.ts";
 import { createTestFetch, flush, refusal } from "../../testing/testFetch.ts";
@@ -89,13 +89,22 @@ test("offers a rotated session for reuse for 20 s", async (t) => {
   assert.equal(zorbel.getRecentlyRotatedStoredSession("ada"), undefined);
 });
 
-test("does not rotate again at once if the local clock is a day ahead", async (t) => {
+test("rotates a token when it expires by the service's clock, however wrong the local one is", async (t) => {
   const zorbel = await setUp(t);
-  t.mock.timers.setTime((ISSUED_AT + SECONDS_PER_DAY) * 1000);
+  const clock = t.mock.method(performance, "now", () => 0);
+  t.mock.timers.setTime(ISSUED_AT * 1000 + MS_PER_DAY);
   const accessToken = await zorbel.getToken("ada");
-  assert.equal(await zorbel.getToken("ada"), accessToken);
   assert.equal(zorbel.getRecentlyRotatedStoredSession("ada")?.accessToken, accessToken);
-  assert.deepEqual(zorbel.listSpent(), [0]);
+  t.mock.timers.setTime(ISSUED_AT * 1000 + MS_PER_DAY + 57 * MS_PER_MINUTE);
+  assert.equal(await zorbel.getToken("ada"), accessToken);
+
+  // The clock is corrected.
+  t.mock.timers.setTime(ISSUED_AT * 1000 + 58 * MS_PER_MINUTE);
+  clock.mock.mockImplementation(() => 58 * MS_PER_MINUTE);
+  assert.equal(await zorbel.getToken("ada"), accessToken);
+  clock.mock.mockImplementation(() => 59 * MS_PER_MINUTE);
+  assert.notEqual(await zorbel.getToken("ada"), accessToken);
+  assert.deepEqual(zorbel.listSpent(), [0, 1]);
 });
 
 test("shares a failure with callers of the same account, but not with a linked account", async (t) => {

@@ -1,13 +1,11 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { isWorkspaceNativeRefreshTokenStructurallyUsable } from "../../palvixProtocol/refreshTokens.shared.ts";
 import { isValidatedPalvixAccessSession } from "../../palvixProtocol/sessionValidation.shared.ts";
-import type { StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { palvixMainFetch } from "../api/apiRequest.ts";
 import { resolveAuthSessionDirect } from "../api/authSessions.ts";
 import { commitRotatedAccountLineage } from "./lineageCommit.ts";
 import { hasUsableAccessToken, readStoredAccount } from "./refreshableAccounts.ts";
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "./refreshLocks.ts";
-import { isFreshlyRotatedAccessToken } from "./rotatedAccessTokens.ts";
 import { captureWorkspaceSeedAuthority } from "./seedAuthority.ts";
 
 const logger = createLogger("palvix/accountAccessToken");
@@ -35,14 +33,6 @@ export async function getFreshAccountAccessToken(userHash: string, rejectedToken
   return token;
 }
 
-/**
- * A token that was rotated moments ago counts even if the local clock says that it has expired. If the clock is
- * ahead, every caller would otherwise rotate it again, which makes the root page start another sync, without end.
- */
-function canSendAccessToken(account: StoredAccount): boolean {
-  return hasUsableAccessToken(account) || isFreshlyRotatedAccessToken(account.userHash, account.accessToken);
-}
-
 async function refreshAccountAccessToken(
   userHash: string,
   rejectedToken: string | undefined,
@@ -51,7 +41,7 @@ async function refreshAccountAccessToken(
   if (!hasAuthority()) throw new Error("Zorbel sign-out is in progress");
   const account = readStoredAccount(userHash);
   if (!account) throw new Error("No stored Zorbel account matches this workspace");
-  if (account.accessToken !== rejectedToken && canSendAccessToken(account)) return account.accessToken;
+  if (account.accessToken !== rejectedToken && hasUsableAccessToken(account)) return account.accessToken;
   const spentToken = account.refreshToken;
   if (!isWorkspaceNativeRefreshTokenStructurallyUsable(spentToken, userHash)) {
     throw new Error("Stored Zorbel refresh credential is not usable");
@@ -75,7 +65,7 @@ async function refreshAccountAccessToken(
 
   const liveAccount = readStoredAccount(userHash);
   if (liveAccount?.refreshToken !== spentToken) {
-    if (!liveAccount || !canSendAccessToken(liveAccount)) throw new Error(AUTH_CHANGED);
+    if (!liveAccount || !hasUsableAccessToken(liveAccount)) throw new Error(AUTH_CHANGED);
     logger.debug("Account rotated concurrently; using the live access token");
     return liveAccount.accessToken;
   }

@@ -4,6 +4,7 @@ import { isValidatedPalvixAccessSession } from "../../palvixProtocol/sessionVali
 import { type Accounts, findAccount } from "../../store/accounts/accountList.shared.ts";
 import type { PalvixState, StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { getState } from "../../store/store.shared.ts";
+import { getServiceTime } from "./serviceTime.ts";
 
 const MIN_REMAINING_ACCESS_TOKEN_MS = 2 * MS_PER_MINUTE;
 
@@ -46,8 +47,9 @@ export function getAccessTokenExpiry({ accessToken, expiresAt }: StoredAccount):
 
 /** True if the access token belongs to the account and will not expire during a request. */
 export function hasUsableAccessToken(account: StoredAccount): boolean {
+  const nowMs = getServiceTime();
   return (
-    isValidatedPalvixAccessSession(account.accessToken, account.userHash) &&
-    getAccessTokenExpiry(account) - Date.now() > MIN_REMAINING_ACCESS_TOKEN_MS
+    isValidatedPalvixAccessSession(account.accessToken, account.userHash, undefined, { nowMs }) &&
+    getAccessTokenExpiry(account) - nowMs > MIN_REMAINING_ACCESS_TOKEN_MS
   );
 }

@@ -1,4 +1,5 @@
-import { getAccessTokenExpiry, readStoredAccount } from "./refreshableAccounts.ts";
+import { getAccessTokenExpiry, hasUsableAccessToken, readStoredAccount } from "./refreshableAccounts.ts";
+import { synchronizeServiceTime } from "./serviceTime.ts";
 
 const ROTATED_ACCESS_TOKEN_TRANSFER_WINDOW_MS = 20_000;
 
@@ -10,6 +11,7 @@ const recentlyRotatedAccessTokens = new Map<
 
 export function noteRotatedAccessToken(userHash: string, accessToken: string): void {
   recentlyRotatedAccessTokens.set(userHash, { accessToken, rotatedAt: performance.now() });
+  synchronizeServiceTime(accessToken);
 }
 
 /** Called on sign-out, without a user hash for all accounts. */
@@ -18,7 +20,7 @@ export function forgetRotatedAccessToken(userHash?: string): void {
   else recentlyRotatedAccessTokens.delete(userHash);
 }
 
-/** True if the service issued this token moments ago, so that it is valid whatever the local clock says. */
+/** True if the service issued this token moments ago. */
 export function isFreshlyRotatedAccessToken(userHash: string, accessToken: string): boolean {
   const rotated = recentlyRotatedAccessTokens.get(userHash);
   return (
@@ -33,5 +35,6 @@ export function getRecentlyRotatedStoredSession(
 ): { accessToken: string; expiresAt: number; userHash: string } | undefined {
   const account = readStoredAccount(userHash);
   if (!account || !isFreshlyRotatedAccessToken(userHash, account.accessToken)) return undefined;
+  if (!hasUsableAccessToken(account)) return undefined;
   return { accessToken: account.accessToken, expiresAt: getAccessTokenExpiry(account), userHash };
 }

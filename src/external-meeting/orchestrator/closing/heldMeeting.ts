@@ -1,5 +1,5 @@
 import { createLogger } from "../../../logging/logger.shared.ts";
-import { decodeJwtExpiryMs } from "../../../palvixProtocol/jsonWebTokens.shared.ts";
+import { getRemainingTokenMs } from "../../../palvix/tokens/serviceTime.ts";
 import { select } from "../../../store/store.shared.ts";
 import { isWorkspaceIdentityCurrent } from "../../api/currentWorkspace.ts";
 import { areWorkspaceIdentitiesEqual, type WorkspaceIdentity } from "../../api/workspaceIdentity.ts";
@@ -86,7 +86,7 @@ export class HeldMeeting {
         palvix.userHash === accountUserHash ||
         palvix.accounts.some(({ userHash }) => userHash === accountUserHash),
     );
-    const isExpired = (decodeJwtExpiryMs(accessToken) ?? Number.POSITIVE_INFINITY) <= Date.now();
+    const isExpired = (getRemainingTokenMs(accessToken) ?? Number.POSITIVE_INFINITY) <= 0;
     if (isSignedIn || !isExpired) {
       void this.release("workspace-identity-changed");
     } else {

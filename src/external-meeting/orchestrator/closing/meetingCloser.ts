@@ -4,7 +4,7 @@ import {
   getAccessTokenWorkspaceUser,
   WorkspaceAccessTokenIdentityError,
 } from "../../../palvix/api/accessTokenUser.shared.ts";
-import { decodeJwtExpiryMs } from "../../../palvixProtocol/jsonWebTokens.shared.ts";
+import { getRemainingTokenMs } from "../../../palvix/tokens/serviceTime.ts";
 import { fetchFreshAccountToken } from "../../api/accountToken.ts";
 import {
   CLOSE_MEETING,
@@ -165,8 +165,8 @@ export class MeetingCloser {
 }
 
 function needsFreshToken({ rejectedAccessToken, context }: PendingMeetingClose): boolean {
-  const expiry = decodeJwtExpiryMs(context.accessToken);
-  return rejectedAccessToken !== undefined || (expiry !== null && expiry <= Date.now());
+  const remaining = getRemainingTokenMs(context.accessToken) ?? Number.POSITIVE_INFINITY;
+  return rejectedAccessToken !== undefined || remaining <= 0;
 }
 
 function isFinal(error: unknown, status: number | undefined, pending: PendingMeetingClose): boolean {

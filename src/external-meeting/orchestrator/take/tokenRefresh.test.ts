@@ -1,17 +1,17 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
+import { synchronizeServiceTime } from "../../../palvix/tokens/serviceTime.ts";
 import { createAccessToken, ISSUED_AT } from "../../../testing/tokenFixtures.ts";
 import type { Take } from "./take.ts";
 import { TokenRefresh } from "./tokenRefresh.ts";
 
-test("renews the token two minutes before it expires, or every three if the local clock is ahead", (t) => {
+test("renews the token two minutes before it expires, also if the local clock is ahead", (t) => {
+  t.mock.method(performance, "now", () => 0);
   const accessToken = createAccessToken([{ userId: 1, userHash: "ada" }], { exp: ISSUED_AT + 600 });
-  for (const [clockSeconds, expectedMinutes] of [
-    [0, 8],
-    [3600, 3],
-  ] as const) {
-    t.mock.timers.enable({ apis: ["setTimeout", "Date"], now: (ISSUED_AT + clockSeconds) * 1000 });
+  for (const aheadSeconds of [0, 3600]) {
+    t.mock.timers.enable({ apis: ["setTimeout", "Date"], now: (ISSUED_AT + aheadSeconds) * 1000 });
+    synchronizeServiceTime(accessToken);
     const take = { accessToken, ended: new AbortController().signal } as Partial<Take> as Take;
     const refresh = new TokenRefresh({
       take,
@@ -20,7 +20,7 @@ test("renews the token two minutes before it expires, or every three if the loca
     });
     const renewals = t.mock.method(refresh, "refresh", async () => {}).mock;
     refresh.schedule();
-    t.mock.timers.tick(expectedMinutes * MS_PER_MINUTE - 1);
+    t.mock.timers.tick(8 * MS_PER_MINUTE - 1);
     assert.equal(renewals.callCount(), 0);
     t.mock.timers.tick(1);
     assert.equal(renewals.callCount(), 1);

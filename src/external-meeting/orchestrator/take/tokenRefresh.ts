@@ -2,7 +2,7 @@ import { BackgroundTimer } from "../../../lang/backgroundTimer.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { WorkspaceAccessTokenIdentityError } from "../../../palvix/api/accessTokenUser.shared.ts";
-import { decodeJwtExpiryMs } from "../../../palvixProtocol/jsonWebTokens.shared.ts";
+import { getRemainingTokenMs } from "../../../palvix/tokens/serviceTime.ts";
 import { fetchFreshAccountToken } from "../../api/accountToken.ts";
 import type { AudioCaptureWindow } from "../../capture/audioCaptureWindow.ts";
 import type { StopReason } from "./stopReasons.ts";
@@ -11,7 +11,7 @@ import type { Take } from "./take.ts";
 const logger = createLogger("external-meeting");
 
 const REFRESH_LEEWAY_MS = 2 * MS_PER_MINUTE;
-/** For a token that does not say when it expires, or says it wrongly because the local clock is ahead. */
+/** For a token that does not say when it expires. */
 const REFRESH_FALLBACK_MS = 3 * MS_PER_MINUTE;
 const REFRESH_MIN_DELAY_MS = 1000;
 const REFRESH_MAX_DELAY_MS = 30 * MS_PER_MINUTE;
@@ -43,8 +43,8 @@ export class TokenRefresh {
   }
 
   schedule(): void {
-    const remaining = (decodeJwtExpiryMs(this.#options.take.accessToken) ?? 0) - Date.now();
-    const delay = remaining > 0 ? remaining - REFRESH_LEEWAY_MS : REFRESH_FALLBACK_MS;
+    const remaining = getRemainingTokenMs(this.#options.take.accessToken);
+    const delay = remaining === null ? REFRESH_FALLBACK_MS : remaining - REFRESH_LEEWAY_MS;
     this.#arm(Math.min(Math.max(delay, REFRESH_MIN_DELAY_MS), REFRESH_MAX_DELAY_MS), false);
   }
 
@@ -89,8 +89,7 @@ export class TokenRefresh {
 
   async #retryOrStop(isRejected: boolean, error: unknown): Promise<void> {
     const { take, stop } = this.#options;
-    const expiry = decodeJwtExpiryMs(take.accessToken);
-    const remaining = (expiry ?? Number.POSITIVE_INFINITY) - Date.now();
+    const remaining = getRemainingTokenMs(take.accessToken) ?? Number.POSITIVE_INFINITY;
     if (remaining <= EXPIRY_SAFETY_MS) {
       await stop(`capture-error: token refresh failed: ${error}`);
       return;
