@@ -157,6 +157,30 @@ test("keeps the saved state when the disk is full, and saves again once there is
   zorbel.end();
 });
 
+test("commits nothing if a nested transaction cannot be rolled back", async (t) => {
+  useNewProfile(t);
+  const zorbel = await launch();
+  const db = zorbel.openDatabase();
+  const exec = db.exec.bind(db);
+  t.mock.method(db, "exec", (sql: string) => {
+    if (sql.startsWith("ROLLBACK TO")) throw new Error("disk I/O error");
+    exec(sql);
+  });
+  const writeNested = () =>
+    zorbel.runDurableTransaction(db, () => {
+      zorbel.writeRawRow(db, "inner", "", 0);
+      throw new Error("refused");
+    });
+  assert.throws(() =>
+    zorbel.runDurableTransaction(db, () => {
+      zorbel.writeRawRow(db, "outer", "", 0);
+      assert.throws(writeNested, /refused/);
+    }),
+  );
+  assert.deepEqual([zorbel.hasRawRow(db, "outer"), zorbel.hasRawRow(db, "inner")], [false, false]);
+  zorbel.end();
+});
+
 test("blocks state writes but not credential writes after a failed load", async (t) => {
   useNewProfile(t);
   const zorbel = await launch();

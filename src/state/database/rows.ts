@@ -86,6 +86,8 @@ function rollBack(db: DatabaseSync, statements: TransactionStatements): void {
     db.exec(statements.rollBack);
   } catch (error) {
     logger.error("Failed to roll back SQLite transaction:", error);
+    // The outer transaction would otherwise commit these writes.
+    if (statements === NESTED_TRANSACTION) rollBack(db, TRANSACTION);
   }
 }
 
