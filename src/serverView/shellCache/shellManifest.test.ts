@@ -64,9 +64,9 @@ test("a manifest that lists more than any real build is refused", () => {
     sizes: Array(count).fill(4),
     tiers: { ...tiers, shell: [...Array(count).keys()], daily: [], heavy: [] },
   });
-  assert.ok(normalize({ ...listing(20_000), shells: Array(500).fill("/start") }));
-  assert.equal(normalize(listing(20_001)), undefined);
-  assert.equal(normalize({ shells: Array(501).fill("/start") }), undefined);
+  assert.ok(normalize({ ...listing(50_000), shells: Array(2000).fill("/start") }));
+  assert.equal(normalize(listing(50_001)), undefined);
+  assert.equal(normalize({ shells: Array(2001).fill("/start") }), undefined);
 });
 
 test("packs take consecutive runs of their tier, and one invalid pack drops them all", () => {

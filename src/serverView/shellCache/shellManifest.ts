@@ -15,11 +15,11 @@ export type ShellWarmTier = (typeof SHELL_WARM_TIERS)[number];
 type ShellTier = (typeof SHELL_MANIFEST_TIERS)[number];
 
 /*
- * Far above any real build, so that a faulty or hostile manifest cannot fill the memory, or the disk with tiny
- * files that each take a whole block.
+ * Several times what the largest web applications have, so that a faulty or hostile manifest cannot fill the memory,
+ * or the disk with tiny files that each take a whole block.
  */
-const MAX_ASSETS = 20_000;
-const MAX_SHELL_PATTERNS = 500;
+const MAX_ASSETS = 50_000;
+const MAX_SHELL_PATTERNS = 2000;
 
 const BUILD_ID_PATTERN = /^[a-z0-9][a-z0-9._-]{0,127}$/;
 const PACK_PATH = /^\/_next\/static\/precache\/[0-9a-f]{32}\.br$/;
