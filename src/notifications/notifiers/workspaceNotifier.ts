@@ -2,6 +2,7 @@ import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
 import { getErrorMessage } from "../../lang/errors.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getFreshAccountAccessToken } from "../../palvix/tokens/accountAccessToken.ts";
+import { getServiceTime } from "../../palvix/tokens/serviceTime.ts";
 import { notifierText } from "../notifierText.ts";
 import { NotificationCenterNotifier } from "./centerNotifier.ts";
 import { ChatNotifier } from "./chat/chatNotifier.ts";
@@ -17,7 +18,7 @@ const SERVING_DOWN_GRACE_MS = 90_000;
 const SLEEP_LATE_MS = 30_000;
 /** The waits before the calls are read again. */
 const SNAPSHOT_RETRY_DELAYS_MS = [2000, 5000, 15_000];
-/** Covers the difference between the service's clock and the local one. */
+/** Covers what is not known of the difference between the service's clock and the local one. */
 const CATCH_UP_SKEW_MS = 30_000;
 
 const logger = createLogger("notifications/notifier");
@@ -163,7 +164,11 @@ export class WorkspaceNotifier {
     const gapStartedAt = this.#gapStartedAt;
     this.#gapStartedAt = undefined;
     void this.#confirmReady(this.#connectionEpoch);
-    if (isReconnect && gapStartedAt !== undefined) void this.#catchUp(gapStartedAt - CATCH_UP_SKEW_MS);
+    if (isReconnect && gapStartedAt !== undefined) {
+      // How far the local clock is ahead. If it seems to be behind, it may just have been corrected.
+      const aheadMs = Math.max(0, Date.now() - getServiceTime());
+      void this.#catchUp(gapStartedAt - aheadMs - CATCH_UP_SKEW_MS);
+    }
   }
 
   /** Without knowing which call rings, the notifier cannot replace the page. */
@@ -221,6 +226,7 @@ export class WorkspaceNotifier {
     this.#hooks.onUnhealthy(reason);
   }
 
+  /** `since` is by the service's clock. */
   async #catchUp(since: number): Promise<void> {
     if (!this.#delivery.isOwner()) return;
     const [items, rooms] = await Promise.all([

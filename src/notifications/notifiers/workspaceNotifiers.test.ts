@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { Notification, net, powerMonitor } from "electron";
 import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
+import { createAdaToken } from "../../testing/testNotifierNetwork.ts";
 import { startTestNotifiers } from "../../testing/testNotifiers.ts";
 
 const TEN_MINUTES = 600_000;
@@ -247,6 +248,20 @@ test("summarises what was missed during a sleep in one notification", async (t) 
   powerMonitor.emit("unlock-screen");
   await advance(2000);
   assert.deepEqual(takeShown(), []);
+});
+
+test("tells of what was missed if the local clock is an hour ahead", async (t) => {
+  const { load, workspace, advance, takeShown } = await start(t);
+  const { synchronizeServiceTime } = await load<typeof import("../../palvix/tokens/serviceTime.ts")>(
+    "../palvix/tokens/serviceTime.ts",
+  );
+  workspace.cut(true);
+  for (const missed of [workspace.receiveMessage("general"), workspace.addItem()]) {
+    Object.assign(missed, { sentAt: Date.now() - 3_600_000 });
+  }
+  synchronizeServiceTime(createAdaToken(1, { iat: Date.now() / 1000 - 3600 }));
+  await advance(3000);
+  assert.deepEqual(takeShown(), ["New messages in 1 chat · 1 new notification"]);
 });
 
 test("tells of the missed chats if the missed items cannot be read", async (t) => {

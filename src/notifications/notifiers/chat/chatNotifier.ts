@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import { isRecord } from "../../../lang/values.shared.ts";
+import { getServiceTime } from "../../../palvix/tokens/serviceTime.ts";
 import { lenient } from "../lenientFields.ts";
 import type { NotifierDelivery } from "../notifierDelivery.ts";
 import type { NotifierLog } from "../notifierRequests.ts";
@@ -97,7 +98,7 @@ export class ChatNotifier {
       room.unreadCount > 0 &&
       lastMessageAt >= since &&
       room.notificationMode === "all" &&
-      !isRoomMuted(room, Date.now());
+      !isRoomMuted(room, getServiceTime());
     return (
       isMissed && this.#handled.claim(room.lastMessageHash ?? `catch-up:${room.roomHash}:${lastMessageAt}`)
     );
@@ -134,7 +135,8 @@ export class ChatNotifier {
     const { rooms, mode, keywords } = this.#preferences;
     const { accountUserHash: userHash } = this.#target;
     const room = rooms.get(roomHash);
-    return decideMessengerNotification({ message, room, mode, keywords, userHash, now: Date.now() }).notify;
+    const now = getServiceTime();
+    return decideMessengerNotification({ message, room, mode, keywords, userHash, now }).notify;
   }
 
   #present({ roomHash, message }: UndecidedMessage): void {
