@@ -32,3 +32,25 @@ export function withPromiseTimeout<T>(
     promise.then(resolve, reject).finally(() => clearTimeout(timer));
   });
 }
+
+const AWAKE_CHECK_INTERVAL_MS = 1000;
+
+/** Like `withPromiseTimeout`, but does not count the time for which the machine sleeps. */
+export async function withAwakeTimeout<T>(
+  promise: Promise<T>,
+  milliseconds: number,
+  message: string,
+): Promise<T> {
+  const expired = Promise.withResolvers<never>();
+  let remaining = milliseconds;
+  // After a sleep, an interval fires only once, however long the sleep was.
+  const timer = setInterval(() => {
+    remaining -= AWAKE_CHECK_INTERVAL_MS;
+    if (remaining <= 0) expired.reject(new Error(message));
+  }, AWAKE_CHECK_INTERVAL_MS);
+  try {
+    return await Promise.race([promise, expired.promise]);
+  } finally {
+    clearInterval(timer);
+  }
+}

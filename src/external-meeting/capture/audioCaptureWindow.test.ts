@@ -20,7 +20,7 @@ const START = { ...MICROPHONE, wsBaseUrl: "wss://a.test", meetingHash: "m", acce
 const CANCELLED = { name: "AbortError", message: "Audio capture startup was cancelled" };
 
 function open(t: TestContext) {
-  t.mock.timers.enable({ apis: ["setTimeout"] });
+  t.mock.timers.enable({ apis: ["setTimeout", "setInterval"] });
   const events: string[] = [];
   const capture = new AudioCaptureWindow({
     onAuthExpired: () => events.push("auth expired"),

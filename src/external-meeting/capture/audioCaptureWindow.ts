@@ -3,7 +3,7 @@ import type { DesktopIpcArgs, DesktopIpcChannel } from "../../ipc/contracts.shar
 import { createValidatedIpcHandler, createValidatedIpcListener } from "../../ipc/gate.ts";
 import { isMainFrame } from "../../ipc/pageSecurity.ts";
 import { createAbortError, getErrorMessage, toError } from "../../lang/errors.shared.ts";
-import { withPromiseTimeout } from "../../lang/time.shared.ts";
+import { withAwakeTimeout, withPromiseTimeout } from "../../lang/time.shared.ts";
 import { isRecord } from "../../lang/values.shared.ts";
 import type {
   AudioCapturePrepareConfig,
@@ -371,7 +371,7 @@ export class AudioCaptureWindow {
       })()`;
       const createExitError = (reason: string) =>
         new Error(`Audio capture process exited unexpectedly (${reason}) before its PCM tail was sent.`);
-      await withPromiseTimeout(
+      await withAwakeTimeout(
         page.untilExit(page.execute(script), createExitError),
         limitMs,
         "Audio capture PCM tail did not finish its bounded drain.",

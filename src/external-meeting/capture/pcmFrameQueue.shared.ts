@@ -14,7 +14,7 @@ interface PendingPcmFrame {
   readonly byteStart: number;
   readonly byteEnd: number;
   readonly payload: Uint8Array;
-  /** When the audio was appended. */
+  /** When the audio was appended, by the clock of the queue's owner. */
   readonly createdAt: number;
   sentAt: number;
   /** The connection on which the frame was last sent, or 0. */
@@ -64,7 +64,7 @@ export class PcmFrameQueue {
     return this.#frames[0];
   }
 
-  append(pcm: Uint8Array): void {
+  append(pcm: Uint8Array, createdAt: number): void {
     if (pcm.byteLength % 2 !== 0) throw new Error("PCM payload length must be even");
     const pieces = Math.ceil(pcm.byteLength / this.#maxPcmBytes);
     if (
@@ -76,7 +76,6 @@ export class PcmFrameQueue {
     }
     // Copied, because the caller may reuse its buffer while the frames wait.
     const payload = pcm.slice();
-    const createdAt = Date.now();
     for (let start = 0; start < payload.byteLength; start += this.#maxPcmBytes) {
       this.#push(payload.subarray(start, start + this.#maxPcmBytes), this.#nextByteStart, createdAt);
     }
@@ -167,9 +166,9 @@ export class PcmFrameQueue {
     }
   }
 
-  markSent(frame: PendingPcmFrame, generation: number): void {
+  markSent(frame: PendingPcmFrame, generation: number, sentAt: number): void {
     frame.sentGeneration = generation;
-    frame.sentAt = Date.now();
+    frame.sentAt = sentAt;
     this.#sentByteEnd = Math.max(this.#sentByteEnd, frame.byteEnd);
   }
 

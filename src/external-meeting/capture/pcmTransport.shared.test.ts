@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { beforeEach, type TestContext, test } from "node:test";
+import { MS_PER_HOUR } from "../../lang/time.shared.ts";
 import { flush } from "../../testing/testFetch.ts";
 import { TestSocket } from "../../testing/testTranscription.ts";
 import { PcmTransport, type PcmTransportConfig } from "./pcmTransport.shared.ts";
@@ -230,6 +231,22 @@ test("sends the last audio with a new token if the old one expires", async () =>
   await stopped;
   assert.equal(getSocket().messages[0]!.data.token, "second");
   await assert.rejects(transport.reauthenticate("third"), { message: "mic: PCM transport is stopping" });
+});
+
+test("sends the last audio after the machine has slept", async (t) => {
+  const { transport, connect, reconnect, getSocket, ack, drained, failures } = createTransport();
+  connect();
+  transport.append(audio());
+  const stopped = transport.stop();
+  const wakeTime = Date.now() + MS_PER_HOUR;
+  t.mock.method(Date, "now", () => wakeTime);
+  clock.tick(250);
+  assert.deepEqual(failures, []);
+  getSocket().drop();
+  reconnect();
+  ack(FRAME, 0);
+  drained(FRAME);
+  await stopped;
 });
 
 test("waits longer for each reconnect, up to four seconds on average", () => {

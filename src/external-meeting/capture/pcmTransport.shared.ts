@@ -123,8 +123,13 @@ export class PcmTransport {
 
   #reconnectTimer: Timer | undefined;
   #healthTimer: ReturnType<typeof setInterval> | undefined;
-  #firstReadyTimer: Timer | undefined;
-  #drainTimer: Timer | undefined;
+  /**
+   * Milliseconds since `start`, counted by the health checks. Unlike the system's clock, it stands still while the
+   * machine sleeps, so that the audio that is still waiting is sent afterwards.
+   */
+  #now = 0;
+  #readyDeadline = FIRST_READY_TIMEOUT_MS;
+  #drainDeadline = Number.POSITIVE_INFINITY;
 
   constructor(config: PcmTransportConfig) {
     this.#config = config;
@@ -139,10 +144,6 @@ export class PcmTransport {
     if (!this.#hasStarted) {
       this.#hasStarted = true;
       this.#healthTimer = setInterval(() => this.#checkHealth(), HEALTH_CHECK_INTERVAL_MS);
-      this.#firstReadyTimer = this.#failAfter(
-        FIRST_READY_TIMEOUT_MS,
-        (seconds) => `transcription service did not become ready within ${seconds}s`,
-      );
       this.#connect();
     }
     return this.#firstReady.promise;
@@ -152,7 +153,7 @@ export class PcmTransport {
   append(pcm: Uint8Array): void {
     if (this.#refusal) throw this.#refusal;
     if (pcm.byteLength === 0) return;
-    this.#guard(() => this.#frames.append(pcm));
+    this.#guard(() => this.#frames.append(pcm, this.#now));
     if (this.#terminalError) throw this.#terminalError;
     this.#pump();
   }
@@ -188,10 +189,7 @@ export class PcmTransport {
       return this.#drain.promise;
     }
     this.#report("draining");
-    this.#drainTimer = this.#failAfter(
-      DRAIN_TIMEOUT_MS,
-      (seconds) => `transcription audio did not drain within ${seconds}s`,
-    );
+    this.#drainDeadline = this.#now + DRAIN_TIMEOUT_MS;
     this.#scheduleReconnect();
     this.#pump();
     return this.#drain.promise;
@@ -346,8 +344,8 @@ export class PcmTransport {
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     const timeout = setTimeout(() => {
       this.#tokenWaiters.delete(waiter);
-      const seconds = TOKEN_ROTATION_TIMEOUT_MS / MS_PER_SECOND;
-      reject(this.#createError(`token rotation was not acknowledged within ${seconds}s`));
+      const limit = inSeconds(TOKEN_ROTATION_TIMEOUT_MS);
+      reject(this.#createError(`token rotation was not acknowledged within ${limit}`));
     }, TOKEN_ROTATION_TIMEOUT_MS);
     const waiter: TokenWaiter = { epoch: this.#tokenEpoch, timeout, resolve, reject };
     this.#tokenWaiters.add(waiter);
@@ -415,7 +413,7 @@ export class PcmTransport {
     this.#reconnectAttempt = 0;
     this.#expiredTokenReconnects = 0;
     this.#report(this.#isStopping ? "draining" : "connected");
-    clearTimeout(this.#firstReadyTimer);
+    this.#readyDeadline = Number.POSITIVE_INFINITY;
     this.#firstReady.resolve();
     this.#pump();
   }
@@ -456,7 +454,7 @@ export class PcmTransport {
       for (const frame of this.#frames.getUnsent(this.#generation)) {
         if (this.#socket!.bufferedAmount >= SOCKET_HIGH_WATER_BYTES) break;
         if (!this.#send(encodePcmFrame(frame), "PCM send failed")) return;
-        this.#frames.markSent(frame, this.#generation);
+        this.#frames.markSent(frame, this.#generation, this.#now);
       }
       this.#requestDrain();
     });
@@ -471,20 +469,20 @@ export class PcmTransport {
   }
 
   #checkHealth(): void {
+    this.#now += HEALTH_CHECK_INTERVAL_MS;
+    const now = this.#now;
     const { oldest } = this.#frames;
-    const now = Date.now();
-    if (oldest && now - oldest.createdAt > MAX_UNACKNOWLEDGED_AUDIO_MS) {
-      const seconds = MAX_UNACKNOWLEDGED_AUDIO_MS / MS_PER_SECOND;
-      this.#fail(`unacknowledged transcription audio exceeded ${seconds}s`);
+    if (now >= this.#readyDeadline) {
+      this.#fail(`transcription service did not become ready within ${inSeconds(FIRST_READY_TIMEOUT_MS)}`);
+    } else if (now >= this.#drainDeadline) {
+      this.#fail(`transcription audio did not drain within ${inSeconds(DRAIN_TIMEOUT_MS)}`);
+    } else if (oldest && now - oldest.createdAt > MAX_UNACKNOWLEDGED_AUDIO_MS) {
+      this.#fail(`unacknowledged transcription audio exceeded ${inSeconds(MAX_UNACKNOWLEDGED_AUDIO_MS)}`);
     } else if (oldest?.sentGeneration === this.#generation && now - oldest.sentAt > ACK_STALL_MS) {
       this.#reconnect("PCM acknowledgement stalled");
     } else {
       this.#pump();
     }
-  }
-
-  #failAfter(milliseconds: number, describe: (seconds: number) => string): Timer {
-    return setTimeout(() => this.#fail(describe(milliseconds / MS_PER_SECOND)), milliseconds);
   }
 
   /** Fails the transport if `work` throws. */
@@ -521,13 +519,13 @@ export class PcmTransport {
   #release(tokenError: Error, closeReason: string): void {
     clearTimeout(this.#reconnectTimer);
     clearInterval(this.#healthTimer);
-    clearTimeout(this.#firstReadyTimer);
-    clearTimeout(this.#drainTimer);
     this.#closeSocket(NORMAL_CLOSE_CODE, closeReason);
     this.#settleTokenWaiters(({ reject }) => reject(tokenError));
     this.#frames.clear();
   }
 }
+
+const inSeconds = (milliseconds: number) => `${milliseconds / MS_PER_SECOND}s`;
 
 function isValidFrameLimit(value: unknown): value is number {
   return Number.isInteger(value) && Number(value) >= 2 && Number(value) <= MAX_PCM_FRAME_BYTES;

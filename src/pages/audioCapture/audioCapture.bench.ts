@@ -29,10 +29,10 @@ function captureMinute(sampleRate: number): number {
   for (let count = 0; count < SECONDS * CHUNKS_PER_SECOND; count += 1) {
     const batch = batcher.add(floatToPcm16(resampler.process(downmixToMono(chunk), sampleRate)));
     if (!batch) continue;
-    frames.append(batch);
+    frames.append(batch, 0);
     for (const frame of frames.getUnsent(1)) {
       encodePcmFrame(frame);
-      frames.markSent(frame, 1);
+      frames.markSent(frame, 1, 0);
     }
     frames.commit(frames.byteEnd);
   }
