@@ -1,3 +1,4 @@
+import { isRecent } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import type { MicrophoneDevice } from "./capture/audioCapture.shared.ts";
 
@@ -13,7 +14,7 @@ export function createMicrophoneLister(): () => Promise<MicrophoneDevice[]> {
   let known: MicrophoneDevice[] = [];
   let listedAt = 0;
   return async () => {
-    if (known.length > 0 && Date.now() - listedAt < MICROPHONE_LIST_CACHE_MS) return known;
+    if (known.length > 0 && isRecent(listedAt, MICROPHONE_LIST_CACHE_MS)) return known;
     try {
       const { listExternalMeetingMicrophones } = await import("./capture/microphoneList.ts");
       known = await listExternalMeetingMicrophones();
