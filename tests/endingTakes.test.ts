@@ -10,13 +10,8 @@ import { createUser } from "./support/user.ts";
 
 const LIT_DOTS = `document.querySelectorAll("#dots > [data-lit]").length`;
 
-const environment = {
-  NODE_OPTIONS: ["movableClock", "changeDelay"]
-    .map((name) => `--import ${new URL(`fixtures/${name}.ts`, import.meta.url)}`)
-    .join(" "),
-  // On a busy machine, the page of the cards can take longer than 4 s to start, and a card needs more than 20 s.
-  CHANGE_DELAY: "4000:30000,15000-20000:60000",
-};
+/** On a busy machine, the page of the cards can take longer than 4 s to start, and a card must last longer than 20 s. */
+const delays = ["4000:30000", "15000-20000:60000:armExpiry"];
 
 async function start(platform: "darwin" | "win32") {
   const service = await startService();
@@ -25,7 +20,8 @@ async function start(platform: "darwin" | "win32") {
   service.authority.setAccessTokenLifetime((24 * MS_PER_HOUR) / MS_PER_SECOND);
   const { appPath, use } = simulateMicrophoneUsers({ after });
   const microphone = createToneFile(700, { isInterrupted: true });
-  const application = await startSignedIn({ platform, service, appPath, microphone, environment });
+  const fixtures = ["movableClock"];
+  const application = await startSignedIn({ platform, service, appPath, microphone, fixtures, delays });
   const { automation, waitFor } = application;
   // Otherwise the take would go on after its application has released the microphone.
   await automation.audio.setSystemSilent(true);
@@ -138,5 +134,8 @@ test("a take whose meeting was ended by others can start again", async () => {
   });
 });
 
-test("on darwin, a take ends with its meeting, and the card opens the transcript", async () =>
-  transcribeDetectedMeeting(await start("darwin")));
+test("on darwin, a take ends with its meeting, and the card opens the transcript", async () => {
+  // On a busy machine, two applications at once would take too long.
+  await application[Symbol.asyncDispose]();
+  await transcribeDetectedMeeting(await start("darwin"));
+});
