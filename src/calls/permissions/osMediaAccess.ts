@@ -1,4 +1,5 @@
 import { type BrowserWindow, systemPreferences } from "electron";
+import { isRecent } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { askForMediaPermissionSettings } from "../../rootWindow/messageBoxes.ts";
 import type { UserMediaType } from "../../workspaceContents/mediaOwnership.ts";
@@ -99,7 +100,7 @@ async function offerSettingsIfDenied(device: Device, parent: BrowserWindow | und
   const status = getStatus(device);
   const closedAt = settingsDialogs.get(device) ?? Number.NEGATIVE_INFINITY;
   if (!isDeniedMediaStatus(status) || closedAt === "open") return;
-  if (Date.now() - closedAt < MEDIA_PERMISSION_SETTINGS_COOLDOWN_MS) return;
+  if (isRecent(closedAt, MEDIA_PERMISSION_SETTINGS_COOLDOWN_MS)) return;
   settingsDialogs.set(device, "open");
   try {
     const wantsSettings = await askForMediaPermissionSettings(device, parent, status === "restricted");

@@ -3,7 +3,7 @@ import { promisify } from "node:util";
 import { type Display, screen } from "electron";
 import * as z from "zod/mini";
 import { createListeners } from "../../lang/listeners.shared.ts";
-import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import { isRecent, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { resolveNativeHelper } from "./macHelper.ts";
@@ -92,7 +92,7 @@ export function createNotchFinder(): NotchFinder {
   return {
     find() {
       const layoutKey = getLayoutKey();
-      const mayRetry = current?.status === "failed" && Date.now() - current.failedAt >= RETRY_COOLDOWN_MS;
+      const mayRetry = current?.status === "failed" && !isRecent(current.failedAt, RETRY_COOLDOWN_MS);
       if (current?.layoutKey !== layoutKey || mayRetry) void startProbe(layoutKey);
       if (current?.status === "ready") return findProbedNotch(current.screens);
       return current?.status === "failed" ? guessNotch() : undefined;
