@@ -4,7 +4,7 @@ import { watchProcesses } from "../../tests/support/processes.ts";
 import { openPage, waitFor } from "./fixture.ts";
 import { idleBrowser, session } from "./session.ts";
 
-test("closes a partition's Chromium after its last page, and keeps its cookies", async () => {
+test("closes a partition's Chromium after its last page, and keeps its cookies until they are cleared", async () => {
   const partition = "persist:idle";
   const { cookies, storagePath } = session.fromPartition(partition);
   const url = "https://team.palvix.test/";
@@ -20,4 +20,8 @@ test("closes a partition's Chromium after its last page, and keeps its cookies",
     await waitForBrowserToEnd();
   }
   assert.deepEqual((await cookies.get({ url })).map(({ name }) => name).sort(), ["first", "second"]);
+
+  // Chromium takes longer to start than it may be idle.
+  await session.fromPartition(partition).clearStorageData();
+  assert.deepEqual(await cookies.get({ url }), []);
 });

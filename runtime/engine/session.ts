@@ -109,6 +109,8 @@ export class Session extends Base {
   readonly #partition: string;
   #context: Promise<BrowserContext> | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
+  /** The number of running `#clearInChromium` calls, whose pages are not in `pages`. */
+  #runningClears = 0;
   #userAgent: string | undefined;
   readonly #dictionary = new Set<string>();
   #spellCheckerLanguages = [...runSettings().languages];
@@ -235,7 +237,7 @@ export class Session extends Base {
       const { browser } = await this.#context!;
       const cookies = this.pages.size > 0 ? undefined : await this.cookies.jar.read();
       if (this.#idleTimer !== timer || !cookies) return;
-      if (browser.downloads.size > 0) return this.#closeWhenIdle();
+      if (browser.downloads.size > 0 || this.#runningClears > 0) return this.#closeWhenIdle();
       this.cookies.jar.takeBack(cookies);
       this.#context = undefined;
       await closeBrowser(profile);
@@ -264,13 +266,16 @@ export class Session extends Base {
   /** Runs `action` in a temporary hidden page. Skipped if Chromium has never stored anything to clear. */
   async #clearInChromium(action: (devtools: DevtoolsSession) => Promise<unknown>): Promise<void> {
     if (!this.#context && !(this.#profile && existsSync(join(this.#profile, "Default")))) return;
-    const { browser, id } = await this.openContext();
-    // Chromium refuses to create a hidden target while it has no other page.
-    const target = await browser.createTarget(id, { hidden: true }).catch(() => browser.createTarget(id));
+    this.#runningClears += 1;
     try {
-      await action(target.devtools);
+      const { browser, id } = await this.openContext();
+      // Chromium refuses to create a hidden target while it has no other page.
+      const target = await browser.createTarget(id, { hidden: true }).catch(() => browser.createTarget(id));
+      await action(target.devtools).finally(() =>
+        browser.devtools.sendAndForget("Target.closeTarget", { targetId: target.id }),
+      );
     } finally {
-      browser.devtools.sendAndForget("Target.closeTarget", { targetId: target.id });
+      this.#runningClears -= 1;
     }
   }
 }
