@@ -31,7 +31,8 @@ export interface Watched {
 const DEFAULT_TIMEOUT_MS = 30_000;
 const POLL_INTERVAL_MS = 20;
 const MIN_PROBE_TIMEOUT_MS = 200;
-const DIAGNOSTICS_TIMEOUT_MS = 15_000;
+/** A screenshot needs a Chromium of its own, which takes long to start on a busy machine. */
+const DIAGNOSTICS_TIMEOUT_MS = 30_000;
 const SHOWN_OUTPUT_LINES = 25;
 const pictureFolder = fileURLToPath(new URL("../../.zorbel/failures/", import.meta.url));
 
@@ -76,12 +77,14 @@ export function createWaiting(watched: () => Watched): WaitFor {
 async function describeState({ run, address, automation }: Watched): Promise<string> {
   const parts: string[] = [];
   if (automation && !run.exited) {
+    // If the application ends meanwhile, the screenshot's process would wait for it for ever.
+    const signal = AbortSignal.timeout(DIAGNOSTICS_TIMEOUT_MS);
     const collect = async () => {
       const pages = await automation.pages.list();
       parts.push("Pages:", ...pages.map(({ id, title, url }) => `  ${id}: ${title || "(no title)"}, ${url}`));
       await mkdir(pictureFolder, { recursive: true });
       const file = join(pictureFolder, `${Date.now()}.png`);
-      await takePicture(address!, file);
+      await takePicture(address!, file, "", signal);
       parts.push(`Screenshot: ${file}`);
     };
     await withPromiseTimeout(collect(), DIAGNOSTICS_TIMEOUT_MS, "").catch(() => {});
