@@ -2,6 +2,7 @@ import type { BrowserWindow, WebContents } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { isTerminalActionActive } from "../lifecycle/terminalAction.ts";
 import { askToAllowComputerControl } from "../rootWindow/messageBoxes.ts";
+import { isModalOverlayBlockingInput } from "../rootWindow/overlay/overlayView.ts";
 import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
 import { revealWindow } from "../rootWindow/visibility.ts";
 import { setIsComputerControlEnabled } from "../state/settings/settings.shared.ts";
@@ -48,7 +49,7 @@ export function createControlAccess(session: ControlSession) {
   async function askUser(requester: WebContents): Promise<AccessOutcome> {
     const window = getLiveRootWindow();
     const confirm = (parent: BrowserWindow) => {
-      if (!isActiveWorkspaceTabContents(requester)) return false;
+      if (!isActiveWorkspaceTabContents(requester) || isModalOverlayBlockingInput()) return false;
       revealWindow(parent);
       return askToAllowComputerControl(parent);
     };
@@ -60,7 +61,7 @@ export function createControlAccess(session: ControlSession) {
   async function runAccessRequest(requester: WebContents): Promise<AccessOutcome> {
     if (isClosing()) return fail(t("computerControl.accessError.closing"));
     if (session.isReady()) return { success: true };
-    if (Date.now() < cooldownUntil) return fail(t("computerControl.accessError.cooldown"));
+    if (performance.now() < cooldownUntil) return fail(t("computerControl.accessError.cooldown"));
     if (isSetupPending) return fail(t("computerControl.accessError.inProgress"));
     let isGranted = false;
     try {
@@ -69,7 +70,7 @@ export function createControlAccess(session: ControlSession) {
       return outcome;
     } finally {
       // Starts when the dialog closes, so that a page cannot ask again at once after a long one.
-      if (!isGranted) cooldownUntil = Date.now() + COMPUTER_CONTROL_ACCESS_PROMPT_COOLDOWN_MS;
+      if (!isGranted) cooldownUntil = performance.now() + COMPUTER_CONTROL_ACCESS_PROMPT_COOLDOWN_MS;
     }
   }
 

@@ -8,6 +8,7 @@ import { ControlSession } from "./controlSession.ts";
 /** A session whose commands run until the test finishes them. */
 function createSession(t: TestContext, guardActivity = () => true) {
   t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  t.mock.method(performance, "now", Date.now);
   setIsComputerControlEnabled(true);
   const running: (() => void)[] = [];
   const session = new ControlSession({

@@ -117,7 +117,7 @@ export class ControlSession {
     this.#generation += 1;
     this.#dependencies.runner.stop();
     if (byPerson) {
-      this.#stoppedUntil = Date.now() + STOP_HOLD_MS;
+      this.#stoppedUntil = performance.now() + STOP_HOLD_MS;
       logger.info("Computer control stopped by the person");
     }
     this.#endActivity();
@@ -180,7 +180,7 @@ export class ControlSession {
     if (!this.isEnabled()) return REFUSALS.off;
     const permissionFailure = getPermissionFailure();
     if (permissionFailure) return permissionFailure;
-    if (Date.now() < this.#stoppedUntil) return REFUSALS.held;
+    if (performance.now() < this.#stoppedUntil) return REFUSALS.held;
     return generation === this.#generation ? undefined : REFUSALS.stoppedBefore;
   }
 

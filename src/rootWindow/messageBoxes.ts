@@ -323,7 +323,8 @@ export function askToAllowComputerControl(parent: BrowserWindow): Promise<boolea
     message: t("dialog.computerControlAccess.message"),
     detail: t("dialog.computerControlAccess.detail", { shortcut: getKillSwitchLabel(process.platform) }),
     buttons: [t("dialog.computerControlAccess.allow"), t("common.cancel")],
-    defaultId: 0,
+    // The page chooses the moment, and the user may be about to press Enter elsewhere.
+    defaultId: 1,
     cancelId: 1,
   });
 }
