@@ -50,7 +50,7 @@ const drainWorkInFlight: readonly DrainStep[] = [
     drainsWithinMs: ({ totalMs }) => Math.max(1000, totalMs - 5000),
     run: () => bootstrapState.activeBootstrapIntegrityTask,
   },
-  // These three begin together. The drains below wait for the first and the last.
+  // These three begin together, and the drains below wait for them.
   {
     name: "screen-sharing admission close",
     run: () => void bootstrapState.screenSharing?.prepareForShutdown(),
