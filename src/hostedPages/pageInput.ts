@@ -1,10 +1,6 @@
 import type { BrowserWindow, WebContents } from "electron";
-import {
-  focusWorkspaceOnboardingView,
-  isWorkspaceOnboardingViewOpen,
-} from "../palvix/onboarding/onboardingView.ts";
+import { focusWorkspaceOnboardingView } from "../palvix/onboarding/onboardingView.ts";
 import { isModalOverlayBlockingInput, yieldInputToOverlay } from "../rootWindow/overlay/overlayView.ts";
-import { installWorkspaceFocusRestoreOnActivation } from "../serverView/input/focusRestore.ts";
 import { handleTabShortcutInput } from "../serverView/input/shortcuts.ts";
 import { hideAllServerWebContentsViews } from "../serverView/views/activation.ts";
 import { currentViewAtom } from "../state/settings/currentView.shared.ts";
@@ -17,16 +13,14 @@ import {
 
 /** Returns a function that installs the keyboard, mouse and focus handling of one hosted page. */
 export function createWorkspaceInputInstaller(rootWindow: BrowserWindow): (page: WebContents) => void {
-  const noteFocusedPage = installWorkspaceFocusRestoreOnActivation(rootWindow, isWorkspaceOnboardingViewOpen);
   return (page) => {
     yieldInputToOverlay(page);
     // Before the shortcuts: one that switches tabs must forget its own key press too.
     markUserGestures(page);
     installShortcutHandler(page, page.id);
     page.on("focus", () => {
-      if (isModalOverlayBlockingInput()) return;
-      if (isActiveWorkspaceTabContents(page)) noteFocusedPage(page);
-      else moveFocusOffHiddenPage(rootWindow);
+      if (!isModalOverlayBlockingInput() && !isActiveWorkspaceTabContents(page))
+        moveFocusOffHiddenPage(rootWindow);
     });
   };
 }

@@ -15,9 +15,12 @@ import { getServerUrlByWebContentsId } from "../workspaceContents/workspaceConte
 import { preconnectWorkspace } from "./preconnect.ts";
 import { routeInternalWorkspaceUrl } from "./routing/workspaceRouting.ts";
 import { claimSelectedServerView } from "./serverReferences.ts";
-import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "./views/activation.ts";
+import {
+  focusServerWebContentsView,
+  hideAllServerWebContentsViews,
+  setActiveServerWebContentsView,
+} from "./views/activation.ts";
 import { hasHeldEvents, releaseHeldEvents } from "./views/events.ts";
-import { focusServerWebContentsView } from "./views/focus.ts";
 import { navigateServerWebContentsView } from "./views/loading/navigate.ts";
 import { reloadServerWebContentsView } from "./views/loading/reload.ts";
 import { logger } from "./views/log.ts";

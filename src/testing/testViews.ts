@@ -6,6 +6,7 @@ import { setUpTranslator } from "../i18n/translate.shared.ts";
 import type { WorkspaceViewEvent } from "../ipc/workspaceViewEvent.shared.ts";
 import { DEVELOPMENT_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
 import { setWebContentsViewHostWindow } from "../rootWindow/hostWindow.ts";
+import { followPageFocus } from "../rootWindow/pageFocus.ts";
 import { mountServerWebContentsView, type WorkspaceViewMountRequest } from "../serverView/views/mount.ts";
 import { getLiveEntry } from "../serverView/views/registry.ts";
 import { unmountAllForServer } from "../serverView/views/unmount.ts";
@@ -134,6 +135,7 @@ Object.assign(session.fromPartition(PARTITION).cookies, { get: async () => cooki
 
 export const host = new BrowserWindow({ width: 1000, height: 600, useContentSize: true });
 setWebContentsViewHostWindow(host);
+followPageFocus(host);
 export const findTestPage = (contents: WebContents) => pages.get(contents)!;
 const rootPage = findTestPage(host.webContents);
 

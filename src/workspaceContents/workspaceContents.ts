@@ -3,7 +3,6 @@ import { createListeners } from "../lang/listeners.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { buildViewKey } from "../servers/viewKey.shared.ts";
-import { retargetFocusRestoreAfterOverlay } from "./focusReturn.ts";
 
 /* Maps each `WebContents` to its workspace and tab, and tracks the active one, for code that has no view. */
 
@@ -96,7 +95,6 @@ export function getActiveKey(): string | null {
 export function setActiveKey(key: string | null): void {
   if (key === activeKey) return;
   activeKey = key;
-  retargetFocusRestoreAfterOverlay(getActiveWorkspaceTabContents());
   activeKeyListeners.notify();
 }
 

@@ -14,6 +14,7 @@ import {
 import { combineUndos } from "../../lang/undo.shared.ts";
 import { setRootChromeScheme } from "../../rootWindow/chrome.ts";
 import { setWebContentsViewHostWindow } from "../../rootWindow/hostWindow.ts";
+import { followPageFocus } from "../../rootWindow/pageFocus.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isWindowInForeground } from "../../rootWindow/visibility.ts";
 import { followHistoryCommands } from "../../serverView/input/historyCommands.ts";
@@ -49,6 +50,7 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
   installWorkspaceReadyHandling(wiring);
 
   const unsubscribe = combineUndos(
+    followPageFocus(window),
     registerRootWindowIpcHandlers(window),
     forgetGesturesWhenUserLeaves(window),
     subscribeWorkspaceMediaStateChange(syncWorkspaceViewPaintPolicyFor),

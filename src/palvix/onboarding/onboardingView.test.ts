@@ -13,7 +13,6 @@ import {
   clearWorkspaceOnboardingSession,
   closeWorkspaceOnboardingView,
   focusWorkspaceOnboardingView,
-  isWorkspaceOnboardingViewOpen,
   openWorkspaceOnboardingView,
 } from "./onboardingView.ts";
 
@@ -44,7 +43,8 @@ function open(t: TestContext) {
     await settle();
     return effects.splice(0);
   }
-  return { view, page: new TestViewPage(view.webContents), wipes, takeEffects };
+  const isOpen = () => host.contentView.children.includes(view);
+  return { view, page: new TestViewPage(view.webContents), isOpen, wipes, takeEffects };
 }
 
 test("keeps the page in its lane, and reports where the flow leaves to", async (t) => {
@@ -102,7 +102,7 @@ test("never shows Chromium's error page", async (t) => {
 });
 
 test("follows the window and the side bar, and closes when a workspace is activated", async (t) => {
-  const { view } = open(t);
+  const { view, isOpen } = open(t);
   assert.deepEqual(view.getBounds(), { x: 0, y: 38, width: 1000, height: 562 });
   desktopStore.set(rootStateAtom, { ...INITIAL_STATE, servers: [{ id: SERVER_ID, url: SERVER_URL }] });
   host.setContentSize(800, 500);
@@ -112,21 +112,21 @@ test("follows the window and the side bar, and closes when a workspace is activa
   assert.equal(view.getBounds().x, 0);
 
   activateSelectedView(tab());
-  assert.ok(isWorkspaceOnboardingViewOpen(), "an activation that is refused must not close the view");
+  assert.ok(isOpen(), "an activation that is refused must not close the view");
   desktopStore.set(currentViewAtom, { url: SERVER_ID });
   activateSelectedView(tab());
-  assert.equal(isWorkspaceOnboardingViewOpen(), false);
+  assert.equal(isOpen(), false);
 });
 
 test("closes an account's view before wiping its partition, and wipes again after a failure", async (t) => {
-  const { wipes, takeEffects } = open(t);
+  const { isOpen, wipes, takeEffects } = open(t);
   await clearWorkspaceOnboardingSession(["mara", ""]);
-  assert.ok(isWorkspaceOnboardingViewOpen());
+  assert.ok(isOpen());
   assert.deepEqual(selectRetainedWorkspaceOnboardingPartitions(), [REQUEST.partition]);
 
   wipes.mockImplementationOnce(() => Promise.reject(new Error("locked")));
   const failing = clearWorkspaceOnboardingSession(["noor"]);
-  assert.deepEqual([isWorkspaceOnboardingViewOpen(), wipes.callCount()], [false, 0]);
+  assert.deepEqual([isOpen(), wipes.callCount()], [false, 0]);
   await assert.rejects(failing, /Could not clear all onboarding sessions/);
   await clearWorkspaceOnboardingSession(["noor", "noor"]);
   assert.deepEqual(await takeEffects(), ["wipe"]);

@@ -103,7 +103,6 @@ function createOnboardingView() {
     closeWorkspaceOnboardingView,
     focusWorkspaceOnboardingView,
     beginWorkspaceOnboardingRequest,
-    isWorkspaceOnboardingViewOpen: () => current !== undefined,
   };
 }
 
@@ -112,7 +111,6 @@ export const {
   closeWorkspaceOnboardingView,
   focusWorkspaceOnboardingView,
   beginWorkspaceOnboardingRequest,
-  isWorkspaceOnboardingViewOpen,
 } = createOnboardingView();
 
 /** Wipes the accounts' onboarding partitions. Closes the view first if it uses one of them. */

@@ -4,13 +4,9 @@ import { sleep } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { OVERLAY_DIALOG_UNAVAILABLE } from "../../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../../store/store.shared.ts";
-import {
-  forgetFocusBeforeOverlay,
-  rememberFocusBeforeOverlay,
-  restoreFocusAfterOverlay,
-} from "../../workspaceContents/focusReturn.ts";
+import { holdFocusForDialog, returnFocusAfterDialog } from "../pageFocus.ts";
 import { DIALOG_DISMISSALS, openDialogAtom } from "./openDialog.shared.ts";
-import { attempt, OverlayInstance } from "./overlayInstance.ts";
+import { OverlayInstance } from "./overlayInstance.ts";
 import { logger } from "./overlayPage.ts";
 
 const OVERLAY_REPLACEMENT_PAUSE_MS = 100;
@@ -81,14 +77,13 @@ export class ModalOverlay {
   shutDown(): void {
     this.#isShutDown = true;
     this.#setWanted(false);
-    forgetFocusBeforeOverlay();
+    holdFocusForDialog();
     this.#destroy();
   }
 
   #show(): void {
     clearTimeout(this.#idleDestroyTimer);
-    const host = this.#getHost();
-    if (host && !this.#isWanted) rememberFocusBeforeOverlay(host);
+    holdFocusForDialog();
     this.#setWanted(true);
     if (this.#instance) this.#instance.show();
     else void this.#recover("visibility requested");
@@ -102,9 +97,7 @@ export class ModalOverlay {
     } else {
       this.#destroy();
     }
-    const host = this.#getHost();
-    if (host)
-      attempt("[wcv] failed to restore focus after modal overlay", () => restoreFocusAfterOverlay(host));
+    returnFocusAfterDialog();
   }
 
   #setWanted(isWanted: boolean): void {

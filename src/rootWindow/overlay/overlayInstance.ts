@@ -8,7 +8,7 @@ const OVERLAY_READY_COLOR = "#00000000";
 const OVERLAY_UNRESPONSIVE_GRACE_MS = 5000;
 
 /** Logs instead of throwing, because an error would leave the window's input blocked. True on success. */
-export function attempt(warning: string, step: () => void): boolean {
+function attempt(warning: string, step: () => void): boolean {
   try {
     step();
     return true;

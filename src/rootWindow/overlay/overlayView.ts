@@ -2,6 +2,7 @@ import type { Event, WebContents } from "electron";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import { getHostWindow } from "../hostWindow.ts";
+import { noteFocusedPage } from "../pageFocus.ts";
 import { ModalOverlay } from "./modalOverlay.ts";
 import { openDialogAtom } from "./openDialog.shared.ts";
 import { isNativeWindowShortcut } from "./overlayKeys.ts";
@@ -35,13 +36,12 @@ export function ensureOverlayOnTop(): void {
   overlay.raise();
 }
 
-function focusOverlay(): void {
-  overlay.focus();
-}
-
 /** Blocks keyboard and mouse input to `contents` while a dialog is open, and passes focus to the overlay. */
 export function yieldInputToOverlay(contents: WebContents): void {
-  contents.on("focus", focusOverlay);
+  contents.on("focus", () => {
+    overlay.focus();
+    noteFocusedPage(contents);
+  });
   contents.on("before-input-event", (event, input) => {
     if (overlay.isBlocking && !isNativeWindowShortcut(input)) event.preventDefault();
   });

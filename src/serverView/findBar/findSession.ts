@@ -10,6 +10,7 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { getAppBackgroundColor } from "../../rootWindow/chrome.ts";
 import { raiseLaunchSplash } from "../../rootWindow/launchSplash/launchSplashView.ts";
 import { ensureOverlayOnTop, yieldInputToOverlay } from "../../rootWindow/overlay/overlayView.ts";
+import { requestPageFocus } from "../../rootWindow/pageFocus.ts";
 import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 import { getViewBounds } from "../views/placement/viewPlacement.ts";
 import { findLiveEntryByContentsId } from "../views/registry.ts";
@@ -114,12 +115,12 @@ export class FindSession {
     if (!this.#bar.isDestroyed()) this.#bar.close();
     if (this.target.isDestroyed()) return;
     this.target.stopFindInPage("keepSelection");
-    if (isActiveWorkspaceTabContents(this.target)) this.target.focus();
+    if (isActiveWorkspaceTabContents(this.target)) requestPageFocus(this.target);
   }
 
   #listen(): void {
     const [bar, target, window] = [listenTo(this.#bar), listenTo(this.target), listenTo(this.#host)];
-    this.#detach = combineUndos(bar.stop, target.stop, window.stop, this.#keepFocusAcrossActivation());
+    this.#detach = combineUndos(bar.stop, target.stop, window.stop);
     bar.on("console-message", ({ message }) => this.#receive(message));
     bar.on("render-process-gone", () => this.close());
     bar.once("destroyed", () => this.close());
@@ -129,27 +130,6 @@ export class FindSession {
     });
     target.once("destroyed", () => this.close());
     window.on("resize", () => this.position());
-  }
-
-  /** Activating the window returns focus to the hosted page, even if the user was typing in the bar. */
-  #keepFocusAcrossActivation(): Undo {
-    let hasFocus = true;
-    let hadFocusAtBlur = false;
-    const pages = [this.#bar, this.target, this.#host.webContents].map((contents) => {
-      const page = listenTo(contents);
-      page.on("focus", () => {
-        hasFocus = contents === this.#bar;
-      });
-      return page.stop;
-    });
-    const window = listenTo(this.#host);
-    window.on("blur", () => {
-      hadFocusAtBlur = hasFocus;
-    });
-    window.on("focus", () => {
-      if (hadFocusAtBlur) this.#bar.focus();
-    });
-    return combineUndos(...pages, window.stop);
   }
 
   #receive(line: string): void {

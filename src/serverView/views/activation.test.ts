@@ -15,9 +15,8 @@ import {
   viewOf,
 } from "../../testing/testViews.ts";
 import { recordObservedWorkspaceMediaState } from "../../workspaceContents/mediaOwnership.ts";
-import { setActiveServerWebContentsView as activate } from "./activation.ts";
+import { setActiveServerWebContentsView as activate, focusServerWebContentsView } from "./activation.ts";
 import { followChromeScheme, reportWorkspaceColorScheme, subscribeChromeScheme } from "./chromeScheme.ts";
-import { focusServerWebContentsView } from "./focus.ts";
 import { syncWorkspaceViewPaintPolicyFor } from "./paintPolicy.ts";
 import { setServerWebContentsViewBounds } from "./placement/bounds.ts";
 import { holdBackgroundThrottlingOff } from "./throttling.ts";

@@ -1,14 +1,14 @@
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { noteActiveWorkspaceContents } from "../../rootWindow/launchSplash/launchSplashView.ts";
+import { requestPageFocus, returnPageFocus } from "../../rootWindow/pageFocus.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { setActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { closeWorkspaceFindBarUnlessFor, raiseWorkspaceFindBarFor } from "../findBar/findInPage.ts";
-import { focusHostPage } from "./focus.ts";
 import { noteWantedRecovery } from "./loading/recoveryState.ts";
 import { warnOnFailure } from "./log.ts";
 import { applyViewPaintPolicy } from "./paintPolicy.ts";
 import { isTopmostWorkspaceView, raiseCoversAboveWorkspaces } from "./placement/stacking.ts";
-import { getLiveEntries, getLiveEntry, type WorkspaceViewEntry } from "./registry.ts";
+import { getLiveEntries, getLiveEntry, isActiveEntry, type WorkspaceViewEntry } from "./registry.ts";
 
 /** Shows this view and hides all others. A view awaiting recovery is shown once it is recreated. */
 export function setActiveServerWebContentsView(identity: ViewIdentity): void {
@@ -31,7 +31,13 @@ export function setActiveServerWebContentsView(identity: ViewIdentity): void {
 export function hideAllServerWebContentsViews(): void {
   noteWantedRecovery(null);
   showOnly(undefined);
-  focusHostPage();
+  // Key presses would otherwise go to a hidden view, or nowhere.
+  returnPageFocus();
+}
+
+export function focusServerWebContentsView(identity: ViewIdentity): void {
+  const entry = getLiveEntry(identity);
+  if (entry && isActiveEntry(entry)) requestPageFocus(entry.webContents);
 }
 
 function showOnly(shown: WorkspaceViewEntry | undefined): void {

@@ -1,6 +1,7 @@
 import { t } from "../../i18n/translate.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { toLiteralMenuLabel } from "../../platform/menuLabels.ts";
+import { requestPageFocus } from "../../rootWindow/pageFocus.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { findServerById, getServerId } from "../../servers/serverIdentity.shared.ts";
 import { selectRestorableWorkspaces } from "../../store/accounts/hiddenWorkspaces.shared.ts";
@@ -15,7 +16,6 @@ import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceC
 import {
   actionItem,
   getUsableRootWindow,
-  isDialogOpen,
   isMac,
   type MenuEntry,
   onlyIf,
@@ -124,7 +124,7 @@ function focusVisiblePage(serverId: string): boolean {
   const server = findServerById(getState().servers, serverId);
   const page = server && getActiveTabContents(server);
   if (!page || !isActiveWorkspaceTabContents(page)) return false;
-  if (!isDialogOpen()) page.focus();
+  requestPageFocus(page);
   return true;
 }
 

@@ -1,7 +1,6 @@
 import { buildViewKey } from "../../../servers/viewKey.shared.ts";
-import { setActiveServerWebContentsView } from "../activation.ts";
+import { focusServerWebContentsView, setActiveServerWebContentsView } from "../activation.ts";
 import { sendToHost } from "../events.ts";
-import { focusServerWebContentsView } from "../focus.ts";
 import { logger, warnOnFailure } from "../log.ts";
 import type { MountView } from "../mount.ts";
 import { setServerWebContentsViewBounds } from "../placement/bounds.ts";

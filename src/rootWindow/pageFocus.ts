@@ -1,0 +1,73 @@
+import { BrowserWindow, type WebContents } from "electron";
+import { listenTo } from "../lang/listenTo.ts";
+import { combineUndos, type Undo } from "../lang/undo.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { subscribeActiveWorkspaceChange } from "../workspaceContents/workspaceContents.ts";
+import { getHostWindow } from "./hostWindow.ts";
+
+/*
+ * Returns the focus to the page of the root window that the user works in. A dialog takes it until it closes,
+ * and Electron moves it to the root page whenever the window is activated.
+ */
+
+const logger = createLogger("rootWindow");
+
+/** The page in a view that the user works in. Undefined for the root page. */
+let focusedPage: WebContents | undefined;
+let isDialogOpen = false;
+/** True from the window's 'focus' event, which comes later than `isFocused()`, to its 'blur' event. */
+let isWindowActivated = false;
+
+export function followPageFocus(window: BrowserWindow): Undo {
+  isWindowActivated = window.isFocused();
+  const events = listenTo(window);
+  events.on("focus", () => {
+    isWindowActivated = true;
+    returnPageFocus();
+  });
+  events.on("blur", () => {
+    isWindowActivated = false;
+  });
+  // The root page requests the focus for the new view.
+  const forget = () => {
+    focusedPage = undefined;
+  };
+  return combineUndos(events.stop, subscribeActiveWorkspaceChange(forget));
+}
+
+/** Call on each 'focus' event of a page in the window. */
+export function noteFocusedPage(page: WebContents): void {
+  if (isDialogOpen) return;
+  if (page !== getHostWindow()?.webContents) focusedPage = page;
+  else if (isWindowActivated) focusedPage = undefined;
+}
+
+/** Focuses the page in the next task, or as soon as the window is activated and no dialog is open. */
+export function requestPageFocus(page: WebContents): void {
+  focusedPage = page;
+  setImmediate(() => {
+    if (focusedPage === page) returnPageFocus();
+  });
+}
+
+/** Does nothing while the window is in the background, because focusing a page also activates its window. */
+export function returnPageFocus(): void {
+  const host = getHostWindow();
+  if (!host || !isWindowActivated || isDialogOpen) return;
+  const isPresent =
+    focusedPage && !focusedPage.isDestroyed() && BrowserWindow.fromWebContents(focusedPage) === host;
+  try {
+    (isPresent ? focusedPage : host.webContents)?.focus();
+  } catch (error) {
+    logger.warn("[wcv] failed to restore workspace focus", error);
+  }
+}
+
+export function holdFocusForDialog(): void {
+  isDialogOpen = true;
+}
+
+export function returnFocusAfterDialog(): void {
+  isDialogOpen = false;
+  returnPageFocus();
+}
