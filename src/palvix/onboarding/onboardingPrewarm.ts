@@ -1,7 +1,7 @@
 import { type Session, session as sessions } from "electron";
 import { createConcurrencyLimiter } from "../../lang/concurrency.shared.ts";
 import { getErrorMessage } from "../../lang/errors.shared.ts";
-import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import { isRecent, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { withAbortDeadline } from "../../lang/withAbortDeadline.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { readBoundedTextResponse } from "../api/responseBodies.ts";
@@ -33,7 +33,7 @@ export async function prewarmWorkspaceOnboardingPages({
 }): Promise<void> {
   for (const url of urls.flatMap((text) => parseAuthorityUrl(text) ?? [])) {
     const key = `${partition}\0${url.href}`;
-    if (Date.now() - (lastPrewarmAt.get(key) ?? -Infinity) < PREWARM_INTERVAL_MS) continue;
+    if (isRecent(lastPrewarmAt.get(key) ?? -Infinity, PREWARM_INTERVAL_MS)) continue;
     lastPrewarmAt.set(key, Date.now());
     try {
       await withAbortDeadline(PREWARM_TIMEOUT_MS, (signal) =>

@@ -2,7 +2,7 @@ import * as z from "zod/mini";
 import { accountContracts } from "../../../ipc/contracts/accountContracts.shared.ts";
 import type { DesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
 import { once } from "../../../ipc/schemas.shared.ts";
-import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
+import { isRecent, MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import type { WorkspaceSeedResult } from "../../../palvix/partitions/sessionSeed.ts";
 import { isWorkspaceAuthSurfaceNavigation } from "../../../servers/authSurfaces.shared.ts";
@@ -27,11 +27,10 @@ export class SessionRepairBudget {
   readonly #repairTimes = new Map<string, number[]>();
 
   tryConsume(partition: string): boolean {
-    const now = Date.now();
-    const recent =
-      this.#repairTimes.get(partition)?.filter((time) => now - time < SESSION_REPAIR_WINDOW_MS) ?? [];
+    const repairTimes = this.#repairTimes.get(partition) ?? [];
+    const recent = repairTimes.filter((time) => isRecent(time, SESSION_REPAIR_WINDOW_MS));
     if (recent.length >= SESSION_REPAIR_LIMIT) return false;
-    this.#repairTimes.set(partition, [...recent, now]);
+    this.#repairTimes.set(partition, [...recent, Date.now()]);
     return true;
   }
 
