@@ -32,7 +32,8 @@ const WORKSPACE_PAGES_END_WAIT_MS = 1500;
 const IN_FLIGHT_ROTATION_QUIT_WAIT_MS = 6000;
 const BACKGROUND_SEEDING_QUIT_WAIT_MS = 2500;
 const SIGNED_OUT_PARTITIONS_QUIT_WAIT_MS = 2500;
-const CLIPBOARD_QUIT_WAIT_MS = 1000;
+/** A helper that ignores its termination signal is killed after 1.5 s. The clipboard is restored after that. */
+const CLIPBOARD_QUIT_WAIT_MS = 2000;
 const FINAL_FLUSH_TIMEOUT_MS = 1000;
 
 /** Blocks new work and hides the window, so that the app appears to quit immediately. */
