@@ -33,6 +33,7 @@ import { createUser } from "./support/user.ts";
 const PLATFORMS = ["darwin", "win32", "linux"] as const;
 const DAY_TIMEOUT_MS = 10 * MS_PER_MINUTE;
 
+const EMPTY_DISPLAY = "Projector";
 const LINK = `https://tidewater.${PRODUCTION_ROOT}/documents/tide-gauge`;
 /** The calendar is read at any time, also without a network and during a sign-out. */
 const EXPECTED_ERROR = "Calendar poll failed";
@@ -75,7 +76,10 @@ async function startDay(platform: (typeof PLATFORMS)[number]) {
   await application.waitForOutput(/initialization completed/);
   await waitForLaunchSplashToLeave(automation, waitFor);
   // Linux cannot keep the capture controls out of the picture, so they need a display that is not shared.
-  await automation.displays.add({ bounds: { x: 1920, y: 0, width: 1280, height: 800 } });
+  await automation.displays.add({
+    bounds: { x: 1920, y: 0, width: 1280, height: 800 },
+    label: EMPTY_DISPLAY,
+  });
 
   return {
     ...createUser(application),
@@ -195,8 +199,10 @@ async function recordClip(day: Day, page: Page): Promise<void> {
   await page.click("a", { text: /^Meetings/ });
   await page.click("button", { text: "Record a clip" });
   await page.click(".clip-panel button", { text: "Screen" });
-  await (await day.waitForPicker()).press("Enter");
-  // The first frames can take seconds to encode on a busy machine.
+  const picker = await day.waitForPicker();
+  // On a busy machine, the first frames of the larger display with the window can take half a minute to encode.
+  await picker.click(".source", { text: new RegExp(EMPTY_DISPLAY) });
+  await picker.press("Enter");
   await page.waitFor(`document.querySelector(".clip-panel .danger:enabled") !== null`);
   await stopCapture(day);
   await page.waitFor(`document.querySelector(".clip-panel").innerText.includes("Your clip is saved")`);

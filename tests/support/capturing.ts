@@ -6,6 +6,9 @@ import { createUser } from "./user.ts";
 /** A busy machine can need more than the 3 s that the pill has to appear. */
 const PATIENT = "3000:30000";
 
+/** On a busy machine, the overlay can need the 10 s after which its page is replaced, and as long again. */
+const PICKER_WITHIN_MS = 60_000;
+
 /** Drives the picker of screens and windows, and the floating controls of a capture. */
 export function createCaptureDriver(application: Application) {
   const { automation, waitFor } = application;
@@ -15,7 +18,7 @@ export function createCaptureDriver(application: Application) {
   return {
     /** Waits until the picker shows previews, and returns its page, which is replaced if it crashes. */
     async waitForPicker() {
-      const id = await waitFor("the picker with previews", async () => {
+      const findPicker = async () => {
         const page = (await automation.pages.list()).find(({ url }) => url.endsWith("overlay.html"));
         const hasPreviews = `document.querySelector(".source img") !== null`;
         return (
@@ -23,7 +26,8 @@ export function createCaptureDriver(application: Application) {
           (await automation.pages.evaluate(page.id, hasPreviews)) === true &&
           page.id
         );
-      });
+      };
+      const id = await waitFor("the picker with previews", findPicker, { within: PICKER_WITHIN_MS });
       return application.page({ id });
     },
     async waitForPill() {
