@@ -83,8 +83,11 @@ test("Linux: a share ends at the lock screen, with its display, and for another 
 
   await waitForPillToGo();
   await others.click("share-screen");
-  await (await waitForPicker()).click(".source", { text: /Projector/ });
-  await (await waitForPicker()).press("Enter");
+  const picker = await waitForPicker();
+  // As if Enter were still held from pressing the page's button.
+  await automation.pages.input(picker.id, { type: "keyDown", key: "Enter", isAutoRepeat: true });
+  await picker.click(".source", { text: /Projector/ });
+  await picker.press("Enter");
   await others.result("share-screen", /^Live: 1280 × 800/);
   await automation.displays.remove(display.id);
   await others.result("share-screen", /The share was stopped/);

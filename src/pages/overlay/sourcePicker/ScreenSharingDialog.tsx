@@ -87,7 +87,8 @@ export function ScreenSharingDialog() {
     const target = event.target as HTMLElement;
     const isChoice = target.matches("[role=tab], [type=radio], [type=checkbox]");
     const hasOwnEnter = !isChoice && target.matches("button, input");
-    if (event.key !== "Enter" || event.isComposing || hasOwnEnter) return;
+    // A repeated key is still held from before: the user may have pressed it on the page's own share button.
+    if (event.key !== "Enter" || event.repeat || event.isComposing || hasOwnEnter) return;
     event.preventDefault();
     share(selected);
   }
