@@ -177,7 +177,7 @@ export class Application implements AsyncDisposable {
   ): Promise<Page> {
     const probe = async () =>
       (await this.automation.pages.list()).find((page) => isCandidate(page) && matchesPage(page, match));
-    const pattern = typeof match === "function" ? match : inspect(match);
+    const pattern = typeof match === "object" ? inspect(match) : match;
     const { id } = await this.waitFor(`${name} matching ${pattern}`, probe, options);
     return createPage(id, this.automation, this.waitFor);
   }
