@@ -65,14 +65,18 @@ function removeFolder(folder: string): void {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }
 
-function readSettings(
-  { environment: _, fixtures: __, delays: ___, ...options }: StartOptions,
-  appData: string,
-): RunSettings {
-  const { platform = "linux", appPath = builtApplication, ...others } = options;
+function readSettings(options: StartOptions, appData: string): RunSettings {
+  const {
+    platform = "linux",
+    appPath = builtApplication,
+    environment,
+    fixtures,
+    delays,
+    ...settings
+  } = options;
   const given = typeof platform === "string" ? { name: platform } : platform;
   return {
-    ...others,
+    ...settings,
     pageScript: `${options.pageScript ?? ""};${HOLD_BACKGROUND_HOMES}`,
     appPath,
     appData,
