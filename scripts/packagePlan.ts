@@ -40,7 +40,7 @@ export interface PackagePlan {
   readonly options: Record<string, unknown>;
   /** Copies the helpers that are present into the resources folder. */
   readonly helpers: { from: string; to: string; filter: string[] }[];
-  /** What is absent. A release must not be built unless this is empty. */
+  /** The missing parts. A release must not be built unless this is empty. */
   readonly missing: string[];
 }
 

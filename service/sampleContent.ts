@@ -40,7 +40,7 @@ export interface TranscribedMeeting {
 /** The video itself is at "/api/v1/web/clips/<id>". */
 export type SavedClip = Pick<Clip, "id" | "by" | "recordedAt" | "durationMs">;
 
-/** What is in a workspace, and what a member has received there. */
+/** The contents of a workspace, as one member sees them. */
 export interface WorkspaceContents extends SampleContents {
   readonly meetings: readonly TranscribedMeeting[];
   /** The newest is first. */

@@ -59,7 +59,7 @@ const findWorkspaceEndpoint = createRouteFinder<Endpoint>({
   ...CLIP_API,
 });
 
-/** What a browser asks of the authority. Only these are also served over plain http. */
+/** The authority's routes for browsers. Only these are also served over plain http. */
 const AUTHORITY_PAGES: Routes = {
   ...Object.fromEntries([...PROVIDERS.keys()].map((name) => [`GET /api/v1/oauth/${name}`, showProviderPage])),
   "GET /check-email": showEmailPage,

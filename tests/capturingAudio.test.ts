@@ -6,7 +6,7 @@ import { type StartOptions, startApplication } from "./support/application.ts";
 import { createToneFile, measurePitch } from "./support/sound.ts";
 
 const MICROPHONE_PITCH = 700;
-/** What the stand-in plays as the sound of the computer. */
+/** The stand-in plays a tone of this pitch as the system audio. */
 const SYSTEM_PITCH = 523;
 const BYTES_PER_SECOND = 96_000;
 const DEFAULT_MICROPHONE = { micDeviceId: null, micLabel: null };

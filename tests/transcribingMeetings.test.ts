@@ -11,7 +11,7 @@ import { BYTES_PER_SECOND, listenToTranscription } from "./support/transcribing.
 import { createUser } from "./support/user.ts";
 
 const MICROPHONE_PITCH = 700;
-/** What the stand-in plays as the sound of the computer. */
+/** The stand-in plays a tone of this pitch as the system audio. */
 const SYSTEM_PITCH = 523;
 const MICROPHONE = "Fake Audio Input 2";
 const TRANSCRIBE = "button.transcribe";

@@ -57,7 +57,7 @@ export async function drawSource(source: string): Promise<SourcePicture | null> 
 /** A page that has not loaded anything yet is left blank. */
 export async function drawPage(page: Page): Promise<Pick<SourceLayer, "picture">> {
   if (page.navigation.url === "") return {};
-  // What lies beneath a transparent page is drawn separately.
+  // The layers beneath a transparent page are drawn separately.
   const color = { r: 0, g: 0, b: 0, a: 0 };
   page.devtools.sendAndForget("Emulation.setDefaultBackgroundColorOverride", { color });
   return { picture: (await page.picture()).toString("base64") };

@@ -1,4 +1,4 @@
-/** What lies at the point of a context-menu request. */
+/** The content at the point of a context-menu request. */
 export interface PointDescription {
   readonly selectionText: string;
   readonly isEditable: boolean;

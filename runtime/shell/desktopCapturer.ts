@@ -9,10 +9,10 @@ import { isScreenCaptureAllowed } from "./systemPreferences.ts";
 
 const DEFAULT_THUMBNAIL_SIZE = { width: 150, height: 150 };
 
-/** What the user has picked in the desktop portal, by the id that the application got for it. */
+/** Sources that the user has picked in the desktop portal, by the id that the application got for each. */
 const portalSources = new Map<string, string>();
 
-/** Wayland shows its own picker, a message box here, and tells only that something was picked. */
+/** Wayland shows its own picker, a message box here, and only reports that something was picked. */
 async function pickInPortal(): Promise<DesktopCapturerSource[]> {
   const sources = listCaptureSources(["screen", "window"]);
   const { response } = await openMessageBox({

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 
-/** What a Windows toast shows, and the arguments that a click on each part gives the application. */
+/** The contents of a Windows toast, and the arguments that a click on each part gives the application. */
 export interface ToastDescription {
   readonly title: string;
   readonly body: string;

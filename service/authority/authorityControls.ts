@@ -2,7 +2,7 @@ import type { Authority, RefusedRequest } from "./authority.ts";
 import type { BrowserSession } from "./browserSessions.ts";
 import type { NativeSession, Revocation, Rotation } from "./nativeSessions.ts";
 
-/** What tests can see of the authority, and the ways in which they can make it misbehave. */
+/** Lets tests inspect the authority, and make it misbehave. */
 export interface AuthorityControls {
   /** Every session that an exchange has created, ended ones included. */
   readonly sessions: readonly Readonly<NativeSession>[];

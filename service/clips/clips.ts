@@ -7,7 +7,7 @@ export interface Clip {
   readonly by: string;
   readonly recordedAt: string;
   readonly durationMs: number;
-  /** What was recorded, in the recorder's own word. */
+  /** A `ClipSource` of the recorder, such as "screen_camera". */
   readonly source: string;
   readonly mimeType: string;
   readonly bytes: Uint8Array<ArrayBuffer>;

@@ -6,7 +6,7 @@ const MAGIC = 0x5a4c5031;
 const HEADER_BYTES = 24;
 const MAX_KEPT_BYTES = 64 * 1024 * 1024;
 
-/** What a client says of a stream on each of its connections. */
+/** A client identifies a stream by these on each of its connections. */
 export interface StreamIdentity {
   readonly meetingHash: string;
   readonly sessionId: string;

@@ -53,7 +53,7 @@ export class Calls {
     return isRinging && (meetingHash ?? call.meeting_hash) === call.meeting_hash ? call : undefined;
   }
 
-  /** What a client reads after it may have missed a frame. */
+  /** The ringing call and the latest ended ones, for a client that may have missed a frame. */
   get snapshot() {
     const ringing = this.findRinging();
     const identify = ({ meeting_hash, call_id, call_order }: Call) => ({ meeting_hash, call_id, call_order });

@@ -41,7 +41,7 @@ export interface NotificationSetting {
   readonly keywords: readonly string[];
 }
 
-/** What the service remembers of a member, as plain JSON. */
+/** The saved state of a member, as plain JSON. */
 export interface MemberRecord {
   readonly workspaceUserId: number;
   rooms: readonly ChatRoom[];

@@ -27,7 +27,7 @@ interface Position {
 
 /** The part of the desktop application's bridge that these pages use. */
 export interface DesktopApi {
-  /** What this desktop can do beyond the members below. */
+  /** Features that this desktop supports beyond the members below. */
   readonly capabilities: readonly string[];
   readonly isHomeView: boolean;
   setBadge(badge?: number | "•"): void;

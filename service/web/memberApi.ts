@@ -20,7 +20,7 @@ const post =
     return createSuccess({});
   };
 
-/** What the playground can send to a member, as if it came from someone else. */
+/** Events that the playground can send to a member, as if someone else had caused them. */
 const EVENTS = {
   message: (member: Member) => member.receiveMessage("Do you have a minute?"),
   mention: (member: Member) =>

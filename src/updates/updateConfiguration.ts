@@ -35,7 +35,7 @@ export interface UpdateConfiguration {
   readonly updateChannel: UpdateChannel;
 }
 
-/** What the updater may do. Fixed for the life of the process. */
+/** The updater's permissions. Fixed for the life of the process. */
 export interface UpdatePolicy {
   readonly isDevelopmentUpdateCheckEnabled: boolean;
   readonly canCheckForUpdates: boolean;

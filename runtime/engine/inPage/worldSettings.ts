@@ -68,7 +68,7 @@ export interface PermissionDetails {
   readonly externalURL?: string;
 }
 
-/** What a capture source looks like right now: plain rectangles and pictures of pages, bottom first. */
+/** A capture source's current look: plain rectangles and pictures of pages, bottom first. */
 export interface SourcePicture {
   readonly width: number;
   readonly height: number;

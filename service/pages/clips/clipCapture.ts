@@ -1,6 +1,6 @@
 import { drawCameraOnto } from "./cameraOnScreen.ts";
 
-/** What a clip can show, in the word under which the desktop application and the service file it. */
+/** The names that the desktop application and the service also use. */
 export type ClipSource = "screen" | "screen_camera" | "camera";
 
 /** The devices and screens that a clip records. */

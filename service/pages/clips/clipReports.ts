@@ -14,7 +14,7 @@ export const createReporter =
 /** Makes the desktop application ask before the page is left. */
 export const reportUnsaved = (isUnsaved: boolean) => void window.Zorbel?.setClipUnsavedState?.(isUnsaved);
 
-/** What the user can do with the clip now, in the page or in the desktop application's own controls. */
+/** The commands that the desktop application's controls can give at the moment. */
 export type ClipCommands = Partial<Record<"pause" | "resume" | "stop", () => void>>;
 
 let commands: ClipCommands = {};

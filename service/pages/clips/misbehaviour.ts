@@ -1,4 +1,4 @@
-/** What the clip recorder can be told to do wrong, to try how the desktop application copes. */
+/** Faults that the clip recorder can simulate, to see how the desktop application copes. */
 export type Misbehaviour = "ignore-stop" | "save-for-ever" | "fail-upload";
 
 const active = new Set<Misbehaviour>();

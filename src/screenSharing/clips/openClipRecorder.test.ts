@@ -28,7 +28,7 @@ registerRootWindow(
 
 class RecorderPage extends TestPage {
   isLoading = false;
-  /** What the page does when it is asked to open its recorder. */
+  /** Called when the page is asked to open its recorder. */
   onAsked = () => {};
   wasAsked = false;
 

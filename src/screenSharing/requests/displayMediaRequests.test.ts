@@ -27,7 +27,7 @@ interface World {
   readonly outcomes: CaptureOutcomes;
   readonly requests: DisplayMediaRequests;
   readonly notices: ReturnType<typeof answerMessageBoxes>;
-  /** What the picker was opened with. */
+  /** The options that the picker was opened with. */
   readonly pickers: unknown[];
   /** Called when the picker opens, before the user answers. */
   onPicker: () => void;

@@ -25,7 +25,7 @@ export const logger = createLogger("serverView/findInPage");
 const FIND_BAR_WIDTH = 380;
 const FIND_BAR_HEIGHT = 48;
 const FIND_BAR_INSET = 12;
-/** That of the frame in findBar.css. */
+/** The frame in findBar.css has the same radius. */
 const FIND_BAR_CORNER_RADIUS = 8;
 const MAX_QUERY_LENGTH = 512;
 
