@@ -58,7 +58,7 @@ const mount = (request: object = mountRequest) =>
 
 test("wcv/mount is accepted from the root page and always rejected from a hosted page", async () => {
   const { webContentsId } = await window.evaluate<{ webContentsId: number }>(mount());
-  const workspace = await application.page(({ id }) => id === webContentsId);
+  const workspace = await application.page({ id: webContentsId });
   await workspace.waitFor("typeof desktopIpc === 'object'");
   for (const request of [mountRequest, {}]) {
     await assert.rejects(workspace.evaluate(mount(request)), /IPC request not permitted: wcv\/mount/);

@@ -6,7 +6,8 @@ import { fileURLToPath } from "node:url";
 import { startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { startApplication } from "./support/application.ts";
-import { createMenuDriver, watchRootWindow } from "./support/menus.ts";
+import { createMenuDriver } from "./support/menus.ts";
+import { watchRootWindow } from "./support/rootWindow.ts";
 import { createSignedInProfile, startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 

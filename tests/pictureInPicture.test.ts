@@ -50,7 +50,7 @@ for (const [platform, application] of Object.entries(applications)) {
   async function popOut(): Promise<Page> {
     await page.click("button", { text: "Pop out" });
     const { id } = await waitForWindow();
-    const popped = await application.page(({ window }) => window === id);
+    const popped = await application.page({ window: id });
     await popped.waitFor("document.documentElement.dataset.desktopPip");
     return popped;
   }

@@ -87,6 +87,6 @@ test("a page can retire the blank windows and the sign-in popup that it left beh
 test("a blank window that is given a URL becomes a tab", async () => {
   await click("open-blank");
   const url = `${WORKSPACE_SERVERS[0]!.url}documents`;
-  await application.page((candidate) => candidate.url === url && candidate.window === rootWindow.id);
+  await application.page({ url, window: rootWindow.id });
   await waitForPopups(0);
 });

@@ -3,8 +3,9 @@ import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
 import { assertAccessible } from "./support/accessibility.ts";
 import { startCapturing } from "./support/capturing.ts";
-import { createMenuDriver, watchRootWindow } from "./support/menus.ts";
+import { createMenuDriver } from "./support/menus.ts";
 import { openPlayground } from "./support/playground.ts";
+import { watchRootWindow } from "./support/rootWindow.ts";
 
 const OTHER_WINDOW = "Quarterly report";
 

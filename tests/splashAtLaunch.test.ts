@@ -38,7 +38,7 @@ test("the splash covers the window until the workspace paints, and leaves it foc
   );
   await assertAccessible(splash);
 
-  const workspace = await application.page(({ title }) => title === "Slow");
+  const workspace = await application.page({ title: "Slow" });
   await application.waitFor(
     "the workspace to have focus",
     async () => (await readWindow()).focusedPage === workspace.id,

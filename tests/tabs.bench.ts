@@ -92,7 +92,7 @@ export default async function benchmarkTabs() {
     .findLast(({ origin }) => workspace.url.startsWith(origin))!;
   const environment = { SESSION_COOKIE: JSON.stringify({ url: origin, name: REFRESH_COOKIE, value: token }) };
   const other = cleanUp.use(await startApplication({ network, appPath: bareViews, environment }));
-  const bare = await prepare(other, await other.page(({ title }) => title === "Bare views"), IN_BARE_VIEWS);
+  const bare = await prepare(other, await other.page({ title: "Bare views" }), IN_BARE_VIEWS);
 
   return [
     await compare(

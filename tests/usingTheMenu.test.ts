@@ -3,7 +3,8 @@ import { test } from "node:test";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
 import { testMenuItems } from "./support/menuItems.ts";
-import { createMenuDriver, watchRootWindow } from "./support/menus.ts";
+import { createMenuDriver } from "./support/menus.ts";
+import { watchRootWindow } from "./support/rootWindow.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 

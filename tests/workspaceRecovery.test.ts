@@ -33,7 +33,7 @@ test("an unexpectedly closed page is recreated three times, then only from the e
   const { area } = (await readWindow()).pages[1]!;
   await page.click("a", { text: /^Inbox/ });
   const url = await page.waitFor<string>(`!location.pathname.startsWith("/documents") && location.href`);
-  await application.page((candidate) => candidate.id === page.id && candidate.url === url);
+  await application.page({ id: page.id, url });
 
   const closeFromOutside = () => automation.pages.close(page.id);
   for (let count = 1; count <= 3; count += 1) {

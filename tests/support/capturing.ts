@@ -20,12 +20,12 @@ export function createCaptureDriver(application: Application) {
     async waitForPicker() {
       const findPicker = async () => {
         const page = (await automation.pages.list()).find(({ url }) => url.endsWith("overlay.html"));
-        const hasPreviews = `document.querySelector(".source img") !== null`;
-        return (
-          page?.window !== undefined &&
-          (await automation.pages.evaluate(page.id, hasPreviews)) === true &&
-          page.id
+        if (page?.window === undefined) return undefined;
+        const hasPreviews = await automation.pages.evaluate(
+          page.id,
+          `document.querySelector(".source img") !== null`,
         );
+        return hasPreviews ? page.id : undefined;
       };
       const id = await waitFor("the picker with previews", findPicker, { within: PICKER_WITHIN_MS });
       return application.page({ id });

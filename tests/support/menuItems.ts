@@ -1,7 +1,8 @@
 import { test } from "node:test";
 import { WORKSPACE_SERVERS } from "../../service/workspaces.ts";
 import type { Application } from "./application.ts";
-import { createMenuDriver, watchRootWindow } from "./menus.ts";
+import { createMenuDriver } from "./menus.ts";
+import { watchRootWindow } from "./rootWindow.ts";
 import { createUser } from "./user.ts";
 
 const [LARKSPUR, TIDEWATER] = [WORKSPACE_SERVERS[0]!, WORKSPACE_SERVERS[1]!];

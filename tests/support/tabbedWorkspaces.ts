@@ -47,7 +47,7 @@ export async function startWithTabs(options: SignedInOptions = {}, others: reado
       const page = pages.find(({ id }) => layers.length === 2 && id === layers[1]?.id && id !== other?.id);
       return page?.url.startsWith(url) && !page.loading && !page.crashed && page;
     });
-    const page = await application.page((candidate) => candidate.id === id);
+    const page = await application.page({ id });
     await page.waitFor("document.documentElement.dataset.zorbelAppRendered");
     return page;
   }
