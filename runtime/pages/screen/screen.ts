@@ -52,7 +52,7 @@ function createViewer(screen: Screen): Viewer {
       document.title = desktop.application;
       document.documentElement.dataset.platform = desktop.platform;
       place(document.body, { x: 0, y: 0, ...desktop.display });
-      document.documentElement.style.colorScheme = desktop.dark ? "dark" : "light";
+      document.documentElement.toggleAttribute("data-dark", desktop.dark);
       showPanel(desktop);
       const shown = desktop.windows.filter((window) => window.state !== "minimized");
       windows.update(shown.filter((window) => !window.coversPanel));
