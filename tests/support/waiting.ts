@@ -2,6 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Automation } from "../../runtime/automation/automation.ts";
+import type { PageDescription } from "../../runtime/automation/pages.ts";
 import type { Remote } from "../../runtime/automation/rpc.shared.ts";
 import type { Run } from "../../runtime/automation/run.ts";
 import { takePicture } from "../../runtime/automation/takePicture.ts";
@@ -81,7 +82,9 @@ async function describeState({ run, address, automation }: Watched): Promise<str
     const signal = AbortSignal.timeout(DIAGNOSTICS_TIMEOUT_MS);
     const collect = async () => {
       const pages = await automation.pages.list();
-      parts.push("Pages:", ...pages.map(({ id, title, url }) => `  ${id}: ${title || "(no title)"}, ${url}`));
+      const describe = ({ id, title, url, window }: PageDescription) =>
+        `  ${id}: ${title || "(no title)"}, ${url}${window === undefined ? " (not shown)" : ""}`;
+      parts.push("Pages:", ...pages.map(describe));
       await mkdir(pictureFolder, { recursive: true });
       const file = join(pictureFolder, `${Date.now()}.png`);
       await takePicture(address!, file, "", signal);
