@@ -2,7 +2,12 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setActiveServerWebContentsView } from "../serverView/views/activation.ts";
 import { host, mountLoaded, settle, tab } from "../testing/testViews.ts";
-import { holdFocusForDialog, noteFocusedPage, returnFocusAfterDialog } from "./pageFocus.ts";
+import {
+  holdFocusForDialog,
+  noteFocusedPage,
+  requestPageFocus,
+  returnFocusAfterDialog,
+} from "./pageFocus.ts";
 
 test("a page keeps the focus although Electron focuses the root page on each activation", async () => {
   const page = await mountLoaded();
@@ -32,4 +37,19 @@ test("a page keeps the focus although Electron focuses the root page on each act
   activate();
   await settle();
   assert.deepEqual(page.calls, [], "the user had left the page");
+});
+
+test("does not raise the window if the user has left it and its 'blur' event is still to come", async (t) => {
+  const page = await mountLoaded();
+  host.focus();
+  await settle();
+  page.calls.splice(0);
+  const { mock } = t.mock.method(host, "isFocused", () => false);
+  requestPageFocus(page.contents);
+  await settle();
+  assert.deepEqual(page.calls, []);
+  mock.restore();
+  requestPageFocus(page.contents);
+  await settle();
+  assert.deepEqual(page.calls, ["focus"]);
 });

@@ -53,7 +53,8 @@ export function requestPageFocus(page: WebContents): void {
 /** Does nothing while the window is in the background, because focusing a page also activates its window. */
 export function returnPageFocus(): void {
   const host = getHostWindow();
-  if (!host || !isWindowActivated || isDialogOpen) return;
+  // `isFocused()` as well, because the user may have left the window before its 'focus' or 'blur' event arrives.
+  if (!isWindowActivated || isDialogOpen || !host?.isFocused()) return;
   const isPresent =
     focusedPage && !focusedPage.isDestroyed() && BrowserWindow.fromWebContents(focusedPage) === host;
   try {
