@@ -7,16 +7,13 @@ import {
   parseBootstrapAccounts,
 } from "../../palvixProtocol/bootstrapAccounts.shared.ts";
 import { PALVIX_CLIENT_ID } from "../../palvixProtocol/clientRegistration.shared.ts";
-import {
-  decodeJwtExpiryMs,
-  isCompactPalvixJwt,
-  resolveAccessTokenExpiry,
-} from "../../palvixProtocol/jsonWebTokens.shared.ts";
+import { isCompactPalvixJwt, resolveAccessTokenExpiry } from "../../palvixProtocol/jsonWebTokens.shared.ts";
 import { isWorkspaceNativeRefreshTokenStructurallyUsable } from "../../palvixProtocol/refreshTokens.shared.ts";
 import {
   isValidatedNativeRefreshSession,
   isValidatedPalvixAccessSession,
 } from "../../palvixProtocol/sessionValidation.shared.ts";
+import { getRemainingTokenMs, getServiceTime } from "../tokens/serviceTime.ts";
 import {
   createPalvixApiError,
   getPalvixApiErrorCode,
@@ -107,7 +104,7 @@ export async function resolveAuthSessionDirect(
   if (!accessToken) {
     throw createPalvixApiError(`${REFRESH_FAILED}: missing access token.`, 401, "ACCESS_TOKEN_NOT_DEFINED");
   }
-  if ((decodeJwtExpiryMs(accessToken) ?? Number.POSITIVE_INFINITY) <= Date.now()) {
+  if ((getRemainingTokenMs(accessToken) ?? Number.POSITIVE_INFINITY) <= 0) {
     throw createPalvixApiError(`${REFRESH_FAILED}: access token expired.`, 401, "ACCESS_TOKEN_EXPIRED");
   }
   return resolveSessionWithAccessToken(accessToken, userHash, fetchImpl);
@@ -209,8 +206,8 @@ function resolveSessionWithAccessToken(
     }
     const resolvedToken = token?.access_token ?? accessToken;
     const expiresIn = token?.expires_in ?? undefined;
-    const fresh = Boolean(token?.access_token);
-    if (!isValidatedPalvixAccessSession(resolvedToken, userHash, expiresIn, { fresh })) {
+    const validation = { fresh: Boolean(token?.access_token), nowMs: getServiceTime() };
+    if (!isValidatedPalvixAccessSession(resolvedToken, userHash, expiresIn, validation)) {
       throw createPalvixApiError("Bootstrap returned an invalid access token.", 409, "AUTH_TOKEN_INVALID");
     }
     return toSession(resolvedToken, expiresIn);
