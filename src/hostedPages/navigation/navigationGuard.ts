@@ -2,7 +2,7 @@ import type { BrowserWindow, WebContents } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
-import { createLogger } from "../../logging/logger.shared.ts";
+import { createLogger, limitRepeats } from "../../logging/logger.shared.ts";
 import { sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
 import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
@@ -25,7 +25,7 @@ import { handleExternalNavigation } from "./outsideLinks.ts";
  * guard until the first 'dom-ready', and the full guard from then on. Subframes may navigate freely.
  */
 
-const logger = createLogger("serverView");
+const logIgnoredNavigation = limitRepeats(createLogger("serverView").info);
 
 export interface GuardContext {
   readonly rootWindow: BrowserWindow;
@@ -120,7 +120,8 @@ function downloadIfClicked(page: WebContents, url: string): void {
 
 function handleCrossWorkspaceNavigation(page: WebContents, context: GuardContext, url: string): void {
   if (!isActiveTrustedWorkspaceOpener(page) && !consumeWorkspaceUserGesture(page)) {
-    logger.info("Ignored a background cross-workspace navigation", { url: sanitizeUrlForLog(url) });
+    const message = `Ignored a background cross-workspace navigation to ${sanitizeUrlForLog(url)}`;
+    logIgnoredNavigation(message, "background navigation");
     return;
   }
   routeInternalWorkspaceUrl(context.rootWindow, url, {
