@@ -103,6 +103,8 @@ test("a clip that the disk cannot take goes on, and shows the camera where the b
   await playground.click("record-clip");
   await page.click(".clip-panel button", { text: "Screen and camera" });
   await (await waitForPicker()).press("Enter");
+  await waitForPanel("Recording");
+  // Appears with the first chunk, which a busy machine can take long to encode.
   await waitForPanel("No copy is kept on this computer");
   await waitForContent();
   await page.click(".clip-panel button", { text: "Stop and save" });
