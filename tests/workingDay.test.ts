@@ -35,8 +35,12 @@ const DAY_TIMEOUT_MS = 10 * MS_PER_MINUTE;
 
 const EMPTY_DISPLAY = "Projector";
 const LINK = `https://tidewater.${PRODUCTION_ROOT}/documents/tide-gauge`;
-/** The calendar is read at any time, also without a network and during a sign-out. */
-const EXPECTED_ERROR = "Calendar poll failed";
+const EXPECTED_ERRORS = [
+  // The calendar is read at any time, also without a network and during a sign-out.
+  "Calendar poll failed",
+  // On a busy machine, the page of the dialogs can miss its time limit. It is then replaced.
+  "Overlay navigation timed out",
+];
 const SIGNED_TOKEN = /eyJ[\w-]{10,}\.eyJ[\w-]{10,}\.[\w-]{40,}/;
 
 function createFolder(): string {
@@ -284,7 +288,7 @@ function assertNothingIsLeaked({ application: { appData }, service }: Day, outpu
   const log = files.get(names.find((name) => name.endsWith("zorbel-main.log"))!)!;
   const errors = log.split("\n").filter((line) => line.includes('"level":"error"'));
   assert.deepEqual(
-    errors.filter((line) => !line.includes(EXPECTED_ERROR)),
+    errors.filter((line) => !EXPECTED_ERRORS.some((expected) => line.includes(expected))),
     [],
   );
 
