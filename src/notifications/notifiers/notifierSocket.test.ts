@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { createPalvixApiError } from "../../palvix/api/apiErrors.shared.ts";
-import { synchronizeServiceTime } from "../../palvix/tokens/serviceTime.ts";
+import { freshModules } from "../../testing/freshModules.ts";
 import { createAdaToken, fakeNotifierNetwork, TARGET } from "../../testing/testNotifierNetwork.ts";
 import { createAccessToken, ISSUED_AT } from "../../testing/tokenFixtures.ts";
 import { NotifierSocket } from "./notifierSocket.ts";
@@ -10,7 +10,7 @@ import type { TokenSource } from "./notifierTarget.ts";
 const MAX_FRAME_LENGTH = 4_194_304;
 
 /** The source returns another token for each rejected one. */
-async function startSocket(t: TestContext, getToken?: TokenSource) {
+async function startSocket(t: TestContext, getToken?: TokenSource, Socket = NotifierSocket) {
   const network = fakeNotifierNetwork(t);
   const events: unknown[][] = [];
   const delays: number[] = [];
@@ -25,7 +25,7 @@ async function startSocket(t: TestContext, getToken?: TokenSource) {
     (name: string) =>
     (...values: unknown[]) =>
       void events.push([name, ...values]);
-  const socket = new NotifierSocket(
+  const socket = new Socket(
     TARGET,
     getToken ?? source,
     {
@@ -201,15 +201,23 @@ test("renews the token before it expires, on the same connection unless the user
   ]);
 });
 
-// The last test, because the service's time stays set.
 test("renews the token in time if the local clock is an hour ahead", async (t) => {
+  const load = freshModules(import.meta.url, { only: /notifierSocket|serviceTime/ });
+  const { NotifierSocket: Socket } = await load<typeof import("./notifierSocket.ts")>("./notifierSocket.ts");
+  const { synchronizeServiceTime } = await load<typeof import("../../palvix/tokens/serviceTime.ts")>(
+    "../../palvix/tokens/serviceTime.ts",
+  );
   t.mock.method(performance, "now", () => 0);
   const token = createAdaToken(1, { iat: ISSUED_AT - 3600, exp: ISSUED_AT - 3000 });
   const requests: (string | undefined)[] = [];
-  const { advance, latest } = await startSocket(t, async (rejected) => {
-    requests.push(rejected);
-    return token;
-  });
+  const { advance, latest } = await startSocket(
+    t,
+    async (rejected) => {
+      requests.push(rejected);
+      return token;
+    },
+    Socket,
+  );
   synchronizeServiceTime(token);
   latest().answerHeartbeats();
   latest().authenticate();

@@ -34,6 +34,12 @@ export interface WorkspaceNotifierHooks extends Pick<CallNotifierHooks, "ringTon
   readonly onServingLost: () => void;
 }
 
+/**
+ * The local clock may be ahead, and may be corrected before the connection is back. If it seems to be behind, it
+ * may just have been corrected.
+ */
+const toServiceTime = (localTime: number) => localTime - Math.max(0, Date.now() - getServiceTime());
+
 function createWorkspaceLog({ subdomain }: NotifierTarget): NotifierLog {
   const prefix = `[${subdomain}]`;
   return {
@@ -126,7 +132,8 @@ export class WorkspaceNotifier {
 
   /** Reconnects, and then tells the user what was missed since `since`. */
   wake(since: number, reason: string): void {
-    this.#gapStartedAt = Math.min(this.#gapStartedAt ?? since, since);
+    const gapStartedAt = toServiceTime(since);
+    this.#gapStartedAt = Math.min(this.#gapStartedAt ?? gapStartedAt, gapStartedAt);
     this.#socket.reconnectNow(reason);
   }
 
@@ -135,7 +142,7 @@ export class WorkspaceNotifier {
     if (!this.#socket.isAuthenticated) this.#socket.reconnectNow(reason);
   }
 
-  /** Called after a sleep or without a network, which must not count as time without a connection. */
+  /** Starts the grace period of a lost connection again. Call after a sleep, or once the network is back. */
   restartDownGrace(): void {
     if (this.#isDown) this.#armDownGrace();
   }
@@ -164,11 +171,7 @@ export class WorkspaceNotifier {
     const gapStartedAt = this.#gapStartedAt;
     this.#gapStartedAt = undefined;
     void this.#confirmReady(this.#connectionEpoch);
-    if (isReconnect && gapStartedAt !== undefined) {
-      // How far the local clock is ahead. If it seems to be behind, it may just have been corrected.
-      const aheadMs = Math.max(0, Date.now() - getServiceTime());
-      void this.#catchUp(gapStartedAt - aheadMs - CATCH_UP_SKEW_MS);
-    }
+    if (isReconnect && gapStartedAt !== undefined) void this.#catchUp(gapStartedAt - CATCH_UP_SKEW_MS);
   }
 
   /** Without knowing which call rings, the notifier cannot replace the page. */
@@ -200,7 +203,7 @@ export class WorkspaceNotifier {
   #handleDown(): void {
     this.#connectionEpoch += 1;
     this.#isReady = false;
-    this.#gapStartedAt ??= Date.now();
+    this.#gapStartedAt ??= toServiceTime(Date.now());
     if (this.#isDown) return;
     this.#isDown = true;
     this.#armDownGrace();

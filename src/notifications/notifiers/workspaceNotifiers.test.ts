@@ -250,16 +250,18 @@ test("summarises what was missed during a sleep in one notification", async (t) 
   assert.deepEqual(takeShown(), []);
 });
 
-test("tells of what was missed if the local clock is an hour ahead", async (t) => {
+test("tells of what was missed if the local clock was an hour ahead until the outage", async (t) => {
   const { load, workspace, advance, takeShown } = await start(t);
   const { synchronizeServiceTime } = await load<typeof import("../../palvix/tokens/serviceTime.ts")>(
     "../palvix/tokens/serviceTime.ts",
   );
+  synchronizeServiceTime(createAdaToken(1, { iat: Date.now() / 1000 - 3600 }));
   workspace.cut(true);
   for (const missed of [workspace.receiveMessage("general"), workspace.addItem()]) {
     Object.assign(missed, { sentAt: Date.now() - 3_600_000 });
   }
-  synchronizeServiceTime(createAdaToken(1, { iat: Date.now() / 1000 - 3600 }));
+  // As if the clock had been corrected meanwhile.
+  synchronizeServiceTime(createAdaToken(1, { iat: Date.now() / 1000 }));
   await advance(3000);
   assert.deepEqual(takeShown(), ["New messages in 1 chat · 1 new notification"]);
 });
