@@ -31,6 +31,10 @@ class FakeIslandWindow {
     this.listeners = listeners;
   }
 
+  get isOnScreen(): boolean {
+    return this.isVisible;
+  }
+
   place({ notch, centerX }: NotchedDisplay, hasExpandedSize: boolean): void {
     const { width, height } = getIslandWindowSize(notch, hasExpandedSize);
     this.bounds = { x: centerX - width / 2, y: 0, width, height };

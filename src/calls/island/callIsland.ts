@@ -246,7 +246,8 @@ export class CallIsland {
     const call = this.#calls.latest;
     if (!call) return;
     if (command === "leave") this.#dismiss(call);
-    runCallCommand(command, call, () => this.#window?.isVisible === true);
+    const isCurrent = () => this.#window?.isOnScreen === true && this.#calls.latest?.page === call.page;
+    runCallCommand(command, call, isCurrent);
   }
 
   /** Hides the island at once. It returns if the page does not end the call. */

@@ -61,6 +61,11 @@ export class IslandWindow {
     return this.#floating.isShown;
   }
 
+  /** Unlike `isVisible`, false on macOS while the screen is locked. */
+  get isOnScreen(): boolean {
+    return this.isVisible && this.#floating.window.isVisible();
+  }
+
   get bounds(): Rectangle {
     return this.#floating.window.getBounds();
   }
