@@ -2,7 +2,11 @@ import { BrowserWindow, type WebContents } from "electron";
 import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { subscribeActiveWorkspaceChange } from "../workspaceContents/workspaceContents.ts";
+import {
+  isActiveWorkspaceTabContents,
+  isServerTabContents,
+  subscribeActiveWorkspaceChange,
+} from "../workspaceContents/workspaceContents.ts";
 import { getHostWindow } from "./hostWindow.ts";
 
 /*
@@ -37,7 +41,8 @@ export function followPageFocus(window: BrowserWindow): Undo {
 
 /** Call on each 'focus' event of a page in the window. */
 export function noteFocusedPage(page: WebContents): void {
-  if (isDialogOpen) return;
+  const isHiddenTab = isServerTabContents(page) && !isActiveWorkspaceTabContents(page);
+  if (isDialogOpen || isHiddenTab) return;
   if (page !== getHostWindow()?.webContents) focusedPage = page;
   else if (isWindowActivated) focusedPage = undefined;
 }
