@@ -38,7 +38,10 @@ export async function storeShells({ store, pacing, target, buildId }: Warm): Pro
   if (!manifest) throw new Error("the build has no valid manifest");
   const missingPinned = new Set(SHELL_PINNED_DOCUMENTS);
   let remainingBytes = MAX_TOTAL_DOCUMENT_BYTES;
-  for (const pattern of manifest.shells) {
+  const isPinned = (pattern: string) => SHELL_PINNED_DOCUMENTS.includes(pattern);
+  const pinnedFirst = manifest.shells.toSorted((a, b) => Number(isPinned(b)) - Number(isPinned(a)));
+  for (const pattern of pinnedFirst) {
+    if (remainingBytes === 0) break;
     const path = shellFetchPath(pattern);
     if (!isShellDocumentUrl(new URL(path, target.origin))) continue;
     await pacing.waitUntilQuiet();
