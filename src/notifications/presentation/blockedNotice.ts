@@ -32,12 +32,13 @@ export function createBlockedNotice(): (error: string) => void {
     if (isShown || !hasNotificationSettingsPane()) return;
     isShown = true;
     logger.error("The OS refused to show a Zorbel notification", { platform: process.platform, error });
-    // On a busy machine the card's window may start too slowly. The next notification tries again.
+    // The card's window may fail to open, or start too slowly. The next notification tries again.
     const forget = () => {
       isShown = false;
     };
-    showBlockedCard(forget).catch((failure) =>
-      logger.error("Failed to show the blocked-notifications card", failure),
-    );
+    showBlockedCard(forget).catch((failure) => {
+      forget();
+      logger.error("Failed to show the blocked-notifications card", failure);
+    });
   };
 }
