@@ -77,7 +77,7 @@ export function logoutAllAccounts(page: RequestingPage): Promise<SignOutResult> 
 async function closeHeldMeetingBeforeRevocation(userHashes: readonly string[] | undefined): Promise<void> {
   try {
     await withPromiseTimeout(
-      Promise.all([...preparations].map((prepare) => prepare(userHashes))),
+      Promise.all([...preparations].map(async (prepare) => prepare(userHashes))),
       HELD_MEETING_CLOSE_BEFORE_SIGN_OUT_TIMEOUT_MS,
       "Closing the held meeting timed out",
     );
