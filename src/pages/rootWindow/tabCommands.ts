@@ -25,8 +25,13 @@ export function reloadTab(tab: ViewIdentity): void {
   invokeMain("wcv/reload", tab).catch((error) => logger.warn("Failed to reload workspace tab", tab, error));
 }
 
-export function closeTab(tab: ViewIdentity): void {
-  invokeMain("wcv/close-tab", tab).catch((error) => logger.warn("Failed to close workspace tab", tab, error));
+/** Resolves once the tab is closed or the user has kept it. */
+export async function closeTab(tab: ViewIdentity): Promise<void> {
+  try {
+    await invokeMain("wcv/close-tab", tab);
+  } catch (error) {
+    logger.warn("Failed to close workspace tab", tab, error);
+  }
 }
 
 export function navigateTab(tab: ViewIdentity, url: string): void {

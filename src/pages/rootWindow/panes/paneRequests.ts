@@ -35,7 +35,7 @@ export function answerPaneRequests(serverId: string): Undo {
       stopWaiting = activateOrOpenTab(activation);
     },
     onReloadTab: (tabId) => reloadTab({ serverId, tabId }),
-    onCloseTab: (tabId) => closeTab({ serverId, tabId }),
+    onCloseTab: (tabId) => void closeTab({ serverId, tabId }),
   });
   return combineUndos(unregister, () => stopWaiting?.());
 }

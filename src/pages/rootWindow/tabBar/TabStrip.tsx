@@ -4,7 +4,7 @@ import { createLogger } from "../../../logging/logger.shared.ts";
 import type { ServerTab } from "../../../servers/server.shared.ts";
 import { CloseIcon, PlusIcon } from "../../kit/icons.tsx";
 import { invokeMain } from "../../kit/invokeMain.ts";
-import { addTab, showTab } from "../tabCommands.ts";
+import { addTab, closeTab, showTab } from "../tabCommands.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
 import { formatTabShortcut, getTabDisplayTitle, tabShortcutNumber } from "./tabNames.ts";
 import {
@@ -101,10 +101,7 @@ const Tab = memo(function Tab({ serverId, tab, isActive, shortcutNumber }: TabPr
     const strip = element.current?.parentElement;
     // `detail` is the click count, which is 0 for the keyboard.
     if (event.detail > 0 && strip) freezeTabWidths(strip, element.current!);
-    // Settles once the tab is closed or the user has kept it.
-    await invokeMain("wcv/close-tab", view).catch((error) =>
-      logger.warn("Failed to close workspace tab", view, error),
-    );
+    await closeTab(view);
     setTimeout(() => element.current && strip && releaseTabWidths(strip), REFUSED_CLOSE_CHECK_MS);
   };
   const showMenu = (event: MouseEvent) => {
