@@ -2,14 +2,16 @@ import { openWindows } from "./desktop.ts";
 
 /* macOS: hiding and showing the whole application, as with Command+H. */
 
-let wasHidden = false;
+let isHidden = false;
 
-/** False again once a window is shown, which also activates the application. */
-export function isApplicationHidden(): boolean {
-  return wasHidden && !openWindows().some((window) => window.isShown());
-}
+export const isApplicationHidden = () => isHidden;
 
 export function setApplicationHidden(hidden: boolean): void {
-  wasHidden = hidden;
+  isHidden = hidden;
   for (const window of openWindows()) window.setCovered(hidden);
+}
+
+/** Showing a window also shows the application, but leaves its other windows hidden. */
+export function revealApplication(): void {
+  isHidden = false;
 }

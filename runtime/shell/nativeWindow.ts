@@ -1,5 +1,6 @@
 import type { EventEmitter } from "node:events";
 import type { BrowserWindowConstructorOptions, Rectangle } from "electron";
+import { revealApplication } from "./applicationVisibility.ts";
 import { cancelQuit, lastWindowClosed } from "./appQuit.ts";
 import {
   addWindow,
@@ -98,6 +99,7 @@ export class NativeWindow {
   }
 
   showInactive(): void {
+    revealApplication();
     this.restore();
     this.setCovered(false);
     if (this.isVisible) return;
@@ -115,7 +117,7 @@ export class NativeWindow {
     if (!this.isCovered || process.platform !== "darwin") emitSafely(this.handle, "hide");
   }
 
-  /** macOS tells the application of this as if the window were hidden or shown. */
+  /** On macOS, Electron also emits 'hide' for a window that others cover, and 'show' once it is uncovered. */
   setCovered(covered: boolean): void {
     if (covered === this.isCovered) return;
     this.isCovered = covered;
@@ -149,6 +151,7 @@ export class NativeWindow {
   }
 
   focus(): void {
+    revealApplication();
     this.setCovered(false);
     if (this.isShown() && this.looks.focusable) focusWindow(this);
   }
