@@ -17,7 +17,12 @@ await service.shell.publish("first");
 const resumeWarm = service.injectFault({ path: "/version.json" }, { kind: "stall" });
 
 const WORKSPACE = WORKSPACE_SERVERS[0]!;
-const WARM_AT_ONCE = ["8000:50:ShellStoreWarmer.schedule", "10000:50:waitUntilQuiet"];
+const WARM_AT_ONCE = [
+  "8000:50:ShellStoreWarmer.schedule",
+  "10000:50:waitUntilQuiet",
+  // The first warm waits for "/version.json" until the test has joined a meeting.
+  "15000:120000:fetchJson",
+];
 const application = await startSignedIn({ service, users: [MARA], delays: WARM_AT_ONCE }, [WORKSPACE]);
 const cache = join(application.appData, "profile", "zorbel-shell", "v1");
 let restoreProbes = () => {};
