@@ -25,7 +25,9 @@ test("a page cannot ask again at once after a consent dialog that failed", async
 });
 
 test("Enter does not allow control, and a page under a dialog cannot ask for it", async (t) => {
-  const pressEnter = async (_parent: unknown, { defaultId }: MessageBoxOptions) => ({ response: defaultId });
+  const pressEnter = async (_parent: unknown, { defaultId = 0 }: MessageBoxOptions) => ({
+    response: defaultId,
+  });
   const ask = t.mock.method(dialog, "showMessageBox", pressEnter as typeof dialog.showMessageBox).mock;
   const { contents } = new TestPage(t).show();
   for (const isCovered of [true, false]) {
