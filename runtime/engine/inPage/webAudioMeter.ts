@@ -2,7 +2,7 @@
 const SILENCE = 10 ** (-72 / 20);
 const MEASURE_MS = 50;
 
-/** Calls `onChange` when the page's Web Audio becomes audible or silent, which no event tells. */
+/** Calls `onChange` when the page's Web Audio becomes audible or silent. Chromium has no event for it. */
 export function watchWebAudio(onChange: (isAudible: boolean) => void): void {
   const { setInterval, clearInterval, AudioContext } = window;
   const { connect, disconnect } = AudioNode.prototype;

@@ -289,7 +289,7 @@ export class CaptureSession {
     if (!this.isRunning || this.#isStopRequested) throw new Error(START_CANCELLED);
   }
 
-  /** Resolves once the service has accepted the token for both sources. */
+  /** Resolves once the service has accepted the token for both sources. At once while paused or stopping. */
   async reauthenticate(accessToken: string): Promise<void> {
     this.#accessToken = accessToken;
     const transports = Object.values(this.#transports);

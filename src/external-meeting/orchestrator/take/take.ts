@@ -56,7 +56,7 @@ export class Take {
     this.#whenEnded.promise.catch(() => {});
   }
 
-  /** Aborts as soon as the take is being stopped. Nothing that belongs to it may act after that. */
+  /** Aborts as soon as the take is being stopped. Only the token refresh may act after that, for the last audio. */
   get ended(): AbortSignal {
     return this.#ending.signal;
   }
