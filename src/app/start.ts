@@ -137,7 +137,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "transcription channels", run: offerTranscription },
   { name: "updates ready", isIntegrityTask: true, run: () => bootstrapState.pendingUpdatesSetup },
   { name: "early home", run: mountSelectedHomeAhead },
-  { name: "shell", isIntegrityTask: true, run: () => showRootWindow(prepareNextSteps) },
+  { name: "shell", isIntegrityTask: true, run: showRootWindow },
   { name: "overlay", run: showDialogsInOverlay },
   { name: "workspace notifiers", run: startWorkspaceNotifier },
   { name: "background tasks", run: scheduleBackgroundTasks },
@@ -263,22 +263,13 @@ function wireWorkspacePages(): Promise<void> {
   );
 }
 
-/** Does the slow parts of later steps while the main process would only wait for the root page to mount. */
-function prepareNextSteps(): void {
-  menuBar.prepare();
-  // `startWorkspaceNotifier` logs the error.
-  importWorkspaceNotifiers().catch(() => {});
-}
-
 function showDialogsInOverlay(): void {
   bootstrapState.unwatchOverlay = watchOverlayVisibility();
 }
 
-/** Not a static import, because the notifiers are not needed to show the window. */
-const importWorkspaceNotifiers = () => import("../notifications/notifiers/workspaceNotifiers.ts");
-
+/** Loads the notifiers only now, because they are not needed to show the window. */
 function startWorkspaceNotifier(): void {
-  importWorkspaceNotifiers()
+  import("../notifications/notifiers/workspaceNotifiers.ts")
     .then(({ WorkspaceNotifiers }) => new WorkspaceNotifiers().start())
     .catch((error) => logger.warn("Could not start the workspace notifier", error));
 }

@@ -49,9 +49,9 @@ export function presentRootWindowUnderLaunchSplash(): boolean {
 
 /**
  * Loads the root page and shows the window. The user may hide or reveal the window in the meantime, so each
- * step checks the latest visibility intent. `onDocumentLoaded` is called while the page mounts the shell.
+ * step checks the latest visibility intent.
  */
-export async function showRootWindow(onDocumentLoaded?: () => void): Promise<void> {
+export async function showRootWindow(): Promise<void> {
   const window = await getRootWindow();
   const isInBackground = isBackgroundLaunch();
   const intendedBounds = resolveStoredBounds();
@@ -62,9 +62,7 @@ export async function showRootWindow(onDocumentLoaded?: () => void): Promise<voi
   };
 
   await loadRootWindowOwned(window, () => {
-    if (isRootWindowInTerminalDrain()) return;
-    if (!isInBackground) applyStateOnce(true);
-    onDocumentLoaded?.();
+    if (!isInBackground && !isRootWindowInTerminalDrain()) applyStateOnce(true);
   });
   markLaunchSplashShellReady();
   if (isRootWindowInTerminalDrain()) return;

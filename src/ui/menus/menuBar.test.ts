@@ -136,18 +136,6 @@ test("only a changed template is built, and a failed build is tried again", asyn
   assert.equal(controls.menus.readOpen(), undefined);
 });
 
-test("a prepared menu is shown by `setUp`, which does not build it again", async (t) => {
-  const { menuBar, menu } = await setUpMenu(t, "darwin");
-  menuBar.tearDown();
-  Menu.setApplicationMenu(null);
-  menuBar.prepare();
-  assert.equal(Menu.getApplicationMenu(), null);
-
-  const build = t.mock.method(Menu, "buildFromTemplate").mock;
-  menuBar.setUp();
-  assert.deepEqual([menu.item("about")?.enabled, build.callCount()], [true, 0]);
-});
-
 test("macOS: a declined restart unticks the box, and Close spares windows that are not the root's", async (t) => {
   const { root, menu } = await setUpMenu(t, "darwin");
   const relaunch = t.mock.method(app, "relaunch", () => {}).mock;

@@ -48,14 +48,8 @@ const MENU_ATOMS: readonly Atom<unknown>[] = [
 /** The application menu: the system menu bar on macOS, and the root window's own menu elsewhere. */
 class MenuBar {
   #menu: Menu | undefined;
-  #isInstalled = false;
   #lastMenuTemplateJson: string | undefined;
   #subscriptions: Undo[] = [];
-
-  /** Builds the menu without showing it, so that `setUp` has little left to do. */
-  prepare(): void {
-    this.#rebuildIfChanged({ installs: false });
-  }
 
   setUp(): void {
     const rebuild = () => this.#rebuildIfChanged();
@@ -84,18 +78,14 @@ class MenuBar {
     this.#rebuildIfChanged();
   }
 
-  #rebuildIfChanged({ installs = true } = {}): void {
+  #rebuildIfChanged(): void {
     try {
       const template = createMenuTemplate(this);
       const json = JSON.stringify(template);
-      if (json !== this.#lastMenuTemplateJson) {
-        this.#lastMenuTemplateJson = json;
-        this.#menu = Menu.buildFromTemplate(template);
-        this.#isInstalled = false;
-      }
-      if (!installs || !this.#menu || this.#isInstalled) return;
+      if (json === this.#lastMenuTemplateJson) return;
+      this.#lastMenuTemplateJson = json;
+      this.#menu = Menu.buildFromTemplate(template);
       installMenu(this.#menu);
-      this.#isInstalled = true;
     } catch (error) {
       logger.warn("Could not rebuild the application menu", error);
       this.#lastMenuTemplateJson = undefined;
