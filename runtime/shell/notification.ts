@@ -7,9 +7,9 @@ import type {
 } from "electron";
 import { toNativeImage } from "./nativeImage.ts";
 import { getPosted, type Posted, post, remove, type ShownNotification } from "./notificationCentre.ts";
+import { readBodyMarkup, readToastXml } from "./notificationMarkup.ts";
 import { isReady, setLaunchInfo } from "./readiness.ts";
 import { createEvent, emitSafely, emitVetoable } from "./shellEvents.ts";
-import { readToastXml } from "./toastXml.ts";
 import { emitterWith, unbuilt } from "./unbuilt.ts";
 
 export type { ShownNotification } from "./notificationCentre.ts";
@@ -120,7 +120,8 @@ export class Notification extends emitterWith({}) {
     const icon = this.#icon && toNativeImage(this.#icon);
     const content = { title, body, icon: icon && !icon.isEmpty() ? icon.toDataURL() : "" };
     if (process.platform === "linux") {
-      return { ...common, ...content, subtitle: "", actions: [], replyPlaceholder: undefined };
+      const linuxContent = { ...content, body: readBodyMarkup(body), subtitle: "", actions: [] };
+      return { ...common, ...linuxContent, replyPlaceholder: undefined };
     }
     if (process.platform === "win32" && this.toastXml) {
       const toast = readToastXml(this.toastXml);

@@ -49,6 +49,13 @@ test("refuses what is malformed, too frequent or repeated", async (t) => {
   assert.deepEqual(takeEvents(), ["show"]);
 });
 
+test("shows text that looks like markup as it was written", async (t) => {
+  const { notify } = createTestNotifications(t);
+  const texts = ["I <3 this & call me before 5", "Use &lt;b> for <b>bold</b> text"];
+  for (const body of texts) await notify({ body });
+  assert.deepEqual(readBodies(), texts);
+});
+
 test("stops examining a request as soon as it exceeds the size limit", async (t) => {
   const { notify } = createTestNotifications(t);
   let reads = 0;

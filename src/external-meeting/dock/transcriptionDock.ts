@@ -2,6 +2,7 @@ import { app, type Display, Notification } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { getBannerBody } from "../../notifications/presentation/nativeOptions.ts";
 import { chooseDisplay } from "../../rootWindow/floatingWindow/chooseDisplay.ts";
 import {
   FloatingWindow,
@@ -181,7 +182,9 @@ class TranscriptionDock {
     try {
       this.#unavailableNotice = new Notification({
         title: t("screenSharing.transcriptionDock.unavailableTitle"),
-        body: t("screenSharing.transcriptionDock.unavailableBody", { appName: app.getName() }),
+        body: getBannerBody({
+          body: t("screenSharing.transcriptionDock.unavailableBody", { appName: app.getName() }),
+        }),
         silent: true,
       });
       this.#unavailableNotice.show();

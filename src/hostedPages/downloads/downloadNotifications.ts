@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { Notification, type NotificationConstructorOptions, shell } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
+import { getBannerBody } from "../../notifications/presentation/nativeOptions.ts";
 import {
   buildMacNotificationId,
   encodeDownloadLaunchArguments,
@@ -49,7 +50,7 @@ export function showDownloadResult(fileName: string, result: DownloadResult, sav
     silent: result !== "interrupted",
   };
   const launchOptions = getLaunchOptions(savePath, content);
-  const notification = new Notification({ ...content, ...launchOptions });
+  const notification = new Notification({ ...content, body: getBannerBody(content), ...launchOptions });
   // A click on a toast with a launch argument arrives as an activation of the app instead.
   if (savePath && !launchOptions.toastXml) revealOnClick(notification, savePath);
   notification.show();

@@ -142,7 +142,7 @@ test("the indicator combines the running downloads, and the menu can cancel each
   (getDownloadMenuItems()[1]!.click as () => void)();
   first.update({ state: "interrupted" });
   assert.deepEqual(progress, [2, 0.29, 2, 0.25, 0.29, -1]);
-  assert.deepEqual(readNotices().slice(1), ["Download cancelled: b.zip", "Download failed: Q&A.zip"]);
+  assert.deepEqual(readNotices().slice(1), ["Download cancelled: b.zip", "Download failed: Q&amp;A.zip"]);
 });
 
 test("lists the last five downloads, reveals one on a click and drops one that is gone", async (t) => {

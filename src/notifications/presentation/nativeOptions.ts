@@ -1,6 +1,7 @@
 import type { NativeImage, NotificationAction, NotificationConstructorOptions } from "electron";
 import { omitUndefined } from "../../lang/records.shared.ts";
 import { sha256Hex } from "../../lang/sha256.shared.ts";
+import { escapeXml } from "../../lang/xml.shared.ts";
 import type { NotificationOptions } from "../notificationOptions.ts";
 import { buildMacNotificationId } from "./toastLaunchArguments.ts";
 import { createWindowsToastContent, encodeLaunch } from "./windowsToast.ts";
@@ -15,9 +16,14 @@ export function toButtons(
   return actions?.map(({ title }) => ({ type: "button", text: title }));
 }
 
-/** Only macOS has a line for the subtitle. */
+/**
+ * Returns the `body` of a `Notification`. Only macOS has a line for the subtitle. Linux desktops read the body
+ * as markup, which Electron does not escape, and some drop everything after a "<" that starts no tag.
+ */
 export function getBannerBody({ subtitle, body = "" }: { subtitle?: string; body?: string }): string {
-  return process.platform === "darwin" ? body : [subtitle, body].filter(Boolean).join("\n");
+  if (process.platform === "darwin") return body;
+  const lines = [subtitle, body].filter(Boolean).join("\n");
+  return process.platform === "linux" ? escapeXml(lines) : lines;
 }
 
 /** The options that keep a notification on screen until the user has dealt with it. */

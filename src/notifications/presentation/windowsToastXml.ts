@@ -1,4 +1,5 @@
 import { t } from "../../i18n/translate.shared.ts";
+import { escapeXml } from "../../lang/xml.shared.ts";
 
 const MAX_TOAST_ACTIONS = 5;
 export const BUTTON_LAUNCH_KEY = "launch";
@@ -26,18 +27,6 @@ export function getToastLabels() {
     reply: t("notifications.toastReply"),
     replyPlaceholder: t("notifications.toastReplyPlaceholder"),
   };
-}
-
-/** Also removes the characters that XML 1.0 forbids, which would make Windows reject the whole toast. */
-function escapeXml(text: string): string {
-  return text
-    .toWellFormed()
-    .replace(/[^\t\n\r\u0020-\uD7FF\uE000-\uFFFD\u{10000}-\u{10FFFF}]/gu, "")
-    .replaceAll("&", "&amp;")
-    .replaceAll("<", "&lt;")
-    .replaceAll(">", "&gt;")
-    .replaceAll('"', "&quot;")
-    .replaceAll("'", "&apos;");
 }
 
 function formatFields(fields: Fields, format: (name: string, value: string) => string): string[] {

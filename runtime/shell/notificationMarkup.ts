@@ -28,7 +28,13 @@ const ATTRIBUTE = /([\w-]+)="([^"]*)"/g;
 const ENTITIES: Readonly<Record<string, string>> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
 
 const decodeEntities = (text: string) =>
-  text.replace(/&(\w+);/g, (_entity, name: string) => ENTITIES[name] ?? "");
+  text.replace(/&(\w+);/g, (entity, name: string) => ENTITIES[name] ?? entity);
+
+/** Returns the text that a Linux desktop shows for a notification's body, up to the first malformed tag. */
+export function readBodyMarkup(markup: string): string {
+  const [wellFormed = ""] = markup.split(/<(?!\/?\w+(?:\s+[\w-]+="[^"<]*")*\s*\/?>)/);
+  return decodeEntities(wellFormed.replace(/<[^>]*>/g, ""));
+}
 
 function readElements(xml: string): Element[] {
   return [...xml.matchAll(ELEMENT)].map(([, name = "", attributes = "", text = ""]) => ({
