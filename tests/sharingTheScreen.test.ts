@@ -41,7 +41,10 @@ test("Windows: the user picks a window and its sound by keyboard, and stops the 
   const tray = (await automation.tray.list())[0]!;
   assert.match(tray.tooltip, /Quarterly report/);
 
-  await automation.windows.place(window.id, { x: 100, y: 200 });
+  await automation.windows.place(window.id, { x: 100, y: 200 }, { isHeld: true });
+  const { x, y } = (await waitForPill()).window.bounds;
+  assert.deepEqual([x, y], [100, 200], "the pill follows the pointer");
+  await automation.windows.place(window.id, { x, y });
   await pill.click("#toggle");
   await application.waitFor("the pill to collapse", async () => {
     const { bounds } = (await waitForPill()).window;

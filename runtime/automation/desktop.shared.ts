@@ -168,7 +168,7 @@ export interface Screen {
   /** Returns the selected text of the focused page. */
   readSelection(): Promise<string>;
   focusWindow(window: number): void;
-  placeWindow(window: number, content: Area): void;
+  placeWindow(window: number, content: Area, drag: { readonly isHeld: boolean }): void;
   pressWindowButton(window: number, button: WindowButton): void;
   pressThumbarButton(window: number, position: number): void;
   pickMenuItem(owner: MenuOwner, path: readonly number[]): void;

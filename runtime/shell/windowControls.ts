@@ -152,8 +152,11 @@ export const windowControls = {
   setFullScreen: (id: number, fullScreen: boolean) => find(id).setFullScreen(fullScreen),
   close: (id: number) => find(id).close(),
 
-  /** Simulates dragging the title bar or an edge until the content area has these bounds. */
-  place(id: number, content: Partial<Rectangle>) {
+  /**
+   * Simulates dragging the title bar or an edge until the content area has these bounds. With `isHeld`, the
+   * user has not released the mouse button yet.
+   */
+  place(id: number, content: Partial<Rectangle>, { isHeld = false } = {}) {
     const window = find(id);
     const before = window.placement.bounds;
     const bounds = window.placement.boundsForContent(content);
@@ -162,7 +165,10 @@ export const windowControls = {
     if (process.platform === "linux") return window.setBounds(bounds);
     // macOS and Windows emit extra events when the user moves or resizes a window.
     if (emitVetoable(handle, resizes ? "will-resize" : "will-move", bounds, { edge: "right" })) return;
-    window.setBounds(bounds);
+    // Windows moves a window that cannot take the focus only once the button is released.
+    const isLeftBehind = isHeld && !resizes && process.platform === "win32" && !window.looks.focusable;
+    if (!isLeftBehind) window.setBounds(bounds);
+    if (isHeld) return;
     if (resizes) emitSafely(handle, "resized");
     else if (process.platform === "win32") emitSafely(handle, "moved");
   },

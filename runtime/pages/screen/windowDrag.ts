@@ -4,7 +4,8 @@ import { element } from "./dom.ts";
 export interface Draggable {
   /** Returns the window's current content bounds. */
   getArea(): Area;
-  place(area: Area): void;
+  /** `isHeld` is false once the user has released the window. */
+  place(area: Area, isHeld: boolean): void;
 }
 
 const EDGES = ["n", "e", "s", "w", "ne", "se", "sw", "nw"] as const;
@@ -21,11 +22,18 @@ function drag(
   const from = window.getArea();
   const target = start.currentTarget as HTMLElement;
   const { signal, abort } = createAbortHandle();
-  const follow = ({ clientX, clientY }: PointerEvent) =>
-    window.place(move(from, Math.round(clientX - start.clientX), Math.round(clientY - start.clientY)));
+  let area: Area | undefined;
+  const follow = ({ clientX, clientY }: PointerEvent) => {
+    area = move(from, Math.round(clientX - start.clientX), Math.round(clientY - start.clientY));
+    window.place(area, true);
+  };
+  const release = () => {
+    abort();
+    if (area) window.place(area, false);
+  };
   target.setPointerCapture(start.pointerId);
   target.addEventListener("pointermove", follow, { signal });
-  target.addEventListener("lostpointercapture", abort, { signal });
+  target.addEventListener("lostpointercapture", release, { signal });
 }
 
 function createAbortHandle(): { signal: AbortSignal; abort(): void } {

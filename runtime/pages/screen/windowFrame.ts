@@ -26,7 +26,7 @@ export function createWindowFrame(first: ShownWindow, screen: Screen): WindowFra
   let shown = first;
   const draggable: Draggable = {
     getArea: () => shown.content,
-    place: (area) => screen.placeWindow(id, area),
+    place: (area, isHeld) => screen.placeWindow(id, area, { isHeld }),
   };
   const bar: TitleBar = {
     startDrag(event) {

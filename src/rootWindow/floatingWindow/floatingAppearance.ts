@@ -41,5 +41,7 @@ export function createFloatingBrowserWindow({
   window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
   // Windows shows its window menu for a right click on a drag region.
   window.on("system-context-menu", (event) => event.preventDefault());
+  // While the user drags a window that is not focusable, Windows leaves it where it was until the release.
+  if (process.platform === "win32") window.on("will-move", (_event, bounds) => window.setBounds(bounds));
   return window;
 }
