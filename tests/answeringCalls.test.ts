@@ -10,7 +10,8 @@ import { createUser } from "./support/user.ts";
 const ACCEPT = "CommandOrControl+Shift+A";
 const DECLINE = "CommandOrControl+Shift+D";
 
-const application = await startSignedIn();
+// On Wayland, the desktop must accept the application's identity before its shortcuts work.
+const application = await startSignedIn({ platform: { wayland: true } });
 const { automation, service, waitFor } = application;
 const user = createUser(application);
 const cards = createCardDriver(application);

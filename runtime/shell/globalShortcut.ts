@@ -1,12 +1,24 @@
 import type { GlobalShortcut } from "electron";
+import { runSettings } from "../settings.ts";
 import { normalizeAccelerator } from "./accelerators.ts";
 import { requireReady } from "./readiness.ts";
+import { getDesktopName } from "./systemIntegration.ts";
 
 const registered = new Map<string, () => void>();
 /** Shortcuts registered by other applications. */
 const taken = new Set<string>();
 let failure: string | undefined;
 let suspended = false;
+
+/**
+ * On Wayland, the desktop portal ignores the shortcuts of an app whose desktop name is not a reverse-DNS id, yet
+ * `register` returns true.
+ */
+const isKnownToPortal = () =>
+  !runSettings().platform.wayland ||
+  getDesktopName()
+    .replace(/\.desktop$/, "")
+    .includes(".");
 
 function register(accelerator: string, callback: () => void): boolean {
   requireReady("globalShortcut");
@@ -33,9 +45,10 @@ export const globalShortcut: GlobalShortcut = {
 
 export const shortcutControls = {
   list: () => [...registered.keys()],
-  /** Returns false if the shortcut is not registered or shortcuts are suspended. */
+  /** Returns false if the shortcut is not registered or has no effect. */
   press(accelerator: string): boolean {
-    const callback = suspended ? undefined : registered.get(normalizeAccelerator(accelerator));
+    const isActive = !suspended && isKnownToPortal();
+    const callback = isActive ? registered.get(normalizeAccelerator(accelerator)) : undefined;
     callback?.();
     return callback !== undefined;
   },

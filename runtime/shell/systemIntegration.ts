@@ -36,9 +36,7 @@ let jumpListResult: ReturnType<App["setJumpList"]> = "ok";
 let applicationsFolder: ApplicationsFolder = { inside: true };
 let translatedFromX64 = false;
 
-/** On Linux the desktop finds the application only by the full file name of its desktop entry. */
-const hasDesktopEntry = () =>
-  process.platform !== "linux" || (requested.desktopName?.endsWith(".desktop") ?? true);
+export const getDesktopName = () => requested.desktopName ?? readPackageInformation().desktopName ?? "";
 
 const dock = {
   bounce(type: "critical" | "informational" = "informational") {
@@ -74,7 +72,6 @@ export const systemIntegration = {
   },
   getBadgeCount: () => requested.badgeCount,
   setBadgeCount(count = 0) {
-    if (!hasDesktopEntry()) return false;
     requested.badgeCount = count;
     return process.platform !== "win32";
   },
@@ -105,9 +102,8 @@ export const systemIntegration = {
   },
 
   setAsDefaultProtocolClient(protocol: string) {
-    const isRegistered = confirmsProtocolClients && hasDesktopEntry();
-    if (isRegistered) protocolClients.add(protocol);
-    return isRegistered;
+    if (confirmsProtocolClients) protocolClients.add(protocol);
+    return confirmsProtocolClients;
   },
   isDefaultProtocolClient: (protocol: string) => protocolClients.has(protocol),
   removeAsDefaultProtocolClient: (protocol: string) => protocolClients.delete(protocol),
@@ -152,7 +148,7 @@ interface ApplicationsFolder {
 export const systemIntegrationControls = {
   readRequested: () => ({
     ...requested,
-    desktopName: requested.desktopName ?? readPackageInformation().desktopName,
+    desktopName: getDesktopName(),
     dockIcon: typeof requested.dockIcon === "string" ? requested.dockIcon : requested.dockIcon && "image",
   }),
   setJumpListResult(result: ReturnType<App["setJumpList"]>) {

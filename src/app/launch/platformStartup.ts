@@ -47,7 +47,6 @@ function relaunchOnX11(launchArguments: readonly string[]): Promise<boolean> {
 }
 
 function applyIdentity(): void {
-  // Without ".desktop", registering the URL scheme and setting the launcher badge both fail.
   if (process.platform === "linux")
     app.setDesktopName(`${packagedBuildInformation.linuxDesktopName}.desktop`);
   // Microsoft Store builds get their identity from the package.

@@ -13,7 +13,7 @@ const DISABLING_LINE = /^(?:Hidden=true|X-GNOME-Autostart-enabled=false)\s*$/im;
 function getEntryPath(): string {
   const configured = process.env.XDG_CONFIG_HOME?.trim() ?? "";
   const configHome = path.isAbsolute(configured) ? configured : path.join(os.homedir(), ".config");
-  return path.join(configHome, "autostart", `${packagedBuildInformation.linuxDesktopName}.desktop`);
+  return path.join(configHome, "autostart", `${packagedBuildInformation.linuxExecutableName}.desktop`);
 }
 
 /** Throws if the entry exists but cannot be read. */
@@ -48,7 +48,7 @@ function writeEntry(launchArguments: readonly string[]): void {
     "Version=1.0",
     `Name=${app.getName()}`,
     `Exec=${[quoteDesktopExecArgument(launcher), ...launchArguments].join(" ")}`,
-    `Icon=${packagedBuildInformation.linuxDesktopName}`,
+    `Icon=${packagedBuildInformation.linuxExecutableName}`,
     "Terminal=false",
     "NoDisplay=false",
     "Hidden=false",

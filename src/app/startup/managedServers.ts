@@ -45,7 +45,7 @@ function getManagedServersFilePath(): string | undefined {
     case "win32":
       return ProgramData ? path.join(ProgramData, productName, MANAGED_SERVERS_FILE_NAME) : undefined;
     case "linux":
-      return path.join("/etc", packagedBuildInformation.linuxDesktopName, MANAGED_SERVERS_FILE_NAME);
+      return path.join("/etc", packagedBuildInformation.linuxExecutableName, MANAGED_SERVERS_FILE_NAME);
     default:
       return undefined;
   }
