@@ -4,6 +4,7 @@ import { parseArgs } from "node:util";
 import { Arch, type Configuration, Platform, build as pack } from "electron-builder";
 import description from "../electron-builder.json" with { type: "json" };
 import manifest from "../package.json" with { type: "json" };
+import { addAppIdentity } from "./addAppIdentity.ts";
 import { build } from "./build.ts";
 import { BuildFailure } from "./buildFailure.ts";
 import { type Edition, planPackage, readAppImageSigningKey } from "./packagePlan.ts";
@@ -57,6 +58,16 @@ try {
   if (!(failure instanceof BuildFailure)) throw failure;
   await failure.print();
   process.exit(1);
+}
+
+if (edition === "mac" && typeof options.provisioningProfile === "string") {
+  const read = (file: string) => readFileSync(path.join(REPOSITORY, file), "latin1");
+  const entitlements = path.join(output, "entitlements.mac.plist");
+  writeFileSync(
+    entitlements,
+    addAppIdentity(read(description.mac.entitlements), read(options.provisioningProfile)),
+  );
+  options.entitlements = entitlements;
 }
 
 const platform = PLATFORMS[edition];
