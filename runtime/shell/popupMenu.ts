@@ -19,7 +19,10 @@ export function openMenu(): PopupMenu | undefined {
   return open;
 }
 
-/** Shows the menu until an item is picked or it is closed. Only one popup menu is open at a time. */
+/**
+ * Shows the menu until an item is picked or it is closed. Only one popup menu is open at a time. On Windows, a
+ * click on another window closes the menu by taking the focus from its window.
+ */
 export function openPopupMenu(menu: Menu, window: BaseWindow, { x, y, callback }: PopupOptions): void {
   closePopupMenu();
   const content = window.getContentBounds();
@@ -31,6 +34,7 @@ export function openPopupMenu(menu: Menu, window: BaseWindow, { x, y, callback }
     y: y === undefined ? cursor.y : content.y + y,
     closed: callback,
   };
+  if (process.platform === "win32") window.once("blur", () => closePopupMenu(menu));
   emitVetoable(menu, "menu-will-show");
 }
 

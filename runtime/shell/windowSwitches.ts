@@ -1,3 +1,4 @@
+import { focusWindow } from "./desktop.ts";
 import { nativeWindow } from "./nativeWindow.ts";
 import { resolveSwitch, SWITCHES, type Switch } from "./windowLooks.ts";
 
@@ -12,7 +13,12 @@ function createMembers(): Members {
       return nativeWindow(this).looks[name];
     };
     const set = function (this: object, value: boolean) {
-      nativeWindow(this).looks[name] = resolveSwitch(name, value);
+      const { looks } = nativeWindow(this);
+      looks[name] = resolveSwitch(name, value);
+      if (name !== "focusable" || process.platform !== "win32") return;
+      // On Windows, Electron also changes the taskbar button and activates another program's window.
+      looks.skipTaskbar = !value;
+      focusWindow(undefined);
     };
     const capitalized = name[0]!.toUpperCase() + name.slice(1);
     Object.assign(members, { [`is${capitalized}`]: get, [`set${capitalized}`]: set });

@@ -1,4 +1,11 @@
-import { type Display, Menu, type MenuItemConstructorOptions, nativeTheme, powerMonitor } from "electron";
+import {
+  BrowserWindow,
+  type Display,
+  Menu,
+  type MenuItemConstructorOptions,
+  nativeTheme,
+  powerMonitor,
+} from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { chooseDisplay } from "../../rootWindow/floatingWindow/chooseDisplay.ts";
@@ -38,6 +45,7 @@ export class CardWindow {
   readonly #power = listenTo(powerMonitor);
   #contentHeight = 0;
   #displayId: number | undefined;
+  #openedMenu: { readonly cardId: string; readonly menu: Menu } | undefined;
 
   constructor(options: CardWindowOptions) {
     this.#options = options;
@@ -67,12 +75,14 @@ export class CardWindow {
   update(): void {
     const state = this.#options.readState();
     this.#floating.send(NATIVE_CARD_STATE_CHANNEL, state);
+    if (!state.cards.some(({ id }) => id === this.#openedMenu?.cardId)) this.#closeMenu();
     if (state.cards.length === 0) this.#floating.hide();
   }
 
   destroy(): void {
     this.#theme.stop();
     this.#power.stop();
+    this.#closeMenu();
     this.#floating.destroy();
   }
 
@@ -101,7 +111,20 @@ export class CardWindow {
     const template = this.#options.onMenuRequest(cardId);
     if (!template) return;
     const { window } = this.#floating;
-    Menu.buildFromTemplate([...template]).popup({ window, x: Math.round(x), y: Math.round(y) });
+    const menu = Menu.buildFromTemplate([...template]);
+    const opened = { cardId, menu };
+    this.#openedMenu = opened;
+    const releaseFocus = process.platform === "win32" ? focusForMenu(window) : undefined;
+    const callback = () => {
+      if (this.#openedMenu === opened) this.#openedMenu = undefined;
+      releaseFocus?.();
+    };
+    menu.popup({ window, x: Math.round(x), y: Math.round(y), callback });
+  }
+
+  #closeMenu(): void {
+    const { window } = this.#floating;
+    if (!window.isDestroyed()) this.#openedMenu?.menu.closePopup(window);
   }
 
   #fail(failure: FloatingWindowFailure): void {
@@ -109,6 +132,24 @@ export class CardWindow {
     logger.error(describeFailure(failure));
     this.#options.onFailure();
   }
+}
+
+/**
+ * Windows closes a popup menu once its window loses the focus, so a click elsewhere would not close the menu of
+ * a window that never has it. Call the returned function when the menu has closed.
+ */
+function focusForMenu(window: BrowserWindow): () => void {
+  window.setFocusable(true);
+  // `setFocusable(true)` also gives the window a taskbar button, and takes the focus away.
+  window.setSkipTaskbar(true);
+  window.focus();
+  return () => {
+    if (window.isDestroyed()) return;
+    const focused = BrowserWindow.getFocusedWindow();
+    window.setFocusable(false);
+    // The chosen item may have revealed the root window.
+    if (focused !== window) focused?.focus();
+  };
 }
 
 function describeFailure(failure: FloatingWindowFailure): string {

@@ -185,6 +185,35 @@ test("opens a card's menu at the given point, and leaves the card open", async (
   assert.deepEqual(outcomes, ["menu: dismiss"]);
 });
 
+test("closes a card's menu when the user clicks elsewhere, and with its card", async (t) => {
+  mockProcess(t, { platform: "win32" });
+  const { show, receive, getWindow } = await load(t);
+  const root = new BaseWindow();
+  t.after(() => root.destroy());
+  const card = show("menu", { buildMenu: () => [{ label: "Settings", click: () => root.focus() }] });
+  const openMenu = () => {
+    receive("open-menu", card.id, { x: 10, y: 20 });
+    assert.deepEqual(controls.menus.readOpen()?.items.length, 1);
+    assert.ok(controls.windows.list().find(({ id }) => id === window.id)!.looks.skipTaskbar);
+  };
+  receive("ready");
+  receive("resize", 180);
+  const window = getWindow()!;
+
+  openMenu();
+  root.focus();
+  assert.equal(controls.menus.readOpen(), undefined);
+  assert.deepEqual([window.isFocusable(), root.isFocused()], [false, true]);
+
+  openMenu();
+  controls.menus.pick("open", "Settings");
+  assert.ok(root.isFocused());
+
+  openMenu();
+  card.close();
+  assert.equal(controls.menus.readOpen(), undefined);
+});
+
 test("dismisses a card that is requested during a shutdown, after returning its handle", async (t) => {
   const { show, outcomes, getWindow, claimTerminalAction } = await load(t);
   claimTerminalAction("quit");
