@@ -1,6 +1,7 @@
 import type { Input, KeyboardEvent } from "electron";
 import { matchesAccelerator } from "./accelerators.ts";
 import { BaseWindow } from "./baseWindow.ts";
+import { openWindows } from "./desktop.ts";
 import { Menu, type MenuItem } from "./menu.ts";
 import { nativeWindow } from "./nativeWindow.ts";
 import { closePopupMenu, openMenu } from "./popupMenu.ts";
@@ -106,6 +107,12 @@ export const menuControls = {
     const open = openMenu();
     return open && { x: open.x, y: open.y, items: describe(open.menu) };
   },
+  /** Returns the titles that macOS adds to the Window and Dock menus. It leaves out panels. */
+  readWindowList: () =>
+    openWindows()
+      .filter(({ isVisible, looks }) => isVisible && !looks.excludedFromShownWindowsMenu)
+      .filter(({ looks }) => looks.title && looks.type !== "panel")
+      .map(({ looks }) => looks.title),
   /** Picks by path, id or label. */
   pick(owner: MenuOwner, wanted: string | readonly number[]) {
     const menu = findMenu(owner);

@@ -60,7 +60,6 @@ const VALUES = [
   "accessibleTitle",
   "autoHideMenuBar",
   "documentEdited",
-  "excludedFromShownWindowsMenu",
   "fullScreen",
   "kiosk",
   "menuBarVisible",

@@ -142,6 +142,14 @@ export class WindowAppearance extends emitterWith(missingWindowMembers, windowSw
     this.#native.looks.skipTaskbar = skip;
   }
 
+  get excludedFromShownWindowsMenu(): boolean {
+    return this.#native.looks.excludedFromShownWindowsMenu;
+  }
+
+  set excludedFromShownWindowsMenu(excluded: boolean) {
+    this.#native.looks.excludedFromShownWindowsMenu = excluded;
+  }
+
   isContentProtected(): boolean {
     return this.#native.looks.contentProtected;
   }

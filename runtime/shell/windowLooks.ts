@@ -60,6 +60,7 @@ export interface WindowLooks {
   focusable: boolean;
   fullScreenable: boolean;
   skipTaskbar: boolean;
+  excludedFromShownWindowsMenu: boolean;
 
   alwaysOnTop: boolean;
   alwaysOnTopLevel: string;
@@ -102,6 +103,7 @@ export function createLooks(options: BrowserWindowConstructorOptions): WindowLoo
     focusable,
     fullScreenable: fullscreenable,
     skipTaskbar: options.skipTaskbar ?? (!focusable && process.platform === "win32"),
+    excludedFromShownWindowsMenu: false,
 
     alwaysOnTop: options.alwaysOnTop ?? false,
     alwaysOnTopLevel: options.alwaysOnTop ? "floating" : "normal",

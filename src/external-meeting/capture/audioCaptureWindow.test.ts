@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { mock, type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { app, BaseWindow, desktopCapturer, type Streams, session, type WebFrameMain } from "electron";
+import { controls } from "../../../runtime/shell/controls.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import type { FakeWebContents } from "../../testing/testElectron.ts";
 
@@ -70,6 +71,7 @@ test("starts in the prepared page and passes its messages on", async (t) => {
   answer(page, "prepare", { ok: true, value: { label: " Built-in ", fallback } });
   assert.deepEqual(await prepared, { label: "Built-in", fallback });
   assert.ok(capture.isReadyToStart());
+  assert.deepEqual(controls.menus.readWindowList(), []);
 
   const started = start();
   await settle();

@@ -183,6 +183,8 @@ export class AudioCaptureWindow {
       hasShadow: false,
       focusable: false,
       skipTaskbar: true,
+      // Otherwise Command+Tab could stay on this window's Space, away from the root window's.
+      hiddenInMissionControl: true,
       webPreferences: { autoplayPolicy: "no-user-gesture-required", backgroundThrottling: false },
     });
     this.#page = page;
@@ -190,6 +192,7 @@ export class AudioCaptureWindow {
     this.#watchPage(page);
     this.#provideSystemAudio(page);
     page.window.setIgnoreMouseEvents(true);
+    page.window.excludedFromShownWindowsMenu = true;
     // Chromium slows the timers of a page whose window is hidden.
     page.window.showInactive();
     captureLog("Capture window created");
