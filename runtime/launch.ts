@@ -12,6 +12,7 @@ import { commandLine } from "./shell/commandLine.ts";
 import { controls } from "./shell/controls.ts";
 import { createUserDataFolder, readPackageInformation } from "./shell/paths.ts";
 import { becomeReady } from "./shell/readiness.ts";
+import { chooseStorageBackend } from "./shell/safeStorage.ts";
 // Imported for its side effect: connects engine/ to shell/ before either is used.
 import "electron";
 
@@ -52,10 +53,15 @@ function warnAboutUnhandledRejections(): void {
 
 /** Electron connects to the display server after the main script and before 'ready', and dies if it cannot. */
 function connectToDisplayServer(): void {
-  const { XDG_SESSION_TYPE, XDG_RUNTIME_DIR = "", WAYLAND_DISPLAY = "wayland-0" } = process.env;
+  const { DISPLAY, XDG_SESSION_TYPE, XDG_RUNTIME_DIR = "", WAYLAND_DISPLAY = "wayland-0" } = process.env;
   // Read from the real arguments: the choice is made before any script can append a switch.
   const chosen = appArguments.find((given) => given.startsWith("--ozone-platform="))?.split("=")[1];
-  if (process.platform !== "linux" || (chosen ?? XDG_SESSION_TYPE) !== "wayland") return;
+  if (process.platform !== "linux") return;
+  if (chosen === "x11" && !DISPLAY) {
+    console.error("Missing X server or $DISPLAY");
+    process.exit(1);
+  }
+  if ((chosen ?? XDG_SESSION_TYPE) !== "wayland") return;
   if (settings.platform.wayland || existsSync(resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY))) return;
   console.error("Failed to connect to Wayland display");
   process.exit(1);
@@ -105,6 +111,7 @@ await nextTurn();
 if (!isQuitting()) {
   connectToDisplayServer();
   announceDebuggingPort();
+  chooseStorageBackend();
   createUserDataFolder();
   // Not awaited: pages and sessions wait for Chromium themselves.
   void startBrowser();

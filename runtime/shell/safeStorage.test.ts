@@ -55,6 +55,7 @@ test("is available only after 'ready', and decrypts data from a previous run", a
     context,
     `const { safeStorage } = electron;
     print(safeStorage.isEncryptionAvailable(), safeStorage.getSelectedStorageBackend());
+    app.commandLine.appendSwitch("password-store", "gnome-libsecret");
     app.whenReady().then(() => {
       const encrypted = process.argv[2];
       print(encrypted ? safeStorage.decryptString(Buffer.from(encrypted, "hex")) : safeStorage.encryptString("kept").toString("hex"));
@@ -65,4 +66,18 @@ test("is available only after 'ready', and decrypts data from a previous run", a
   assert.equal(before, "false unknown");
   const [, decrypted] = await readLines(application.start({ arguments: [encrypted!] }));
   assert.equal(decrypted, "kept");
+});
+
+test("finds no store on an unknown desktop without the password-store switch", async (context) => {
+  const application = createTestApplication(
+    context,
+    `const { safeStorage } = electron;
+    app.whenReady().then(() => {
+      print(safeStorage.isEncryptionAvailable(), safeStorage.getSelectedStorageBackend());
+      app.exit();
+    });`,
+  );
+  assert.deepEqual(await readLines(application.start()), ["false basic_text"]);
+  const named = application.start({ arguments: ["--password-store=kwallet6"] });
+  assert.deepEqual(await readLines(named), ["true kwallet6"]);
 });

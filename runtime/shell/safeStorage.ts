@@ -2,6 +2,7 @@ import { createCipheriv, createDecipheriv, createHmac, randomBytes } from "node:
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { SafeStorage } from "electron";
+import { commandLine } from "./commandLine.ts";
 import { getPath } from "./paths.ts";
 import { isReady, requireReady } from "./readiness.ts";
 
@@ -18,6 +19,27 @@ let wasRefused: boolean | undefined;
 let backend: Backend = "gnome_libsecret";
 let plainTextAllowed = false;
 let decryptionFails = false;
+
+const STORE_SWITCH_VALUES: Readonly<Record<string, Backend>> = {
+  basic: "basic_text",
+  "gnome-libsecret": "gnome_libsecret",
+  kwallet: "kwallet",
+  kwallet5: "kwallet5",
+  kwallet6: "kwallet6",
+};
+
+const DESKTOPS_WITH_LIBSECRET = ["Deepin", "GNOME", "Pantheon", "UKUI", "Unity", "X-Cinnamon", "XFCE"];
+
+/** Chooses the Linux store as Chromium does: once, before 'ready', from the switch or a desktop that it knows. */
+export function chooseStorageBackend(): void {
+  const { XDG_CURRENT_DESKTOP = "", KDE_SESSION_VERSION } = process.env;
+  const desktops = XDG_CURRENT_DESKTOP.split(":");
+  const kwallet = KDE_SESSION_VERSION === "5" || KDE_SESSION_VERSION === "6" ? KDE_SESSION_VERSION : "";
+  const isKnown = desktops.some((name) => DESKTOPS_WITH_LIBSECRET.includes(name));
+  backend =
+    STORE_SWITCH_VALUES[commandLine.getSwitchValue("password-store")] ??
+    (desktops.includes("KDE") ? `kwallet${kwallet}` : isKnown ? "gnome_libsecret" : "basic_text");
+}
 
 let key: { readonly file: string; readonly bytes: Buffer } | undefined;
 

@@ -98,6 +98,7 @@ function createEnvironment(
     LANG,
     ZORBEL_CHROMIUM,
     TMPDIR: tmpdir(),
+    DISPLAY: ":0",
     HOME: home,
     ...(preloads.length > 0 && { NODE_OPTIONS: preloads.join(" "), CHANGE_DELAY: delays.join() }),
     ...environment,

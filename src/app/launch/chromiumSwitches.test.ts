@@ -47,15 +47,36 @@ test("forces X11 unless the Wayland socket exists", async (context) => {
   }
 });
 
+test("uses the secret service on every desktop but KDE, unless the user names a store", () => {
+  const cases: [environment: object, given: string, store: string][] = [
+    [{ XDG_CURRENT_DESKTOP: "sway" }, "", "gnome-libsecret"],
+    [{ XDG_CURRENT_DESKTOP: "ubuntu:GNOME" }, "", "gnome-libsecret"],
+    [{}, "kwallet6", "kwallet6"],
+    [{ XDG_CURRENT_DESKTOP: "KDE" }, "", ""],
+    [{ KDE_SESSION_VERSION: "6" }, "", ""],
+  ];
+  for (const [environment, given, store] of cases) {
+    resetSwitches();
+    delete process.env.XDG_CURRENT_DESKTOP;
+    delete process.env.KDE_SESSION_VERSION;
+    Object.assign(process.env, environment);
+    if (given) app.commandLine.appendSwitch("password-store", given);
+    applyChromiumSwitches([]);
+    assert.equal(app.commandLine.getSwitchValue("password-store"), store);
+  }
+});
+
 test("respects switches that were passed on the command line", (context) => {
   const disableAcceleration = context.mock.method(app, "disableHardwareAcceleration", () => {});
   app.commandLine.appendSwitch("disable-features", "Translate");
+  app.commandLine.appendSwitch("password-store", "basic");
   applyChromiumSwitches(["--disable-gpu"]);
   assert.equal(chooseDisplayServer(["--ozone-platform=wayland"]), false);
   assert.deepEqual(readBrowserArguments().toSorted(), [
     "--disable-accelerated-2d-canvas",
-    "--disable-features=Translate,HardwareMediaKeyHandling,MediaSessionService",
+    "--disable-features=Translate,HardwareMediaKeyHandling,MediaSessionService,ProcessPerSiteUpToMainFrameThreshold",
     "--disable-gpu",
+    "--password-store=basic",
   ]);
   assert.equal(disableAcceleration.mock.callCount(), 1);
 });

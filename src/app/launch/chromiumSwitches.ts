@@ -8,8 +8,13 @@ const GPU_PERFORMANCE_SWITCHES: Partial<Record<NodeJS.Platform, readonly string[
   linux: ["enable-gpu-rasterization", "enable-zero-copy"],
 };
 
-/** With these features enabled, a notification sound would take over the media keys from the user's music. */
-const DISABLED_FEATURES = "HardwareMediaKeyHandling,MediaSessionService";
+const DISABLED_FEATURES = [
+  // With these two, a notification sound would take over the media keys from the user's music.
+  "HardwareMediaKeyHandling",
+  "MediaSessionService",
+  // Tabs of one workspace would share a process, and ending a page that hangs would end a call in another tab.
+  "ProcessPerSiteUpToMainFrameThreshold",
+];
 
 export const X11_ARGUMENT = "--ozone-platform=x11";
 
@@ -19,12 +24,25 @@ const FALLBACK_USER_ID = 1000;
 export function applyChromiumSwitches(launchArguments: readonly string[]): void {
   if (process.mas) app.commandLine.appendSwitch("disable-accelerated-video-decode");
   applyGpuSwitches(launchArguments);
+  if (process.platform === "linux") applySecretService();
   // `appendSwitch` replaces the existing value, so keep any features disabled on the command line.
   const alreadyDisabled = app.commandLine.getSwitchValue("disable-features");
   app.commandLine.appendSwitch(
     "disable-features",
-    [alreadyDisabled, DISABLED_FEATURES].filter(Boolean).join(),
+    [alreadyDisabled, ...DISABLED_FEATURES].filter(Boolean).join(),
   );
+}
+
+/**
+ * On a desktop that Chromium does not recognise, such as Sway or LXQt, it would not look for a secret service
+ * (GNOME Keyring, KeePassXC), and nobody could sign in. This is also its choice on every desktop that it does
+ * recognise, except KDE, where saved sign-ins are encrypted with a key in KWallet.
+ */
+function applySecretService(): void {
+  const { XDG_CURRENT_DESKTOP = "", KDE_SESSION_VERSION } = process.env;
+  const isKde = XDG_CURRENT_DESKTOP.split(":").includes("KDE") || Boolean(KDE_SESSION_VERSION);
+  if (isKde || app.commandLine.hasSwitch("password-store")) return;
+  app.commandLine.appendSwitch("password-store", "gnome-libsecret");
 }
 
 function applyGpuSwitches(launchArguments: readonly string[]): void {

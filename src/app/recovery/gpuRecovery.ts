@@ -10,6 +10,7 @@ import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { isMeetingDisruptionRisk } from "../../workspaceContents/disruptionRisk.ts";
 import { getAllWebContents, isServerTabContents } from "../../workspaceContents/workspaceContents.ts";
+import { X11_ARGUMENT } from "../launch/chromiumSwitches.ts";
 
 const logger = createLogger("app");
 
@@ -106,13 +107,14 @@ async function relaunchWithSoftwareRendering(): Promise<void> {
   clearTimeout(deferredPromptTimer);
   deferredPromptTimer = undefined;
   isRelaunching = true;
-  const isLinux = process.platform === "linux";
+  // Without an X server, Electron would not start with this switch.
+  const usesX11 = process.platform === "linux" && Boolean(process.env.DISPLAY);
   logger.warn(
-    isLinux
+    usesX11
       ? "GPU process crashed, disabling GPU and relaunching with X11"
       : "GPU process crashed, relaunching with software rendering",
   );
-  const switches = isLinux ? ["--disable-gpu", "--ozone-platform=x11"] : ["--disable-gpu"];
+  const switches = usesX11 ? ["--disable-gpu", X11_ARGUMENT] : ["--disable-gpu"];
   // Unpackaged builds keep the switches that the developer passed.
   const kept = app.isPackaged ? [] : process.argv.slice(2).filter(shouldKeepOnRelaunch);
   isRelaunching = await relaunchApp(...switches, ...kept);
