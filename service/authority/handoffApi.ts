@@ -16,7 +16,7 @@ export interface HandoffCode {
 }
 
 const CODE_LIFETIME_MS = 60_000;
-/** The application marks its own exchange requests with this header, and must remove it before sending. */
+/** A client may mark its own exchange requests with this header, and must remove it before sending. */
 const MARKER_HEADER = "x-zorbel-desktop-handoff";
 
 const rootMintSchema = z.strictObject({ target_origin: z.string(), target_user_hash: z.string() });

@@ -33,7 +33,7 @@ export async function hydrateWorkspaceBrowserSession(
   const mintBody = { target_origin: origin, target_user_hash: userHash, target_workspace_id: workspaceId };
   const source = { accessToken, userHash, mintPath: WORKSPACE_HANDOFF_MINT_PATH, mintBody };
   await runHandoffWithTransportRetry(
-    () => mintAndExchangeHandoff(session, origin, source, forceBrowserSessionRepair ? "omit" : "include"),
+    () => mintAndExchangeHandoff(session, origin, source, { sendsCookies: !forceBrowserSessionRepair }),
     () => adoptNewRefreshToken(session, origin, userHash, earlierTokens),
     "Workspace handoff did not install a new browser session",
   );
@@ -72,7 +72,7 @@ export async function hydrateRootBrowserSession(
   const mintBody = { target_origin: origin, target_user_hash: userHash };
   const source = { accessToken, userHash, mintPath: ROOT_HANDOFF_MINT_PATH, mintBody };
   await runHandoffWithTransportRetry(
-    () => mintAndExchangeHandoff(session, origin, source, "omit"),
+    () => mintAndExchangeHandoff(session, origin, source, { sendsCookies: false }),
     () => hasUsableRootBrowserSession(session, origin, userHash),
     "Root handoff did not install a browser session",
   );

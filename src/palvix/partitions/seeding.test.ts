@@ -32,8 +32,8 @@ function createWorkspace(t: TestContext, changes: Partial<WorkspaceSessionSeed> 
   };
   const own = session.fromPartition(seed.partition);
   const requests: string[] = [];
-  const fetch = t.mock.method(own, "fetch", async (url: string, { credentials }: RequestInit) => {
-    requests.push(`${new URL(url).host} ${credentials}`);
+  const fetch = t.mock.method(own, "fetch", async (url: string, { headers: sent }: RequestInit) => {
+    requests.push(`${new URL(url).host} ${new Headers(sent).get("cookie") ?? "no cookies"}`);
     await gate;
     const headers = { "set-cookie": `${REFRESH}=${browserToken()}; Domain=palvix.example` };
     return Response.json({ success: true, data: { code: "c".repeat(32) } }, { headers });
@@ -63,7 +63,8 @@ test("signs a partition in once, with a host-only cookie that pages cannot read"
 
   assert.equal((await inspectStartupBrowserSessions([seed])).size, 0);
   await seedWorkspaceAuthSessions([seed], options);
-  assert.deepEqual(requests, [`${HOST} omit`, `${HOST} include`]);
+  const sentCookies = "zorbel_user_hash=mara; zorbel_user_hash_larkspur=mara";
+  assert.deepEqual(requests, [`${HOST} no cookies`, `${HOST} ${sentCookies}`]);
   assert.deepEqual(repaired, [seed.partition]);
 });
 
@@ -71,9 +72,10 @@ test("a forced repair replaces a usable session, and sends no cookies", async (t
   const { seed, own, requests, plant } = createWorkspace(t, { forceBrowserSessionRepair: true });
   const rejected = browserToken();
   await plant(rejected);
+  await plant("dark", { name: "theme" });
   await seedWorkspaceAuthSessions([seed]);
-  assert.deepEqual(requests, [`${HOST} omit`, `${HOST} omit`]);
-  assert.deepEqual(await listCookies(own), SIGNED_IN);
+  assert.deepEqual(requests, [`${HOST} no cookies`, `${HOST} no cookies`]);
+  assert.deepEqual(await listCookies(own), [`theme ${HOST}`, ...SIGNED_IN]);
   assert.notEqual((await own.cookies.get({ name: REFRESH }))[0]?.value, rejected);
 });
 
@@ -81,7 +83,7 @@ test("moves the session of a workspace that has become regional", async (t) => {
   const { seed, own, requests, plant } = createWorkspace(t, { serverUrl: "https://eu.palvix.example" });
   await plant(browserToken());
   await seedWorkspaceAuthSessions([seed]);
-  assert.deepEqual(requests, [`${REGIONAL_HOST} omit`, `${REGIONAL_HOST} omit`]);
+  assert.deepEqual(requests, [`${REGIONAL_HOST} no cookies`, `${REGIONAL_HOST} no cookies`]);
   const cookies = await own.cookies.get({ name: REFRESH });
   assert.deepEqual(
     cookies.map(({ domain }) => domain),

@@ -1,14 +1,18 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { session } from "electron";
+import { serve } from "../../../../runtime/engine/fixture.ts";
 import {
   createLiveRefreshToken,
   hangUntilAborted,
+  listCookies,
   mockClock,
   recordLog,
 } from "../../../testing/testPartitions.ts";
 import { hydrateRootBrowserSession } from "../browserSessions.ts";
+import { mintAndExchangeHandoff } from "./handoff.ts";
 import { isPermanentWorkspaceHandoffError, isStaleWorkspaceHandoffSourceError } from "./handoffErrors.ts";
+import { ROOT_HANDOFF_MINT_PATH, WORKSPACE_HANDOFF_EXCHANGE_PATH } from "./handoffPaths.ts";
 import { abortWorkspaceHandoffs } from "./handoffRequest.ts";
 import { readWorkspaceRefreshTokenFromHeaders } from "./refreshCookie.ts";
 
@@ -142,6 +146,7 @@ test("chooses the account's only usable token, preferring a host-only one", (t) 
     [[pair(one), pair(one)], one],
     [[`${pair(one)}; domain=palvix.test`, pair(two)], two],
     [[pair(one), pair(two)], undefined],
+    [[`${pair(one)}; Domain=palvix.test; Expires=Tue, 1 Jan 2030 00:00:00 GMT, ${pair(two)}; Path=/`], two],
     [[`theme=dark; Expires=Tue, 1 Jan 2030 00:00:00 GMT, ${pair(one)}; Path=/`], one],
     [[`theme=dark; ${pair(one)}`, `old_${pair(one)}`, pair("")], undefined],
     [[pair(createLiveRefreshToken("jonah", "browser_cookie")), pair(two)], two],
@@ -149,6 +154,29 @@ test("chooses the account's only usable token, preferring a host-only one", (t) 
   ] as const) {
     assert.equal(readWorkspaceRefreshTokenFromHeaders(headers, "mara"), chosen, headers.join("\n"));
   }
+});
+
+test("an exchange can send the partition's cookies, but adds only the refresh cookie", async (t) => {
+  recordLog(t);
+  const sent: unknown[] = [];
+  const server = await serve({
+    [ROOT_HANDOFF_MINT_PATH]: JSON.stringify({ success: true, data: { code: "c".repeat(32) } }),
+    [WORKSPACE_HANDOFF_EXCHANGE_PATH]: ({ headers }, response) => {
+      sent.push(headers.cookie);
+      const token = createLiveRefreshToken("mara", "browser_cookie");
+      response.setHeader("set-cookie", ["decoy=1; Path=/", `zorbel_refresh_token=${token}; Path=/`]);
+      response.end(JSON.stringify({ success: true }));
+    },
+  });
+  t.after(server.close);
+  const own = session.fromPartition(t.name);
+  await own.cookies.set({ url: server.origin, name: "theme", value: "dark" });
+  const source = { ...SEED, mintPath: ROOT_HANDOFF_MINT_PATH, mintBody: {} };
+  for (const sendsCookies of [true, false]) {
+    await mintAndExchangeHandoff(own, server.origin, source, { sendsCookies });
+  }
+  assert.deepEqual(sent, ["theme=dark", undefined]);
+  assert.deepEqual(await listCookies(own), ["theme 127.0.0.1", "zorbel_refresh_token 127.0.0.1"]);
 });
 
 test("keeps a handoff away from the https handler that serves workspaces offline", async (t) => {

@@ -10,7 +10,6 @@ import {
   WORKSPACE_HANDOFF_TRANSPORT_RETRY_DELAYS_MS,
 } from "./handoffRequest.ts";
 import { installWorkspaceRefreshTokenFromResponse } from "./refreshCookie.ts";
-import { MAIN_HANDOFF_MARKER_HEADER, registerSetCookieCollector } from "./setCookieCollector.ts";
 
 /*
  * A handoff turns an account's access token, which stays in the main process, into a browser session in a
@@ -31,37 +30,41 @@ function readHandoffCode({ payload }: HandoffAnswer): string | undefined {
   return typeof code === "string" && WORKSPACE_HANDOFF_CODE_PATTERN.test(code) ? code : undefined;
 }
 
+/** Returns the `Cookie` header that Electron would send to `url` with `credentials: "include"`. */
+async function readCookieHeader({ cookies }: Session, url: string): Promise<Record<string, string>> {
+  const visible = await cookies.get({ url });
+  return visible.length > 0
+    ? { Cookie: visible.map(({ name, value }) => `${name}=${value}`).join("; ") }
+    : {};
+}
+
 /** Resolves when both requests have succeeded, even if the response held no token to install. */
 export async function mintAndExchangeHandoff(
   session: Session,
   targetOrigin: string,
   { accessToken, mintPath, mintBody, userHash }: HandoffSource,
-  exchangeCredentials: HandoffRequest["credentials"],
+  { sendsCookies }: { readonly sendsCookies: boolean },
 ): Promise<void> {
   const mint: HandoffRequest = {
     url: new URL(mintPath, targetOrigin).href,
     headers: { Authorization: `Bearer ${accessToken}`, "x-user": userHash },
     body: mintBody,
-    credentials: "omit",
     userHash,
   };
   const code = await requestWorkspaceHandoffWithRetry(session, mint, readHandoffCode);
 
   const url = new URL(WORKSPACE_HANDOFF_EXCHANGE_PATH, targetOrigin).href;
-  const captured: string[] = [];
-  const { marker, unregister } = registerSetCookieCollector(session, url, captured);
   const exchange: HandoffRequest = {
     url,
-    headers: { [MAIN_HANDOFF_MARKER_HEADER]: marker },
+    headers: sendsCookies ? await readCookieHeader(session, url) : {},
     // Every attempt sends the same nonce, so that the service can tell a retry from a stolen code.
     body: { code, exchange_nonce: randomUUID().replaceAll("-", "") },
-    credentials: exchangeCredentials,
     userHash,
   };
-  const exposed = await requestWorkspaceHandoffWithRetry(session, exchange, ({ response }) =>
+  const setCookies = await requestWorkspaceHandoffWithRetry(session, exchange, ({ response }) =>
     response.headers.getSetCookie(),
-  ).finally(unregister);
-  await installWorkspaceRefreshTokenFromResponse(session, targetOrigin, [...captured, ...exposed], userHash);
+  );
+  await installWorkspaceRefreshTokenFromResponse(session, targetOrigin, setCookies, userHash);
 }
 
 /** Runs `handoff` until `isComplete`, starting over after a timeout or a dropped connection. */

@@ -23,7 +23,6 @@ export interface HandoffRequest {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly body: object;
-  readonly credentials: "include" | "omit";
   /** The account whose sign-out cancels the request. */
   readonly userHash: string;
 }
@@ -92,7 +91,7 @@ export async function requestWorkspaceHandoffWithRetry<Result>(
 }
 
 async function fetchWorkspaceHandoff(session: Session, request: HandoffRequest): Promise<HandoffAnswer> {
-  const { url, headers, body, credentials, userHash } = request;
+  const { url, headers, body, userHash } = request;
   const controller = new AbortController();
   const timer = setTimeout(() => controller.abort(), WORKSPACE_HANDOFF_TIMEOUT_MS);
   const throwIfCancelled = cancellation.captureCancellation(userHash);
@@ -102,7 +101,9 @@ async function fetchWorkspaceHandoff(session: Session, request: HandoffRequest):
       method: "POST",
       headers: { ...JSON_REQUEST_HEADERS, ...headers },
       body: JSON.stringify(body),
-      credentials,
+      // Electron would otherwise store the response's cookies, and an `onHeadersReceived` listener cannot
+      // prevent that for requests of the main process.
+      credentials: "omit",
       redirect: "error",
       // While the shell cache handles the session's https requests, it would drop the two options above.
       bypassCustomProtocolHandlers: true,

@@ -10,8 +10,9 @@ import { getZorbelAuthRootDomainForHostname } from "../../../servers/serviceHost
 
 const logger = createLogger("palvix/workspaceSessions");
 
-/** Also matches after a comma, because repeated `Set-Cookie` headers may be folded into one. */
-const REFRESH_COOKIE_PAIR = new RegExp(`(?:^|,\\s*)${REFRESH_TOKEN_COOKIE_NAME}=([^;,\\s]*)`, "g");
+/** Electron folds repeated `Set-Cookie` headers into one. The comma in an `Expires` date separates nothing. */
+const FOLDED_COOKIE_SEPARATOR = /,\s*(?=[^\s;,=]+=)/;
+const REFRESH_COOKIE_PAIR = new RegExp(`^${REFRESH_TOKEN_COOKIE_NAME}=([^;,\\s]*)`);
 const DOMAIN_ATTRIBUTE = /;\s*domain=/i;
 
 /** True for a cookie that was set with a `Domain` attribute, and is therefore shared with subdomains. */
@@ -34,15 +35,18 @@ export function readWorkspaceRefreshTokenFromHeaders(
   headers: readonly string[],
   userHash: string,
 ): string | undefined {
-  const named = headers.flatMap((header) =>
-    [...header.matchAll(REFRESH_COOKIE_PAIR)].map(([, token = ""]) => ({ token, header })),
-  );
+  const named = headers
+    .flatMap((header) => header.split(FOLDED_COOKIE_SEPARATOR))
+    .flatMap((cookie) => {
+      const token = REFRESH_COOKIE_PAIR.exec(cookie)?.[1];
+      return token === undefined ? [] : [{ token, isHostOnly: !DOMAIN_ATTRIBUTE.test(cookie) }];
+    });
   const usable = named.filter(({ token }) => isWorkspaceBrowserRefreshTokenUsable(token, userHash));
   const distinctTokens = (cookies: typeof named) => [...new Set(cookies.map(({ token }) => token))];
   const candidates = distinctTokens(usable);
   if (candidates.length === 1) return candidates[0];
 
-  const hostOnly = distinctTokens(usable.filter(({ header }) => !DOMAIN_ATTRIBUTE.test(header)));
+  const hostOnly = distinctTokens(usable.filter(({ isHostOnly }) => isHostOnly));
   const counts = { namedCookieCount: named.length, usableCookieCount: candidates.length };
   if (hostOnly.length === 1) {
     logger.warn(
