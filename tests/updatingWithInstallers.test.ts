@@ -20,7 +20,7 @@ const startPackaged = (options: StartOptions) =>
     ...options,
   });
 
-test("on macOS, the native updater must accept the download before it is asked to install it", async () => {
+test("on macOS, the native updater must accept the download, and only Restart Now starts the app again", async () => {
   await using application = await startPackaged({
     platform: "darwin",
     prepare: [["updates", "setOutcome", { error: "Code signature did not pass validation" }]],
@@ -35,8 +35,16 @@ test("on macOS, the native updater must accept the download before it is asked t
   await application.automation.updates.setOutcome("update-downloaded");
   await user.clickInDialog("Install update");
   assert.equal(await user.answer("Restart Now"), "Zorbel 9.0.0 is ready to install.");
-  assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
-  assert.match(application.output, /Squirrel\.Mac would now install the update/);
+  await application.waitForRelaunch();
+  const countInstalls = () =>
+    application.output.split("Squirrel.Mac would now install the update").length - 1;
+  assert.equal(countInstalls(), 1);
+
+  await application.automation.updates.setOutcome("update-downloaded");
+  await user.pickFromMenu("Check for Updates…");
+  await user.answer("Later");
+  assert.deepEqual(await application.quit(), { code: 0, signal: null });
+  assert.equal(countInstalls(), 2);
 });
 
 test("on Windows, ARM64 is offered, a failed installer relaunches, a quit installs silently", async () => {

@@ -1,14 +1,16 @@
 import { EventEmitter } from "node:events";
 import type { AutoUpdater } from "electron";
 import { quit } from "./appQuit.ts";
+import { relaunch } from "./appRelaunch.ts";
 import { openWindows } from "./desktop.ts";
+import { onProcessExit } from "./processExit.ts";
 import { emitSafely, emitVetoable, withMembers } from "./shellEvents.ts";
 
 type Outcome = "update-not-available" | "update-downloaded" | { readonly error: string };
 
 let feedUrl = "";
 let outcome: Outcome = "update-not-available";
-let installing = false;
+let isStaged = false;
 
 const members = {
   getFeedURL: () => feedUrl,
@@ -22,11 +24,9 @@ const members = {
     setImmediate(finishCheck);
   },
 
-  /** As in Electron, closes all windows before 'before-quit' is emitted. */
+  /** As in Electron, closes all windows before 'before-quit' is emitted, and starts the application again. */
   quitAndInstall() {
-    installing = true;
-    // The process is about to exit, so the output is the only place where this can be seen afterwards.
-    console.log("Squirrel.Mac would now install the update");
+    relaunch({ args: [] });
     emitSafely(autoUpdater, "before-quit-for-update");
     const windows = openWindows();
     if (windows.length === 0) quit();
@@ -43,6 +43,7 @@ function finishCheck(): void {
   if (typeof outcome === "object") {
     emitSafely(autoUpdater, "error", new Error(outcome.error));
   } else if (outcome === "update-downloaded") {
+    stage();
     emitSafely(autoUpdater, "update-available");
     emitVetoable(autoUpdater, outcome, "", "", new Date(0), feedUrl);
   } else {
@@ -50,10 +51,17 @@ function finishCheck(): void {
   }
 }
 
+/** Squirrel.Mac installs a staged update after any exit, even without `quitAndInstall`. */
+function stage(): void {
+  if (isStaged) return;
+  isStaged = true;
+  // The output is the only place where this can be seen after the exit.
+  onProcessExit(() => console.log("Squirrel.Mac would now install the update"));
+}
+
 export const updateControls = {
   /** Sets the result of later `checkForUpdates()` calls. */
   setOutcome(value: Outcome) {
     outcome = value;
   },
-  isInstalling: () => installing,
 };

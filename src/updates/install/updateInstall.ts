@@ -26,7 +26,7 @@ const UPDATE_INSTALL_QUIT_TIMEOUT_MS = 60_000;
  */
 export class UpdateInstaller {
   readonly #state: UpdaterState;
-  #shouldRelaunchAfterFailedInstall = true;
+  #shouldRunAgain = true;
   #isHandedToInstaller = false;
   #installQuitWatchdog: NodeJS.Timeout | undefined;
 
@@ -34,7 +34,8 @@ export class UpdateInstaller {
     this.#state = state;
   }
 
-  installDownloadedUpdate({ runAfterInstall = true, fromConfirmedQuit = false } = {}): void {
+  /** Starts the app again afterwards, unless it was quitting. */
+  installDownloadedUpdate({ fromConfirmedQuit = false } = {}): void {
     if (!this.#state.policy.canInstallUpdates) {
       dispatchUpdateError(new Error("This Zorbel build cannot install application updates"));
       return;
@@ -43,7 +44,7 @@ export class UpdateInstaller {
       dispatchUpdateError(new Error("Another shutdown action is already in progress"));
       return;
     }
-    this.#shouldRelaunchAfterFailedInstall = runAfterInstall && !fromConfirmedQuit;
+    this.#shouldRunAgain = !fromConfirmedQuit;
     try {
       repersistUnroutedPendingLaunchIntent();
       this.#state.beginUpdaterShutdown();
@@ -51,15 +52,13 @@ export class UpdateInstaller {
       this.#fail("Update install failed after shutdown admission", error);
       return;
     }
-    this.#drainAndInstall(runAfterInstall).catch((error) =>
-      this.#fail("Update-install quit preparation failed", error),
-    );
+    this.#drainAndInstall().catch((error) => this.#fail("Update-install quit preparation failed", error));
   }
 
   /** Returns true if the user's quit continues as an install. */
   installOnConfirmedQuit(): boolean {
     if (!this.#state.stagedUpdateVersion || !this.#state.policy.canInstallUpdates) return false;
-    this.installDownloadedUpdate({ runAfterInstall: process.platform === "darwin", fromConfirmedQuit: true });
+    this.installDownloadedUpdate({ fromConfirmedQuit: true });
     return isUpdateInstallShutdownPending();
   }
 
@@ -77,7 +76,7 @@ export class UpdateInstaller {
   }
 
   /** Must not call `finishQuit`, whose deadline would end the process before the installer has taken over. */
-  async #drainAndInstall(runAfterInstall: boolean): Promise<void> {
+  async #drainAndInstall(): Promise<void> {
     await prepareAppForQuit();
     // An OS shutdown may have taken over during the drain.
     if (!isUpdateInstallShutdownPending()) return;
@@ -89,12 +88,13 @@ export class UpdateInstaller {
       UPDATE_INSTALL_QUIT_TIMEOUT_MS,
     );
     const { client, stagedAppImage } = this.#state;
-    if (stagedAppImage) return this.#replaceAppImage(stagedAppImage, runAfterInstall);
+    if (stagedAppImage) return this.#replaceAppImage(stagedAppImage);
     this.#isHandedToInstaller = true;
+    const runAfterInstall = this.#shouldRunAgain;
     client.quitAndInstall({ isSilent: process.platform !== "win32" || !runAfterInstall, runAfterInstall });
   }
 
-  async #replaceAppImage(appImage: VerifiedAppImage, runAfterInstall: boolean): Promise<void> {
+  async #replaceAppImage(appImage: VerifiedAppImage): Promise<void> {
     // The drain is complete, so nothing else stops a second quit request from cutting the install short.
     app.on("before-quit", (event) => {
       if (isUpdateInstallShutdownPending()) event.preventDefault();
@@ -102,14 +102,14 @@ export class UpdateInstaller {
     await assertPinnedAppImageSignature(appImage);
     if (!isUpdateInstallShutdownPending()) return;
     const result = await installAppImageAtomically(appImage);
-    if (result.installed) await this.#endProcess(runAfterInstall);
+    if (result.installed) await this.#endProcess(this.#shouldRunAgain);
     else this.#fail("Atomic AppImage install refused", result.reason);
   }
 
   #fail(message: string, ...details: unknown[]): void {
     if (!isUpdateInstallShutdownPending()) return;
     logger.error(message, ...details);
-    void this.#endProcess(this.#shouldRelaunchAfterFailedInstall);
+    void this.#endProcess(this.#shouldRunAgain);
   }
 
   /** Hands the shutdown over first, because a relaunch is refused while the install owns it. */
