@@ -9,6 +9,7 @@ import { BRIDGE_WORLD } from "./worldScripts.ts";
 export class Appearance {
   readonly #page: Page;
   #shownZoomFactor = 1;
+  #isolatedZoomFactor: number | undefined;
   #emulated: Protocol.Emulation.SetEmulatedMediaRequest = {};
   #sentMedia = "";
   #isFocused = false;
@@ -22,15 +23,32 @@ export class Appearance {
     this.#page = page;
   }
 
-  /** Zoom is per host name, as in Chromium: all pages on a host in one session share it. */
+  /**
+   * Zoom is per host name, as in Chromium: all pages on a host in one session share it, unless their zoom mode
+   * is "isolated".
+   */
   get zoomFactor(): number {
-    return this.#page.session.zoomFactors.get(this.#host) ?? 1;
+    return this.#isolatedZoomFactor ?? this.#page.session.zoomFactors.get(this.#host) ?? 1;
   }
 
   set zoomFactor(factor: number) {
+    if (this.isZoomIsolated) {
+      this.#isolatedZoomFactor = factor;
+      this.followZoom();
+      return;
+    }
     const { zoomFactors, pages } = this.#page.session;
     zoomFactors.set(this.#host, factor);
     for (const page of pages) page.appearance.followZoom();
+  }
+
+  get isZoomIsolated(): boolean {
+    return this.#isolatedZoomFactor !== undefined;
+  }
+
+  set isZoomIsolated(isIsolated: boolean) {
+    this.#isolatedZoomFactor = isIsolated ? this.zoomFactor : undefined;
+    this.followZoom();
   }
 
   /** Applies the host's zoom factor. Called after a navigation and when any page in the session zooms. */

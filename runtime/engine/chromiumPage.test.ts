@@ -250,7 +250,7 @@ test("a page follows the OS theme and display scale, and the debugger can overri
   page.close();
 });
 
-test("zoom is shared by the pages on a host and does not follow a page to another host", async () => {
+test("zoom is shared by the pages on a host, and follows a page to another host only if isolated", async () => {
   const [first, second] = [openPage(), openPage()];
   const widths = () =>
     Promise.all([first, second].map((page) => page.executeJavaScript("Math.round(innerWidth / 10)")));
@@ -259,7 +259,14 @@ test("zoom is shared by the pages on a host and does not follow a page to anothe
   assert.deepEqual([second.getZoomFactor(), await widths()], [2, [30, 30]]);
   await first.loadURL(`${server.origin.replace("127.0.0.1", "localhost")}/`);
   assert.deepEqual([first.getZoomFactor(), await widths()], [1, [60, 30]]);
+
+  await first.loadURL(`${server.origin}/`);
+  first.setZoomMode("isolated");
   second.setZoomFactor(1);
+  assert.deepEqual(await widths(), [30, 60]);
+  first.setZoomFactor(3);
+  await first.loadURL(`${server.origin.replace("127.0.0.1", "localhost")}/`);
+  assert.deepEqual(await widths(), [20, 60]);
 });
 
 test("an isolated world shares the DOM but not the page's globals", async () => {

@@ -1,4 +1,9 @@
-import type { FindInPageOptions, LoadURLOptions, WebPreferences } from "electron";
+import type {
+  WebContents as ElectronWebContents,
+  FindInPageOptions,
+  LoadURLOptions,
+  WebPreferences,
+} from "electron";
 import { emitterWith } from "../shell/unbuilt.ts";
 import { getApplication } from "./applicationHooks.ts";
 import { awaitLoad } from "./awaitLoad.ts";
@@ -17,6 +22,8 @@ import { type Session, session } from "./session.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
 
 const ZOOM_STEP = 1.2;
+
+type ZoomMode = ReturnType<ElectronWebContents["getZoomMode"]>;
 
 const Base = emitterWith(missingPageMembers);
 
@@ -340,6 +347,16 @@ export class WebContents extends Base {
 
   setZoomLevel(level: number): void {
     this.zoomLevel = level;
+  }
+
+  getZoomMode(): ZoomMode {
+    return this.#live.appearance.isZoomIsolated ? "isolated" : "default";
+  }
+
+  setZoomMode(mode: ZoomMode): void {
+    if (mode !== "default" && mode !== "isolated")
+      throw new Error(`The zoom mode "${mode}" is not part of the stand-in`);
+    this.#live.appearance.isZoomIsolated = mode === "isolated";
   }
 }
 

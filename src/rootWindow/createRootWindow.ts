@@ -52,6 +52,8 @@ export function createRootWindow({ relaunchApp }: { readonly relaunchApp: Relaun
   window.on("close", (event) => void handleRootWindowClose(window, event));
   window.once("closed", combineUndos(followChromeTheme(window), watchRootRenderer(window, relaunchApp)));
 
+  // All our pages share an origin, and Chromium would zoom the cards and the overlay along with this one.
+  window.webContents.setZoomMode("isolated");
   lockToRootPage(window.webContents);
   markRendererAsTrustedDispatcher(
     window.webContents,

@@ -38,6 +38,7 @@ export class FakeWebContents extends EventEmitter {
   isCrashed = () => false;
   isFocused = () => false;
   setWindowOpenHandler = () => {};
+  setZoomMode = () => {};
   loadURL = (url: string) => record(this.loads, url);
   executeJavaScript = (code: string) => record(this.scripts, code);
   executeJavaScriptInIsolatedWorld = (world: number) => record(this.scripts, `world ${world}`);
