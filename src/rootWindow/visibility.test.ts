@@ -47,7 +47,7 @@ test("if the close handler throws, keeps the window open during a screen share a
   assert.equal(await close(root), "quits");
 });
 
-test("waits at most 1 s to leave full screen before hiding, and a later reveal cancels the hide", async (t) => {
+test("waits at most 3 s to leave full screen before hiding, and a later reveal cancels the hide", async (t) => {
   const root = await createTestRootWindow(t, "darwin");
   await root.show();
   root.window.setFullScreen(true);
@@ -56,18 +56,32 @@ test("waits at most 1 s to leave full screen before hiding, and a later reveal c
 
   for (const hide of [() => root.window.close(), root.hideRootWindowForUserActivation]) {
     void hide();
-    await root.advanceTime(500);
+    await root.advanceTime(1500);
     await root.revealRootWindowForUserActivation();
-    await root.advanceTime(500);
+    await root.advanceTime(1500);
     assert.equal(root.window.isVisible(), true);
 
     void hide();
-    await root.advanceTime(999);
+    await root.advanceTime(2999);
     assert.equal(root.window.isVisible(), true);
     await root.advanceTime(1);
     assert.equal(root.window.isVisible(), false);
     await root.revealRootWindowForUserActivation();
   }
+});
+
+test("macOS: a quit hides a full-screen window only once it has left full screen, without waiting", async (t) => {
+  const root = await createTestRootWindow(t, "darwin");
+  await root.show();
+  root.window.setFullScreen(true);
+  await root.advanceTime(0);
+  controls.windows.setFullScreenDelay(700);
+  root.hideRootWindowForTerminalDrain();
+  assert.equal(root.isRootWindowInTerminalDrain(), true);
+  await root.advanceTime(699);
+  assert.deepEqual([root.window.isVisible(), root.window.isFullScreen()], [true, true]);
+  await root.advanceTime(1);
+  assert.deepEqual([root.window.isVisible(), root.window.isFullScreen()], [false, false]);
 });
 
 test("a window that was hidden before macOS reports that it was shown counts as hidden", async (t) => {

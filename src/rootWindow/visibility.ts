@@ -5,7 +5,8 @@ import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
 import { bringOnScreen } from "./rootWindowBounds.ts";
 import { isInitialRootWindowStateApplied, storeLastRootWindowState } from "./windowState.ts";
 
-const LEAVE_FULL_SCREEN_TIMEOUT_MS = 1000;
+/** The macOS animation takes about a second. */
+const LEAVE_FULL_SCREEN_TIMEOUT_MS = 3000;
 
 type VisibilityIntent = "show" | "hide";
 
@@ -73,7 +74,15 @@ export function hideRootWindowForTerminalDrain(): void {
   const window = getLiveRootWindow();
   if (!window) return;
   storeLastRootWindowState(window);
-  if (!isWindowHidden(window)) hideWindow(window);
+  if (isWindowHidden(window)) return;
+  // The shutdown goes on during the animation.
+  if (process.platform === "darwin" && window.isFullScreen()) void hideAfterFullScreen(window);
+  else hideWindow(window);
+}
+
+async function hideAfterFullScreen(window: BrowserWindow): Promise<void> {
+  await leaveFullScreenBeforeHide(window);
+  if (!window.isDestroyed()) hideWindow(window);
 }
 
 export function isWindowInForeground(window: BrowserWindow): boolean {
