@@ -106,6 +106,28 @@ for (const isReportEnabled of [true, false]) {
   });
 }
 
+test("on macOS, a fatal error saves the state before its dialog blocks the process, which still ends", async () => {
+  await using application = await startScriptableApplication({ platform: "darwin" });
+  const readWindow = async () => (await application.automation.windows.list())[0]!;
+  await application.page("index.html");
+  await application.automation.windows.place((await readWindow()).id, { x: 40, y: 60, width: 900 });
+  await runInMainProcess(
+    application,
+    `require("electron").dialog.showMessageBox = () => {
+      console.log("Blocked.");
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
+    };
+    throw new Error("Broken")`,
+  );
+  await application.waitForOutput(/Blocked\./);
+  assert.deepEqual(await application.waitForExit(), { code: null, signal: "SIGKILL" });
+
+  await application.restart();
+  await application.page("index.html");
+  const { x, y, width } = (await readWindow()).content;
+  assert.deepEqual([x, y, width], [40, 60, 900]);
+});
+
 test("errors in a page and in the main process are both reported, tagged with their process", async () => {
   const environment = { ZORBEL_DEV_USER_DATA: createProfile(true) };
   await using application = await startScriptableApplication({ environment });

@@ -139,20 +139,22 @@ test("an administrator override locks a setting without overwriting the user's o
   await (await application.page("index.html")).waitFor(`${TABS} === 1 && ${isShown("Hide sidebar")}`);
 });
 
-test("a locked database is left untouched, and start-up continues after an error dialog", async (t) => {
-  const profile = await createProfile(useNewProfile(t));
-  const before = readSaved(profile);
-  const other = new DatabaseSync(join(profile, "state.db"));
-  other.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
-  await using application = await startOn(profile);
-  const user = createUser(application);
-  assert.equal((await user.waitForMessageBox()).title, "Zorbel Couldn’t Read Saved Data");
-  await user.answer("Continue");
-  other.close();
-  await (await application.page("index.html")).waitFor(IS_EMPTY);
-  await application.quit();
-  assert.deepEqual(readSaved(profile), before);
-});
+for (const platform of ["linux", "darwin"] as const) {
+  test(`${platform}: a locked database is left untouched, and start-up continues after an error dialog`, async (t) => {
+    const profile = await createProfile(useNewProfile(t));
+    const before = readSaved(profile);
+    const other = new DatabaseSync(join(profile, "state.db"));
+    other.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
+    await using application = await startOn(profile, { platform, arguments: ["--start-hidden"] });
+    const user = createUser(application);
+    assert.equal((await user.waitForMessageBox()).title, "Zorbel Couldn’t Read Saved Data");
+    await user.answer("Continue");
+    other.close();
+    await (await application.page("index.html")).waitFor(IS_EMPTY);
+    await application.quit();
+    assert.deepEqual(readSaved(profile), before);
+  });
+}
 
 test("with a locked credential store, state is saved and stored sign-ins are unchanged", async (t) => {
   const profile = await createProfile(useNewProfile(t));

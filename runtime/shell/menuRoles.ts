@@ -1,5 +1,9 @@
 import type { MenuItemConstructorOptions, WebContents } from "electron";
-import { setApplicationHidden } from "./applicationVisibility.ts";
+import {
+  bringAllToFront,
+  setApplicationHidden,
+  setOtherApplicationsHidden,
+} from "./applicationVisibility.ts";
 import { quit } from "./appQuit.ts";
 import type { BaseWindow } from "./baseWindow.ts";
 import { nativeWindow } from "./nativeWindow.ts";
@@ -59,10 +63,21 @@ export function readRole(role: Role): RoleDefinition | undefined {
   const windows = process.platform === "win32";
   const roles: Partial<Record<Role, RoleDefinition>> = {
     about: { label: process.platform === "linux" ? "About" : `About ${getName()}` },
-    services: { label: "Services", submenu: [] },
+    // macOS fills this submenu.
+    services: { label: "Services", submenu: [{ label: "No Services Apply", enabled: false }] },
     hide: { label: `Hide ${getName()}`, accelerator: "Command+H", run: () => setApplicationHidden(true) },
-    hideOthers: { label: "Hide Others", accelerator: "Command+Alt+H" },
-    unhide: { label: "Show All", run: () => setApplicationHidden(false) },
+    hideOthers: {
+      label: "Hide Others",
+      accelerator: "Command+Alt+H",
+      run: () => setOtherApplicationsHidden(true),
+    },
+    unhide: {
+      label: "Show All",
+      run() {
+        setApplicationHidden(false);
+        setOtherApplicationsHidden(false);
+      },
+    },
     quit: {
       label: mac ? `Quit ${getName()}` : windows ? "Exit" : "Quit",
       accelerator: windows ? undefined : "CommandOrControl+Q",
@@ -104,7 +119,7 @@ export function readRole(role: Role): RoleDefinition | undefined {
       label: "Zoom",
       run: (window) => (window?.isMaximized() ? window.unmaximize() : window?.maximize()),
     },
-    front: { label: "Bring All to Front" },
+    front: { label: "Bring All to Front", run: bringAllToFront },
     window: { label: "Window" },
     help: { label: "Help" },
 

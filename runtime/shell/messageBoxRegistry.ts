@@ -15,6 +15,11 @@ export interface MessageBox {
   readonly defaultButton: number;
   readonly cancelButton: number;
   readonly checkbox: { readonly label: string; readonly checked: boolean } | undefined;
+  /**
+   * True if Electron's main process would do nothing at all until the user answers: no timer, no IPC, no
+   * shutdown. Only recorded here, because the automation API runs in that process.
+   */
+  readonly blocksMainProcess: boolean;
 }
 
 export interface MessageBoxAnswer {
@@ -41,6 +46,12 @@ function findCancelButton(buttons: readonly string[]): number {
   );
 }
 
+/** On macOS, only a sheet is asynchronous, and it needs a window that is shown. */
+function isBlocking(parent: NativeWindow | undefined): boolean {
+  if (process.platform !== "darwin") return false;
+  return !parent?.isVisible || parent.isMinimized || parent.isHiddenWithApplication;
+}
+
 function describe(options: MessageBoxOptions, parent: NativeWindow | undefined): MessageBox {
   const buttons = options.buttons?.length ? options.buttons : ["OK"];
   lastId += 1;
@@ -57,6 +68,7 @@ function describe(options: MessageBoxOptions, parent: NativeWindow | undefined):
     checkbox: options.checkboxLabel
       ? { label: options.checkboxLabel, checked: options.checkboxChecked ?? false }
       : undefined,
+    blocksMainProcess: isBlocking(parent),
   };
 }
 

@@ -49,6 +49,7 @@ export class NativeWindow {
   isMinimized = false;
   /** True while other windows cover it completely, or macOS hides the whole application. */
   isCovered = false;
+  isHiddenWithApplication = false;
   isClosed = false;
   /** True for another program's window, such as the system browser's. */
   isForeign = false;
@@ -119,11 +120,18 @@ export class NativeWindow {
 
   /** On macOS, Electron also emits 'hide' for a window that others cover, and 'show' once it is uncovered. */
   setCovered(covered: boolean): void {
+    if (!covered) this.isHiddenWithApplication = false;
     if (covered === this.isCovered) return;
     this.isCovered = covered;
     if (covered) this.#afterHiding();
     else this.refresh();
     if (process.platform === "darwin" && this.isVisible) emitSafely(this.handle, covered ? "hide" : "show");
+  }
+
+  /** As macOS does to all windows of an application, for example with Command+H. */
+  setHiddenWithApplication(hidden: boolean): void {
+    this.isHiddenWithApplication = hidden;
+    this.setCovered(hidden);
   }
 
   minimize(): void {

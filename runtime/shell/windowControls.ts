@@ -99,7 +99,7 @@ function describe(window: NativeWindow): WindowDescription {
     bounds: window.placement.bounds,
     content,
     state: describeState(window),
-    visible: window.isVisible,
+    visible: window.isVisible && !window.isHiddenWithApplication,
     focused: window.isFocused(),
     focusedPage: window.focusedView?.contents?.id,
     looks: describeLooks(window.looks),

@@ -19,6 +19,7 @@ import { handleClearCacheDialog } from "../palvix/partitions/storage/clearCache.
 import { installPalvixOAuthPresenter } from "../palvix/signIn/presenters/oauthPresenter.ts";
 import { isTrayIconAvailable } from "../rootWindow/activeTrayIcon.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
+import { warnAboutUnsavedChanges } from "../rootWindow/messageBoxes.ts";
 import { watchOverlayVisibility, wireOpenDialogMirror } from "../rootWindow/overlay/openDialogMirror.ts";
 import { presentRootWindowUnderLaunchSplash, showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
@@ -64,7 +65,7 @@ import {
   preparePartitionStorage,
   reencryptCookies,
 } from "./startup/partitionUpkeep.ts";
-import { handlePersistedStateLoadFailure } from "./startup/savedStateFailure.ts";
+import { handlePersistedStateLoadFailure, warnAboutUnreadableState } from "./startup/savedStateFailure.ts";
 import { setupApp } from "./startup/setupApp.ts";
 import { setupAppAuthLoopback, startRevocationRetry } from "./startup/signInServices.ts";
 import { handleStartupFailure } from "./startup/startupFailure.ts";
@@ -105,10 +106,7 @@ const hydrateStateAndStartServers: readonly StartupStep[] = [
   { name: "saved state", isIntegrityTask: true, run: loadSavedState },
   { name: "launch splash", run: presentRootWindowUnderLaunchSplash },
   { name: "cookie re-encryption", isIntegrityTask: true, run: reencryptCookies },
-  {
-    name: "saving",
-    run: () => watchAndPersistChanges({ allowWrites: bootstrapState.didHydratePersistedState }),
-  },
+  { name: "saving", run: startSaving },
   { name: "revocation retry", run: startRevocationRetry },
   { name: "updates", run: beginUpdatesSetup },
   { name: "error reporting consent", run: setupMainErrorHandling },
@@ -138,6 +136,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "updates ready", isIntegrityTask: true, run: () => bootstrapState.pendingUpdatesSetup },
   { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },
+  { name: "saved-state warning", run: warnAboutUnreadableState },
   { name: "overlay", run: showDialogsInOverlay },
   { name: "workspace notifiers", run: startWorkspaceNotifier },
   { name: "background tasks", run: scheduleBackgroundTasks },
@@ -219,6 +218,16 @@ async function loadSavedState(): Promise<void> {
   } catch (error) {
     handlePersistedStateLoadFailure(error);
   }
+}
+
+function startSaving(): void {
+  watchAndPersistChanges({
+    allowWrites: bootstrapState.didHydratePersistedState,
+    onRepeatedFailure: () =>
+      void warnAboutUnsavedChanges().catch((error) =>
+        logger.error("Failed to show the saved-data write warning:", error),
+      ),
+  });
 }
 
 function beginUpdatesSetup(): void {

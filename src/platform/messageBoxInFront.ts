@@ -2,7 +2,8 @@ import { type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
 
 /**
  * Shows a message box that the user must not miss, restoring and showing `parent` first. Without a live
- * parent the dialog is standalone. Returns the index of the chosen button.
+ * parent the dialog is standalone, which on macOS blocks the main process until it is answered. Returns the
+ * index of the chosen button.
  */
 export async function showMessageBoxInFront(
   options: MessageBoxOptions,

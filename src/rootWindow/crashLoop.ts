@@ -1,8 +1,8 @@
-import { app, type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
+import { app, type BrowserWindow, type MessageBoxOptions } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { isWindowOnScreen } from "../platform/windowPresence.ts";
+import { showMessageBoxInFront } from "../platform/messageBoxInFront.ts";
 import { confirmMeetingDisruption } from "../workspaceContents/disruptionGuard.ts";
 
 const logger = createLogger("rootWindow");
@@ -40,8 +40,5 @@ async function askForRestart(window: BrowserWindow): Promise<boolean> {
     cancelId: 1,
     noLink: true,
   };
-  const { response } = await (isWindowOnScreen(window)
-    ? dialog.showMessageBox(window, options)
-    : dialog.showMessageBox(options));
-  return response === 0;
+  return (await showMessageBoxInFront(options, window)) === 0;
 }

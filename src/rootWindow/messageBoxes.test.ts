@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { afterEach, before, test } from "node:test";
-import { type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
+import { app, type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
 import { setUpTranslator } from "../i18n/translate.shared.ts";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
 import * as messageBoxes from "./messageBoxes.ts";
@@ -64,8 +64,10 @@ const cases: [NodeJS.Platform, WindowState, "notice" | "question", string[], boo
 ];
 
 for (const [system, state, kind, expected, attached] of cases) {
-  test(`${system}: a ${kind} dialog ${attached ? "is attached to" : "has no parent for"} a window that is ${state}`, async () => {
+  test(`${system}: a ${kind} dialog ${attached ? "is attached to" : "has no parent for"} a window that is ${state}`, async (t) => {
     setPlatform(system);
+    // After Command+H, it stays true until a task after `show()`.
+    t.mock.method(app, "isHidden", () => system === "darwin");
     const calls: string[] = [];
     const window = createWindow(state, calls);
     await (kind === "notice"

@@ -44,7 +44,10 @@ async function showDialog({
   const window = await getDialogParent(parent, revealsParent);
   if (!window) return undefined;
   const options = { noLink: true, ...dialogOptions };
-  return isWindowOnScreen(window) ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options);
+  // On macOS, a dialog without a parent blocks the main process. `getDialogParent` has shown the window there,
+  // but if the app was hidden, `isWindowOnScreen` is false until a later task.
+  const isAttached = process.platform === "darwin" || isWindowOnScreen(window);
+  return isAttached ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options);
 }
 
 async function showConfirmation(dialogOptions: DialogOptions): Promise<boolean> {
@@ -180,6 +183,16 @@ export function warnAboutSignOutFailure(
     type: "error",
     title: t("dialog.signOutFailed.title"),
     message: t(`dialog.signOutFailed.${isCredentialStoreAtFault ? "credentialStoreUnavailable" : "message"}`),
+  });
+}
+
+export function warnAboutUnsavedChanges(): Promise<void> {
+  return showNotice({
+    type: "warning",
+    title: t("dialog.savedDataWriteFailed.title"),
+    message: t("dialog.savedDataWriteFailed.message"),
+    detail: t("dialog.savedDataWriteFailed.detail", { path: app.getPath("userData") }),
+    button: t("dialog.savedDataWriteFailed.ok"),
   });
 }
 

@@ -119,11 +119,17 @@ function restoreSelection(workspaces: readonly RestoredWorkspace[]): void {
   currentViewActions.applySettings(url ? { url } : undefined, servers, lastSelected);
 }
 
+interface SavingOptions {
+  readonly allowWrites: boolean;
+  /** Called once per run, when several saves in a row have failed. */
+  readonly onRepeatedFailure: () => void;
+}
+
 /**
  * Call after loading. Keeps the current view in sync with the workspaces and, if `allowWrites`, saves
  * changes.
  */
-export function watchAndPersistChanges({ allowWrites }: { allowWrites: boolean }): void {
+export function watchAndPersistChanges({ allowWrites, onRepeatedFailure }: SavingOptions): void {
   installCurrentViewWiring();
-  if (allowWrites) saveEveryChange();
+  if (allowWrites) saveEveryChange(onRepeatedFailure);
 }

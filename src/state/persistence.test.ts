@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { dialog } from "electron";
 import { launch, start, useNewProfile } from "../testing/testLaunch.ts";
 
 type Zorbel = Awaited<ReturnType<typeof launch>>;
@@ -106,15 +105,10 @@ test("refuses to save a sign-out whose account slice still holds credentials", a
   zorbel.end();
 });
 
-test("shows one warning dialog per run after three consecutive failed saves", async (t) => {
+test("warns once per run, after three consecutive failed saves", async (t) => {
   useNewProfile(t);
-  const showMessageBoxMock = t.mock.fn(async (_options: unknown) => ({ response: 0 }));
-  const { showMessageBox } = dialog;
-  dialog.showMessageBox = showMessageBoxMock as never;
-  t.after(() => {
-    dialog.showMessageBox = showMessageBox;
-  });
-  const zorbel = await start();
+  const warn = t.mock.fn();
+  const zorbel = await start({ onRepeatedFailure: warn });
   const advance = useClock(t);
   const db = zorbel.openDatabase();
   let isShown = false;
@@ -131,11 +125,9 @@ test("shows one warning dialog per run after three consecutive failed saves", as
   saveChanges(1);
   db.exec("PRAGMA query_only = ON");
   saveChanges(2);
-  assert.equal(showMessageBoxMock.mock.callCount(), 0);
+  assert.equal(warn.mock.callCount(), 0);
   saveChanges(5);
-  assert.equal(showMessageBoxMock.mock.callCount(), 1);
-  const [options] = showMessageBoxMock.mock.calls[0]!.arguments as [Electron.MessageBoxOptions];
-  assert.equal(options.type, "warning");
+  assert.equal(warn.mock.callCount(), 1);
   zorbel.end();
 });
 

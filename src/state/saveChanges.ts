@@ -1,6 +1,3 @@
-import { app, dialog } from "electron";
-import { t } from "../i18n/translate.shared.ts";
-import { createLogger } from "../logging/logger.shared.ts";
 import { getState, subscribeState } from "../store/store.shared.ts";
 import {
   getPersistableSnapshot,
@@ -10,10 +7,18 @@ import {
 import { persistValues, persistValuesSoon } from "./persistence.ts";
 import { subscribePersistedAtoms } from "./settings/settings.shared.ts";
 
-const logger = createLogger("app/data");
+const PERSIST_FAILURES_BEFORE_WARNING = 3;
 
 /** Saves the state now and after every later change. */
-export function saveEveryChange(): void {
+export function saveEveryChange(onRepeatedFailure: () => void): void {
+  let consecutiveFailures = 0;
+  let hasWarned = false;
+  function recordSave(isSaved: boolean): void {
+    consecutiveFailures = isSaved ? 0 : consecutiveFailures + 1;
+    if (consecutiveFailures < PERSIST_FAILURES_BEFORE_WARNING || hasWarned) return;
+    hasWarned = true;
+    onRepeatedFailure();
+  }
   recordSave(persistValues(getPersistableSnapshot()));
   subscribePersistableSnapshot((snapshot) => persistValuesSoon(snapshot, recordSave));
 }
@@ -32,29 +37,4 @@ function subscribePersistableSnapshot(listener: (snapshot: PersistableSnapshot) 
     undoState();
     undoAtoms();
   };
-}
-
-const PERSIST_FAILURES_BEFORE_WARNING = 3;
-
-let consecutiveFailures = 0;
-let hasWarned = false;
-
-function recordSave(isSaved: boolean): void {
-  consecutiveFailures = isSaved ? 0 : consecutiveFailures + 1;
-  if (consecutiveFailures < PERSIST_FAILURES_BEFORE_WARNING || hasWarned) return;
-  hasWarned = true;
-  warnAboutPersistFailures().catch((error) => {
-    logger.error("Failed to show the saved-data write warning:", error);
-  });
-}
-
-async function warnAboutPersistFailures(): Promise<void> {
-  await dialog.showMessageBox({
-    type: "warning",
-    title: t("dialog.savedDataWriteFailed.title"),
-    message: t("dialog.savedDataWriteFailed.message"),
-    detail: t("dialog.savedDataWriteFailed.detail", { path: app.getPath("userData") }),
-    buttons: [t("dialog.savedDataWriteFailed.ok")],
-    noLink: true,
-  });
 }

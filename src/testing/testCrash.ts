@@ -50,7 +50,7 @@ const log: string[] = [];
 registerLoggerSink({ onLog: (level, _scope, values) => log.push(`${level}: ${values[0]}`) });
 markStoreReady();
 const { didRepairCorruptState } = await mergePersistableValues();
-watchAndPersistChanges({ allowWrites: true });
+watchAndPersistChanges({ allowWrites: true, onRepeatedFailure() {} });
 
 const state = {
   accounts: getState().palvix.accounts.map(({ userHash }) => userHash),

@@ -44,14 +44,14 @@ export async function launch() {
 }
 
 /** Like `launch`, but also loads the saved state into the store and starts persisting changes. */
-export async function start() {
+export async function start({ onRepeatedFailure = () => {} } = {}) {
   const zorbel = await launch();
   const { load } = zorbel;
   const store = await load<typeof import("../store/store.shared.ts")>("../store/store.shared.ts");
   const loading = await load<typeof import("../state/loadState.ts")>("../state/loadState.ts");
   store.markStoreReady();
   const { didRepairCorruptState } = await loading.mergePersistableValues();
-  loading.watchAndPersistChanges({ allowWrites: true });
+  loading.watchAndPersistChanges({ allowWrites: true, onRepeatedFailure });
   return {
     ...zorbel,
     ...store,

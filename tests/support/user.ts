@@ -1,3 +1,4 @@
+import assert from "node:assert/strict";
 import type { Application, PageMatch } from "./application.ts";
 import type { Page } from "./page.ts";
 
@@ -10,8 +11,12 @@ export function createUser(application: Application) {
   const rootPage = () => application.page("index.html");
   const shownPage = (match: PageMatch) => application.shownPage(match);
 
-  const waitForMessageBox = () =>
-    application.waitFor("a message box", async () => (await application.automation.messageBoxes.list())[0]);
+  async function waitForMessageBox() {
+    const findBox = async () => (await application.automation.messageBoxes.list())[0];
+    const box = await application.waitFor("a message box", findBox);
+    assert.ok(!box.blocksMainProcess, `"${box.message}" would block the main process on macOS`);
+    return box;
+  }
 
   return {
     rootPage,

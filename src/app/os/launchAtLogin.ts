@@ -1,7 +1,9 @@
-import { app, dialog } from "electron";
+import { app, type MessageBoxOptions } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { showMessageBoxInFront } from "../../platform/messageBoxInFront.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import {
   isLaunchAtLoginEnabledAtom,
   setIsLaunchAtLoginEnabled,
@@ -67,17 +69,18 @@ export class LaunchAtLogin {
     logger.warn(warning);
     if (this.#hasShownMacLoginItemStatus) return;
     this.#hasShownMacLoginItemStatus = true;
-    dialog
-      .showMessageBox({
-        type,
-        title: t("dialog.launchAtLoginStatus.title"),
-        message: t(`dialog.launchAtLoginStatus.${texts}.message`),
-        detail: t(`dialog.launchAtLoginStatus.${texts}.detail`),
-        buttons: [t("dialog.launchAtLoginStatus.ok")],
-        defaultId: 0,
-        cancelId: 0,
-      })
-      .catch((error) => logger.warn("Could not show launch-at-login guidance", error));
+    const options: MessageBoxOptions = {
+      type,
+      title: t("dialog.launchAtLoginStatus.title"),
+      message: t(`dialog.launchAtLoginStatus.${texts}.message`),
+      detail: t(`dialog.launchAtLoginStatus.${texts}.detail`),
+      buttons: [t("dialog.launchAtLoginStatus.ok")],
+      defaultId: 0,
+      cancelId: 0,
+    };
+    showMessageBoxInFront(options, getLiveRootWindow()).catch((error) =>
+      logger.warn("Could not show launch-at-login guidance", error),
+    );
   }
 }
 

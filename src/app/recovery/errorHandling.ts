@@ -1,3 +1,4 @@
+import { Worker } from "node:worker_threads";
 import { app, dialog } from "electron";
 import {
   applyLaunchReportPreference,
@@ -60,19 +61,33 @@ function handleGlobalError(source: "uncaughtException" | "unhandledRejection", r
 }
 
 /**
- * Shows the error dialog immediately, saves pending state and exits with code 1. Runs only once. Every wait
- * has a timeout: after the drain, the dialog delays the exit by at most `FATAL_EXIT_GRACE_MS`.
+ * Shows the error dialog, saves pending state and exits with code 1. Runs only once. Every wait has a timeout:
+ * after the drain, the dialog delays the exit by at most `FATAL_EXIT_GRACE_MS`.
  */
 function exitAfterFatalError(error: Error, mechanismType: string): void {
   if (hasFatalExitStarted) return;
   hasFatalExitStarted = true;
   claimTerminalAction("quit");
   captureError(error, mechanismType);
-  const drain = drainBeforeFatalExit();
-  const finalizers = Promise.all([flushErrorReports(), showFatalErrorDialog()]);
-  void settleWithin(drain, FATAL_QUIT_DRAIN_BUDGET_MS)
-    .then(() => settleWithin(finalizers, FATAL_EXIT_GRACE_MS))
+  const drained = settleWithin(drainBeforeFatalExit(), FATAL_QUIT_DRAIN_BUDGET_MS);
+  const reported = flushErrorReports();
+  const dialogClosed =
+    process.platform === "darwin"
+      ? Promise.all([drained, reported]).then(showBlockingFatalErrorDialog)
+      : showFatalErrorDialog();
+  void drained
+    .then(() => settleWithin(Promise.all([reported, dialogClosed]), FATAL_EXIT_GRACE_MS))
     .then(() => exitApp(1));
+}
+
+/**
+ * On macOS, a dialog without a parent blocks the main process until it is answered, so everything must be saved
+ * before, and only another thread can still end the process.
+ */
+async function showBlockingFatalErrorDialog(): Promise<void> {
+  const endProcess = `setTimeout(() => process.kill(process.pid, "SIGKILL"), ${FATAL_EXIT_GRACE_MS})`;
+  new Worker(endProcess, { eval: true }).on("error", () => {});
+  await showFatalErrorDialog();
 }
 
 async function drainBeforeFatalExit(): Promise<void> {

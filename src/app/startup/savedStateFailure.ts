@@ -1,9 +1,12 @@
-import { app, dialog } from "electron";
+import { app, type MessageBoxOptions } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import { relaunchApp } from "../../lifecycle/relaunch.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { showMessageBoxInFront } from "../../platform/messageBoxInFront.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { blockStateWritesUntilRestart } from "../../state/database/database.ts";
+import { bootstrapState } from "./bootstrap.ts";
 
 const logger = createLogger("main");
 
@@ -11,12 +14,19 @@ const logger = createLogger("main");
 export function handlePersistedStateLoadFailure(error: unknown): void {
   blockStateWritesUntilRestart();
   logger.error("Persisted settings could not be loaded; continuing with defaults", error);
-  if (isTerminalActionActive()) return;
+}
+
+/**
+ * Call once the root window has been shown: on macOS, a dialog without a visible parent would block the main
+ * process, and the start-up with it.
+ */
+export function warnAboutUnreadableState(): void {
+  if (bootstrapState.didHydratePersistedState || isTerminalActionActive()) return;
   offerRestart().catch((failure) => logger.error("Failed to show saved-data recovery guidance:", failure));
 }
 
 async function offerRestart(): Promise<void> {
-  const { response } = await dialog.showMessageBox({
+  const options: MessageBoxOptions = {
     type: "error",
     title: t("startup.savedDataUnreadable.title"),
     message: t("startup.savedDataUnreadable.message"),
@@ -25,6 +35,7 @@ async function offerRestart(): Promise<void> {
     defaultId: 0,
     cancelId: 1,
     noLink: true,
-  });
-  if (response === 0 && !isTerminalActionActive()) await relaunchApp();
+  };
+  const wantsRestart = (await showMessageBoxInFront(options, getLiveRootWindow())) === 0;
+  if (wantsRestart && !isTerminalActionActive()) await relaunchApp();
 }

@@ -30,7 +30,7 @@ for (const [platform, underDialog, checkboxes] of [
   ],
   [
     "darwin",
-    `stopTranscribing services hide hideOthers unhide quit ${EDIT} pasteAndMatchStyle delete selectAll find ` +
+    `stopTranscribing hide hideOthers unhide quit ${EDIT} pasteAndMatchStyle delete selectAll find ` +
       "minimize zoom front contactSupport",
     "showTrayIcon showServerList showWindowOnUnread flashFrameOnUnread loadWorkspacesOnDemand transparentWindow",
   ],

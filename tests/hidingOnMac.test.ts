@@ -1,0 +1,53 @@
+import assert from "node:assert/strict";
+import { after, test } from "node:test";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { createMenuDriver } from "./support/menus.ts";
+import { watchRootWindow } from "./support/rootWindow.ts";
+import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
+
+const [server] = WORKSPACE_SERVERS;
+const application = await startSignedIn({ platform: "darwin" }, [server!]);
+after(() => application[Symbol.asyncDispose]());
+const { automation } = application;
+const { readWindow, waitForWindow } = watchRootWindow(application);
+const menu = createMenuDriver(application, "application");
+const user = createUser(application);
+
+test("Hide Others, Show All and Bring All to Front act on the windows of all applications", async () => {
+  await menu.waitForItem("services", {});
+  const root = (await readWindow()).id;
+  const other = await automation.windows.openForeign({ title: "Notes" });
+  const listWindows = async () =>
+    (await automation.windows.list()).filter(({ visible }) => visible).map(({ id }) => id);
+  assert.deepEqual(await listWindows(), [root, other]);
+  await menu.pick("front");
+  assert.deepEqual(await listWindows(), [other, root]);
+  await menu.pick("hideOthers");
+  assert.deepEqual(await listWindows(), [root]);
+  await menu.pick("unhide");
+  assert.deepEqual(await listWindows(), [other, root]);
+  await automation.windows.close(other);
+});
+
+test("while the app is hidden, a quit question shows it again, and hiding it keeps the question", async () => {
+  const page = await user.shownPage(server!.workspaceName!);
+  await page.waitFor("document.documentElement.dataset.zorbelAppRendered");
+  await page.evaluate("Zorbel.setMeetingActive(true)");
+  await application.press("Meta+h");
+  await waitForWindow({ visible: false });
+  await automation.application.quit();
+  await user.waitForMessageBox();
+  await waitForWindow({ visible: true });
+
+  await application.press("Meta+h");
+  await waitForWindow({ visible: false });
+  await automation.application.activate();
+  await waitForWindow({ visible: true, focused: true });
+  assert.match(await user.answer(), /call|meeting/i);
+
+  await page.evaluate("Zorbel.setMeetingActive(false)");
+  await application.press("Meta+h");
+  await waitForWindow({ visible: false });
+  assert.deepEqual(await application.quit(), { code: 0, signal: null });
+});
