@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { after, test } from "node:test";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { installAgentDesktop, takeAgentRequests } from "../src/testing/testAgentDesktop.ts";
+import { createLinuxSession } from "../src/testing/testLinuxSession.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import type { Page } from "./support/page.ts";
@@ -208,13 +209,15 @@ test("refuses commands while another program holds the kill switch, and new requ
   ]);
 });
 
-test("on Linux, every action has its effect, on displays of different scale", async () => {
+test("on Linux, every action has its effect, on displays of different scale, until the screen is locked", async (t) => {
   await application.automation.shortcuts.setTaken(KILL_SWITCH, false);
   await application.quit();
   for (const tool of ["pactl", "playerctl"])
     writeFileSync(join(appPath, tool), '#!/bin/sh\necho "$@" > "$0.log"\n', { mode: 0o755 });
   installAgentDesktop(appPath, "linux");
-  const environment = { ZORBEL_DEV_USER_DATA: profile, PATH: `${appPath}:${process.env.PATH}` };
+  const session = createLinuxSession();
+  t.after(session.remove);
+  const environment = { ZORBEL_DEV_USER_DATA: profile, PATH: `${appPath}:${session.PATH}` };
   await application.restart({ platform: "linux", environment });
   await application.waitForOutput(/initialization completed/);
   const { displays, pages, systemShell } = application.automation;
@@ -285,6 +288,11 @@ test("on Linux, every action has its effect, on displays of different scale", as
   assert.equal((await execute({ action: "screenshot" })).height, 720);
   await execute({ action: "mouse_move", coordinate });
   assert.deepEqual(takeAgentRequests(profile), ["--headed mouse-move --xy=960,600"]);
+
+  const running = execute({ action: "launch_app", app_name: "Hang" });
+  await application.waitFor("the helper to start", () => takeAgentRequests(profile).length > 0);
+  session.setLocked(true);
+  assert.equal((await running).error, "Computer control was stopped.");
 });
 
 test("does not report success for a setting that an administrator has locked", async () => {

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
+import { createLinuxSession } from "../src/testing/testLinuxSession.ts";
 import { assertAccessible } from "./support/accessibility.ts";
 import { startCapturing } from "./support/capturing.ts";
 import { createMenuDriver } from "./support/menus.ts";
@@ -65,9 +66,11 @@ test("Windows: the user picks a window and its sound by keyboard, and stops the 
   await waitForPillToGo();
 });
 
-test("Linux: a share ends at the lock screen, with its display, and for another workspace's share", async () => {
+test("Linux: a share ends at the lock screen, with its display, and for another workspace's share", async (t) => {
+  const session = createLinuxSession();
+  t.after(session.remove);
   const { application, automation, playground, user, waitForPicker, waitForPill, waitForPillToGo } =
-    await startCapturing({ platform: "linux" });
+    await startCapturing({ platform: "linux", environment: { PATH: session.PATH } });
   const display = await automation.displays.add({
     bounds: { x: 1920, y: 0, width: 1280, height: 800 },
     label: "Projector",
@@ -100,12 +103,13 @@ test("Linux: a share ends at the lock screen, with its display, and for another 
   await others.click("share-window");
   await (await waitForPicker()).press("Enter");
   await others.result("share-window", /^Live/);
-  await automation.power.raise("lock-screen");
+  session.setLocked(true);
   await others.result("share-window", /The share was stopped/);
 
   const { id } = (await automation.windows.list()).find(({ looks }) => looks.title !== "Capture controls")!;
+  session.setLocked(false);
   for (const interrupt of [
-    () => automation.power.raise("lock-screen"),
+    () => session.setLocked(true),
     () => automation.power.raise("suspend"),
     () => automation.windows.minimize(id),
   ]) {
@@ -113,6 +117,7 @@ test("Linux: a share ends at the lock screen, with its display, and for another 
     const picker = await waitForPicker();
     await interrupt();
     await others.result("share-screen", /^Refused: NotAllowedError/);
+    session.setLocked(false);
     await picker.waitFor(`document.querySelector(".source") === null`);
   }
 });

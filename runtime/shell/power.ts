@@ -58,9 +58,12 @@ type PowerEvent =
   | "on-ac"
   | "on-battery";
 
+const LINUX_EVENTS: readonly PowerEvent[] = ["suspend", "resume"];
+
 export const powerControls = {
-  /** Emits the event regardless of OS or order, since real systems reorder and drop these events. */
+  /** Emits the event, in any order, since real systems reorder and drop these events. Linux has few of them. */
   raise(event: PowerEvent) {
+    if (process.platform === "linux" && !LINUX_EVENTS.includes(event)) return;
     if (event === "on-ac" || event === "on-battery") onBattery = event === "on-battery";
     emitSafely(powerMonitor, event);
   },

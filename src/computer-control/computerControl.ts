@@ -4,6 +4,7 @@ import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { isComputerControlPlatform } from "../platform/computerControlSupport.shared.ts";
+import { SessionLockWatch } from "../platform/sessionLock.ts";
 import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
 import { isRootWindowSender } from "../rootWindow/rootWindowSender.ts";
 import { currentViewAtom } from "../state/settings/currentView.shared.ts";
@@ -44,7 +45,10 @@ export function setUpComputerControl() {
   });
   const access = createControlAccess(session);
 
+  const lock = new SessionLockWatch({ onLock: () => session.stop(false) });
+
   function followStatus(): void {
+    lock.setActive(session.isActive());
     if (session.isActive()) showIndicator();
     else {
       killSwitch.unregister();
@@ -135,7 +139,6 @@ async function broadcastStatus(session: ControlSession): Promise<void> {
 function watchInterruptions(stop: () => void): Undo {
   const power = listenTo(powerMonitor);
   power.on("suspend", stop);
-  power.on("lock-screen", stop);
 
   let unwatchPage: Undo | undefined;
   const watchActivePage = () => {

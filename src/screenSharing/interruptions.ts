@@ -1,8 +1,13 @@
 import { powerMonitor, screen } from "electron";
 import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
-import { SCREEN_SHARING_DIALOG_DISMISSED } from "../store/actions.shared.ts";
-import { dispatch } from "../store/store.shared.ts";
+import { SessionLockWatch } from "../platform/sessionLock.ts";
+import {
+  SCREEN_SHARING_DIALOG_DISMISSED,
+  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED,
+  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
+} from "../store/actions.shared.ts";
+import { dispatch, listen } from "../store/store.shared.ts";
 import type { CaptureSession } from "./captureSession.ts";
 import type { SourceRequests } from "./requests/sourceRequests.ts";
 import type { ShareStopper } from "./shareStopper.ts";
@@ -10,7 +15,10 @@ import type { ShareStopper } from "./shareStopper.ts";
 /** A dock or a loose cable can make a display vanish for a moment. */
 const DISPLAY_REMOVED_STOP_DELAY_MS = 2000;
 
-/** Stops a capture when the user can no longer see it: asleep, locked, or without its display. */
+/**
+ * Stops a capture when the user can no longer see it: asleep, locked, or without its display. Call after
+ * `sourceRequests.start`, whose listeners must run first.
+ */
 export function watchInterruptions(
   session: CaptureSession,
   stopper: ShareStopper,
@@ -23,9 +31,19 @@ export function watchInterruptions(
   }
   const power = listenTo(powerMonitor);
   power.on("suspend", () => interrupt(true));
-  power.on("lock-screen", () => interrupt(false));
   power.on("resume", () => stopper.retryPendingStop({ forceOnFailure: true }));
-  power.on("unlock-screen", () => stopper.retryPendingStop({ forceOnFailure: false }));
+
+  const lock = new SessionLockWatch({
+    onLock: () => interrupt(false),
+    onUnlock: () => stopper.retryPendingStop({ forceOnFailure: false }),
+  });
+  const followCapture = () => lock.setActive(session.grant !== undefined || sourceRequests.isPickerActive);
+  const captures = combineUndos(
+    () => lock.setActive(false),
+    session.onGrantChange(followCapture),
+    listen(WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, followCapture),
+    listen(WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED, followCapture),
+  );
 
   let removalTimer: NodeJS.Timeout | undefined;
   const hasLostDisplay = () => {
@@ -40,5 +58,5 @@ export function watchInterruptions(
       if (hasLostDisplay()) stopper.requestStop();
     }, DISPLAY_REMOVED_STOP_DELAY_MS).unref();
   });
-  return combineUndos(power.stop, displays.stop, () => clearTimeout(removalTimer));
+  return combineUndos(power.stop, captures, displays.stop, () => clearTimeout(removalTimer));
 }

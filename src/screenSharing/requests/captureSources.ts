@@ -1,14 +1,9 @@
-import {
-  type DesktopCapturerSource,
-  desktopCapturer,
-  type NativeImage,
-  powerMonitor,
-  systemPreferences,
-} from "electron";
+import { type DesktopCapturerSource, desktopCapturer, type NativeImage, systemPreferences } from "electron";
 import type { ScreenSource, ScreenSourceList } from "../../ipc/contracts/rootWindowContracts.shared.ts";
 import { createConcurrencyLimiter } from "../../lang/concurrency.shared.ts";
 import { withPromiseTimeout } from "../../lang/time.shared.ts";
 import { supportsScreenShareSystemAudio } from "../../platform/captureSupport.shared.ts";
+import { isSessionLocked } from "../../platform/sessionLock.ts";
 import { buildDisplayInfoLookup, resolveDisplayIdForSource } from "../sourceDisplays.ts";
 
 const DEFAULT_THUMBNAIL = { width: 480, height: 300 };
@@ -74,10 +69,6 @@ function hasMacScreenAccess(): boolean {
   return attempt(() => systemPreferences.getMediaAccessStatus("screen") === "granted", false);
 }
 
-export function isSessionLocked(): boolean {
-  return attempt(() => powerMonitor.getSystemIdleState(1) === "locked", false);
-}
-
 /**
  * Lists what can be captured. The source picker asks every few seconds, so previews are made only when there
  * is a new source.
@@ -137,7 +128,7 @@ export class CaptureSources {
       throw error;
     });
     const sources = kind === "screen" ? describeScreens(found) : found.map(describeWindow);
-    const lacksScreens = isMac && isSessionLocked() ? "session-locked" : "unavailable";
+    const lacksScreens = isMac && (await isSessionLocked()) ? "session-locked" : "unavailable";
     return {
       sources: sortSources(sources),
       hasScreenAccess: !isMac || hasMacScreenAccess(),

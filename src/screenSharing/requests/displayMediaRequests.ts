@@ -16,6 +16,7 @@ import {
   supportsScreenShareSystemAudio,
   usesWaylandScreenCapture,
 } from "../../platform/captureSupport.shared.ts";
+import { isSessionLocked } from "../../platform/sessionLock.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
 import type { ActionPayloads } from "../../store/actionPayloads.shared.ts";
@@ -36,7 +37,7 @@ import {
 } from "../../workspaceContents/workspaceContents.ts";
 import type { CaptureGrants, PickedSource } from "../captureGrants.ts";
 import type { CaptureOutcomes } from "./captureOutcomes.ts";
-import { type CaptureSources, isSessionLocked } from "./captureSources.ts";
+import type { CaptureSources } from "./captureSources.ts";
 import {
   showScreenSharingAlreadyActiveDialog,
   showScreenSharingSourceGoneDialog,
@@ -222,9 +223,13 @@ export class DisplayMediaRequests {
     return this.#grant(page, { source, isPortalCapture: false }, hasSystemAudio);
   }
 
-  #grant(page: PageRequest, picked: PickedSource | undefined, hasSystemAudio: boolean): Streams | null {
+  async #grant(
+    page: PageRequest,
+    picked: PickedSource | undefined,
+    hasSystemAudio: boolean,
+  ): Promise<Streams | null> {
     // The lock screen ends a running capture, so none may start after it.
-    if (!picked || isSessionLocked() || !page.isStillEligible()) return null;
+    if (!picked || (await isSessionLocked()) || !page.isStillEligible()) return null;
     if (!this.#grants.grantCapture(page.frame, picked)) return null;
     // The page may add a microphone or camera to the share without another click.
     markWorkspaceNativeMediaContinuation(page.contents);

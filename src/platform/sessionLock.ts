@@ -1,0 +1,158 @@
+import { type ChildProcess, execFile, spawn } from "node:child_process";
+import { promisify } from "node:util";
+import { powerMonitor } from "electron";
+import { runEvery } from "../lang/backgroundTimer.ts";
+import { listenTo } from "../lang/listenTo.ts";
+import { MS_PER_MINUTE } from "../lang/time.shared.ts";
+import type { Undo } from "../lang/undo.shared.ts";
+import { createLogger } from "../logging/logger.shared.ts";
+import { HelperWatch } from "./nativeHelpers/helperWatch.ts";
+
+/*
+ * Electron has no 'lock-screen' event on Linux. There, most desktops tell logind that they are locked, some only
+ * emit their screen saver's signal, and xscreensaver is known only to `getSystemIdleState`, which must be polled.
+ */
+
+const logger = createLogger("app");
+
+const IDLE_STATE_POLL_MS = 5000;
+const LOGIND_TIMEOUT_MS = 2000;
+
+const LOGIND = ["--system", "--dest", "org.freedesktop.login1"];
+const LOGIND_SESSION = "org.freedesktop.login1.Session";
+
+const SCREEN_SAVER_SIGNALS = ["freedesktop", "gnome", "cinnamon", "mate", "xfce"].map(
+  (desktop) => `type='signal',interface='org.${desktop}.ScreenSaver',member='ActiveChanged'`,
+);
+
+interface SessionLockListeners {
+  /** May be called more than once for one lock, and when a watch begins in a locked session. */
+  readonly onLock: () => void;
+  readonly onUnlock?: () => void;
+}
+
+/** Watches the lock screen while it is active. Keep it inactive otherwise: on Linux it runs two programs. */
+export class SessionLockWatch {
+  readonly #listeners: SessionLockListeners;
+  #stop: Undo | undefined;
+
+  constructor(listeners: SessionLockListeners) {
+    this.#listeners = listeners;
+  }
+
+  setActive(isActive: boolean): void {
+    if (isActive) {
+      this.#stop ??=
+        process.platform === "linux" ? watchLinux(this.#listeners) : watchEvents(this.#listeners);
+    } else {
+      this.#stop?.();
+      this.#stop = undefined;
+    }
+  }
+}
+
+export async function isSessionLocked(): Promise<boolean> {
+  if (hasLockedIdleState()) return true;
+  return process.platform === "linux" && (await readLockedHint().catch(() => false));
+}
+
+function hasLockedIdleState(): boolean {
+  try {
+    return powerMonitor.getSystemIdleState(1) === "locked";
+  } catch {
+    return false;
+  }
+}
+
+function watchEvents({ onLock, onUnlock = () => {} }: SessionLockListeners): Undo {
+  const power = listenTo(powerMonitor);
+  power.on("lock-screen", onLock);
+  power.on("unlock-screen", onUnlock);
+  return power.stop;
+}
+
+function watchLinux({ onLock, onUnlock = () => {} }: SessionLockListeners): Undo {
+  const stopping = new AbortController();
+  const { signal } = stopping;
+  const report = (isLocked: boolean) => {
+    if (!signal.aborted) (isLocked ? onLock : onUnlock)();
+  };
+
+  const getLogindArguments = async () => ["monitor", ...LOGIND, "--object-path", await findSession()];
+  const logind = watchTool("gdbus", getLogindArguments, async (line) => {
+    // Printed once gdbus has subscribed to the signals: from now on, no change is missed.
+    if (line.startsWith("The name ") && (await isSessionLocked())) report(true);
+    // A locker such as swaylock sets no hint, but is often started by the Lock signal.
+    if (line.includes("'LockedHint': <true>") || line.endsWith(`${LOGIND_SESSION}.Lock ()`)) report(true);
+    if (line.includes("'LockedHint': <false>")) report(false);
+  });
+  const screenSavers = watchTool(
+    "dbus-monitor",
+    () => ["--session", ...SCREEN_SAVER_SIGNALS],
+    (line) => {
+      if (line === "boolean true") report(true);
+      if (line === "boolean false") report(false);
+    },
+  );
+
+  let wasLocked = false;
+  runEvery(IDLE_STATE_POLL_MS, signal, () => {
+    const isLocked = hasLockedIdleState();
+    if (isLocked !== wasLocked) report(isLocked);
+    wasLocked = isLocked;
+  });
+  return () => {
+    stopping.abort();
+    logind.stop();
+    screenSavers.stop();
+  };
+}
+
+function watchTool(
+  tool: string,
+  getArguments: () => readonly string[] | Promise<readonly string[]>,
+  onLine: (line: string) => void,
+): HelperWatch {
+  return new HelperWatch({
+    spawn: async () => endWithProcess(spawn(tool, await getArguments(), { stdio: "pipe" })),
+    onLines(lines) {
+      for (const line of lines) onLine(line);
+    },
+    onEnd: () => true,
+    onGiveUp: () => logger.warn(`${tool} does not keep running; a locked screen may go unnoticed`),
+    maxLineLength: 65_536,
+    restartBaseMs: 1000,
+    healthyRunMs: MS_PER_MINUTE,
+  });
+}
+
+/** These programs do not notice that their input has closed, and would outlive an `app.exit`. */
+function endWithProcess(child: ChildProcess): ChildProcess {
+  const kill = () => child.kill();
+  process.once("exit", kill);
+  child.once("close", () => process.off("exit", kill));
+  return child;
+}
+
+/** The session's object path. Programs that systemd starts for the desktop have no XDG_SESSION_ID. */
+async function findSession(): Promise<string> {
+  const answer = await callLogind(
+    "/org/freedesktop/login1",
+    "org.freedesktop.login1.Manager.GetSession",
+    "auto",
+  );
+  const [, session] = /'(\/.+)'/.exec(answer) ?? [];
+  if (!session) throw new Error("logind knows no session of this user");
+  return session;
+}
+
+async function readLockedHint(): Promise<boolean> {
+  const get = "org.freedesktop.DBus.Properties.Get";
+  return (await callLogind(await findSession(), get, LOGIND_SESSION, "LockedHint")).includes("<true>");
+}
+
+async function callLogind(objectPath: string, method: string, ...args: readonly string[]): Promise<string> {
+  const call = ["call", ...LOGIND, "--object-path", objectPath, "--method", method, ...args];
+  const { stdout } = await promisify(execFile)("gdbus", call, { timeout: LOGIND_TIMEOUT_MS });
+  return stdout;
+}

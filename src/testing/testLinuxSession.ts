@@ -1,0 +1,54 @@
+import { appendFileSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+
+const SESSION = "/org/freedesktop/login1/session/_32";
+
+/** Answers as `gdbus` does for logind: `call` reads the session, `monitor` follows its signals. */
+const GDBUS = `#!/bin/sh
+case "$*" in
+  *GetSession*) echo "(objectpath '${SESSION}',)" ;;
+  call*) echo "(<$(cat "$0.hint")>,)" ;;
+  *)
+    next=$(($(wc -l < "$0.signals") + 1))
+    echo "The name org.freedesktop.login1 is owned by :1.5"
+    exec tail -n "+$next" -f "$0.signals"
+    ;;
+esac
+`;
+
+const DBUS_MONITOR = `#!/bin/sh
+exec tail -n +1 -f "$0.signals"
+`;
+
+/** A Linux session that can be locked, for a process with this `PATH`. */
+export function createLinuxSession() {
+  const folder = mkdtempSync(path.join(tmpdir(), "zorbel-session-"));
+  const [gdbus, dbusMonitor] = [path.join(folder, "gdbus"), path.join(folder, "dbus-monitor")];
+  writeFileSync(gdbus, GDBUS, { mode: 0o755 });
+  writeFileSync(dbusMonitor, DBUS_MONITOR, { mode: 0o755 });
+  for (const tool of [gdbus, dbusMonitor]) writeFileSync(`${tool}.signals`, "");
+
+  const setHint = (isLocked: boolean) => writeFileSync(`${gdbus}.hint`, String(isLocked));
+  const emitFromSession = (signal: string) =>
+    appendFileSync(`${gdbus}.signals`, `${SESSION}: org.freedesktop.${signal}\n`);
+  setHint(false);
+  return {
+    PATH: `${folder}:${process.env.PATH}`,
+    /** Locks the session as most desktops do. */
+    setLocked(isLocked: boolean): void {
+      setHint(isLocked);
+      const changes = `{'LockedHint': <${isLocked}>}`;
+      emitFromSession(
+        `DBus.Properties.PropertiesChanged ('org.freedesktop.login1.Session', ${changes}, @as [])`,
+      );
+    },
+    /** Emits the signal of `loginctl lock-session`. */
+    requestLock: () => emitFromSession("login1.Session.Lock ()"),
+    setScreenSaverActive(isActive: boolean): void {
+      const member = "interface=org.mate.ScreenSaver; member=ActiveChanged";
+      appendFileSync(`${dbusMonitor}.signals`, `signal path=/; ${member}\n   boolean ${isActive}\n`);
+    },
+    remove: () => rmSync(folder, { recursive: true, force: true }),
+  };
+}
