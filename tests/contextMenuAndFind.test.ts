@@ -65,6 +65,35 @@ test("a link can be copied and opened in the browser; a page's own menu suppress
   await waitFor("the browser", async () => (await automation.systemShell.readOpenedUrls()).includes(OUTSIDE));
 });
 
+test("a key opens the menu at the focused element, wherever the pointer is", async () => {
+  const root = await user.rootPage();
+  await (await user.openTab("Documents")).waitFor("document.readyState === 'complete'");
+  await root.click('button[aria-label="Home"]');
+  await application.shownPage({ id: page.id });
+  for (const [owner, selector, sourceType] of [
+    [page, "#link", "keyboard"],
+    [root, ".tab-title", undefined],
+  ] as const) {
+    await owner.hover(selector);
+    await automation.pages.input(page.id, { type: "mouseMove", x: 1, y: 1 });
+    await owner.evaluate(`document.querySelector("${selector}").focus()`);
+    await owner.press("ContextMenu");
+    const menu = await waitFor("the menu", () => automation.menus.readOpen());
+    const { content, pages } = await describeWindow();
+    const { area } = pages.find(({ id }) => id === owner.id)!;
+    const [x, y] = [menu.x - content.x - area.x, menu.y - content.y - area.y];
+    assert.equal(
+      await owner.evaluate(`document.elementFromPoint(${x}, ${y})?.closest("${selector}") !== null`),
+      true,
+      `${selector} at ${x}, ${y}`,
+    );
+    assert.equal(menu.sourceType, sourceType);
+    await automation.menus.close();
+  }
+  await root.click(".tab-close");
+  await user.waitForTabs("");
+});
+
 test("a selection can be copied and pasted over a field's corrected word", async () => {
   assert.deepEqual((await openMenu("#field")).slice(0, 4), [
     "receive",

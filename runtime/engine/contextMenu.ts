@@ -22,7 +22,7 @@ export class ContextMenu {
     return this.#frame && WebFrameMain.documentOf(this.#frame) ? this.#frame : this.#page.frames.main;
   }
 
-  async request(frame: WebFrameMain, point: Point): Promise<void> {
+  async request(frame: WebFrameMain, point: Point, source: "keyboard" | "mouse"): Promise<void> {
     const page = this.#page;
     if (page.contents.listenerCount("context-menu") === 0) return;
     const origin = await this.#findOrigin(frame);
@@ -38,6 +38,7 @@ export class ContextMenu {
     const { zoomFactor } = page.appearance;
     emitVetoable(page.contents, "context-menu", {
       ...found,
+      menuSourceType: source,
       x: Math.round((origin.x + point.x) * zoomFactor),
       y: Math.round((origin.y + point.y) * zoomFactor),
       frame,

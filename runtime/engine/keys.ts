@@ -23,6 +23,7 @@ const NAMED: Readonly<Record<string, Key>> = {
   ArrowRight: { code: "ArrowRight", number: 39 },
   ArrowDown: { code: "ArrowDown", number: 40 },
   Delete: { code: "Delete", number: 46 },
+  ContextMenu: { code: "ContextMenu", number: 93 },
   Meta: { code: "MetaLeft", number: 91 },
   "+": { code: "Equal", number: 187, text: "+" },
   "=": { code: "Equal", number: 187, text: "=" },

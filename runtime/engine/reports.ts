@@ -41,7 +41,7 @@ export class Reports {
           host.boundsRequestedByPage(report.bounds);
         break;
       case "contextMenu":
-        void this.#page.contextMenu.request(frame, report);
+        void this.#page.contextMenu.request(frame, report, report.source);
         break;
       case "externalNavigation":
         this.#page.navigation.leaveFor(WebFrameMain.documentOf(frame)!.frameId, report.url);

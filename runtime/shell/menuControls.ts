@@ -102,10 +102,10 @@ export const menuControls = {
   read: (owner: MenuOwner): MenuEntry[] => describe(findMenu(owner)),
   /** Returns a number that changes whenever the owner is given a newly built menu. */
   readIdentity: (owner: MenuOwner) => findMenu(owner)?.items[0]?.commandId,
-  /** Returns the open popup menu's items and screen position. */
+  /** Returns the open popup menu's items, screen position and source. */
   readOpen() {
     const open = openMenu();
-    return open && { x: open.x, y: open.y, items: describe(open.menu) };
+    return open && { x: open.x, y: open.y, sourceType: open.sourceType, items: describe(open.menu) };
   },
   /** Returns the titles that macOS adds to the Window and Dock menus. It leaves out panels. */
   readWindowList: () =>

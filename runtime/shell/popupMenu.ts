@@ -10,6 +10,7 @@ interface PopupMenu {
   /** In screen coordinates. */
   readonly x: number;
   readonly y: number;
+  readonly sourceType: PopupOptions["sourceType"];
   readonly closed: (() => void) | undefined;
 }
 
@@ -23,7 +24,11 @@ export function openMenu(): PopupMenu | undefined {
  * Shows the menu until an item is picked or it is closed. Only one popup menu is open at a time. On Windows, a
  * click on another window closes the menu by taking the focus from its window.
  */
-export function openPopupMenu(menu: Menu, window: BaseWindow, { x, y, callback }: PopupOptions): void {
+export function openPopupMenu(
+  menu: Menu,
+  window: BaseWindow,
+  { x, y, sourceType, callback }: PopupOptions,
+): void {
   closePopupMenu();
   const content = window.getContentBounds();
   const cursor = screen.getCursorScreenPoint();
@@ -32,6 +37,7 @@ export function openPopupMenu(menu: Menu, window: BaseWindow, { x, y, callback }
     window,
     x: x === undefined ? cursor.x : content.x + x,
     y: y === undefined ? cursor.y : content.y + y,
+    sourceType,
     closed: callback,
   };
   if (process.platform === "win32") window.once("blur", () => closePopupMenu(menu));

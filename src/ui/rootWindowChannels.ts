@@ -67,8 +67,14 @@ export function registerRootWindowIpcHandlers(window: BrowserWindow): Undo {
     handleRootOnly("chrome-bar/show-error", ({ title, message }) =>
       warnAboutChromeBarFailure(window, title, message),
     ),
-    handleRootOnly("server-view/show-tab-context-menu", ({ serverId, tabId }) =>
-      popupTabContextMenu(window, serverId, tabId, (keepTabId) => void closeTabs(serverId, keepTabId)),
+    handleRootOnly("server-view/show-tab-context-menu", ({ serverId, tabId }, anchor) =>
+      popupTabContextMenu(
+        window,
+        serverId,
+        tabId,
+        anchor,
+        (keepTabId) => void closeTabs(serverId, keepTabId),
+      ),
     ),
 
     handleRootOnly("external-meeting/list-microphones", createMicrophoneLister()),

@@ -40,7 +40,9 @@ function reportContextMenus(): void {
     // Deferred until the page's own listeners have had their chance to cancel the event.
     setTimeout(() => {
       if (!event.isTrusted || event.defaultPrevented) return;
-      report({ type: "contextMenu", x: event.clientX, y: event.clientY });
+      // Chromium names no button if a key has opened the menu.
+      const source = event.button === -1 ? "keyboard" : "mouse";
+      report({ type: "contextMenu", x: event.clientX, y: event.clientY, source });
     });
   };
   window.addEventListener("contextmenu", onContextMenu, { capture: true });

@@ -41,7 +41,7 @@ export type Report =
   | { type: "title"; title: string }
   | { type: "bounds"; bounds: Partial<Record<"x" | "y" | "width" | "height", number>> }
   | { type: "close" }
-  | { type: "contextMenu"; x: number; y: number }
+  | { type: "contextMenu"; x: number; y: number; source: "keyboard" | "mouse" }
   | { type: "externalNavigation"; url: string }
   | { type: "fullScreen"; entered: boolean }
   | { type: "playing"; players: number; audible: boolean }

@@ -8,6 +8,8 @@ import {
 import { t } from "../../i18n/translate.shared.ts";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
 import { openWorkspaceFindBar } from "../../serverView/findBar/findInPage.ts";
+import { getViewBounds } from "../../serverView/views/placement/viewPlacement.ts";
+import { findLiveEntryByContentsId } from "../../serverView/views/registry.ts";
 import { isDeveloperModeEnabledAtom } from "../../state/settings/settings.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import { getDownloadMenuItems } from "../downloads/workspaceDownloads.ts";
@@ -23,7 +25,16 @@ export function installWorkspaceContextMenu(page: WebContents, rootWindow: Brows
   page.on("context-menu", (event, params) => {
     event.preventDefault();
     if (isModalOverlayBlockingInput() || rootWindow.isDestroyed()) return;
-    createPopupMenuForServerView(rootWindow, page, params).popup({ window: rootWindow });
+    const view = findLiveEntryByContentsId(page.id)?.view;
+    if (!view) return;
+    // Without a position the menu would open at the mouse pointer, also if a key or a touch has asked for it.
+    const { x, y } = getViewBounds(view);
+    createPopupMenuForServerView(rootWindow, page, params).popup({
+      window: rootWindow,
+      x: x + params.x,
+      y: y + params.y,
+      sourceType: params.menuSourceType,
+    });
   });
 }
 

@@ -131,7 +131,7 @@ export const rootWindowContracts = () => ({
   "chrome-bar/show-application-menu": contract([point]),
   "chrome-bar/report-ai-content": contract(noArgs),
   "chrome-bar/show-error": contract([errorDialog]),
-  "server-view/show-tab-context-menu": contract([tabIdentity]),
+  "server-view/show-tab-context-menu": contract([tabIdentity, point]),
 
   "external-meeting/list-microphones": contract(noArgs, () => list(microphone(), 1000)),
   "external-meeting/microphone-access-status": contract(noArgs, microphoneAccess),

@@ -1,13 +1,15 @@
 import { type BrowserWindow, Menu } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
+import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { CLOSE_TAB_CHANNEL, RELOAD_TAB_CHANNEL } from "../../ipc/paneMessages.shared.ts";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
 
-/** `closeMany` closes all of the workspace's tabs except `keepTabId`. */
+/** `anchor` is a point in the window. `closeMany` closes all of the workspace's tabs except `keepTabId`. */
 export function popupTabContextMenu(
   window: BrowserWindow,
   serverId: string,
   tabId: string,
+  anchor: DesktopIpcArgs<"server-view/show-tab-context-menu">[1],
   closeMany: (keepTabId?: string) => void,
 ): void {
   if (window.isDestroyed() || isModalOverlayBlockingInput()) return;
@@ -22,5 +24,5 @@ export function popupTabContextMenu(
     { label: t("sidebar.item.closeTab"), click: () => sendToRootPage(CLOSE_TAB_CHANNEL) },
     { label: t("sidebar.item.closeOtherTabs"), click: () => closeMany(tabId) },
     { label: t("sidebar.item.closeAllTabs"), click: () => closeMany() },
-  ]).popup({ window });
+  ]).popup({ window, x: Math.round(anchor.x), y: Math.round(anchor.y) });
 }

@@ -106,7 +106,9 @@ const Tab = memo(function Tab({ serverId, tab, isActive, shortcutNumber }: TabPr
   };
   const showMenu = (event: MouseEvent) => {
     event.preventDefault();
-    invokeMain("server-view/show-tab-context-menu", view).catch((error) =>
+    // A key opens the menu too, wherever the mouse pointer is.
+    const anchor = { x: event.clientX, y: event.clientY };
+    invokeMain("server-view/show-tab-context-menu", view, anchor).catch((error) =>
       logger.warn("Failed to show tab context menu:", error),
     );
   };
