@@ -12,7 +12,7 @@ const MESSAGES: Record<string, readonly string[]> = {
   "root-window/": ["renderer-ready"],
   "overlay/": ["ready"],
   "workspace:": ["color-scheme-report"],
-  "workspace-view/": ["trusted-touch-gesture"],
+  "workspace-view/": ["trusted-touch-gesture", "history-button"],
   "workspace/": ["page-leaving"],
   "workspace-media/": ["state-changed"],
   "notifications/": ["os-permission", "direct-event"],
@@ -27,7 +27,7 @@ const MESSAGES: Record<string, readonly string[]> = {
   "external-meeting/": [
     ...["activate-capture-page", "capture-status", "capture-error", "audio-level", "auth-expired"],
   ],
-  "pip/": ["set-visibility"],
+  "pip/": ["set-visibility", "press"],
 };
 
 const MISSING_ON = {

@@ -67,6 +67,29 @@ test("a link opens in the foreground, in the background or is left to the page",
   await page.evaluate("links.remove()");
 });
 
+test("a touch, the pen and assistive technologies open links, and a script's click does not", async () => {
+  await page.evaluate(`{
+    const link = Object.assign(document.createElement("a"), { href: "/settings", target: "_blank", id: "link" });
+    link.textContent = "Settings";
+    document.querySelector(".playground").prepend(link);
+  }`);
+  for (const by of ["touch", "pen", "assistiveTechnology"] as const) {
+    await page.click("#link", { by });
+    assert.equal(await takeOpenedTab(), "foreground", by);
+  }
+  // A script's click on a label is passed on to its control.
+  await page.evaluate(`{
+    const label = document.createElement("label");
+    label.append(document.createElement("button"));
+    document.body.append(label);
+    label.click();
+    link.click();
+  }`);
+  assert.equal(await page.evaluate("Zorbel.isWorkspaceForeground()"), true);
+  assert.equal(await root.evaluate(`${TABS}.length`), 0);
+  await page.evaluate("link.remove()");
+});
+
 test("the side bar shows the page's badge and its signed-out mark", async () => {
   const badge = `document.querySelector(".side-bar li:first-child .badge")?.textContent`;
   await playground.click("badge-count");

@@ -50,6 +50,11 @@ test("asks before closing, navigating or reloading a tab in a meeting; a reload 
   const navigation = invoke("wcv/navigate", { tabId, url: `${server.url}documents` });
   assert.equal(await answer("Stay in the meeting"), "Leave this page and the meeting?");
   await navigation;
+  // Chromium would go back by itself when the button is released.
+  await page.evaluate(`history.pushState(null, "", "#notes")`);
+  await page.click("h1, h2", { button: "back" });
+  assert.equal(await answer("Stay in the meeting"), "Leave this page and the meeting?");
+  assert.equal(await page.evaluate("location.hash"), "#notes");
   await pickFromMenuOf(".workspace-button", "Reload");
   assert.equal(await answer("Stay in the meeting"), "Reload this tab and rejoin the meeting?");
   assert.match(await page.text(), /You are in this meeting/);

@@ -118,6 +118,20 @@ for (const [platform, application] of Object.entries(applications)) {
     await popped.waitFor("document.querySelector('[data-layout]').dataset.layout === 'vertical'");
   });
 
+  test(`on ${platform}, a touch in the window counts as one in its page, and a drag does not`, async () => {
+    const { id } = await popOut();
+    const mayCall = () =>
+      page.evaluate(`Zorbel.prepareOutgoingCall("voice").then(async (id) => {
+        if (id) await Zorbel.cancelOutgoingCall(id);
+        return id !== null;
+      })`);
+    const touch = { type: "press", by: "touch", x: 200, y: 150 } as const;
+    await automation.pages.input(id, { ...touch, end: { x: 260, y: 150 } });
+    assert.equal(await mayCall(), false);
+    await automation.pages.input(id, touch);
+    assert.equal(await mayCall(), true);
+  });
+
   test(`on ${platform}, the hosted application may switch the layout itself`, async () => {
     const popped = await popOut();
     await page.evaluate(`void (window.__desktopPipLayoutSelection = {

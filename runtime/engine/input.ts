@@ -1,12 +1,11 @@
-import type { Input as KeyboardInput } from "electron";
+import type { Input as KeyboardInput, Point } from "electron";
 import { emitSafely, emitVetoable } from "../shell/shellEvents.ts";
 import { getApplication } from "./applicationHooks.ts";
 import type { Page } from "./chromiumPage.ts";
 import { findKey } from "./keys.ts";
-import type { Modifier, PageInput } from "./pageHost.ts";
+import type { Modifier, MouseInput, PageInput, PressInput } from "./pageHost.ts";
 
 type KeyInput = Extract<PageInput, { key: string }>;
-type MouseInput = Extract<PageInput, { x: number }>;
 
 const MODIFIER_BITS: Readonly<Record<Modifier, number>> = { alt: 1, control: 2, meta: 4, shift: 8 };
 const BUTTON_BITS = { left: 1, right: 2, middle: 4, back: 8, forward: 16 } as const;
@@ -16,6 +15,17 @@ const MOUSE_TYPES = {
   mouseMove: "mouseMoved",
   wheel: "mouseWheel",
 } as const;
+
+/** The 'app-command' of a mouse's extra buttons. Chromium also goes back or forward by itself. */
+const BUTTON_COMMANDS: Readonly<Record<string, string>> = {
+  back: "browser-backward",
+  forward: "browser-forward",
+};
+/** macOS has no such event. */
+const COMMAND_EVENTS: Partial<Record<NodeJS.Platform, MouseInput["type"]>> = {
+  linux: "mouseDown",
+  win32: "mouseUp",
+};
 
 /** Dispatches user input. The application can prevent it. The menu gets only the keys that the page leaves. */
 export class Input {
@@ -29,6 +39,7 @@ export class Input {
   async send(event: PageInput): Promise<void> {
     if (event.type === "text") await this.#page.devtools.send("Input.insertText", { text: event.text });
     else if ("key" in event) await this.#pressKey(event);
+    else if (event.type === "press") await this.#pressWithoutMouse(event);
     else await this.#moveMouse(event);
   }
 
@@ -102,6 +113,8 @@ export class Input {
     if (emitVetoable(contents, "before-mouse-event", mouse)) return;
     emitSafely(contents, "input-event", {}, mouse);
     if (type === "mouseDown") host.takeFocus();
+    const command = button && BUTTON_COMMANDS[button];
+    if (command && type === COMMAND_EVENTS[process.platform]) host.sendAppCommand?.(command);
 
     const isPress = type === "mouseDown" || type === "mouseUp";
     const pressed = isPress ? (button ?? "left") : undefined;
@@ -122,6 +135,38 @@ export class Input {
     // Electron only emits the event. The application does the zooming.
     if (mayZoom && !(await this.#isConsumed()))
       emitSafely(contents, "zoom-changed", {}, deltaY < 0 ? "in" : "out");
+  }
+
+  async #pressWithoutMouse({ by, end, ...start }: PressInput): Promise<void> {
+    const { contents, devtools, host, appearance } = this.#page;
+    const toPage = ({ x, y }: Point) => ({ x: x / appearance.zoomFactor, y: y / appearance.zoomFactor });
+    host.takeFocus();
+    if (by === "touch") {
+      const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: Point[]) =>
+        devtools.send("Input.dispatchTouchEvent", { type, touchPoints });
+      await touch("touchStart", toPage(start));
+      if (end) await touch("touchMove", toPage(end));
+      await touch("touchEnd");
+      return;
+    }
+    const isPen = by === "pen";
+    const move = (type: "mousePressed" | "mouseMoved" | "mouseReleased", point: Point) =>
+      devtools.send("Input.dispatchMouseEvent", {
+        ...toPage(point),
+        type,
+        button: "left",
+        buttons: type === "mouseReleased" ? 0 : 1,
+        // The 'mousedown' of an assistive technology has no click count.
+        clickCount: isPen ? 1 : 0,
+        pointerType: isPen ? "pen" : "mouse",
+      });
+    await move("mousePressed", start);
+    if (end) await move("mouseMoved", end);
+    await move("mouseReleased", end ?? start);
+    if (isPen) return;
+    // Without a click count, Chromium leaves the click out.
+    const { x, y } = toPage(start);
+    await contents.executeJavaScript(`document.elementFromPoint(${x}, ${y})?.click()`, true);
   }
 }
 

@@ -1,4 +1,4 @@
-import type { Rectangle } from "electron";
+import type { Point, Rectangle } from "electron";
 
 /**
  * The window or view that contains a page. The page reads its state from the host; the host only triggers
@@ -21,6 +21,8 @@ export interface PageHost {
   closeRequestedByPage(): void;
   /** Called when the page calls `window.moveTo()` or `window.resizeTo()`. */
   boundsRequestedByPage(bounds: Partial<Rectangle>): void;
+  /** Emits 'app-command' on the window. */
+  sendAppCommand?(command: string): void;
 }
 
 /** Page operations that the shell needs beyond Electron's API. Returned by `pageControl(webContents)`. */
@@ -36,6 +38,27 @@ export interface PageControl {
   input(event: PageInput): Promise<void>;
 }
 
+export interface MouseInput {
+  type: "mouseDown" | "mouseUp" | "mouseMove" | "wheel";
+  x: number;
+  y: number;
+  button?: "left" | "middle" | "right" | "back" | "forward";
+  clickCount?: number;
+  deltaX?: number;
+  deltaY?: number;
+  modifiers?: Modifier[];
+}
+
+/** A press without a mouse, which Electron does not announce with 'before-mouse-event'. */
+export interface PressInput {
+  type: "press";
+  by: "touch" | "pen" | "assistiveTechnology";
+  x: number;
+  y: number;
+  /** Where a drag ends. */
+  end?: Point;
+}
+
 export type PageInput =
   | {
       type: "keyDown" | "keyUp";
@@ -46,15 +69,7 @@ export type PageInput =
       isAutoRepeat?: boolean;
     }
   | { type: "text"; text: string }
-  | {
-      type: "mouseDown" | "mouseUp" | "mouseMove" | "wheel";
-      x: number;
-      y: number;
-      button?: "left" | "middle" | "right" | "back" | "forward";
-      clickCount?: number;
-      deltaX?: number;
-      deltaY?: number;
-      modifiers?: Modifier[];
-    };
+  | MouseInput
+  | PressInput;
 
 export type Modifier = "control" | "shift" | "alt" | "meta";

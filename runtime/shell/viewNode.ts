@@ -2,6 +2,7 @@ import type { Rectangle } from "electron";
 import type { PageHost } from "../engine/pageHost.ts";
 import { pageControl, type WebContents } from "../engine/webContents.ts";
 import type { NativeWindow } from "./nativeWindow.ts";
+import { emitVetoable } from "./shellEvents.ts";
 
 /** The internal side of a `View`: its position in a window's view tree, and the page that fills it. */
 export class ViewNode implements PageHost {
@@ -87,6 +88,11 @@ export class ViewNode implements PageHost {
   /** Only a window's own page can move it. */
   boundsRequestedByPage(bounds: Partial<Rectangle>): void {
     this.window?.setBounds(bounds);
+  }
+
+  sendAppCommand(command: string): void {
+    const window = this.getWindow();
+    if (window) emitVetoable(window.handle, "app-command", command);
   }
 
   /** Runs the page's beforeunload handlers. Resolves to false if they cancel the unload. */

@@ -53,7 +53,8 @@ export function loadBridge(script: string, setting: BridgeSetting) {
       return main.answer(channel);
     },
   });
-  const documentListeners = new EventEmitter();
+  const listeners = new EventEmitter();
+  const addEventListener = (type: string, listener: () => void) => void listeners.on(type, listener);
   const log = (_scope: string, message: string) => logs.push(message);
   const window: Untyped = vm.createContext(
     {
@@ -64,14 +65,14 @@ export function loadBridge(script: string, setting: BridgeSetting) {
       location: { href: `${PAGE_ROOT}inbox` },
       navigator: { userActivation: { isActive: true } },
       navigation: new EventTarget(),
-      addEventListener() {},
+      addEventListener,
       open: () => null,
       document: {
         readyState: "loading",
         documentElement: { lang: "en" },
         visibilityState: "visible",
         hasFocus: () => true,
-        addEventListener: (type: string, listener: () => void) => documentListeners.on(type, listener),
+        addEventListener,
       },
       ...setting.globals,
     },
@@ -106,7 +107,8 @@ export function loadBridge(script: string, setting: BridgeSetting) {
     takeMessages: () => messages.splice(0),
     push: (channel: string, ...args: unknown[]) =>
       ipcRenderer.emit(channel, { sender: ipcRenderer }, ...args),
-    dispatch: (type: string, event: object) => documentListeners.emit(type, event),
+    /** Calls the listeners that the script has added to the window or the document. */
+    dispatch: (type: string, event: object) => listeners.emit(type, { type, ...event }),
   };
 }
 

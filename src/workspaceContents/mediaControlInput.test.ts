@@ -5,6 +5,7 @@ import type { BrowserWindow } from "electron";
 import { TestPage } from "../testing/testPages.ts";
 import {
   bindPipMediaInput,
+  countPipPress,
   forgetAllPipMediaInput,
   getPipMediaPermissionContinuation,
   markShellControlMediaInput,
@@ -42,10 +43,11 @@ function openPip(t: TestContext, opener = new TestPage(t)) {
 
 type Pip = ReturnType<typeof openPip>;
 
-test("counts key presses and clicks in the window, but not drags or key repeats", (t) => {
+test("counts key presses, clicks and reported touches in the window, but not drags or key repeats", (t) => {
   for (const [name, act, counts] of [
     ["key", (pip: Pip) => pip.pressKey(), true],
     ["repeat", (pip: Pip) => pip.pressKey(true), false],
+    ["touch", ({ page }: Pip) => countPipPress(page.contents), true],
     ["4 px", (pip: Pip) => pip.click(4), true],
     ["5 px", (pip: Pip) => pip.click(5), false],
     ["there and back", (pip: Pip) => pip.click(50, 0), false],

@@ -24,6 +24,8 @@ interface MediaInputMark {
 
 const inputByOpener = new Map<WebContents, MediaInputMark>();
 const shellControlByOpener = new Map<WebContents, MediaInputMark>();
+/** Maps a picture-in-picture window's page to the function that counts a press in it. */
+const countPressByPage = new WeakMap<WebContents, () => void>();
 
 function captureOpener(opener: WebContents): () => boolean {
   const serverReference = !opener.isDestroyed() && getServerReferenceByWebContentsId(opener.id);
@@ -51,6 +53,11 @@ function onPress(page: WebContents, listener: () => void): Undo {
   return events.stop;
 }
 
+/** Counts a touch, or other press that only the picture-in-picture window's page can see. */
+export function countPipPress(page: WebContents): void {
+  countPressByPage.get(page)?.();
+}
+
 /** Counts input in the opener's picture-in-picture window until either of the two is gone. */
 export function bindPipMediaInput(opener: WebContents, window: BrowserWindow, onInput: () => void): void {
   const page = window.webContents;
@@ -71,25 +78,24 @@ export function bindPipMediaInput(opener: WebContents, window: BrowserWindow, on
   };
   inputByOpener.set(opener, mark);
 
+  const countPress = () => {
+    // Not captured earlier: 'did-navigate' for the blank document can come after the window is shown, and the
+    // opener changes its URL while the window is open.
+    const isSameOpener = captureOpener(opener);
+    const isSamePipDocument = captureDocument(page);
+    hasSameDocuments = () => isSameOpener() && isSamePipDocument();
+    if (!mark.isCurrent()) return;
+    mark.lastInputAt = Date.now();
+    onInput();
+  };
+  countPressByPage.set(page, countPress);
+
   const openerEvents = listenTo(opener);
   const windowEvents = listenTo(window);
-  const unbind = combineUndos(
-    openerEvents.stop,
-    windowEvents.stop,
-    onPress(page, () => {
-      // Not captured earlier: 'did-navigate' for the blank document can come after the window is shown, and the
-      // opener changes its URL while the window is open.
-      const isSameOpener = captureOpener(opener);
-      const isSamePipDocument = captureDocument(page);
-      hasSameDocuments = () => isSameOpener() && isSamePipDocument();
-      if (!mark.isCurrent()) return;
-      mark.lastInputAt = Date.now();
-      onInput();
-    }),
-    () => {
-      if (inputByOpener.get(opener) === mark) inputByOpener.delete(opener);
-    },
-  );
+  const unbind = combineUndos(openerEvents.stop, windowEvents.stop, onPress(page, countPress), () => {
+    countPressByPage.delete(page);
+    if (inputByOpener.get(opener) === mark) inputByOpener.delete(opener);
+  });
   openerEvents.once("destroyed", unbind);
   windowEvents.once("closed", unbind);
 }

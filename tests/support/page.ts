@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import type { Automation } from "../../runtime/automation/automation.ts";
 import type { Remote } from "../../runtime/automation/rpc.shared.ts";
-import type { Modifier, PageInput } from "../../runtime/engine/pageHost.ts";
+import type { Modifier, PageInput, PressInput } from "../../runtime/engine/pageHost.ts";
 import type { WaitFor, WaitOptions } from "./waiting.ts";
 
 interface Point {
@@ -36,7 +36,9 @@ interface TargetOptions extends WaitOptions {
 }
 
 export interface ClickOptions extends TargetOptions {
-  readonly button?: "left" | "middle" | "right";
+  readonly button?: "left" | "middle" | "right" | "back" | "forward";
+  /** Presses without a mouse. */
+  readonly by?: PressInput["by"];
   readonly clickCount?: number;
 }
 
@@ -89,8 +91,9 @@ export function createPage(id: number, automation: Remote<Automation>, waitFor: 
     evaluate,
     waitFor: (expression, options) => waitFor(expression, () => evaluate(expression), options),
     text: () => evaluate("document.body.innerText"),
-    async click(selector, { button = "left", clickCount = 1, ...options } = {}) {
+    async click(selector, { button = "left", by, clickCount = 1, ...options } = {}) {
       const point = await locate(selector, options);
+      if (by) return input({ type: "press", by, ...point });
       for (let count = 1; count <= clickCount; count += 1) {
         await input({ type: "mouseDown", ...point, button, clickCount: count });
         await input({ type: "mouseUp", ...point, button, clickCount: count });

@@ -1,11 +1,9 @@
 import type { Screen } from "../../automation/desktop.shared.ts";
-import type { Modifier, PageInput } from "../../engine/pageHost.ts";
+import type { Modifier, MouseInput, PageInput } from "../../engine/pageHost.ts";
 import { element } from "./dom.ts";
 
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
 const PIXELS_PER_LINE = 40;
-
-type MouseInput = Extract<PageInput, { x: number }>;
 
 export function mouseInput(type: MouseInput["type"], event: MouseEvent, surface: Element): PageInput {
   const area = surface.getBoundingClientRect();

@@ -42,7 +42,6 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
   wiredWindows.add(window);
   const wiring = { rootWindow: window, loginFallback: createWorkspaceLoginFallback(window) };
   installShortcutHandler(window.webContents);
-  followHistoryCommands(window);
   setWebContentsViewHostWindow(window);
   setWebContentsViewBridgeScriptPath(resolveBridgeScriptPath());
   const autoPipVisibility = createAutoPipVisibilitySync(window);
@@ -51,6 +50,7 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
 
   const unsubscribe = combineUndos(
     followPageFocus(window),
+    followHistoryCommands(window),
     registerRootWindowIpcHandlers(window),
     forgetGesturesWhenUserLeaves(window),
     subscribeWorkspaceMediaStateChange(syncWorkspaceViewPaintPolicyFor),

@@ -1,12 +1,14 @@
 import { BrowserWindow, type Rectangle, screen, type WebContents } from "electron";
 import type { DesktopIpcResult } from "../../ipc/contracts.shared.ts";
-import { handle, mainFrameOnly } from "../../ipc/handle.ts";
+import { handle, handleOneWay, mainFrameOnly } from "../../ipc/handle.ts";
+import { isMainFrame } from "../../ipc/pageSecurity.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { SERVER_TAB_ACTIVATED, SIDE_BAR_SERVER_SELECTED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
+import { countPipPress } from "../../workspaceContents/mediaControlInput.ts";
 import {
   getServerReferenceByWebContentsId,
   getTabIdByWebContentsId,
@@ -60,6 +62,11 @@ export function registerPipIpcHandlers(): Undo {
       mainFrameOnly,
     ),
     handle("pip/window-drag", (page, phase) => drag(getPipWindowForSender(page), phase), mainFrameOnly),
+    handleOneWay(
+      "pip/press",
+      ({ sender }) => countPipPress(sender),
+      ({ sender, senderFrame }) => isMainFrame(senderFrame, sender),
+    ),
   );
 }
 

@@ -2,13 +2,10 @@ import { contextBridge, webFrame } from "electron";
 import { loadingError } from "../../i18n/en/loadingError.shared.ts";
 import { sendReport } from "../../ipc/mainMessages.bridge.ts";
 import { MAX_PAGE_LEAVING_URL_LENGTH, PAGE_LEAVING_CHANNEL } from "../../ipc/pageLeaving.shared.ts";
-import { WORKSPACE_TOUCH_GESTURE_CHANNEL } from "../../ipc/schemas.shared.ts";
 import { invokeValidated } from "../../ipc/workspaceCalls.bridge.ts";
 import { getWorkspaceServerUrl } from "./serverUrl.bridge.ts";
 
 /* Small adjustments that fit a hosted page into the application without any call from the page. */
-
-const TOUCH_GESTURE_MIN_INTERVAL_MS = 100;
 
 /** Windows renders text thinner than macOS does on low-density screens. The web app reads these properties. */
 const WINDOWS_STYLES = `
@@ -25,18 +22,6 @@ export function protectWorkspaceCloseBoundary(): void {
       Object.defineProperty(window, "close", { value: () => {}, writable: false, configurable: false });
     },
   });
-}
-
-/** The main process sees keys and mouse buttons itself, but not touches. */
-export function reportTrustedTouchGestures(): void {
-  let reportedAt = Number.NEGATIVE_INFINITY;
-  const report = ({ isTrusted, pointerType, isPrimary, timeStamp }: PointerEvent) => {
-    if (!isTrusted || pointerType !== "touch" || !isPrimary) return;
-    if (timeStamp - reportedAt < TOUCH_GESTURE_MIN_INTERVAL_MS) return;
-    reportedAt = timeStamp;
-    sendReport(WORKSPACE_TOUCH_GESTURE_CHANNEL);
-  };
-  document.addEventListener("pointerdown", report, true);
 }
 
 /** Takes over the retry button of the web app's boot failure screen, so that stale caches are cleared. */

@@ -69,19 +69,56 @@ test("asks for the server URL up to five times, and uses the page's root until i
   }
 });
 
-test("reports trusted touches of the primary pointer, at most one in 100 ms", () => {
+test("reports trusted presses without a mouse, at most one in 100 ms", () => {
   const { dispatch, takeMessages } = loadWorkspaceBridge();
-  const cases: [object, isReported: boolean][] = [
-    [{ timeStamp: 10 }, true],
-    [{ timeStamp: 60 }, false],
-    [{ timeStamp: 110 }, true],
-    [{ timeStamp: 500, isTrusted: false }, false],
-    [{ timeStamp: 500, isPrimary: false }, false],
-    [{ timeStamp: 500, pointerType: "mouse" }, false],
+  const cases: [type: string, event: object, isReported: boolean][] = [
+    ["pointerdown", { timeStamp: 10 }, true],
+    ["pointerdown", { timeStamp: 60 }, false],
+    ["pointerdown", { timeStamp: 110, pointerType: "pen" }, true],
+    ["pointerdown", { timeStamp: 500, isTrusted: false }, false],
+    ["pointerdown", { timeStamp: 500, isPrimary: false }, false],
+    ["pointerdown", { timeStamp: 500, pointerType: "mouse" }, false],
+    ["mousedown", { timeStamp: 500, detail: 1 }, false],
+    ["mousedown", { timeStamp: 500, detail: 0, isTrusted: false }, false],
+    ["mousedown", { timeStamp: 500, detail: 0 }, true],
   ];
-  for (const [event, isReported] of cases) {
-    dispatch("pointerdown", { isTrusted: true, isPrimary: true, pointerType: "touch", ...event });
+  for (const [type, event, isReported] of cases) {
+    dispatch(type, { isTrusted: true, isPrimary: true, pointerType: "touch", ...event });
     const expected = isReported ? [["workspace-view/trusted-touch-gesture"]] : [];
     assert.deepEqual(takeMessages(), expected, JSON.stringify(event));
+  }
+});
+
+test("in a picture-in-picture window, reports touches that end where they began", () => {
+  const process = { argv: ["--zorbel-document-pip-window"] };
+  const { dispatch, takeMessages } = loadWorkspaceBridge({ globals: blank, process });
+  for (const [name, events, isReported] of [
+    ["tap", [["pointerdown"], ["pointermove", 3], ["pointerup", 3]], true],
+    ["drag", [["pointerdown"], ["pointermove", 4], ["pointerup", 0]], false],
+    ["scroll", [["pointerdown"], ["pointercancel"], ["pointerup"]], false],
+    ["mouse", [["pointerdown", 0, { pointerType: "mouse" }], ["pointerup"]], false],
+    ["another finger", [["pointerdown"], ["pointerup", 0, { pointerId: 2 }], ["pointercancel"]], false],
+    ["assistive technology", [["mousedown", 0, { detail: 0 }]], true],
+  ] as [string, [type: string, screenX?: number, event?: object][], boolean][]) {
+    for (const [type, screenX = 0, event] of events) {
+      const finger = { isTrusted: true, isPrimary: true, pointerType: "touch", pointerId: 1 };
+      dispatch(type, { ...finger, screenX, screenY: 0, ...event });
+    }
+    assert.deepEqual(takeMessages(), isReported ? [["pip/press"]] : [], name);
+  }
+});
+
+test("keeps Chromium from going back by itself, and reports the button unless 'app-command' does", () => {
+  for (const [platform, button, reported] of [
+    ["darwin", 3, "back"],
+    ["win32", 4, "forward"],
+    ["linux", 3, undefined],
+    ["darwin", 0, undefined],
+  ] as const) {
+    const { dispatch, takeMessages } = loadWorkspaceBridge({ process: { platform } });
+    let isPrevented = false;
+    dispatch("mouseup", { isTrusted: true, button, preventDefault: () => (isPrevented = true) });
+    assert.deepEqual(takeMessages(), reported ? [["workspace-view/history-button", reported]] : []);
+    assert.equal(isPrevented, button !== 0);
   }
 });

@@ -4,6 +4,11 @@ import { createWorkspaceBridge } from "./api/workspaceApi.bridge.ts";
 import { logger } from "./bridgeLog.bridge.ts";
 import { installCaptureObserver } from "./captureObserver.bridge.ts";
 import { installPipOpenBoundaryInMainWorld } from "./documentPip.bridge.ts";
+import {
+  reportPipPresses,
+  reportTrustedTouchGestures,
+  takeOverHistoryButtons,
+} from "./inputReports.bridge.ts";
 import { getFrameKind } from "./launchArguments.bridge.ts";
 import { installLinkInterception } from "./linkInterception.bridge.ts";
 import { followOsNotificationPermission, installNotifications } from "./notificationPermission.bridge.ts";
@@ -12,7 +17,6 @@ import {
   installBootRetryHandler,
   protectWorkspaceCloseBoundary,
   reportPageLeaving,
-  reportTrustedTouchGestures,
 } from "./pageIntegration.bridge.ts";
 import {
   exposePipControls,
@@ -39,12 +43,15 @@ function runStep(description: string, step: () => unknown): void {
 const transcriptionCache = createTranscriptionCache();
 const frameKind = getFrameKind();
 
-if (frameKind === "picture-in-picture") runStep("expose the PiP controls", exposePipControls);
-else runStep("protect the workspace close boundary", protectWorkspaceCloseBoundary);
+if (frameKind === "picture-in-picture") {
+  runStep("report presses", reportPipPresses);
+  runStep("expose the PiP controls", exposePipControls);
+} else runStep("protect the workspace close boundary", protectWorkspaceCloseBoundary);
 
 if (frameKind === "workspace-page") {
-  runStep("intercept links", installLinkInterception);
   runStep("report touch gestures", reportTrustedTouchGestures);
+  runStep("take over the mouse's history buttons", takeOverHistoryButtons);
+  runStep("intercept links", installLinkInterception);
   runStep("handle the boot retry button", installBootRetryHandler);
   runStep("draw the workspace boundary", installWorkspaceBoundary);
   runStep("insert the Windows styles", insertWindowsWorkspaceStyles);

@@ -61,6 +61,8 @@ export const callContracts = () => ({
   "pip/set-layout": contract([pipLayout], pipLayoutResult),
   "pip/expand": contract(noArgs, successResult),
   "pip/window-drag": contract([() => z.enum(["start", "move", "end"])]),
+  /** One-way. */
+  "pip/press": contract(noArgs),
   /** From the main process to the page that opened the picture-in-picture window. */
   [PIP_VISIBILITY_CHANNEL]: contract([() => z.enum(["visible", "hidden"])]),
 });

@@ -63,6 +63,7 @@ export const workspaceTabContracts = () => ({
   // One-way.
   [WORKSPACE_COLOR_SCHEME_REPORT_CHANNEL]: contract([() => z.enum(["light", "dark"])]),
   [WORKSPACE_TOUCH_GESTURE_CHANNEL]: contract(noArgs),
+  "workspace-view/history-button": contract([() => z.enum(["back", "forward"])]),
   [PAGE_LEAVING_CHANNEL]: contract([() => z.nullable(text(1, MAX_PAGE_LEAVING_URL_LENGTH))]),
   "workspace-media/state-changed": contract([mediaReport]),
 });

@@ -1,4 +1,9 @@
 import type { BrowserWindow, WebContents } from "electron";
+import { handleOneWay } from "../../ipc/handle.ts";
+import { isMainFrame } from "../../ipc/pageSecurity.ts";
+import { listenTo } from "../../lang/listenTo.ts";
+import { isRecent } from "../../lang/time.shared.ts";
+import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
 import { confirmWorkspaceDocumentDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
@@ -7,16 +12,44 @@ import {
   isActiveWorkspaceTabContents,
 } from "../../workspaceContents/workspaceContents.ts";
 
-/** Applies the mouse's or keyboard's back and forward buttons ('app-command') to the active tab. */
-export function followHistoryCommands(window: BrowserWindow): void {
-  window.on("app-command", (_event, command) => {
+type Direction = "Back" | "Forward";
+
+const APP_COMMANDS: Readonly<Record<string, Direction>> = {
+  "browser-backward": "Back",
+  "browser-forward": "Forward",
+};
+
+/** How long after an 'app-command' the page may report the same press. */
+const REPEATED_REPORT_MS = 1000;
+
+/**
+ * Applies the back and forward buttons of mice and keyboards to the active tab. Keyboards and, on Linux, mice send
+ * 'app-command'. On macOS only the page sees a mouse's buttons. On Windows both may report one press.
+ */
+export function followHistoryCommands(window: BrowserWindow): Undo {
+  let lastCommandAt = 0;
+  const events = listenTo(window);
+  events.on("app-command", (_event, command) => {
     const page = getActiveWorkspaceTabContents();
-    if (page && command === "browser-backward") void step(window, page, "Back");
-    if (page && command === "browser-forward") void step(window, page, "Forward");
+    const direction = APP_COMMANDS[command];
+    if (!page || !direction) return;
+    lastCommandAt = Date.now();
+    void step(window, page, direction);
   });
+  return combineUndos(
+    events.stop,
+    handleOneWay(
+      "workspace-view/history-button",
+      ({ sender }, direction) => {
+        if (isRecent(lastCommandAt, REPEATED_REPORT_MS)) return;
+        void step(window, sender, direction === "back" ? "Back" : "Forward");
+      },
+      ({ sender, senderFrame }) => isMainFrame(senderFrame, sender) && isActiveWorkspaceTabContents(sender),
+    ),
+  );
 }
 
-async function step(window: BrowserWindow, page: WebContents, direction: "Back" | "Forward"): Promise<void> {
+async function step(window: BrowserWindow, page: WebContents, direction: Direction): Promise<void> {
   const isPossible = () =>
     isActiveWorkspaceTabContents(page) &&
     !isModalOverlayBlockingInput() &&
