@@ -196,6 +196,8 @@ test("asks before closing a page that does not acknowledge the unsaved-work chec
   await page.evaluate(`addEventListener("zorbel:desktop-before-discard", (event) => {
     event.detail.acknowledged = false;
   })`);
+  // A page that the user has not used yet needs no answer.
+  await page.click("h1, h2");
   await window.click(".tab-close");
   assert.equal(await answer("Close and discard"), "Leave without checking for unsaved work?");
   await waitForTabs("");

@@ -33,7 +33,7 @@ function describePage(contents: WebContents): PageDescription {
   const { id } = contents;
   return {
     id,
-    url: contents.getURL(),
+    url: findPage(id).navigation.url,
     title: contents.getTitle(),
     loading: contents.isLoading(),
     crashed: contents.isCrashed(),

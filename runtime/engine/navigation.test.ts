@@ -14,6 +14,7 @@ before(async () => {
     "/next": "<title>Next</title>",
     "/frame": `<iframe src="/next"></iframe>`,
     "/redirect": redirectTo("/next"),
+    "/empty": (_request, response) => response.writeHead(204).end(),
     "/unfinished": (_request, response) => {
       unfinished = response.writeHead(200, { "content-type": "text/html" });
       unfinished.write("<title>Unfinished</title>");
@@ -76,6 +77,20 @@ test("a failed load rejects with Chromium's error code, and the error page finis
   await assert.rejects(page.loadURL("https://name.invalid/"), { code: "ERR_NAME_NOT_RESOLVED", errno: -105 });
   await assert.rejects(page.loadURL("unheard-of://x"), { errno: -2 });
   await assert.rejects(page.loadURL("no address"), { errno: -300 });
+  page.close();
+});
+
+test("getURL() returns the target of a load until it commits or is given up", async () => {
+  const page = openPage();
+  const load = async (path: string) => {
+    const loaded = page.loadURL(server.origin + path);
+    const urls = [page.getURL(), page.mainFrame.url];
+    await loaded.catch(() => {});
+    return [...urls, page.getURL()].map((url) => url.replace(server.origin, ""));
+  };
+  assert.deepEqual(await load("/empty"), ["/empty", "", "/empty"]);
+  assert.deepEqual(await load("/next"), ["/next", "", "/next"]);
+  assert.deepEqual(await load("/empty"), ["/empty", "/next", "/next"]);
   page.close();
 });
 

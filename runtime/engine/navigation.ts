@@ -40,8 +40,10 @@ export class Navigation {
   /** The request that delivers the main frame's current document. It can still fail after the commit. */
   #documentLoaderId: string | undefined;
   #renewal: Promise<void> = Promise.resolve();
-  /** The main frame's URL. Kept after a renderer crash. */
+  /** The URL of the main frame's document. Kept after a renderer crash. */
   url = "";
+  /** The target of the latest `load`, from its start until it commits. */
+  #pendingUrl: string | undefined;
 
   constructor(page: Page) {
     this.#page = page;
@@ -53,6 +55,11 @@ export class Navigation {
     return this.#attempts.has(this.#page.frames.mainFrameId);
   }
 
+  /** The URL that `getURL()` returns. Chromium shows the target of a `loadURL` call before it commits. */
+  get visibleUrl(): string {
+    return this.#pendingUrl ?? this.url;
+  }
+
   /**
    * Starts a load. 'did-start-loading' is emitted synchronously, and so is 'did-start-navigation' unless the
    * page has a `beforeunload` handler.
@@ -62,12 +69,14 @@ export class Navigation {
     const url = fromBrowserUrl(browserUrl);
     const referrer = typeof httpReferrer === "string" ? httpReferrer : httpReferrer?.url;
     const isSameDocument = url.includes("#") && withoutFragment(url) === withoutFragment(this.url);
+    this.#pendingUrl = url;
     this.#announce(url, isSameDocument);
     const navigate = () => this.#page.devtools.send("Page.navigate", { url: browserUrl, referrer });
     this.#start(navigate).catch(() => this.#refuse(url));
   }
 
   reload(ignoreCache: boolean): void {
+    this.#dropPendingUrl();
     this.#announce(this.url, false);
     this.#start(() => this.#page.devtools.send("Page.reload", { ignoreCache })).catch(() => {});
   }
@@ -193,6 +202,7 @@ export class Navigation {
     this.#awaitingUnload = undefined;
     this.#announced.length = 0;
     this.#attempts.delete(mainFrameId);
+    this.#dropPendingUrl();
     this.#emitFailure("did-fail-load", mainFrameId, url, ABORTED);
     this.loading.stop(mainFrameId);
   }
@@ -221,7 +231,13 @@ export class Navigation {
     this.#attempts.clear();
     this.#announced.length = 0;
     this.#awaitingUnload = undefined;
+    this.#dropPendingUrl();
     this.loading.reset();
+  }
+
+  /** Called when a load ends without a commit. A page without a document goes on showing the load's target. */
+  #dropPendingUrl(): void {
+    if (this.url !== "") this.#pendingUrl = undefined;
   }
 
   #announce(url: string, isSameDocument: boolean): void {
@@ -268,6 +284,7 @@ export class Navigation {
     const address = fromBrowserUrl(url);
     this.#attempts.set(frameId, { frameId, loaderId, url: address });
     if (this.#wasAnnounced(frameId, address)) return;
+    if (this.#page.frames.isMain(frameId)) this.#dropPendingUrl();
     this.loading.start(frameId);
     const isTraversal = this.#page.frames.isMain(frameId) && navigationType === "historyDifferentDocument";
     if (isTraversal) this.#emitStartAfterBeforeUnload(address);
@@ -301,7 +318,10 @@ export class Navigation {
   #stopLoading(frameId: string): void {
     // The old document stopped while the next one is pending, so the page is still loading.
     const isReplaced = this.#attempts.has(frameId) || this.#announced.length > 0;
-    if (this.#page.frames.isMain(frameId) && isReplaced) return;
+    if (this.#page.frames.isMain(frameId)) {
+      if (isReplaced) return;
+      this.#dropPendingUrl();
+    }
     this.loading.stop(frameId);
   }
 
@@ -356,6 +376,7 @@ export class Navigation {
 
   #enterDocument(url: string): void {
     this.url = url;
+    this.#pendingUrl = undefined;
     this.#page.appearance.followZoom();
     this.#page.reports.title = "";
     this.#page.reports.reset();
@@ -369,6 +390,7 @@ export class Navigation {
     const isMainFrame = this.#page.frames.isMain(frameId);
     this.#page.frames.move(frame, url);
     if (isMainFrame) this.url = url;
+    if (isMainFrame && this.#pendingUrl === url) this.#pendingUrl = undefined;
     if (!this.#wasAnnounced(frameId, url)) this.#emitStart(frameId, url, true);
     this.#emit("did-navigate-in-page", {}, url, isMainFrame, frame.processId, frame.routingId);
   }

@@ -10,6 +10,7 @@ import { isWorkspaceNavigationUrlAllowed } from "../servers/workspaceUrls.shared
 import { currentViewAtom } from "../state/settings/currentView.shared.ts";
 import { desktopStore, getState } from "../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
+import { hasCommittedDocument } from "../workspaceContents/documentLifetimes.ts";
 import { isServerWebContentsOccupied } from "../workspaceContents/mediaOwnership.ts";
 import { getServerUrlByWebContentsId } from "../workspaceContents/workspaceContents.ts";
 import { preconnectWorkspace } from "./preconnect.ts";
@@ -97,7 +98,7 @@ export async function navigateView(
   const serverUrl = contents && getServerUrlByWebContentsId(contents.id);
   if (!contents || !serverUrl) return navigateServerWebContentsView(request);
   if (!isWorkspaceNavigationUrlAllowed(url, serverUrl)) return;
-  const isElsewhere = contents.getURL() !== "" && !areUrlsEquivalent(contents.getURL(), url);
+  const isElsewhere = hasCommittedDocument(contents) && !areUrlsEquivalent(contents.getURL(), url);
 
   // Any workspace link can target the home tab. Open it in another tab so that a meeting there survives.
   if (tabId === HOME_TAB_ID && isServerWebContentsOccupied(contents)) {

@@ -8,7 +8,10 @@ import { buildViewKey } from "../servers/viewKey.shared.ts";
 import { views, type WorkspaceViewEntry } from "../serverView/views/registry.ts";
 import { SERVERS_LOADED } from "../store/actions.shared.ts";
 import { getState, internalDispatch, markStoreReady } from "../store/store.shared.ts";
-import { invalidateWorkspaceDocumentPermissions } from "../workspaceContents/documentLifetimes.ts";
+import {
+  invalidateWorkspaceDocumentPermissions,
+  trackFirstDocument,
+} from "../workspaceContents/documentLifetimes.ts";
 import {
   attachWorkspaceMediaTracking,
   type WorkspaceMediaReport,
@@ -56,20 +59,34 @@ export class TestPage extends EventEmitter {
   readonly id = ++TestPage.count;
   readonly contents = this as unknown as WebContents;
   readonly ipc = new EventEmitter();
-  readonly mainFrame = { processId: this.id, frameToken: "main" };
+  readonly mainFrame = {
+    processId: this.id,
+    frameToken: "main",
+    executeJavaScript: (code: string) => this.#runScript(code),
+    url: "",
+  };
   readonly serverId: string;
   readonly tabId: string;
   /** The reloads and `loadURL` calls made on this page, in order. */
   readonly loads: string[] = [];
-  url: string;
   work: keyof typeof CONSENT_LISTENERS | "hung" = "saved";
+  /** False until the user has clicked or typed in the page. */
+  isUsed = true;
   hasCrashed = false;
   #isDestroyed = false;
   readonly #stopTracking = attachWorkspaceMediaTracking(this.contents);
 
   /** Registers the page as a mounted view until the test ends. */
-  constructor(test: TestContext, tabId = HOME_TAB_ID, serverId = HERE, serverUrl = serverId) {
+  constructor(
+    test: TestContext,
+    tabId = HOME_TAB_ID,
+    serverId = HERE,
+    serverUrl = serverId,
+    { hasDocument = true } = {},
+  ) {
     super();
+    trackFirstDocument(this.contents);
+    if (hasDocument) this.emit("did-navigate");
     this.serverId = serverId;
     this.tabId = tabId;
     this.url = serverUrl + tabId;
@@ -94,6 +111,14 @@ export class TestPage extends EventEmitter {
     });
   }
 
+  get url(): string {
+    return this.mainFrame.url;
+  }
+
+  set url(url: string) {
+    this.mainFrame.url = url;
+  }
+
   isDestroyed = () => this.#isDestroyed;
   isCrashed = () => this.hasCrashed;
   getURL = () => this.url;
@@ -101,12 +126,13 @@ export class TestPage extends EventEmitter {
   reloadIgnoringCache = () => void this.loads.push("reload ignoring the cache");
   loadURL = async (url: string) => void this.loads.push(url);
 
-  async executeJavaScript(code: string): Promise<unknown> {
+  async #runScript(code: string): Promise<unknown> {
     if (this.work === "hung") return new Promise(() => {});
     const window = new EventTarget();
     const listener = CONSENT_LISTENERS[this.work];
     window.addEventListener("zorbel:desktop-before-discard", (event) => void listener(event as CustomEvent));
-    return runInNewContext(code, { window, CustomEvent, location: new URL(this.url) });
+    const navigator = { userActivation: { hasBeenActive: this.isUsed } };
+    return runInNewContext(code, { window, CustomEvent, navigator, location: new URL(this.url) });
   }
 
   show(): this {

@@ -40,6 +40,7 @@ export class TestViewPage {
   readonly received: [channel: string, value: unknown][] = [];
   readonly loads: PromiseWithResolvers<void>[] = [];
   url = "";
+  #documentUrl = "";
   isLoading = false;
   runScript: (code: string) => unknown = () => true;
   onClose: () => void = () => this.destroy();
@@ -54,6 +55,8 @@ export class TestViewPage {
       getURL: () => this.url,
       isLoading: () => this.isLoading,
       loadURL: (url: string) => {
+        // As in Electron, `getURL()` returns the target before it commits.
+        this.url = url;
         start(`load ${url}`, url);
         const load = Promise.withResolvers<void>();
         this.loads.push(load);
@@ -67,6 +70,10 @@ export class TestViewPage {
       executeJavaScript: async (code: string) => this.runScript(code),
       send: (channel: string, value: unknown) => this.received.push([channel, value]),
     });
+    Object.defineProperties(contents.mainFrame, {
+      url: { get: () => this.#documentUrl },
+      executeJavaScript: { value: async (code: string) => this.runScript(code) },
+    });
   }
 
   emit(event: string, ...details: unknown[]): void {
@@ -78,8 +85,13 @@ export class TestViewPage {
     this.contents.emit("did-start-navigation", { url, isMainFrame: true, isSameDocument: false });
   }
 
-  finishLoad(url: string): void {
+  #commit(url: string): void {
     this.url = url;
+    this.#documentUrl = url;
+  }
+
+  finishLoad(url: string): void {
+    this.#commit(url);
     this.emit("did-navigate", url);
     this.#showDocument();
     this.loads.at(-1)?.resolve();
@@ -87,8 +99,10 @@ export class TestViewPage {
 
   /** Fails the load. As in Chromium, an error page then loads and emits the usual load events. */
   fail(errno: number, url = SERVER_URL): void {
-    this.url = url;
-    this.emit("did-fail-load", errno, "ERR", url, true);
+    this.#commit(url);
+    for (const event of ["did-fail-provisional-load", "did-fail-load"]) {
+      this.emit(event, errno, "ERR", url, true);
+    }
     this.#showDocument();
     this.loads.at(-1)?.reject(Object.assign(new Error("failed"), { errno }));
   }
@@ -102,7 +116,8 @@ export class TestViewPage {
 
   /** Aborts the load after the document has started to arrive. */
   abortAfterCommit(): void {
-    this.url = SERVER_URL;
+    this.#commit(SERVER_URL);
+    this.emit("did-navigate", SERVER_URL);
     this.emit("did-fail-load", -3, "ERR_ABORTED", SERVER_URL, true);
     this.failBeforeCommit(-3);
   }

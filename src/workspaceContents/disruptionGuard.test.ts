@@ -4,7 +4,7 @@ import type { BrowserWindow } from "electron";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
 import { externalMeetingAtom } from "../state/live/meetingState.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
-import { answerMessageBoxes, CANCEL, CONFIRM, TestPage } from "../testing/testPages.ts";
+import { answerMessageBoxes, CANCEL, CONFIRM, HERE, TestPage } from "../testing/testPages.ts";
 import { confirmMeetingDisruption, confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
 import { setNativeScreenSharingDisruptionProbe } from "./disruptionRisk.ts";
 import { setServerWebContentsUnsavedClip } from "./mediaOwnership.ts";
@@ -15,9 +15,12 @@ test("does not prompt when nothing is at risk, and returns synchronously with no
   const asked = answerMessageBoxes(t, () => CANCEL);
   assert.equal(confirmMeetingDisruption("quit"), true);
   Object.assign(new TestPage(t, "crashed"), { hasCrashed: true });
-  Object.assign(new TestPage(t, "empty"), { url: "" });
+  Object.assign(new TestPage(t, "on its first request", HERE, HERE, { hasDocument: false }), {
+    work: "hung",
+  });
   assert.equal(confirmMeetingDisruption("quit"), true);
   Object.assign(new TestPage(t, "failed"), { url: "chrome-error://chromewebdata/", work: "unaware" });
+  Object.assign(new TestPage(t, "starting"), { isUsed: false, work: "unaware" });
   const { contents } = new TestPage(t, "saved");
   assert.equal(await confirmMeetingDisruption("quit"), true);
   new TestPage(t, "other").joinMeeting();

@@ -8,7 +8,11 @@ import {
   type MeetingDisruptionAction,
 } from "./disruptionPrompts.ts";
 import { getMeetingDisruptionRisk, isMeetingDisruptionRisk } from "./disruptionRisk.ts";
-import { captureShownDocument, captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
+import {
+  captureShownDocument,
+  captureWorkspaceDocumentLifetime,
+  hasCommittedDocument,
+} from "./documentLifetimes.ts";
 import { isWorkspaceReloadAllowed, noteAgreementToLeave } from "./pageConsent.ts";
 import { getAllWebContents, isServerTabContents } from "./workspaceContents.ts";
 
@@ -27,7 +31,7 @@ interface Disruption {
 const pendingConfirmations = new Map<string, Promise<boolean>>();
 
 function isLiveDocument(contents: WebContents): boolean {
-  return isServerTabContents(contents) && !contents.isCrashed() && contents.getURL() !== "";
+  return isServerTabContents(contents) && !contents.isCrashed() && hasCommittedDocument(contents);
 }
 
 function getTargets(contents: WebContents | undefined): WebContents[] {
@@ -78,7 +82,9 @@ async function askForDocumentConsent(
     lifetimes.every((holds) => holds()) &&
     (contents !== undefined || getTargets(undefined).every((page) => targets.includes(page)));
 
-  const answers = hasUnsavedWork ? [false] : await Promise.all(targets.map(isWorkspaceReloadAllowed));
+  const answers = hasUnsavedWork
+    ? [false]
+    : await Promise.all(targets.map((page) => isWorkspaceReloadAllowed(page)));
   if (!ownsDocuments()) return "stale";
   const prompt = buildDisruptionPrompt(action, getMeetingDisruptionRisk(contents), toDocumentRisk(answers));
   if (!prompt) return "confirmed";

@@ -32,12 +32,41 @@ export function onMainFrameDocumentCommitted(contents: WebContents, listener: ()
   return page.stop;
 }
 
+const contentsWithDocument = new WeakSet<WebContents>();
+
+/** Must be called before the page's first load, for `hasCommittedDocument`. */
+export function trackFirstDocument(contents: WebContents): Undo {
+  return onMainFrameDocumentCommitted(contents, () => contentsWithDocument.add(contents));
+}
+
+/**
+ * True once a hosted page has shown a document, or an error page in its place. Before that there is nothing to
+ * lose, to ask or to reload. `getURL()` can't tell: it returns the target as soon as `loadURL` is called.
+ */
+export function hasCommittedDocument(contents: WebContents): boolean {
+  return contentsWithDocument.has(contents);
+}
+
 /** Calls `listener` whenever the page's document is replaced, or lost in a crash or with the page. */
 export function onDocumentGone(contents: WebContents, listener: () => void): Undo {
   const page = listenTo(contents);
   page.on("render-process-gone", () => listener());
   page.once("destroyed", () => listener());
   return combineUndos(page.stop, onMainFrameDocumentCommitted(contents, listener));
+}
+
+/**
+ * Runs a script in the page's document. Unlike `contents.executeJavaScript`, this does not wait until the page
+ * has loaded its last image. Rejects when the document is gone, as Electron's own promise may then never settle.
+ */
+export async function runInDocument(contents: WebContents, code: string): Promise<unknown> {
+  const gone = Promise.withResolvers<never>();
+  const stopWatching = onDocumentGone(contents, () => gone.reject(new Error("The document is gone")));
+  try {
+    return await Promise.race([contents.mainFrame.executeJavaScript(code), gone.promise]);
+  } finally {
+    stopWatching();
+  }
 }
 
 /** Ends the page's captured lifetimes. Call when its document may have been replaced. */
@@ -69,10 +98,13 @@ export function onWorkspacePermissionsInvalidated(contents: WebContents, listene
 
 /** Like `captureWorkspaceDocumentLifetime`, but also requires the same main frame and the same URL. */
 export function captureShownDocument(contents: WebContents): () => boolean {
-  const url = contents.getURL();
-  const isAtSameUrl = () => !contents.isDestroyed() && contents.getURL() === url;
-  if (contents.isCrashed()) return () => isAtSameUrl() && contents.isCrashed();
+  if (contents.isCrashed()) {
+    const url = contents.getURL();
+    return () => !contents.isDestroyed() && contents.getURL() === url && contents.isCrashed();
+  }
+  // Not `getURL()`: while `beforeunload` is running, it returns the URL that the page may yet refuse to load.
+  const { url } = contents.mainFrame;
   const frame = copyFrameIdentity(contents.mainFrame);
   const hasSameDocument = captureWorkspaceDocumentLifetime(contents);
-  return () => isAtSameUrl() && hasSameDocument() && isMainFrame(frame, contents);
+  return () => hasSameDocument() && contents.mainFrame.url === url && isMainFrame(frame, contents);
 }

@@ -1,9 +1,12 @@
 import type { WebContents } from "electron";
 import { DESKTOP_BEFORE_DISCARD_EVENT } from "../ipc/schemas.shared.ts";
 import { withPromiseTimeout } from "../lang/time.shared.ts";
-import { captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
+import { captureWorkspaceDocumentLifetime, runInDocument } from "./documentLifetimes.ts";
 
 const CONSENT_TIMEOUT_MS = 5000;
+
+/** The page gave no answer, but the user has not clicked or typed in it yet. */
+const UNUSED = "unused";
 
 /** Chromium's error page has no unsaved work and no listener to say so, so it always consents. */
 const ASK_FOR_CONSENT = `(() => {
@@ -11,7 +14,8 @@ const ASK_FOR_CONSENT = `(() => {
   const detail = { acknowledged: false };
   const event = new CustomEvent(${JSON.stringify(DESKTOP_BEFORE_DISCARD_EVENT)}, { cancelable: true, detail });
   if (!window.dispatchEvent(event)) return false;
-  return detail.acknowledged === true ? true : null;
+  if (detail.acknowledged === true) return true;
+  return navigator.userActivation.hasBeenActive ? null : ${JSON.stringify(UNUSED)};
 })()`;
 
 /** A navigation that the page's `beforeunload` handler may refuse. */
@@ -63,14 +67,20 @@ export function takeLeavingAttempt(contents: WebContents): LeavingAttempt | unde
 
 /**
  * Asks the page whether it may be reloaded or discarded. Returns false if it has unsaved work and null if it
- * doesn't answer. Forgets any earlier agreement or attempt to leave, so that this caller can't reuse it.
+ * doesn't answer. A page that the user has not used yet, such as one that is still starting, need not answer
+ * unless `mustAnswer` is set. Forgets any earlier agreement or attempt to leave, so that this caller can't
+ * reuse it.
  */
-export async function isWorkspaceReloadAllowed(contents: WebContents): Promise<boolean | null> {
+export async function isWorkspaceReloadAllowed(
+  contents: WebContents,
+  { mustAnswer = false } = {},
+): Promise<boolean | null> {
   withdrawAgreementToLeave(contents);
   takeLeavingAttempt(contents);
   try {
-    const asked = contents.executeJavaScript(ASK_FOR_CONSENT, false);
+    const asked = runInDocument(contents, ASK_FOR_CONSENT);
     const answer = await withPromiseTimeout(asked, CONSENT_TIMEOUT_MS, "Workspace reload guard timed out");
+    if (answer === UNUSED && !mustAnswer) return true;
     return typeof answer === "boolean" ? answer : null;
   } catch {
     return null;

@@ -4,6 +4,7 @@ import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import type { BrowserWindow } from "electron";
 import { registerRootWindow } from "../../rootWindow/rootWindow.ts";
+import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { NO_SCREEN_SHARING, publishNativeScreenSharingState } from "../../state/live/captureState.ts";
 import { currentViewActions } from "../../state/settings/currentView.shared.ts";
 import { HERE, loadTabs, TestPage, THERE } from "../../testing/testPages.ts";
@@ -43,13 +44,13 @@ class RecorderPage extends TestPage {
   }
 }
 
-function setUp(t: TestContext) {
+function setUp(t: TestContext, options?: { readonly hasDocument: boolean }) {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   t.mock.method(console, "warn", () => {});
   loadTabs();
   currentViewActions.selectServer(HERE);
   openedTabs.length = 0;
-  const page = new RecorderPage(t).show();
+  const page = new RecorderPage(t, HOME_TAB_ID, HERE, HERE, options).show();
   /** Resolves once the launch is over, or 4 seconds after the page was asked. */
   async function open(): Promise<void> {
     const opened = openClipRecorder();
@@ -93,12 +94,12 @@ test("asks a page that reloads once it has loaded, and replaces one that does no
   assert.deepEqual([page.wasAsked, page.loads], [true, [RECORDER]]);
 });
 
-for (const [name, state] of [
-  ["the first load of a page", { isLoading: true, url: "" }],
-  ["a crashed page", { hasCrashed: true }],
+for (const [name, state, hasDocument] of [
+  ["the first load of a page", { isLoading: true }, false],
+  ["a crashed page", { hasCrashed: true }, true],
 ] as const) {
   test(`replaces ${name} at once`, async (t) => {
-    const { page } = setUp(t);
+    const { page } = setUp(t, { hasDocument });
     Object.assign(page, state);
     await openClipRecorder();
     await settle();

@@ -15,7 +15,10 @@ import { isWorkspaceShutdownPending } from "../../serverView/views/registry.ts";
 import { getRecordingClipTake } from "../../state/live/captureState.ts";
 import { MENU_BAR_RECORD_CLIP_CLICKED } from "../../store/actions.shared.ts";
 import { listen } from "../../store/store.shared.ts";
-import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import {
+  captureWorkspaceDocumentLifetime,
+  hasCommittedDocument,
+} from "../../workspaceContents/documentLifetimes.ts";
 import { getActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 
 const logger = createLogger("ui/clipRecorderLaunch");
@@ -44,7 +47,8 @@ export async function openClipRecorder(): Promise<void> {
   try {
     await revealRootWindowForUserActivation();
     // A page is asked before it is left, but answers only once it has loaded. The first load can be replaced.
-    if (page && isInFront() && page.getURL() !== "" && page.isLoadingMainFrame()) await waitForLoad(page);
+    if (page && isInFront() && hasCommittedDocument(page) && page.isLoadingMainFrame())
+      await waitForLoad(page);
     if (!isInFront()) return;
     const hasSameDocument = page ? captureWorkspaceDocumentLifetime(page) : () => true;
     const isCurrent = () => isInFront() && hasSameDocument();

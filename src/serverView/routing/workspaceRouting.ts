@@ -19,7 +19,7 @@ import {
 } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
-import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import { captureShownDocument } from "../../workspaceContents/documentLifetimes.ts";
 import { isServerWebContentsOccupied } from "../../workspaceContents/mediaOwnership.ts";
 import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
 import {
@@ -182,10 +182,9 @@ function findHome({ serverReference }: Route): WebContents | undefined {
 
 async function loadInHome(route: Route, home: WebContents): Promise<void> {
   const { window, targetUrl } = route;
-  const hasSameDocument = captureWorkspaceDocumentLifetime(home);
-  const url = home.getURL();
+  const isUnchanged = captureShownDocument(home);
   if (!(await confirmMeetingDisruption("navigate", { contents: home, parentWindow: window }))) return;
-  if (isTerminalActionActive() || window.isDestroyed() || !hasSameDocument() || home.getURL() !== url) return;
+  if (isTerminalActionActive() || window.isDestroyed() || !isUnchanged()) return;
   leaveDocument(home, "navigate", () => {
     home.loadURL(targetUrl).catch((error) => logHomeFailure(route, error));
   });

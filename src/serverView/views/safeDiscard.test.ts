@@ -5,6 +5,7 @@ import {
   advanceTime,
   mountLoaded,
   pageOf,
+  SERVER_URL,
   settle,
   type TestViewPage,
   tab,
@@ -90,7 +91,10 @@ test("keeps a page that blocks or times out the close, and recovers it if destro
     assert.equal(await discard(tab(refusal)), false);
     page.destroy();
     await settle();
-    assert.deepEqual([takeEventNames(), pageOf(tab(refusal))?.url], [["did-start-navigation"], ""]);
+    assert.deepEqual(
+      [takeEventNames(), pageOf(tab(refusal))?.calls],
+      [["did-start-navigation"], [`load ${SERVER_URL}`]],
+    );
   }
 });
 

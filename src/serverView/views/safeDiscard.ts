@@ -39,7 +39,7 @@ export async function discardServerWebContentsViewIfSafe(identity: ViewIdentity)
 
   await sleep(SAFE_DISCARD_CONFIRM_DELAY_MS);
   if (!canStillDiscard()) return false;
-  const hasConsented = await isWorkspaceReloadAllowed(entry.webContents);
+  const hasConsented = await isWorkspaceReloadAllowed(entry.webContents, { mustAnswer: true });
   if (!hasConsented || !canStillDiscard()) return false;
 
   // While this is set, 'destroyed' is expected. If it comes later or after an activation, the view is

@@ -6,6 +6,7 @@ import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isWindowOnScreen } from "../../../platform/windowPresence.ts";
 import { getHostWindow } from "../../../rootWindow/hostWindow.ts";
 import { findServerById } from "../../../servers/serverIdentity.shared.ts";
+import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
 import { getKnownServers } from "../../serverReferences.ts";
 import { isCarryingLiveMedia } from "../liveMedia.ts";
 import { logger } from "../log.ts";
@@ -122,7 +123,7 @@ export function restartRenderer(contents: WebContents): void {
   const reloadIfAlive = () => {
     if (contents.isDestroyed()) return;
     // A view that hung before its first load committed has nothing to reload, and would stay blank.
-    const blank = contents.getURL() ? undefined : findLiveEntryByContentsId(contents.id);
+    const blank = hasCommittedDocument(contents) ? undefined : findLiveEntryByContentsId(contents.id);
     if (blank) startInitialLoad(blank);
     else contents.reload();
   };

@@ -3,6 +3,7 @@ import { LOAD_ABORTED, LOAD_FAILED } from "../../../ipc/workspaceViewEvent.share
 import { listenTo } from "../../../lang/listenTo.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
+import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
 import { reportAbortedLoad, sendToHost } from "../events.ts";
 import { logger } from "../log.ts";
 import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
@@ -146,7 +147,7 @@ function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): voi
   logger.warn("[wcv] retrying initial load with reload", { key: entry.key, url, reloadsLeft, ...error });
   try {
     // A load that never committed leaves nothing to reload.
-    if (entry.webContents.getURL()) entry.webContents.reload();
+    if (hasCommittedDocument(entry.webContents)) entry.webContents.reload();
     else loadTarget(recovery);
   } catch (failure) {
     logger.warn("WebContents reload failed", failure);

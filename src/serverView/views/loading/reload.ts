@@ -1,5 +1,6 @@
 import type { WebContents } from "electron";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
+import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
 import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
 import {
   getWebContentsByServerUrl,
@@ -50,7 +51,7 @@ export function restartLoadWhenShownAgain(contents: WebContents): void {
   const stop = subscribeActiveWorkspaceChange(() => {
     if (!isActiveWorkspaceTabContents(contents)) return;
     stop();
-    if (contents.getURL() === "" && !contents.isLoading()) startInitialLoad(entry);
+    if (!hasCommittedDocument(contents) && !contents.isLoading()) startInitialLoad(entry);
   });
   entry.listeners.push(stop);
 }
@@ -73,7 +74,7 @@ function reloadWebContents(entry: WorkspaceViewEntry, { ignoreCache }: ReloadOpt
   if (url) entry.lastSeenUrl = url;
   if (reloadIfRendererHung(webContents)) return;
   // A page that never committed has nothing to reload, so restart the initial load.
-  if (!url) startInitialLoad(entry);
+  if (!hasCommittedDocument(webContents)) startInitialLoad(entry);
   else
     leaveDocument(webContents, "reload", () => webContents[ignoreCache ? "reloadIgnoringCache" : "reload"]());
 }
