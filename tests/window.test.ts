@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from "node:util";
 import { startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { type Application, startApplication } from "./support/application.ts";
+import { createMenuDriver } from "./support/menus.ts";
 import type { Page } from "./support/page.ts";
 import { createSignedInProfile, startSignedIn } from "./support/signedIn.ts";
 
@@ -128,6 +129,18 @@ test("Windows: the window follows the colour scheme, the unread count and the cl
   await expectWindow(application, ({ looks }) => looks.title, "(12) Inbox");
   await automation.windows.close(id);
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
+});
+
+test("zooming the sign-in view leaves the dialogs at their size", async () => {
+  await using application = await startApplication();
+  const menu = createMenuDriver(application, { window: (await findWindow(application)).id });
+  const shell = await application.page("index.html");
+  await menu.pick("zoomIn");
+  await shell.waitFor("devicePixelRatio > 1");
+  await menu.pick("about");
+  const dialog = await application.shownPage("overlay.html");
+  await dialog.waitFor(`document.querySelector("[role=dialog]") !== null`);
+  assert.deepEqual(await dialog.evaluate("devicePixelRatio"), 1);
 });
 
 test("the root page cannot navigate, and opens only allowed URL schemes externally", async () => {

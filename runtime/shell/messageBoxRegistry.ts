@@ -77,7 +77,8 @@ export function openMessageBox(
   parent?: BaseWindow,
 ): Promise<MessageBoxReturnValue> {
   if (typeof options.message !== "string") throw new TypeError("Message must be a string");
-  const box = describe(options, parent && nativeWindow(parent));
+  const window = parent && nativeWindow(parent);
+  const box = describe(options, window);
   const cancel = () => messageBoxControls.answer(box.id, {});
 
   return new Promise((resolve) => {
@@ -85,10 +86,12 @@ export function openMessageBox(
       box,
       close(result) {
         open.delete(box.id);
+        window?.sheets.delete(cancel);
         options.signal?.removeEventListener("abort", cancel);
         resolve(result);
       },
     });
+    if (process.platform === "darwin") window?.sheets.add(cancel);
     if (options.signal?.aborted) return cancel();
     options.signal?.addEventListener("abort", cancel);
     const answer = queuedAnswers.shift();

@@ -50,6 +50,8 @@ export class NativeWindow {
   /** True while other windows cover it completely, or macOS hides the whole application. */
   isCovered = false;
   isHiddenWithApplication = false;
+  /** macOS: cancels each dialog that is attached to the window. */
+  readonly sheets = new Set<() => void>();
   isClosed = false;
   /** True for another program's window, such as the system browser's. */
   isForeign = false;
@@ -112,6 +114,7 @@ export class NativeWindow {
 
   hide(): void {
     if (!this.isVisible) return;
+    for (const cancel of this.sheets) cancel();
     this.isVisible = false;
     this.#afterHiding();
     // macOS has already emitted it.
