@@ -30,6 +30,15 @@ test("Hide Others, Show All and Bring All to Front act on the windows of all app
   await automation.windows.close(other);
 });
 
+test("the tray menu shows the hidden app again", async () => {
+  const tray = createMenuDriver(application, { tray: (await automation.tray.list())[0]!.id });
+  await application.press("Meta+h");
+  await tray.waitForItem("toggleWindow", { label: "Show" });
+  await tray.pick("toggleWindow");
+  await waitForWindow({ visible: true, focused: true });
+  await tray.waitForItem("toggleWindow", { label: "Hide" });
+});
+
 test("while the app is hidden, a quit question shows it again, and hiding it keeps the question", async () => {
   const page = await user.shownPage(server!.workspaceName!);
   await page.waitFor("document.documentElement.dataset.zorbelAppRendered");

@@ -8,9 +8,13 @@ let pendingReveal: NodeJS.Immediate | undefined;
 export const isApplicationHidden = () => isHidden;
 
 export function setApplicationHidden(hidden: boolean): void {
-  clearImmediate(pendingReveal);
-  if (hidden) isHidden = true;
-  else revealApplication();
+  if (hidden) {
+    clearImmediate(pendingReveal);
+    pendingReveal = undefined;
+    isHidden = true;
+  } else {
+    revealApplication();
+  }
   for (const window of openWindows()) window.setHiddenWithApplication(hidden);
 }
 
@@ -20,8 +24,8 @@ export function setApplicationHidden(hidden: boolean): void {
  */
 export function revealApplication(): void {
   if (!isHidden) return;
-  clearImmediate(pendingReveal);
-  pendingReveal = setImmediate(() => {
+  pendingReveal ??= setImmediate(() => {
+    pendingReveal = undefined;
     isHidden = false;
   });
 }
