@@ -28,8 +28,8 @@ async function click(control: string): Promise<void> {
 test("a named popup gets the size it asks for and the workspace's cookies, but no bridge", async () => {
   await page.evaluate(`document.cookie = "flavour=plum; path=/"`);
   await click("open-popup");
-  const { bounds } = await waitForShownPopup("A popup of the workspace");
-  assert.deepEqual([bounds.width, bounds.height], [480, 360]);
+  const { bounds, parent } = await waitForShownPopup("A popup of the workspace");
+  assert.deepEqual([bounds.width, bounds.height, parent], [480, 360, rootWindow.id]);
   const popup = await application.page(POPUP_PATH);
   const facts = `[document.cookie.includes("plum"), typeof Zorbel, opener.location.pathname, window.open("/")]`;
   assert.deepEqual(await popup.evaluate(facts), [true, "undefined", "/playground", null]);

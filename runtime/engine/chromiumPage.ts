@@ -63,6 +63,7 @@ export class Page implements PageControl {
   hasDevTools = false;
   hasDebugger = false;
   #userAgent: string | undefined;
+  #overridesUserAgent = false;
   isCrashed = false;
   isClosed = false;
 
@@ -183,7 +184,14 @@ export class Page implements PageControl {
 
   set userAgent(userAgent: string) {
     this.#userAgent = userAgent;
-    this.devtools.sendAndForget("Emulation.setUserAgentOverride", { userAgent });
+    if (this.#overridesUserAgent) this.overrideUserAgent();
+  }
+
+  /** Called by `loadURL`. A popup's other navigations use `app.userAgentFallback`, as in Electron. */
+  overrideUserAgent(devtools = this.devtools): void {
+    this.#overridesUserAgent = true;
+    const { userAgent } = this;
+    if (userAgent) devtools.sendAndForget("Emulation.setUserAgentOverride", { userAgent });
   }
 
   /** Only tracks the state and emits the events. No DevTools window is opened. */
@@ -312,8 +320,7 @@ export class Page implements PageControl {
     devtools.sendAndForget("Runtime.enable");
     devtools.sendAndForget("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
     this.worlds.install(devtools, scripts);
-    const { userAgent } = this;
-    if (userAgent) devtools.sendAndForget("Emulation.setUserAgentOverride", { userAgent });
+    if (!this.isOpened) this.overrideUserAgent(devtools);
     this.appearance.refresh(devtools);
     // Await the response: a navigation may swap renderers, and the new one inherits only the commands that
     // the old one acknowledged.

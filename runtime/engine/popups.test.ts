@@ -6,6 +6,7 @@ import type { BrowserWindowConstructorOptions, HandlerDetails, UploadRawData } f
 import { connectApplication } from "./applicationHooks.ts";
 import { stopBrowsers } from "./browser.ts";
 import { createHost, openPage, serve, type TestServer, waitFor, writeBridge } from "./fixture.ts";
+import { session } from "./session.ts";
 import { createWebContents, pageControl, type WebContents } from "./webContents.ts";
 
 let server: TestServer;
@@ -185,6 +186,27 @@ test("an allowed popup is scriptable at once, has a bridge script and closes wit
   assert.equal(await page.executeJavaScript("window.open('/child', 'room') === child"), true);
   pageControl(page).destroy();
   assert.equal(window.isClosed, true);
+});
+
+test("a taken popup name reuses that popup from any partition, and only `loadURL` applies its user agent", async () => {
+  const facts = "[navigator.userAgent, document.title]";
+  const [page, other] = ["first", "second"].map((name) =>
+    openPage({ session: session.fromPartition(name) as never }),
+  ) as [WebContents, WebContents];
+  for (const opener of [page, other]) await opener.loadURL(`${server.origin}/`);
+  const created = waitFor(page, "did-create-window");
+  await page.executeJavaScript("open('/child', 'room'); 0");
+  const [{ webContents }] = (await created) as [TestWindow];
+  webContents.setUserAgent("Overridden");
+  if (webContents.getTitle() !== "Child") await waitFor(webContents, "did-finish-load");
+  assert.notEqual(((await webContents.executeJavaScript(facts)) as string[])[0], "Overridden");
+
+  other.on("did-create-window", () => assert.fail("A second window was created"));
+  const reused = waitFor(webContents, "did-finish-load");
+  await other.executeJavaScript("open('/', 'room'); 0");
+  await reused;
+  assert.deepEqual(await webContents.executeJavaScript(facts), ["Overridden", "Opener"]);
+  for (const opener of [page, other]) pageControl(opener).destroy();
 });
 
 test("an about:blank popup keeps its opener's bridge script, whatever the handler asks for", async () => {

@@ -3,6 +3,7 @@ import type {
   BrowserWindowConstructorOptions,
   HandlerDetails,
   PostBody,
+  WebContents,
   WindowOpenHandlerResponse,
 } from "electron";
 import { emitSafely } from "../shell/shellEvents.ts";
@@ -18,6 +19,9 @@ interface Decision {
   readonly details: HandlerDetails;
   readonly response: WindowOpenHandlerResponse;
 }
+
+/** The popups of all pages by their `window.open` name, as Electron keeps them. */
+const popupsByName = new Map<string, WebContents>();
 
 /** Asks the window-open handler before a popup is created, and sets the popup up before its first script. */
 export class Popups {
@@ -55,12 +59,25 @@ export class Popups {
       return;
     }
     const { details, response } = decision;
+    const { url, frameName } = details;
+    const existing = popupsByName.get(frameName);
+    if (existing) {
+      // Electron loads the URL there and creates no window, even if another partition's page opened the popup.
+      target.devtools.sendAndForget("Runtime.runIfWaitingForDebugger");
+      target.browser.closeTarget(target.id);
+      existing.loadURL(url).catch(() => {});
+      return;
+    }
     const options = this.#composeOptions(details, response, target);
     if (response.createWindow) {
       response.createWindow(options);
       return;
     }
     const window = getApplication().createWindow(options);
+    if (frameName) {
+      popupsByName.set(frameName, window.webContents);
+      window.webContents.once("destroyed", () => popupsByName.delete(frameName));
+    }
     if (!response.outlivesOpener) this.#closeWithOpener(window);
     emitSafely(this.#page.contents, "did-create-window", window, { ...details, options });
   }

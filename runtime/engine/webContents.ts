@@ -124,6 +124,7 @@ export class WebContents extends Base {
     const loaded = awaitLoad(this, url);
     // As in Electron, ignoring the promise does not cause an unhandled rejection.
     loaded.catch(() => {});
+    if (page.isOpened) page.overrideUserAgent();
     page.navigation.load(url, options);
     return loaded;
   }

@@ -33,6 +33,8 @@ export function removeWindow(window: NativeWindow): void {
 export function raiseWindow(window: NativeWindow): void {
   stack.splice(stack.indexOf(window), 1);
   stack.push(window);
+  // A child window stays above its parent.
+  for (const child of stack.filter(({ parent }) => parent === window)) raiseWindow(child);
 }
 
 export function focusWindow(window: NativeWindow | undefined): void {

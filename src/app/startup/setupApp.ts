@@ -5,6 +5,7 @@ import { captureLoginItemLaunchState } from "../../platform/loginItemLaunch.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
 import { setAppVersion } from "../../state/live/appVersion.shared.ts";
 import { guardEveryPage } from "../launch/pageGuards.ts";
+import { setUpUserAgents } from "../launch/userAgents.ts";
 import { logPerformanceDiagnostics } from "../recovery/performanceDiagnostics.ts";
 
 const logger = createLogger("app");
@@ -14,6 +15,7 @@ const PERFORMANCE_DIAGNOSTICS_DELAY_MS = 5000;
 /** Installs app-wide listeners that last for the life of the process. Call before Electron is ready. */
 export function setupApp(): void {
   guardEveryPage();
+  setUpUserAgents();
   app.on("activate", activate);
   app.on("window-all-closed", quitWithLastWindow);
   app

@@ -2,7 +2,6 @@ import type { BrowserWindow, DidCreateWindowDetails, WebContents } from "electro
 import { retirePictureInPicture } from "../../calls/pictureInPicture/pipWindow.ts";
 import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
-import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserLikeUserAgent.ts";
 import { buildDisruptionPrompt, confirmDisruptionPrompt } from "../../workspaceContents/disruptionPrompts.ts";
 import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
 import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
@@ -16,10 +15,11 @@ const OPENER_UNRESPONSIVE_GRACE_MS = 5000;
 interface IsolatedPopup {
   readonly window: BrowserWindow;
   readonly requestUrl: string;
+  readonly frameName: string;
   readonly isOAuth: boolean;
 }
 
-const popupsByOpener = new WeakMap<WebContents, IsolatedPopup>();
+const popupsByOpener = new Map<WebContents, IsolatedPopup>();
 
 export function getIsolatedPopup(opener: WebContents): IsolatedPopup | undefined {
   const popup = popupsByOpener.get(opener);
@@ -39,6 +39,17 @@ export function focusExistingIsolatedPopup(opener: WebContents, requestUrl: stri
   }
   bringToFront(popup.window);
   return true;
+}
+
+/**
+ * Closes the popup of that name, whichever page opened it. Electron would otherwise load the new URL there, with
+ * the cookies of that page's partition, and create no window.
+ */
+export function releasePopupName(frameName: string): void {
+  if (!frameName) return;
+  for (const { window, frameName: taken } of popupsByOpener.values()) {
+    if (taken === frameName && !window.isDestroyed()) window.destroy();
+  }
 }
 
 function bringToFront(window: BrowserWindow): void {
@@ -63,11 +74,12 @@ export function setUpIsolatedPopupWindow(
     return;
   }
   const isOAuth = isOAuthPopup(frameName, url, getServerUrlByWebContentsId(opener.id) ?? "");
-  popupsByOpener.set(opener, { window, requestUrl: url, isOAuth });
+  popupsByOpener.set(opener, { window, requestUrl: url, frameName, isOAuth });
+  window.once("closed", () => {
+    if (popupsByOpener.get(opener)?.window === window) popupsByOpener.delete(opener);
+  });
   preventUnsafePopupNavigation(window.webContents);
   askIfPageRefusesToClose(window);
-  // Identity providers refuse embedded browsers, which they recognise by the user agent.
-  if (isOAuth) window.webContents.setUserAgent(getBrowserLikeUserAgent());
   window.once("ready-to-show", () => {
     if (!window.isDestroyed()) window.show();
   });

@@ -101,7 +101,8 @@ export function createIsolatedPopupWindowOptions(
     width,
     height,
     resizable: true,
-    minimizable: true,
+    // Windows would shrink a child window to a title bar above the taskbar. It is minimised with its parent.
+    minimizable: false,
     maximizable: true,
     show: false,
     autoHideMenuBar: true,

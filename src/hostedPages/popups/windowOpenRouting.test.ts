@@ -75,6 +75,12 @@ test("a page keeps one popup, which stays on the web and closes if the page hang
   assert.equal(second.isDestroyed(), true);
 });
 
+test("a popup's name is free for another page, since Electron would reuse the first page's popup", (t) => {
+  const openNotes = (url: string) => createOpener(t, url).clickAndOpen(`${url}a`, { frameName: "notes" })!;
+  const [first, second] = [openNotes(HERE), openNotes(THERE)];
+  assert.deepEqual([first.isDestroyed(), second.isDestroyed()], [true, false]);
+});
+
 test("a blank window's first web URL is routed, and nothing after it", async (t) => {
   const { clickAndOpen, takeRoutes } = createOpener(t);
   for (const [url, expected] of [

@@ -27,7 +27,7 @@ import {
   startSecureWorkspaceOAuthLogin,
 } from "../navigation/workspaceSignIn.ts";
 import { allowBlankWindow, getPendingBlankWindow, setUpBlankWindow } from "./blankWindows.ts";
-import { focusExistingIsolatedPopup, setUpIsolatedPopupWindow } from "./isolatedPopups.ts";
+import { focusExistingIsolatedPopup, releasePopupName, setUpIsolatedPopupWindow } from "./isolatedPopups.ts";
 import { isOAuthPopup, OAUTH_POPUP_SIZE } from "./oauthPopups.ts";
 import {
   createIsolatedPopupWindowOptions,
@@ -128,20 +128,21 @@ function handleTabLikeWindowOpen(context: OpenContext, request: HandlerDetails):
 
 function allowIsolatedPopup(
   { rootWindow, opener }: OpenContext,
-  { url, features }: HandlerDetails,
+  { url, frameName, features }: HandlerDetails,
   defaultSize: Size,
 ): WindowOpenHandlerResponse {
   if (focusExistingIsolatedPopup(opener, url)) return denyWindowOpen();
+  releasePopupName(frameName);
   const { workArea } = screen.getDisplayMatching(rootWindow.getBounds());
   const map = parseWindowFeatureMap(features);
   return {
     action: "allow",
-    overrideBrowserWindowOptions: createIsolatedPopupWindowOptions(
-      map,
-      opener.session,
-      workArea,
-      defaultSize,
-    ),
+    overrideBrowserWindowOptions: {
+      ...createIsolatedPopupWindowOptions(map, opener.session, workArea, defaultSize),
+      // Keeps the popup above the window. The page cannot bring it back: `popup.focus()` raises no window, and
+      // `window.open` with the name of an open popup never reaches this handler.
+      parent: rootWindow,
+    },
   };
 }
 
