@@ -74,7 +74,6 @@ export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)
   cancel(): void {
     if (this.#isDone) return;
     this.#transfer.abort();
-    if (!this.#savePath) this.#receivedBytes = 0;
     this.#finish("cancelled");
   }
 

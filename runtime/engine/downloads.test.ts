@@ -56,9 +56,11 @@ for (const [name, start] of Object.entries(STARTERS)) {
 
     test("is cancelled with its save dialog", async () => {
       const item = await download("/report");
+      // The transfer does not wait for the dialog.
+      while (item.getReceivedBytes() === 0) await once(item, "updated");
       saveDialog.resolve(undefined);
       assert.equal((await once(item, "done"))[1], "cancelled");
-      assert.equal(item.getReceivedBytes(), 0);
+      assert.deepEqual([item.getReceivedBytes(), item.getSavePath()], [3, ""]);
     });
 
     test("stays interrupted, without 'done', after its connection breaks", async () => {

@@ -89,7 +89,7 @@ test("web downloads wait for an open save dialog, in order, and one that cannot 
   downloadURL.mockImplementationOnce(() => assert.fail("The session is gone"));
   items[0]!.update({ path: "/a" });
   assert.deepEqual(readRestarted(), ["b", "c"]);
-  start("c").cancel();
+  start("c").update({ received: 5 }).cancel();
   assert.deepEqual([readRestarted(), readNotices()], [["b", "c", "d"], ["Download failed: b"]]);
 });
 

@@ -92,8 +92,10 @@ export function createWorkspaceDownloads() {
       showProgress(session);
       const savePath = state === "completed" ? item.getSavePath() : "";
       if (savePath) recentDownloads.remember(savePath);
-      // Dismissing the save dialog cancels the download, which is no news to the user.
-      const isDismissed = state === "cancelled" && item.getReceivedBytes() === 0;
+      // Dismissing the save dialog cancels the download, which is no news to the user. Bytes may have arrived by
+      // then, because Electron downloads while the dialog is open.
+      const isDismissed =
+        state === "cancelled" && (item.getSavePath() === "" || item.getReceivedBytes() === 0);
       if (!isDismissed) notify(item.getFilename(), state, savePath);
       if (state === "interrupted") logger.warn("Workspace download did not complete", { state });
       startNextQueuedDownload();
