@@ -14,9 +14,12 @@ import {
   isQuitPreparationRegistered,
   prepareAppForQuit,
 } from "../../lifecycle/terminalAction.ts";
+import { flushMainLogFile } from "../../logging/logFile.ts";
 
 const FATAL_QUIT_DRAIN_BUDGET_MS = 50_000;
 const FATAL_EXIT_GRACE_MS = 5000;
+/** Later than the ordinary exit, which is preferred whenever the main process can still reach it. */
+const FORCED_EXIT_MS = FATAL_EXIT_GRACE_MS + 1000;
 
 /** Rejections that are fatal because they indicate a broken installation or a Node.js internal error. */
 const CRITICAL_REJECTION_MESSAGE_PREFIXES = [
@@ -85,7 +88,8 @@ function exitAfterFatalError(error: Error, mechanismType: string): void {
  * before, and only another thread can still end the process.
  */
 async function showBlockingFatalErrorDialog(): Promise<void> {
-  const endProcess = `setTimeout(() => process.kill(process.pid, "SIGKILL"), ${FATAL_EXIT_GRACE_MS})`;
+  flushMainLogFile();
+  const endProcess = `setTimeout(() => process.kill(process.pid, "SIGKILL"), ${FORCED_EXIT_MS})`;
   new Worker(endProcess, { eval: true }).on("error", () => {});
   await showFatalErrorDialog();
 }
