@@ -1,13 +1,17 @@
 // Must be the first import: it listens for deep links, which the OS may deliver at any moment.
 import "./app/launch/earlyLaunchCapture.ts";
 import { app, ipcMain, webContents } from "electron";
+import { ACTIVATION_TOKEN } from "./app/launch/launchHardening.ts";
 import { handleLoadFailure, prepareEarlyStartup } from "./app/launch/prepareEarlyStartup.ts";
 import { installMainRuntime } from "./platform/mainRuntime.ts";
 
 installMainRuntime({ channels: ipcMain, listPages: () => webContents.getAllWebContents() });
 
 if (prepareEarlyStartup()) {
-  if (app.requestSingleInstanceLock()) {
+  const isFirstInstance = app.requestSingleInstanceLock();
+  // Child processes must not inherit it.
+  delete process.env[ACTIVATION_TOKEN];
+  if (isFirstInstance) {
     // Imported lazily so that a second instance, which only forwards its arguments, exits quickly.
     void import("./app/start.ts").then(({ start }) => start(), handleLoadFailure);
   } else {

@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { fileURLToPath } from "node:url";
 import type { RelaunchOptions } from "electron";
+import { findChromium } from "../engine/findChromium.ts";
 import { nodeExecutable } from "../platformProfile.ts";
 import { COMPILE_CACHE, runSettings, SETTINGS_VARIABLE } from "../settings.ts";
 import { onProcessExit } from "./processExit.ts";
@@ -13,6 +14,8 @@ const { PATH } = process.env;
 interface Replacement {
   readonly arguments: string[];
   readonly executable: string | undefined;
+  /** The waiting process is started at once, and so inherits the environment of that moment. */
+  readonly environment: NodeJS.ProcessEnv;
 }
 
 const replacements: Replacement[] = [];
@@ -20,7 +23,11 @@ const replacements: Replacement[] = [];
 /** Schedules a new process to start when this one exits. Does not quit. */
 export function relaunch(options: RelaunchOptions = {}): void {
   if (replacements.length === 0) onProcessExit(startReplacements);
-  replacements.push({ arguments: options.args ?? process.argv.slice(1), executable: options.execPath });
+  replacements.push({
+    arguments: options.args ?? process.argv.slice(1),
+    executable: options.execPath,
+    environment: { ...process.env },
+  });
 }
 
 export function readPendingRelaunches(): readonly Replacement[] {
@@ -35,7 +42,7 @@ function startReplacements(): void {
 function start(replacement: Replacement): void {
   const { executable } = replacement;
   if (executable !== undefined && executable !== process.execPath) {
-    spawn(executable, replacement.arguments, { stdio: "inherit" }).unref();
+    spawn(executable, replacement.arguments, { env: replacement.environment, stdio: "inherit" }).unref();
     return;
   }
   const settings = { ...runSettings(), arguments: withoutAppPath(replacement), predecessor: process.pid };
@@ -44,8 +51,8 @@ function start(replacement: Replacement): void {
   spawn(nodeExecutable, [...process.execArgv, launch], {
     stdio: ["inherit", "inherit", "inherit", channel],
     env: {
-      ...process.env,
-      PATH,
+      ...replacement.environment,
+      ZORBEL_CHROMIUM: findChromium({ ...process.env, PATH }),
       ...COMPILE_CACHE,
       [SETTINGS_VARIABLE]: JSON.stringify(settings),
       ...(channel !== undefined && { NODE_CHANNEL_FD: "3" }),

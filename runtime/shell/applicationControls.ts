@@ -9,6 +9,7 @@ import { gpuFeatureStatus } from "./gpu.ts";
 import { getName } from "./paths.ts";
 import { isReady } from "./readiness.ts";
 import { emitSafely, emitVetoable } from "./shellEvents.ts";
+import { readActivationToken } from "./singleInstance.ts";
 
 export const applicationControls = {
   describe: () => ({ name: getName(), platform: runSettings().platform, packaged: runSettings().packaged }),
@@ -16,6 +17,7 @@ export const applicationControls = {
   quit,
   readPendingRelaunches,
   readBrowserArguments,
+  readActivationToken,
   readSwitch: (name: string) => (commandLine.hasSwitch(name) ? commandLine.getSwitchValue(name) : undefined),
 
   /** Simulates a click on the dock icon. */

@@ -11,6 +11,7 @@ interface InstanceMessage {
   readonly argv: string[];
   readonly workingDirectory: string;
   readonly additionalData: unknown;
+  readonly activationToken: string | undefined;
 }
 
 interface Lock {
@@ -19,6 +20,10 @@ interface Lock {
 }
 
 let lock: Lock | undefined;
+let activationToken: string | undefined;
+
+/** Returns the token of the launch that came last, with which Wayland lets a window come to the front. */
+export const readActivationToken = () => activationToken;
 
 /**
  * Uses an OS file lock, which is released however the holder dies. SQLite is the only way to take one from
@@ -26,6 +31,7 @@ let lock: Lock | undefined;
  */
 export function requestSingleInstanceLock(additionalData: unknown = null): boolean {
   if (lock) return true;
+  activationToken = process.env.XDG_ACTIVATION_TOKEN;
   const userData = createUserDataFolder();
   // Uses Electron's own file names, which the application already preserves when it resets its data.
   const folder = join(userData, "SingletonSocket");
@@ -33,7 +39,12 @@ export function requestSingleInstanceLock(additionalData: unknown = null): boole
 
   const file = lockFile(join(userData, "SingletonLock"));
   if (!file) {
-    writeMessage(folder, { argv: process.argv, workingDirectory: process.cwd(), additionalData });
+    writeMessage(folder, {
+      argv: process.argv,
+      workingDirectory: process.cwd(),
+      additionalData,
+      activationToken,
+    });
     return false;
   }
   // Discard messages left for a previous lock holder.
@@ -66,7 +77,8 @@ async function receiveMessages(folder: string): Promise<void> {
   for (const name of names.sort()) {
     const text = readFileSync(join(folder, name), "utf8");
     rmSync(join(folder, name));
-    const { argv, workingDirectory, additionalData } = JSON.parse(text) as InstanceMessage;
+    const { argv, workingDirectory, additionalData, ...message } = JSON.parse(text) as InstanceMessage;
+    activationToken = message.activationToken;
     emitVetoable(appEvents, "second-instance", argv, workingDirectory, additionalData);
   }
 }

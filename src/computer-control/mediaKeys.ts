@@ -1,6 +1,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { getErrorCode } from "../lang/values.shared.ts";
+import { getHelperEnvironment } from "../platform/userEnvironment.ts";
 import { getWindowsSystemToolPath } from "../platform/windowsSystem.ts";
 import type { CommandOf } from "./controlCommands.ts";
 
@@ -51,7 +52,8 @@ function getMediaKeyCommand(control: MediaControl): CommandLine {
 export async function pressMediaKey(control: MediaControl): Promise<void> {
   const [program, ...args] = getMediaKeyCommand(control);
   try {
-    await promisify(execFile)(program, args, { timeout: MEDIA_KEY_TIMEOUT_MS, windowsHide: true });
+    const limits = { timeout: MEDIA_KEY_TIMEOUT_MS, windowsHide: true };
+    await promisify(execFile)(program, args, { ...limits, env: getHelperEnvironment() });
   } catch (error) {
     if (process.platform !== "linux" || getErrorCode(error) !== "ENOENT") throw error;
     throw new Error(`Media control needs ${program} on this Linux system.`);

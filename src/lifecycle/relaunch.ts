@@ -1,5 +1,6 @@
 import { app } from "electron";
 import { createLogger } from "../logging/logger.shared.ts";
+import { withUserEnvironment } from "../platform/userEnvironment.ts";
 import { findAppImageToRelaunch, startAppImage } from "./appImage.ts";
 import { allowRootWindowTeardownForEarlyTerminalAction } from "./closeGate.ts";
 import { exitApp } from "./exitApp.ts";
@@ -106,10 +107,11 @@ async function attemptRelaunch(attempt: Attempt): Promise<boolean> {
     // The new process requests the lock before this one has exited.
     app.releaseSingleInstanceLock();
     attempt.didReleaseSingleInstanceLock = true;
-    await startAppImage(appImage, attempt.extraArguments);
+    await withUserEnvironment(() => startAppImage(appImage, attempt.extraArguments));
     if (!(await passQuitBarrier(attempt))) return true;
   } else {
-    app.relaunch({ args: [...(app.isPackaged ? [] : [app.getAppPath()]), ...attempt.extraArguments] });
+    const args = [...(app.isPackaged ? [] : [app.getAppPath()]), ...attempt.extraArguments];
+    await withUserEnvironment(async () => app.relaunch({ args }));
   }
   endProcess(attempt);
   return true;

@@ -7,6 +7,7 @@ import { MS_PER_MINUTE } from "../lang/time.shared.ts";
 import type { Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { HelperWatch } from "./nativeHelpers/helperWatch.ts";
+import { getHelperEnvironment } from "./userEnvironment.ts";
 
 /*
  * Electron has no 'lock-screen' event on Linux. There, most desktops tell logind that they are locked, some only
@@ -114,7 +115,8 @@ function watchTool(
   onLine: (line: string) => void,
 ): HelperWatch {
   return new HelperWatch({
-    spawn: async () => endWithProcess(spawn(tool, await getArguments(), { stdio: "pipe" })),
+    spawn: async () =>
+      endWithProcess(spawn(tool, await getArguments(), { env: getHelperEnvironment(), stdio: "pipe" })),
     onLines(lines) {
       for (const line of lines) onLine(line);
     },
@@ -153,6 +155,7 @@ async function readLockedHint(): Promise<boolean> {
 
 async function callLogind(objectPath: string, method: string, ...args: readonly string[]): Promise<string> {
   const call = ["call", ...LOGIND, "--object-path", objectPath, "--method", method, ...args];
-  const { stdout } = await promisify(execFile)("gdbus", call, { timeout: LOGIND_TIMEOUT_MS });
+  const options = { env: getHelperEnvironment(), timeout: LOGIND_TIMEOUT_MS };
+  const { stdout } = await promisify(execFile)("gdbus", call, options);
   return stdout;
 }

@@ -2,6 +2,7 @@ import { type ExecFileOptions, execFile } from "node:child_process";
 import path from "node:path";
 import { app } from "electron";
 import { packagedBuildInformation } from "./packageInformation.ts";
+import { getHelperEnvironment } from "./userEnvironment.ts";
 
 /** The AppUserModelID, which Windows uses to group the app's windows, shortcuts and notifications. */
 export function getAppUserModelId(): string {
@@ -49,7 +50,8 @@ export function runWindowsSystemTool(
   limits: ToolLimits,
 ): Promise<string> {
   return new Promise((resolve, reject) => {
-    const options = { ...limits, encoding: "latin1", windowsHide: true } as const;
+    const env = getHelperEnvironment();
+    const options = { ...limits, env, encoding: "latin1", windowsHide: true } as const;
     execFile(getWindowsSystemToolPath(name), args, options, (error, output) =>
       error ? reject(error) : resolve(output),
     );
