@@ -85,9 +85,8 @@ test("the view resizes with the window, and covers the whole window in HTML full
   await waitFor("workspace:rail-beside to be false", () => lastSentOn("workspace:rail-beside") === "false");
   await automation.windows.setFullScreen(id, false);
   await waitFor("the window to leave full screen", async () => (await readWindow()).content.width === 801);
-  await waitForBounds(page, WHOLE_WINDOW);
-  await page.evaluate("document.exitFullscreen()");
   await waitForBounds(page);
+  await page.waitFor("document.fullscreenElement === null");
   await waitFor("workspace:rail-beside to be true", () => lastSentOn("workspace:rail-beside") === "true");
   await automation.windows.place(id, { width: 1000, height: 600 });
 });

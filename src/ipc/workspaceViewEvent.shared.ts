@@ -42,3 +42,5 @@ export function isWorkspaceViewEvent(value: unknown): value is WorkspaceViewEven
 export const LOAD_ABORTED = -3;
 /** Chromium's `ERR_FAILED`, which names no cause. */
 export const LOAD_FAILED = -2;
+/** Chromium's `ERR_NETWORK_CHANGED`: it aborts all requests when an address changes or a VPN connects. */
+export const NETWORK_CHANGED = -21;

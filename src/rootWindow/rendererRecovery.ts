@@ -40,7 +40,9 @@ export function watchRootRenderer(window: BrowserWindow, relaunchApp: Relaunch):
 
   webContents.on("render-process-gone", (_event, { reason }) => {
     clearUnresponsiveTimer();
-    if (reason !== "clean-exit") recoverRootRenderer(window, `render-process-gone:${reason}`, relaunchApp);
+    if (reason === "clean-exit") return;
+    // Deferred: Chromium is still tearing down the old process.
+    setImmediate(recoverRootRenderer, window, `render-process-gone:${reason}`, relaunchApp);
   });
   webContents.on("unresponsive", () => {
     if (isRootWindowInTerminalDrain()) return;

@@ -38,6 +38,11 @@ let isMaximizedOnFocus = false;
 /** Windows whose full screen was requested by a page, for example for a video, rather than by the user. */
 const fullScreenForPage = new WeakSet<BrowserWindow>();
 
+/** Ends the window's full screen if a page requested it. Electron doesn't when that page is closed. */
+export function leaveFullScreenForPage(window: BrowserWindow): void {
+  if (fullScreenForPage.has(window)) window.setFullScreen(false);
+}
+
 export function isInitialRootWindowStateApplied(): boolean {
   return isInitialStateApplied;
 }

@@ -41,7 +41,6 @@ export class FakeWebContents extends EventEmitter {
   setZoomMode = () => {};
   loadURL = (url: string) => record(this.loads, url);
   executeJavaScript = (code: string) => record(this.scripts, code);
-  executeJavaScriptInIsolatedWorld = (world: number) => record(this.scripts, `world ${world}`);
   forcefullyCrashRenderer = () => this.emitRenderProcessGone("killed");
 
   emitRenderProcessGone(reason: string): void {

@@ -121,6 +121,7 @@ export class TestPage extends EventEmitter {
 
   isDestroyed = () => this.#isDestroyed;
   isCrashed = () => this.hasCrashed;
+  isLoadingMainFrame = () => false;
   getURL = () => this.url;
   reload = () => void this.loads.push("reload");
   reloadIgnoringCache = () => void this.loads.push("reload ignoring the cache");

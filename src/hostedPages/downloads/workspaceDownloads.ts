@@ -3,6 +3,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
+import { replaceDownloadedLoad } from "../../serverView/views/loading/initialLoad.ts";
 import { isExecutableDownload, resolveUniqueDownloadPath } from "./downloadFiles.ts";
 import { buildDownloadMenuItems, RecentDownloads } from "./downloadMenu.ts";
 import { type DownloadResult, showDownloadResult } from "./downloadNotifications.ts";
@@ -140,8 +141,15 @@ export function createWorkspaceDownloads() {
     installWorkspaceDownloadHandling(session: Session, rootWindow: BrowserWindow): void {
       const previousWindow = rootWindowBySession.get(session);
       rootWindowBySession.set(session, rootWindow);
-      if (!previousWindow) session.on("will-download", (event, item) => admit(session, event, item));
-      else if (previousWindow !== rootWindow) showProgress(session);
+      if (previousWindow) {
+        if (previousWindow !== rootWindow) showProgress(session);
+        return;
+      }
+      session.on("will-download", (event, item, page) => {
+        admit(session, event, item);
+        // A download that `session.downloadURL` started has no page.
+        if (page) replaceDownloadedLoad(page);
+      });
     },
     /** Running downloads, then recent ones. Empty if there are neither. */
     getDownloadMenuItems(): MenuItemConstructorOptions[] {

@@ -1,10 +1,9 @@
 import type { WebContents } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
+import { runInDocument } from "../../workspaceContents/documentLifetimes.ts";
 import { LAUNCH_SPLASH_MAX_MS } from "./launchSplashTimes.shared.ts";
 
-/** The probe runs in an isolated world, so the page can neither see it nor patch the APIs it calls. */
-const READINESS_PROBE_WORLD_ID = 1013;
 const POLL_INTERVAL_MS = 50;
 /** A workspace that has rendered but shows no content for this long counts as ready: it may just be empty. */
 const EMPTY_SHELL_WAIT_MS = 3500;
@@ -60,8 +59,7 @@ export function watchActiveWorkspace(
   let isWatching = true;
   const probe = async () => {
     try {
-      const scripts = [{ code: READINESS_PROBE }];
-      const answer = await contents.executeJavaScriptInIsolatedWorld(READINESS_PROBE_WORLD_ID, scripts);
+      const answer = await runInDocument(contents, READINESS_PROBE);
       if (answer === "ready" && isWatching) onOutcome("workspace-painted");
     } catch {
       // The document was unloaded. The next one is probed on its own 'dom-ready'.

@@ -8,9 +8,11 @@ async function showSplash(t: TestContext) {
   const root = await createTestRootWindow(t);
   root.presentRootWindowUnderLaunchSplash();
   const view = root.window.contentView.children[0] as unknown as WebContentsView;
+  view.webContents.mainFrame.executeJavaScript = view.webContents.executeJavaScript;
   let workspace: FakeWebContents;
   const activate = () => {
     workspace = new FakeWebContents();
+    workspace.mainFrame.executeJavaScript = workspace.executeJavaScript;
     root.noteActiveWorkspaceContents(workspace as unknown as WebContents);
   };
   let firstWorkspace: FakeWebContents | undefined;

@@ -158,7 +158,7 @@ function hideLaunchSplash(reason: LaunchSplashHideReason): void {
 
 async function fadeOut(contents: WebContents): Promise<void> {
   if (contents.isDestroyed() || contents.isCrashed()) return;
-  const faded = contents.executeJavaScript("globalThis.zorbelLaunchSplash?.hide()", true);
+  const faded = contents.mainFrame.executeJavaScript("globalThis.zorbelLaunchSplash?.hide()", true);
   // The view is removed even if the fade fails or times out.
   await withPromiseTimeout(faded, LAUNCH_SPLASH_HIDE_BUDGET_MS, "The splash did not fade").catch(() => {});
 }

@@ -33,7 +33,7 @@ class RecorderPage extends TestPage {
   onAsked = () => {};
   wasAsked = false;
 
-  isLoadingMainFrame = () => this.isLoading;
+  override isLoadingMainFrame = () => this.isLoading;
   send(channel: string): void {
     assert.equal(channel, "clip-recorder/open");
     this.wasAsked = true;

@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
 import type { Dirent } from "node:fs";
-import { access, mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { access, mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ignoreMissing } from "../../platform/files/optionalFiles.ts";
+import { renameWithRetry } from "../../platform/files/renameWithRetry.ts";
 
 /**
  * Does not flush, unlike `writeAtomically`: a build has thousands of files, and every read checks the
@@ -14,7 +15,7 @@ export async function writeFileAtomic(target: string, data: Uint8Array | string)
   await mkdir(folder, { recursive: true });
   try {
     await writeFile(temporary, data, { flag: "wx" });
-    await rename(temporary, target);
+    await renameWithRetry(temporary, target);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;

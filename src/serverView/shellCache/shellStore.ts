@@ -1,10 +1,11 @@
-import { mkdir, rename } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import * as z from "zod/mini";
 import { sha256Hex } from "../../lang/sha256.shared.ts";
 import { MS_PER_DAY } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { readJsonValidated } from "../../platform/files/optionalFiles.ts";
+import { renameWithRetry } from "../../platform/files/renameWithRetry.ts";
 import { matchShell, SHELL_PINNED_DOCUMENTS } from "./shellDocumentUrls.ts";
 import {
   fileSize,
@@ -260,7 +261,7 @@ export class ShellStore {
     }
     await writeFileAtomic(join(partial, COMPLETE_FILE), "");
     await removeDirectory(this.buildDirectory(id));
-    await rename(partial, this.buildDirectory(id));
+    await renameWithRetry(partial, this.buildDirectory(id));
     this.#manifests.delete(id);
   }
 

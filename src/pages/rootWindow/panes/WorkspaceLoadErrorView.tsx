@@ -47,9 +47,9 @@ export function WorkspaceLoadErrorView({ failure, isVisible, onReload }: Workspa
     setSeconds(RELOAD_COUNTDOWN_SECONDS);
     onReload();
   };
-  const countDown = useEffectEvent(() => {
-    if (seconds > 1) {
-      setSeconds(seconds - 1);
+  const countDown = useEffectEvent((elapsedSeconds: number) => {
+    if (seconds > elapsedSeconds) {
+      setSeconds(seconds - elapsedSeconds);
       return;
     }
     setAttempts(attempts + 1);
@@ -62,7 +62,13 @@ export function WorkspaceLoadErrorView({ failure, isVisible, onReload }: Workspa
 
   useEffect(() => {
     if (!isShown || isExhausted) return;
-    const timer = setInterval(countDown, MS_PER_SECOND);
+    let countedUntil = performance.now();
+    // Chromium runs the timers of a page that has been hidden for five minutes only once a minute.
+    const timer = setInterval(() => {
+      const elapsedSeconds = Math.round((performance.now() - countedUntil) / MS_PER_SECOND);
+      countedUntil += elapsedSeconds * MS_PER_SECOND;
+      countDown(elapsedSeconds);
+    }, MS_PER_SECOND);
     return () => clearInterval(timer);
   }, [isShown, isExhausted]);
 

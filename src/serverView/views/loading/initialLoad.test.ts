@@ -1,9 +1,13 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { HOME_TAB_ID, type Server } from "../../../servers/server.shared.ts";
+import { SERVERS_LOADED } from "../../../store/actions.shared.ts";
+import { getState, internalDispatch } from "../../../store/store.shared.ts";
 import {
   advanceTime,
   mount,
   mountLoaded,
+  SERVER_ID,
   SERVER_URL,
   settle,
   type TestViewPage,
@@ -12,7 +16,7 @@ import {
   takeEvents,
 } from "../../../testing/testViews.ts";
 import { unmountServerWebContentsView } from "../unmount.ts";
-import { endInitialLoadRecoveryForRefusedRedirect } from "./initialLoad.ts";
+import { endInitialLoadRecoveryForRefusedRedirect, replaceDownloadedLoad } from "./initialLoad.ts";
 import { reloadServerWebContentsView } from "./reload.ts";
 
 const LOAD = `load ${SERVER_URL}`;
@@ -20,8 +24,10 @@ const MINUTE = 60_000;
 
 test("retries a failing initial load four times with backoff, then reports it", async () => {
   const failed = { code: "ERR_FAILED", errno: -2 };
+  const changed = { code: "ERR_NETWORK_CHANGED", errno: -21 };
   const cases: Record<string, [fail: (page: TestViewPage) => void, retry: string, error: object]> = {
     "error page": [(page) => page.fail(-2), "reload", failed],
+    "a VPN connects": [(page) => page.fail(-21), "reload", changed],
     "nothing to reload": [(page) => page.failBeforeCommit(-2), LOAD, failed],
     "aborted midway": [(page) => page.abortAfterCommit(), "reload", { code: "ERR_ABORTED", errno: -3 }],
   };
@@ -118,6 +124,29 @@ test("reports an abort without retrying when the initial load was replaced by an
     [event, data.errorCode, data.validatedURL, data.loadRecoveryPending, page.calls],
     ["did-fail-load", -3, `${SERVER_URL}export`, false, [LOAD]],
   );
+});
+
+test("does not repeat an initial load that becomes a download", async (t) => {
+  const url = `${SERVER_URL}export`;
+  const loadServers = (servers: Server[]) => internalDispatch({ type: SERVERS_LOADED, payload: { servers } });
+  t.after(() => loadServers([]));
+  loadServers([{ id: SERVER_ID, url: SERVER_URL, tabs: [{ id: "a", url, active: true }] }]);
+  for (const [tabId, target, calls] of [
+    ["a", url, [`load ${url}`]],
+    [HOME_TAB_ID, url, [`load ${url}`, LOAD]],
+    [HOME_TAB_ID, SERVER_URL, [LOAD]],
+  ] as const) {
+    const page = mount({ tabId, url: target });
+    replaceDownloadedLoad(page.contents);
+    page.failBeforeCommit(-3);
+    await settle();
+    if (calls.length > 1) page.finishLoad(SERVER_URL);
+    await advanceTime(MINUTE);
+    assert.deepEqual(page.calls, calls);
+    unmountServerWebContentsView(tab(tabId));
+  }
+  assert.ok(takeEventNames().includes("load-retry-exhausted"));
+  assert.deepEqual(getState().servers[0]?.tabs, []);
 });
 
 test("does not retry a refused redirect, and a reload then restarts the initial load", async () => {

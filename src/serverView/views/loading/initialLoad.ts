@@ -1,9 +1,11 @@
 import type { WebContents } from "electron";
-import { LOAD_ABORTED, LOAD_FAILED } from "../../../ipc/workspaceViewEvent.shared.ts";
+import { LOAD_ABORTED, LOAD_FAILED, NETWORK_CHANGED } from "../../../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../../../lang/listenTo.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
+import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
+import { requestWorkspaceTabClose } from "../../routing/closeTabs.ts";
 import { reportAbortedLoad, sendToHost } from "../events.ts";
 import { logger } from "../log.ts";
 import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
@@ -20,6 +22,7 @@ interface LoadError {
 
 const FAILED = { code: "ERR_FAILED", errno: LOAD_FAILED };
 const ABORTED = { code: "ERR_ABORTED", errno: LOAD_ABORTED };
+const CHANGED = { code: "ERR_NETWORK_CHANGED", errno: NETWORK_CHANGED };
 const REFUSED_REDIRECT = { code: "ERR_BLOCKED_BY_CLIENT", errno: -20 };
 
 interface InitialLoadRecovery {
@@ -27,6 +30,8 @@ interface InitialLoadRecovery {
   readonly loadTargetUrl: string;
   latestMainFrameNavigationUrl: string;
   hasMainFrameLoadFailed: boolean;
+  /** True once a document has committed that is not an error page. */
+  hasDocument: boolean;
   /** True from a failure that the root page ignored, expecting a retry, until a document commits. */
   hasUnshownFailure: boolean;
   /** True while the page loads another URL after such a failure. That load's outcome ends the recovery. */
@@ -35,6 +40,8 @@ interface InitialLoadRecovery {
   retryTimer?: ReturnType<typeof setTimeout>;
   stop(): void;
 }
+
+const recoveries = new WeakMap<WebContents, InitialLoadRecovery>();
 
 /** Loads `entry.lastSeenUrl`, retrying after transient failures. */
 export function startInitialLoad(entry: WorkspaceViewEntry): void {
@@ -45,6 +52,7 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     loadTargetUrl: entry.lastSeenUrl,
     latestMainFrameNavigationUrl: entry.lastSeenUrl,
     hasMainFrameLoadFailed: false,
+    hasDocument: false,
     hasUnshownFailure: false,
     isReplaced: false,
     reloadCount: 0,
@@ -52,9 +60,11 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
       clearTimeout(recovery.retryTimer);
       page.stop();
       entry.stopLoadRecovery = undefined;
+      recoveries.delete(entry.webContents);
     },
   };
   entry.stopLoadRecovery = recovery.stop;
+  recoveries.set(entry.webContents, recovery);
 
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame || isSameDocument) return;
@@ -62,13 +72,14 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     recovery.hasMainFrameLoadFailed = false;
   });
   page.on("did-navigate", () => {
+    recovery.hasDocument = true;
     recovery.hasUnshownFailure = false;
   });
   page.on("did-finish-load", () => finishLoadRecovery(recovery));
   page.on("did-fail-load", (_event, errno, _description, _url, isMainFrame) => {
     if (!isMainFrame) return;
     if (errno !== LOAD_ABORTED) recovery.hasMainFrameLoadFailed = true;
-    if (errno === LOAD_FAILED) recovery.hasUnshownFailure = true;
+    if (errno === LOAD_FAILED || errno === NETWORK_CHANGED) recovery.hasUnshownFailure = true;
     handleLoadFailure(recovery, findTransientError(errno));
   });
   page.on("did-stop-loading", () => {
@@ -84,7 +95,7 @@ function isRecoveryActive({ entry, stop }: InitialLoadRecovery): boolean {
 }
 
 function findTransientError(errno: unknown): LoadError | undefined {
-  return [FAILED, ABORTED].find((error) => error.errno === errno);
+  return [FAILED, ABORTED, CHANGED].find((error) => error.errno === errno);
 }
 
 function loadTarget(recovery: InitialLoadRecovery): void {
@@ -170,6 +181,27 @@ function abandonLoadRecovery(recovery: InitialLoadRecovery): void {
 function reportLoadRecoveryExhausted(entry: WorkspaceViewEntry, error: LoadError): void {
   entry.stopLoadRecovery?.();
   sendToHost(entry, "load-retry-exhausted", { ...error });
+}
+
+/**
+ * Call on 'will-download'. If the page's initial load has become a download, its tab has nothing to show. The
+ * load then fails like an aborted one, and each retry would download the file again.
+ */
+export function replaceDownloadedLoad(contents: WebContents): void {
+  const recovery = recoveries.get(contents);
+  if (!recovery || recovery.hasDocument) return;
+  const { entry, loadTargetUrl } = recovery;
+  const { serverId, serverUrl, tabId } = entry;
+  recovery.stop();
+  if (tabId !== HOME_TAB_ID) {
+    void requestWorkspaceTabClose(serverId, tabId);
+  } else if (loadTargetUrl === serverUrl) {
+    reportLoadRecoveryExhausted(entry, ABORTED);
+  } else {
+    entry.lastSeenUrl = serverUrl;
+    // Deferred: Chromium is still turning the navigation into a download.
+    setImmediate(() => isLiveEntry(entry) && startInitialLoad(entry));
+  }
 }
 
 /**

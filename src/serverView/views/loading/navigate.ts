@@ -63,11 +63,15 @@ function startLoad(navigation: Navigation): void {
   });
 }
 
-/** A crashed page still reports its last URL, but `executeJavaScript` would never settle. */
+/**
+ * `executeJavaScript` waits while the page loads, and would never settle in a crashed one, which still reports
+ * its last URL. Before the web application has started, nothing would react to the new route either.
+ */
 function canFastSwitchWithinChat({ webContents }: WorkspaceViewEntry, url: string): boolean {
   const [from, to] = [tryParseUrl(webContents.getURL()), new URL(url)];
   return (
     !webContents.isCrashed() &&
+    !webContents.isLoadingMainFrame() &&
     from?.origin === to.origin &&
     [from, to].every(({ pathname }) => pathname.startsWith(CHAT_PATH_PREFIX))
   );

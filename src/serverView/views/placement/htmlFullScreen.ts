@@ -2,9 +2,11 @@ import type { BrowserWindow, Rectangle } from "electron";
 import { listenTo } from "../../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { getHostWindow } from "../../../rootWindow/hostWindow.ts";
+import { leaveFullScreenForPage } from "../../../rootWindow/windowState.ts";
+import { runInDocument } from "../../../workspaceContents/documentLifetimes.ts";
 import { closeWorkspaceFindBar, repositionWorkspaceFindBarFor } from "../../findBar/findInPage.ts";
-import { warnOnFailure } from "../log.ts";
-import { isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
+import { logger, warnOnFailure } from "../log.ts";
+import { isLiveEntry, isWorkspaceShutdownPending, type WorkspaceViewEntry } from "../registry.ts";
 import { isRailBesideBounds } from "./geometry.ts";
 import { setWorkspaceRailBeside } from "./rail.ts";
 import { raiseCoversAboveWorkspaces } from "./stacking.ts";
@@ -23,7 +25,11 @@ export function attachHtmlFullScreenTracking(entry: WorkspaceViewEntry): Undo {
   const page = listenTo(entry.webContents);
   page.on("enter-html-full-screen", () => enterHtmlFullScreen(entry));
   page.on("leave-html-full-screen", () => leaveHtmlFullScreen(entry));
-  return combineUndos(page.stop, () => forgetHtmlFullScreen(entry));
+  return combineUndos(page.stop, () => {
+    const host = getHostWindow();
+    if (fullScreens.has(entry) && host && !isWorkspaceShutdownPending()) leaveFullScreenForPage(host);
+    forgetHtmlFullScreen(entry);
+  });
 }
 
 export function getHtmlFullScreenRestoreBounds(entry: WorkspaceViewEntry): Rectangle | undefined {
@@ -43,6 +49,7 @@ function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
   if (!fullScreens.has(entry)) {
     const window = listenTo(host);
     window.on("resize", () => coverHost(host, entry));
+    window.on("leave-full-screen", () => exitHtmlFullScreen(entry));
     fullScreens.set(entry, { restoreBounds: getViewBounds(entry.view), stopFollowingHost: window.stop });
   }
   closeWorkspaceFindBar();
@@ -51,6 +58,15 @@ function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
     host.contentView.addChildView(entry.view),
   );
   raiseCoversAboveWorkspaces();
+}
+
+/** Electron tells only a window's own page, not one in a view, that the window has left full screen. */
+function exitHtmlFullScreen(entry: WorkspaceViewEntry): void {
+  leaveHtmlFullScreen(entry);
+  const exit = "document.fullscreenElement && document.exitFullscreen()";
+  runInDocument(entry.webContents, exit).catch((error) =>
+    logger.warn("[wcv] could not end the page's full screen", error),
+  );
 }
 
 function coverHost(host: BrowserWindow, entry: WorkspaceViewEntry): void {
