@@ -34,7 +34,9 @@ export function readPendingRelaunches(): readonly Replacement[] {
   return replacements;
 }
 
+/** macOS kills a sandboxed application's new process at once. */
 function startReplacements(): void {
+  if (process.mas) return;
   for (const replacement of replacements) start(replacement);
 }
 

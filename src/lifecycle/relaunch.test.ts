@@ -61,6 +61,29 @@ test("an early relaunch calls app.exit only if allowsDirectExit is set", async (
   }
 });
 
+test("the Mac App Store edition keeps running, and a quit in progress stays a quit", async (t) => {
+  const zorbel = await startTestProcess(t);
+  Object.assign(process, { mas: true });
+  t.after(() => Object.assign(process, { mas: false }));
+  zorbel.ownShutdown();
+  const relaunch = zorbel.relaunchApp();
+  await zorbel.advanceTime();
+  assert.deepEqual(
+    zorbel.listMessageBoxes().map(({ message }) => message),
+    ["Quit Zorbel and open it again"],
+  );
+  await zorbel.answerMessageBox(0);
+  assert.deepEqual([await relaunch, zorbel.platform.end], [false, undefined]);
+
+  const release = zorbel.holdDrain();
+  app.quit();
+  await zorbel.advanceTime();
+  zorbel.promoteQuitToRelaunch();
+  release();
+  await zorbel.advanceTime();
+  assert.deepEqual([zorbel.platform.relaunches, zorbel.platform.end?.by], [[], "quit"]);
+});
+
 test("ignores a relaunch while an update is being installed", async (t) => {
   const zorbel = await startTestProcess(t);
   zorbel.beginUpdateInstallShutdown();

@@ -1,5 +1,7 @@
-import { app } from "electron";
+import { app, BrowserWindow } from "electron";
+import { t } from "../i18n/translate.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { showMessageBoxInFront } from "../platform/messageBoxInFront.ts";
 import { withUserEnvironment } from "../platform/userEnvironment.ts";
 import { findAppImageToRelaunch, startAppImage } from "./appImage.ts";
 import { allowRootWindowTeardownForEarlyTerminalAction } from "./closeGate.ts";
@@ -10,6 +12,7 @@ import {
   claimTerminalAction,
   isQuitPreparationComplete,
   isQuitPreparationRegistered,
+  isTerminalActionActive,
   isTerminalActionOwnedBy,
   prepareAppForQuit,
   releaseTerminalAction,
@@ -49,6 +52,7 @@ export function relaunchAppWithPolicy(
   ...extraArguments: string[]
 ): Promise<boolean> {
   if (relaunchPromise) return relaunchPromise;
+  if (process.mas) return askForManualRestart();
   if (!claimTerminalAction("relaunch")) {
     logger.warn("Ignoring relaunch because another terminal action owns shutdown");
     return Promise.resolve(false);
@@ -67,9 +71,22 @@ export function relaunchAppWithPolicy(
   return relaunchPromise;
 }
 
+/** macOS kills the process that `app.relaunch` starts inside the App Store's sandbox. Resolves to false. */
+async function askForManualRestart(): Promise<false> {
+  if (isTerminalActionActive()) return false;
+  const options = {
+    title: t("dialog.manualRestart.title"),
+    message: t("dialog.manualRestart.message"),
+    detail: t("dialog.manualRestart.detail"),
+    buttons: [t("dialog.manualRestart.ok")],
+  };
+  await showMessageBoxInFront(options, BrowserWindow.getFocusedWindow() ?? undefined);
+  return false;
+}
+
 /** Turns a quit in progress into a relaunch. Used when the user opens the app while it is quitting. */
 export function promoteQuitToRelaunch(): void {
-  if (!replaceTerminalAction("quit", "relaunch")) return;
+  if (process.mas || !replaceTerminalAction("quit", "relaunch")) return;
   relaunchWasPromotedFromQuit = true;
   void relaunchApp();
 }

@@ -32,6 +32,12 @@ export const dialog = {
     restart: "Restart",
     later: "Later",
   },
+  manualRestart: {
+    title: "Restart Zorbel",
+    message: "Quit Zorbel and open it again",
+    detail: "macOS doesn’t let apps from the App Store restart themselves.",
+    ok: "OK",
+  },
   errorReportingRestart: {
     title: "Restart Zorbel?",
     message: "Restart to finish enabling crash and error reports.",

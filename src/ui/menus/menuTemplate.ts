@@ -122,14 +122,14 @@ function createToolsMenu(): MenuEntry {
         click: () => openFolder("downloads", "Downloads"),
       }),
       SEPARATOR,
-      actionItem({
-        id: "disableGpu",
-        label: t("menus.disableGpu"),
-        enabled: !app.commandLine.hasSwitch("disable-gpu"),
-        click: restartWithoutGpu,
-      }),
       ...onlyIf(
         !process.mas,
+        actionItem({
+          id: "disableGpu",
+          label: t("menus.disableGpu"),
+          enabled: !app.commandLine.hasSwitch("disable-gpu"),
+          click: restartWithoutGpu,
+        }),
         actionItem({ id: "resetAppData", label: t("menus.resetAppData"), click: resetAppData }),
       ),
     ],
