@@ -41,8 +41,13 @@ test("the view is signed in, follows the window, and sends other links to the br
   assert.equal(await browser.nextUrl(), "https://help.example/two");
   assert.equal(await page.evaluate("location.pathname"), "/settings/account");
 
+  const copy = `navigator.clipboard.writeText("a link").then(() => "copied", String)`;
+  assert.equal(await page.evaluate(copy), "copied");
+
   await page.click("a", { text: "Sign in as someone else" });
   await waitForViewToClose(page);
+  const isFocused = async () => (await readWindow()).focusedPage === rootPage.id;
+  await application.waitFor("the set-up screen to have the focus", isFocused);
 });
 
 test("a dropped session is replaced, and a created workspace opens signed in", async () => {

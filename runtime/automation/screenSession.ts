@@ -1,7 +1,10 @@
+import { toKeyboardInput } from "../engine/input.ts";
 import type { PageInput } from "../engine/pageHost.ts";
 import { webContents } from "../engine/webContents.ts";
+import { BaseWindow } from "../shell/baseWindow.ts";
 import { controls } from "../shell/controls.ts";
 import { screen as displays } from "../shell/displays.ts";
+import { pressAccelerator } from "../shell/menuControls.ts";
 import { nativeTheme } from "../shell/nativeTheme.ts";
 import { changeDisplay } from "./changeDisplay.ts";
 import { describeWindows } from "./describeWindows.ts";
@@ -55,7 +58,11 @@ async function moveMouse(page: number, input: PageInput): Promise<HitTestResult 
 
 async function pressKey(input: PageInput): Promise<void> {
   const contents = webContents.getFocusedWebContents();
-  if (!contents) return;
+  if (!contents) {
+    // Without a focused page, the window still handles its menu's accelerators.
+    if (input.type === "keyDown") pressAccelerator(BaseWindow.getFocusedWindow(), toKeyboardInput(input));
+    return;
+  }
   await sendInput(contents.id, input).catch((error) => {
     // If a key closed the page, sending the rest of the keystroke fails.
     if (!contents.isDestroyed()) throw error;

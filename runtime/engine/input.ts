@@ -27,6 +27,22 @@ const COMMAND_EVENTS: Partial<Record<NodeJS.Platform, MouseInput["type"]>> = {
   win32: "mouseUp",
 };
 
+export function toKeyboardInput({ type, key, code, modifiers = [], isAutoRepeat = false }: KeyInput) {
+  return {
+    type,
+    key,
+    code: code ?? findKey(key).code,
+    isAutoRepeat,
+    isComposing: false,
+    shift: modifiers.includes("shift"),
+    control: modifiers.includes("control"),
+    alt: modifiers.includes("alt"),
+    meta: modifiers.includes("meta"),
+    location: 0,
+    modifiers,
+  } satisfies KeyboardInput;
+}
+
 /** Dispatches user input. The application can prevent it. The menu gets only the keys that the page leaves. */
 export class Input {
   readonly #page: Page;
@@ -43,22 +59,11 @@ export class Input {
     else await this.#moveMouse(event);
   }
 
-  async #pressKey({ type, key, code, modifiers = [], isAutoRepeat = false }: KeyInput): Promise<void> {
+  async #pressKey(event: KeyInput): Promise<void> {
     const { contents, devtools } = this.#page;
+    const { type, key, modifiers = [], isAutoRepeat = false } = event;
     const known = findKey(key);
-    const input: KeyboardInput = {
-      type,
-      key,
-      code: code ?? known.code,
-      isAutoRepeat,
-      isComposing: false,
-      shift: modifiers.includes("shift"),
-      control: modifiers.includes("control"),
-      alt: modifiers.includes("alt"),
-      meta: modifiers.includes("meta"),
-      location: 0,
-      modifiers,
-    };
+    const input = toKeyboardInput(event);
     if (emitVetoable(contents, "before-input-event", input)) return;
     emitSafely(contents, "input-event", {}, { type, modifiers });
 

@@ -64,7 +64,7 @@ suite("BrowserWindow", { concurrency: true }, () => {
       "false,true,false true",
       "300 200 visible true / 300 200 hidden false",
       "1,1,1",
-      "true,false,false true 300 200 hidden false",
+      "false,false,false true 300 200 hidden false",
     ]);
   });
 

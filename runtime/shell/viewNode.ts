@@ -36,7 +36,8 @@ export class ViewNode implements PageHost {
     const window = this.getWindow();
     this.children.splice(this.children.indexOf(child), 1);
     child.parent = undefined;
-    if (window?.focusedView && child.contains(window.focusedView)) window.focusView(undefined);
+    // As in Electron, no other view takes the focus over.
+    if (window?.focusedView && child.contains(window.focusedView)) window.focusedView = undefined;
     child.refresh();
   }
 

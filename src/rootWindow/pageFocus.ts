@@ -1,4 +1,4 @@
-import { BrowserWindow, type WebContents } from "electron";
+import { BrowserWindow, type WebContents, type WebContentsView } from "electron";
 import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
@@ -67,6 +67,15 @@ export function returnPageFocus(): void {
   } catch (error) {
     logger.warn("[wcv] failed to restore workspace focus", error);
   }
+}
+
+/** Removes a view from the window. Electron leaves no page focused if the view's page had the focus. */
+export function removePageView(host: BrowserWindow, view: WebContentsView, page: WebContents): void {
+  const hadFocus = !page.isDestroyed() && page.isFocused();
+  host.contentView.removeChildView(view);
+  if (!hadFocus) return;
+  if (focusedPage === page) focusedPage = undefined;
+  returnPageFocus();
 }
 
 export function holdFocusForDialog(): void {

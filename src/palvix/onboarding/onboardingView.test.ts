@@ -6,7 +6,7 @@ import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { isSideBarEnabledAtom } from "../../state/settings/settings.shared.ts";
 import { desktopStore, INITIAL_STATE, rootStateAtom } from "../../store/store.shared.ts";
 import { recordLog } from "../../testing/testPartitions.ts";
-import { host, SERVER_ID, SERVER_URL, settle, TestViewPage, tab } from "../../testing/testViews.ts";
+import { findTestPage, host, SERVER_ID, SERVER_URL, settle, tab } from "../../testing/testViews.ts";
 import { selectRetainedWorkspaceOnboardingPartitions } from "./onboardingPartitions.ts";
 import {
   beginWorkspaceOnboardingRequest,
@@ -44,7 +44,7 @@ function open(t: TestContext) {
     return effects.splice(0);
   }
   const isOpen = () => host.contentView.children.includes(view);
-  return { view, page: new TestViewPage(view.webContents), isOpen, wipes, takeEffects };
+  return { view, page: findTestPage(view.webContents), isOpen, wipes, takeEffects };
 }
 
 test("keeps the page in its lane, and reports where the flow leaves to", async (t) => {

@@ -7,6 +7,7 @@ import { getAppBackgroundColor } from "../../rootWindow/chrome.ts";
 import { CHROME_BAR_HEIGHT, SIDEBAR_RAIL_WIDTH } from "../../rootWindow/chromeBar.shared.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { yieldInputToOverlay } from "../../rootWindow/overlay/overlayView.ts";
+import { removePageView } from "../../rootWindow/pageFocus.ts";
 import { subscribeSelectedViewActivation } from "../../serverView/viewRequestHandlers.ts";
 import { raiseCoversAboveWorkspaces } from "../../serverView/views/placement/stacking.ts";
 import { isSideBarEnabledAtom } from "../../state/settings/settings.shared.ts";
@@ -54,6 +55,7 @@ function createOnboardingView() {
       webPreferences: createHardenedWebPreferences({ partition, autoplayPolicy: "user-gesture-required" }),
     });
     const contents = view.webContents;
+    allowCopying(contents);
     const stopFollowing = combineUndos(
       followWindow(view, host),
       subscribeSelectedViewActivation(closeWorkspaceOnboardingView),
@@ -150,6 +152,18 @@ function followWindow(view: WebContentsView, host: BrowserWindow): Undo {
   return combineUndos(theme.stop, window.stop, desktopStore.sub(isSideBarEnabledAtom, place));
 }
 
+/** Lets the page's "Copy link" work. By default, sessions refuse every permission. */
+function allowCopying(page: WebContents): void {
+  const isAllowed = (asking: WebContents | null, permission: string, isMainFrame: boolean) =>
+    permission === "clipboard-sanitized-write" && asking === page && isMainFrame;
+  page.session.setPermissionRequestHandler((asking, permission, answer, { isMainFrame }) =>
+    answer(isAllowed(asking, permission, isMainFrame)),
+  );
+  page.session.setPermissionCheckHandler((asking, permission, _origin, { isMainFrame }) =>
+    isAllowed(asking, permission, isMainFrame),
+  );
+}
+
 function publishState(host: BrowserWindow, state: WorkspaceOnboardingState): void {
   try {
     if (!host.isDestroyed()) host.webContents.send(PALVIX_WORKSPACE_ONBOARDING_STATE, state);
@@ -161,7 +175,7 @@ function publishState(host: BrowserWindow, state: WorkspaceOnboardingState): voi
 function disposeView({ view, contents, host, stopFollowing }: OpenView): void {
   stopFollowing();
   try {
-    if (!host.isDestroyed()) host.contentView.removeChildView(view);
+    if (!host.isDestroyed()) removePageView(host, view, contents);
   } catch (error) {
     logger.warn("[onboarding] Could not detach the onboarding view", error);
   }

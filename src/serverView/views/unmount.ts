@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import type { WebContents } from "electron";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { removePageView } from "../../rootWindow/pageFocus.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { deleteWebContentsForServerUrl, setActiveKey } from "../../workspaceContents/workspaceContents.ts";
@@ -37,9 +38,10 @@ export function unmountServerWebContentsView(request: UnmountRequest): void {
   entry.stopLoadRecovery?.();
   for (const undo of listeners.toReversed())
     warnOnFailure("[wcv] detachListeners failed during unmount", undo);
-  warnOnFailure("[wcv] removeChildView failed during unmount", () =>
-    getHostWindow()?.contentView.removeChildView(view),
-  );
+  const host = getHostWindow();
+  warnOnFailure("[wcv] removeChildView failed during unmount", () => {
+    if (host) removePageView(host, view, webContents);
+  });
   if (isActiveEntry(entry)) setActiveKey(null);
   deleteWebContentsForServerUrl(serverUrl, webContentsId);
   if (!webContents.isDestroyed()) {
