@@ -78,10 +78,11 @@ for (const platform of ["darwin", "win32"] as const) {
   test(`on ${platform}, the microphone and the system audio reach the service as they sound`, async () => {
     const { application, call, begin, findStreams, hear, waitForEvent } = await start(platform);
     await using _ = application;
-    assert.deepEqual(await call("prepare", DEFAULT_MICROPHONE), {
-      label: "Fake Default Audio Input",
-      fallback: null,
-    });
+    // On Windows, the microphone for calls is preferred.
+    const label = platform === "win32" ? "Fake Audio Input 1" : "Fake Default Audio Input";
+    assert.deepEqual(await call("prepare", DEFAULT_MICROPHONE), { label, fallback: null });
+    const opened = await application.automation.audio.readOpenedMicrophones();
+    assert.ok(!opened.includes("communications"));
     const startedAt = performance.now();
     await begin();
     await hear(1);
@@ -113,6 +114,20 @@ for (const platform of ["darwin", "win32"] as const) {
     );
   });
 }
+
+test("on Windows, the system audio follows the user to another output", async () => {
+  const { application, call, begin, findStreams, hear } = await start("win32");
+  await using _ = application;
+  await begin();
+  await hear(1);
+  await application.automation.audio.setDefaultOutput();
+  await hear(2);
+  await application.waitFor("the tone", () => {
+    const pitch = measurePitch(findStreams()[1]!.bytes);
+    return Math.abs(pitch - SYSTEM_PITCH) <= 5;
+  });
+  await call("stop");
+});
 
 test("goes on with the default microphone when the chosen one is unplugged, and notices silence", async () => {
   // This version can capture the system's sound only along with a screen.

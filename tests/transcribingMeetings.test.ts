@@ -73,9 +73,10 @@ for (const platform of ["darwin", "win32"] as const) {
 
     await automation.audio.unplugMicrophone(MICROPHONE);
     await root.click(TRANSCRIBE);
+    const other = platform === "win32" ? "Fake Audio Input 1" : "Fake Default Audio Input";
     await waitForCard(
       "Using a different microphone",
-      `${MICROPHONE} isn’t connected. Recording from Fake Default Audio Input.`,
+      `${MICROPHONE} isn’t connected. Recording from ${other}.`,
     );
     await hear(1);
     service.transcription.cannotSave = true;

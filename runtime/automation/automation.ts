@@ -5,7 +5,7 @@ import { spellingControls } from "../engine/spelling.ts";
 import type { RuntimeSettings } from "../settings.ts";
 import { controls } from "../shell/controls.ts";
 import { getName } from "../shell/paths.ts";
-import { pages } from "./pages.ts";
+import { pages, setDefaultOutput } from "./pages.ts";
 import { announceAddress } from "./runningApplications.ts";
 import { createScreen } from "./screenSession.ts";
 import { serveAutomation } from "./server.ts";
@@ -17,7 +17,7 @@ import { serveAutomation } from "./server.ts";
 function createAutomation(disconnected: AbortSignal) {
   return {
     ...controls,
-    audio: audioControls,
+    audio: { ...audioControls, setDefaultOutput },
     pages,
     spelling: spellingControls,
     network: { setOnline, readPreconnects },

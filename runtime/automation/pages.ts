@@ -1,3 +1,4 @@
+import { countOutputChange } from "../engine/audioDevices.ts";
 import type { Page } from "../engine/chromiumPage.ts";
 import { heartbeat } from "../engine/heartbeat.ts";
 import type { PageInput } from "../engine/pageHost.ts";
@@ -86,6 +87,20 @@ async function evaluate(id: number, code: string, world: "page" | "bridge" = "pa
   throw new Error(exception?.description ?? `${text} ${JSON.stringify(exception?.value)}`);
 }
 
+/**
+ * Plays the machine's sound on another device, for example because the user puts on a headset. On Windows, a
+ * loopback capture stays with its device and falls silent.
+ */
+export function setDefaultOutput(): void {
+  countOutputChange();
+  for (const { id } of listPages()) {
+    const { devtools, frames, reports, worlds } = findPage(id);
+    if (process.platform === "win32") reports.dispatch(frames.main, worlds.settings.changeCapture, "silence");
+    const expression = `navigator.mediaDevices?.dispatchEvent(new Event("devicechange"))`;
+    devtools.sendAndForget("Runtime.evaluate", { expression });
+  }
+}
+
 export const pages = {
   list: () => listPages().map(describePage),
   findPageAt,
@@ -105,7 +120,7 @@ export const pages = {
   /** Ends the page's screen captures or their system audio, as when the OS stops them. */
   endCapture(id: number, kind: "audio" | "video") {
     const { frames, reports, worlds } = findPage(id);
-    reports.dispatch(frames.main, worlds.settings.endCapture, kind);
+    reports.dispatch(frames.main, worlds.settings.changeCapture, kind);
   },
   unhang: (id: number) => findPage(id).devtools.sendAndForget("Runtime.terminateExecution"),
 };

@@ -1,18 +1,29 @@
 import { endMicrophoneCaptures } from "./browserProcess.ts";
+import type { SoundDevices } from "./inPage/worldSettings.ts";
 
 /* The sound devices of the simulated machine. `RuntimeSettings.microphone` sets what the microphones hear. */
 
 const unplugged = new Set<string>();
+const openedMicrophones: string[] = [];
 let isSystemSilent = false;
+let outputChanges = 0;
 
-/** Returns the labels of the microphones that pages must not find. */
-export function listUnpluggedMicrophones(): string[] {
-  return [...unplugged];
+export function describeSoundDevices(): SoundDevices {
+  const communications = process.platform === "win32" ? "Fake Audio Input 1" : undefined;
+  return { unplugged: [...unplugged], communications, outputChanges };
+}
+
+export function recordOpenedMicrophone(deviceId: string): void {
+  openedMicrophones.push(deviceId);
 }
 
 /** True if nothing is playing on the machine, so that loopback audio is silent. */
 export function isSystemAudioSilent(): boolean {
   return isSystemSilent;
+}
+
+export function countOutputChange(): void {
+  outputChanges += 1;
 }
 
 export const audioControls = {
@@ -27,6 +38,8 @@ export const audioControls = {
   plugInMicrophone(label: string): void {
     unplugged.delete(label);
   },
+  /** Returns the device ids that pages have passed to `getUserMedia`, or "default" for none. */
+  readOpenedMicrophones: () => [...openedMicrophones],
   /** Applies to captures that start afterwards. */
   setSystemSilent(silent: boolean): void {
     isSystemSilent = silent;

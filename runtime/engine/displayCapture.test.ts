@@ -84,7 +84,7 @@ test("the stream shows the picked source, plays a tone, and ends with its source
     [...stream.getTracks(), stream.getVideoTracks()[0].clone()].map((track) => new Promise((resolve) =>
       track.addEventListener("ended", ({ isTrusted }) => resolve(isTrusted && track.readyState))))); 0`);
   const { frames, reports, worlds } = pageControl(page) as Page;
-  for (const kind of ["audio", "video"]) reports.dispatch(frames.main, worlds.settings.endCapture, kind);
+  for (const kind of ["audio", "video"]) reports.dispatch(frames.main, worlds.settings.changeCapture, kind);
   assert.deepEqual(await page.executeJavaScript("ended"), ["ended", "ended", "ended"]);
   page.close();
 });

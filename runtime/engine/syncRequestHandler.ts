@@ -1,4 +1,4 @@
-import { listUnpluggedMicrophones } from "./audioDevices.ts";
+import { describeSoundDevices, recordOpenedMicrophone } from "./audioDevices.ts";
 import type { Page } from "./chromiumPage.ts";
 import type { SyncRequest } from "./inPage/worldSettings.ts";
 import { nextRequestId } from "./sessionFetch.ts";
@@ -41,8 +41,11 @@ export class SyncRequestHandler {
           .then(() => this.#page.navigation.allowsFromFrame());
       case "socket":
         return this.#allowSocket(frame, request.url);
-      case "unpluggedMicrophones":
-        return listUnpluggedMicrophones();
+      case "soundDevices":
+        return describeSoundDevices();
+      case "microphoneOpened":
+        recordOpenedMicrophone(request.deviceId);
+        return null;
       case "zoom":
         return this.#page.appearance.zoomFactor;
       case "check":

@@ -20,7 +20,7 @@ export function createWorldSettings(): WorldSettings {
     visibility: `visibility-${secret}`,
     consumed: `consumed-${secret}`,
     answer: `answer-${secret}`,
-    endCapture: `endCapture-${secret}`,
+    changeCapture: `changeCapture-${secret}`,
     refused: `https://refused-${secret}.invalid/`,
     report: `report-${secret}`,
     send: `send-${secret}`,

@@ -77,15 +77,21 @@ export class TestTrackProcessor {
 export interface TestMicrophone {
   readonly deviceId: string;
   readonly label: string;
+  readonly groupId?: string;
 }
 
 /** A `MediaDevices` that records what it has opened. Set `refuse` to make the next openings fail. */
-export class TestMediaDevices {
+export class TestMediaDevices extends EventTarget {
+  /** The device that plays the system's sound. */
+  output = "speakers";
   microphones: TestMicrophone[] = [{ deviceId: "default", label: "Default - Built-in" }];
   readonly opened: TestTrack[] = [];
   refuse: (source: string) => Error | undefined = () => undefined;
 
-  enumerateDevices = async () => this.microphones.map((device) => ({ ...device, kind: "audioinput" }));
+  enumerateDevices = async () => [
+    ...this.microphones.map((device) => ({ ...device, kind: "audioinput" })),
+    { kind: "audiooutput", deviceId: "default", label: "", groupId: this.output },
+  ];
 
   getUserMedia = async ({ audio }: { audio: true | { deviceId?: { exact: string } } }) => {
     const id = (audio !== true && audio.deviceId?.exact) || "default";

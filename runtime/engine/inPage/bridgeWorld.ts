@@ -4,11 +4,11 @@ import { provideDisplayMedia } from "./displayCapture.ts";
 import { followVisibility } from "./documentVisibility.ts";
 import { Emitter } from "./emitter.ts";
 import { joinWorlds } from "./joinWorlds.ts";
-import { hideUnpluggedMicrophones } from "./microphones.ts";
 import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import type { BridgeMessage } from "./pageWorld.ts";
 import { guardPermissions } from "./permissionGuards.ts";
 import { guardSockets } from "./sockets.ts";
+import { simulateSoundDevices } from "./soundDevices.ts";
 import { ask } from "./syncRequest.ts";
 import { settings } from "./worldSettings.ts";
 
@@ -24,7 +24,7 @@ declare global {
 }
 
 followVisibility();
-hideUnpluggedMicrophones();
+simulateSoundDevices();
 guardPermissions();
 provideDisplayMedia();
 fetchFromOwnSchemes();

@@ -37,10 +37,10 @@ export function provideDisplayMedia(): void {
   };
 }
 
-/** Calls `end` when the automation API ends the page's captures of this kind. */
-function watchForEnd(kind: "audio" | "video", end: () => void): void {
-  document.addEventListener(settings.endCapture, (event) => {
-    if ((event as CustomEvent<string>).detail === kind) end();
+/** Calls `listener` when the automation API makes this change to the page's captures. */
+function watchForChange(change: "audio" | "video" | "silence", listener: () => void): void {
+  document.addEventListener(settings.changeCapture, (event) => {
+    if ((event as CustomEvent<string>).detail === change) listener();
   });
 }
 
@@ -77,7 +77,7 @@ async function createVideoTrack(source: string): Promise<MediaStreamTrack> {
       else end();
     }
   };
-  watchForEnd("video", end);
+  watchForChange("video", end);
   void writeFrames();
   void followSource();
   return track;
@@ -109,7 +109,8 @@ function createLoopbackTrack(isSilent: boolean): MediaStreamTrack {
   const context = new AudioContext();
   const tone = new OscillatorNode(context, { frequency: LOOPBACK_PITCH });
   const output = new MediaStreamAudioDestinationNode(context);
-  tone.connect(new GainNode(context, { gain: isSilent ? 0 : 0.25 })).connect(output);
+  const volume = new GainNode(context, { gain: isSilent ? 0 : 0.25 });
+  tone.connect(volume).connect(output);
   tone.start();
 
   const track = new MediaStreamTrackGenerator({ kind: "audio" });
@@ -119,7 +120,10 @@ function createLoopbackTrack(isSilent: boolean): MediaStreamTrack {
     maxBufferSize: 1000,
   });
   const ending = new AbortController();
-  watchForEnd("audio", () => ending.abort());
+  watchForChange("audio", () => ending.abort());
+  watchForChange("silence", () => {
+    volume.gain.value = 0;
+  });
   const close = () => void context.close();
   readable.pipeTo(track.writable, { signal: ending.signal }).then(close, close);
   return track;

@@ -6,12 +6,12 @@ import { followVisibility, pauseAnimationFrames } from "./documentVisibility.ts"
 import { evaluate } from "./evaluate.ts";
 import { guardExternalNavigation } from "./externalNavigation.ts";
 import { joinWorlds } from "./joinWorlds.ts";
-import { hideUnpluggedMicrophones } from "./microphones.ts";
 import { guardNewWindows } from "./newWindows.ts";
 import { fetchFromOwnSchemes } from "./ownSchemes.ts";
 import { guardPermissions } from "./permissionGuards.ts";
 import { reportOnPage } from "./reportSender.ts";
 import { guardSockets } from "./sockets.ts";
+import { simulateSoundDevices } from "./soundDevices.ts";
 import { settings } from "./worldSettings.ts";
 
 /** Entry point of the stand-in's code in the main world. Runs before the page's first script. */
@@ -24,7 +24,7 @@ pauseAnimationFrames();
 trackConsumedInput();
 guardNewWindows();
 guardBlobNavigation();
-hideUnpluggedMicrophones();
+simulateSoundDevices();
 guardPermissions();
 provideDisplayMedia();
 fetchFromOwnSchemes();

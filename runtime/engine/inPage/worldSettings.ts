@@ -16,8 +16,8 @@ export interface WorldSettings {
   readonly report: string;
   /** The event that carries the answer to a report that has an id. */
   readonly answer: string;
-  /** The event that ends the page's screen captures, as when their source goes away. */
-  readonly endCapture: string;
+  /** The event that ends the "audio" or "video" of the page's screen captures, or turns it to "silence". */
+  readonly changeCapture: string;
   /** The binding through which the bridge world sends IPC messages to the main process. */
   readonly send: string;
   /** The global function through which the main process sends IPC messages to the bridge world. */
@@ -95,6 +95,15 @@ export type CaptureAnswer =
   | { readonly source: string; readonly hasAudio: boolean; readonly isSilent: boolean }
   | { readonly error: string; readonly message: string };
 
+export interface SoundDevices {
+  /** The labels of the microphones that pages must not find. */
+  readonly unplugged: readonly string[];
+  /** The label of the microphone that Windows uses for calls, and lists a second time as "communications". */
+  readonly communications: string | undefined;
+  /** How often the machine has begun to play its sound on another device. */
+  readonly outputChanges: number;
+}
+
 type Disposition = "default" | "foreground-tab" | "background-tab" | "new-window" | "other";
 
 export interface NewWindow {
@@ -114,7 +123,8 @@ export type SyncRequest =
   /** Asks for a decision about a navigation that this task has started. Follows a "marker" report. */
   | { readonly type: "frameNavigation"; readonly marker: string }
   | { readonly type: "zoom" }
-  | { readonly type: "unpluggedMicrophones" }
+  | { readonly type: "soundDevices" }
+  | { readonly type: "microphoneOpened"; readonly deviceId: string }
   | { readonly type: "socket"; readonly url: string }
   | { readonly type: "check"; readonly permission: PermissionName; readonly details: PermissionDetails };
 

@@ -60,7 +60,12 @@ class Service {
 
 const getSource = ({ url }: TestSocket) => (url.searchParams.get("other_speaker") === "0" ? "mic" : "system");
 
-function openPage(context: TestContext, { microphones }: { microphones?: TestMicrophone[] } = {}) {
+interface PageOptions {
+  readonly microphones?: TestMicrophone[];
+  readonly platform?: NodeJS.Platform;
+}
+
+function openPage(context: TestContext, { microphones, platform = "darwin" }: PageOptions = {}) {
   const { timers } = context.mock;
   timers.enable({ apis: ["setTimeout", "setInterval", "Date"], now: 1_700_000_000_000 });
   const mediaDevices = new TestMediaDevices();
@@ -68,7 +73,9 @@ function openPage(context: TestContext, { microphones }: { microphones?: TestMic
   const service = new Service();
   const userActivation = { isActive: true };
   const { window, takeMessages } = loadBridge("../pages/audioCapture/audioCapture.bridge.ts", {
+    process: { platform },
     globals: {
+      AbortController,
       ...{ setInterval, clearInterval, setTimeout, clearTimeout, Date, performance, Promise },
       navigator: { mediaDevices, userActivation },
       MediaStreamTrackProcessor: TestTrackProcessor,
@@ -154,9 +161,10 @@ test("streams what it has opened, and sends the rest when it stops", async (t) =
 });
 
 const DESK = { deviceId: "d1", label: "Desk Mic (USB)" };
-const HEADSET = { deviceId: "d2", label: "Headset" };
+const HEADSET = { deviceId: "d2", label: "Headset", groupId: "card" };
+const LINE_IN = { deviceId: "d4", label: "Line in", groupId: "card" };
 const TWIN = { deviceId: "d3", label: "Headset" };
-const CALLS = { deviceId: "communications", label: "Communications - Headset" };
+const CALLS = { deviceId: "communications", label: "Communications - Headset", groupId: "card" };
 
 const CHOICES: [
   choice: [micDeviceId: string | null, micLabel: string | null],
@@ -172,8 +180,9 @@ const CHOICES: [
   [["old", null], [HEADSET], [], "default", "missing"],
   [["d2", "Headset"], [HEADSET], ["d2"], "default", "failed"],
   [["default", "Headset"], [HEADSET], [], "default", null],
-  [[null, null], [HEADSET, CALLS], [], "communications", null],
-  [[null, null], [HEADSET, CALLS], ["communications"], "default", null],
+  [[null, null], [CALLS, LINE_IN, HEADSET], [], "d2", null],
+  [[null, null], [CALLS, HEADSET], ["d2"], "default", null],
+  [[null, null], [CALLS, DESK], [], "communications", null],
 ];
 
 for (const [[micDeviceId, micLabel], microphones, broken, opened, reason] of CHOICES) {
@@ -256,6 +265,36 @@ test("goes on with another microphone up to five times, in the same stream", asy
     "mic: transcription integrity stopped: mic: audio track ended unexpectedly",
   ]);
   assert.equal(findTrack("system").readyState, "ended");
+});
+
+test("on Windows, follows the default output, and opens the system audio again after a long silence", async (t) => {
+  const { capture, mediaDevices, service, finish, findTrack, run } = openPage(t, { platform: "win32" });
+  await finish(capture.start(START));
+  const expectReopened = async (isReopened: boolean, change: () => unknown) => {
+    const before = findTrack("system");
+    await change();
+    await run(1000);
+    await run();
+    assert.equal(findTrack("system") !== before, isReopened);
+    assert.equal(before.readyState, isReopened ? "ended" : "live");
+  };
+  const notify = () => mediaDevices.dispatchEvent(new Event("devicechange"));
+  await expectReopened(false, notify);
+  // More often than a source that fails may be opened again.
+  for (let count = 1; count <= 6; count += 1) {
+    await expectReopened(true, () => {
+      mediaDevices.output = `headset ${count}`;
+      notify();
+    });
+    findTrack("system").play(BATCH);
+    await run();
+    await run();
+    assert.equal(service.received.system, count * 2 * BATCH);
+  }
+  await expectReopened(true, () => run(60_000));
+  await expectReopened(false, () => run(60_000));
+  await finish(capture.stop());
+  assert.ok(mediaDevices.opened.every(({ readyState }) => readyState === "ended"));
 });
 
 test("when one source fails, stopping still sends the other", async (t) => {

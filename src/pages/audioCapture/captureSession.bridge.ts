@@ -18,6 +18,7 @@ import {
   stopStreams,
 } from "./captureSources.bridge.ts";
 import { openPreferredMicrophone, stopStream } from "./microphones.bridge.ts";
+import { OutputWatch } from "./outputWatch.bridge.ts";
 import { SourceEndedError, SourceReader } from "./sourceReader.bridge.ts";
 
 const logger = createLogger("external-meeting/audio-capture-bridge");
@@ -50,6 +51,7 @@ export class CaptureSession {
   readonly #readers = new Set<SourceReader>();
   readonly #readerTasks = new Set<Promise<void>>();
   readonly #levels: AudioLevels;
+  readonly #output = new OutputWatch(() => void this.#followOutput());
 
   #isHalted = false;
   /** Both sources were accepted by the service. */
@@ -72,6 +74,7 @@ export class CaptureSession {
     this.#accessToken = config.accessToken;
     this.#options = options;
     this.#levels = new AudioLevels((source, level) => {
+      if (source === "system") this.#output.noteLevel(level);
       if (options.isCurrent()) captureMessages.sendLevel(source, level);
     });
     this.#stopRequest.promise.catch(() => {});
@@ -117,10 +120,8 @@ export class CaptureSession {
       SOURCES.map((source) => [source, this.#createTransport(source, shared)]),
     );
     const accepted = Object.values(this.#transports).map((transport) => transport.start());
-    for (const source of SOURCES) {
-      const task: Promise<void> = this.#readSource(source).finally(() => this.#readerTasks.delete(task));
-      this.#readerTasks.add(task);
-    }
+    for (const source of SOURCES) this.#startReading(source);
+    this.#output.start();
     await Promise.race([Promise.all(accepted), this.#stopRequest.promise]);
     if (!this.isRunning) throw new Error(START_SUPERSEDED);
     this.#isStreaming = true;
@@ -147,6 +148,11 @@ export class CaptureSession {
     return transport;
   }
 
+  #startReading(source: CaptureSource): void {
+    const task: Promise<void> = this.#readSource(source).finally(() => this.#readerTasks.delete(task));
+    this.#readerTasks.add(task);
+  }
+
   /** Sends a source's audio until it is no longer needed, over as many streams as it takes. */
   async #readSource(source: CaptureSource): Promise<void> {
     for (let stream = this.#streams[source]; stream; stream = this.#streams[source]) {
@@ -169,7 +175,7 @@ export class CaptureSession {
       } catch (error) {
         logger.error(`[AudioCapture] [${source}] stream rejected:`, error);
         if (this.#isHalted) this.#tailErrors.push(error);
-        const isReopened = error instanceof SourceEndedError && (await this.#reopen(source, current));
+        const isReopened = error instanceof SourceEndedError && (await this.#reopenLost(source, current));
         if (isReopened) continue;
         if (this.#isNeeded(source, current)) this.fail(source, error);
         return;
@@ -184,9 +190,21 @@ export class CaptureSession {
     return this.isRunning && !this.#isStopRequested && !this.#isPaused && this.#streams[source] === stream;
   }
 
-  async #reopen(source: CaptureSource, lost: MediaStream): Promise<boolean> {
+  async #reopenLost(source: CaptureSource, lost: MediaStream): Promise<boolean> {
     if (this.#reopens[source] === MAX_REOPENS) return false;
     this.#reopens[source] += 1;
+    return this.#reopen(source, lost);
+  }
+
+  /** Replaces the system audio's stream, which is still live but may come from the wrong device. */
+  async #followOutput(): Promise<void> {
+    const { system } = this.#streams;
+    // The old stream's reader ends by itself.
+    if (system && (await this.#reopen("system", system))) this.#startReading("system");
+  }
+
+  /** Returns false if the source did not open, or is no longer needed. */
+  async #reopen(source: CaptureSource, lost: MediaStream): Promise<boolean> {
     let stream: MediaStream;
     let outcome = "The system audio output changed; reopened the loopback";
     try {
@@ -233,6 +251,7 @@ export class CaptureSession {
   }
 
   #closeStreams(): void {
+    this.#output.stop();
     for (const reader of this.#readers) reader.cancel();
     stopStreams(this.#streams);
   }

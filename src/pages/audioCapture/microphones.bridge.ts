@@ -93,17 +93,24 @@ async function tryOpenMicrophone(deviceId: string, warning: string): Promise<Med
   }
 }
 
-/** On Windows, the device that is set up for calls takes precedence over the default one. */
+/**
+ * On Windows, the device that is set up for calls takes precedence over the default one. It is opened by its own id:
+ * Windows takes a use of the alias for a phone call, and turns down all other sound, including the meeting.
+ */
 async function openDefaultMicrophone(): Promise<MediaStream> {
   const inputs = await listInputs();
-  const hasCommunications = inputs.some(({ deviceId }) => deviceId === COMMUNICATIONS_DEVICE_ID);
-  const stream =
-    hasCommunications &&
-    (await tryOpenMicrophone(
-      COMMUNICATIONS_DEVICE_ID,
-      "[AudioCapture] The communications microphone did not open; using the default",
-    ));
-  return stream || openMicrophone();
+  const alias = inputs.find(({ deviceId }) => deviceId === COMMUNICATIONS_DEVICE_ID);
+  if (!alias) return openMicrophone();
+  // Several inputs of one sound card can share a group. The alias's label ends with the device's.
+  const device = inputs.find(
+    ({ deviceId, groupId, label }) =>
+      !ALIAS_DEVICE_IDS.includes(deviceId) && groupId === alias.groupId && alias.label.endsWith(label),
+  );
+  const stream = await tryOpenMicrophone(
+    (device ?? alias).deviceId,
+    "[AudioCapture] The communications microphone did not open; using the default",
+  );
+  return stream ?? openMicrophone();
 }
 
 /** Opens the chosen microphone, or the default one if that fails. `assertWanted` throws if it came too late. */

@@ -1,0 +1,68 @@
+/** How long Windows may take to settle after a device comes or goes. */
+const DEVICE_SETTLE_MS = 1000;
+/** Shorter than the silence after which the main process warns the user. */
+const MAX_SILENCE_MS = 60_000;
+/** System audio has no background noise. */
+const AUDIBLE_LEVEL = 0.005;
+
+/**
+ * Calls `onChange` when the captured system audio may come from the wrong device. On Windows, a loopback track stays
+ * with the device that was the default output when it was opened. If the user then puts on a headset, the track
+ * does not end but falls silent. Does nothing on other systems.
+ */
+export class OutputWatch {
+  readonly #onChange: () => void;
+  #listening: AbortController | undefined;
+  #output: string | undefined;
+  #settling: ReturnType<typeof setTimeout> | undefined;
+  #silence: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(onChange: () => void) {
+    this.#onChange = onChange;
+  }
+
+  start(): void {
+    if (process.platform !== "win32") return;
+    this.stop();
+    this.#listening = new AbortController();
+    const { signal } = this.#listening;
+    const check = async () => {
+      const output = await findDefaultOutput();
+      if (signal.aborted || output === this.#output) return;
+      const isFirst = this.#output === undefined;
+      this.#output = output;
+      if (!isFirst) this.#onChange();
+    };
+    const checkLater = () => {
+      clearTimeout(this.#settling);
+      this.#settling = setTimeout(check, DEVICE_SETTLE_MS);
+    };
+    navigator.mediaDevices.addEventListener("devicechange", checkLater, { signal });
+    void check();
+    this.#expectSound();
+  }
+
+  stop(): void {
+    this.#listening?.abort();
+    this.#output = undefined;
+    clearTimeout(this.#settling);
+    clearTimeout(this.#silence);
+  }
+
+  /** Call with the levels of the system audio. */
+  noteLevel(level: number): void {
+    if (this.#listening?.signal.aborted === false && level >= AUDIBLE_LEVEL) this.#expectSound();
+  }
+
+  /** Chromium does not report every switch of the default output, so each long silence counts as one, once. */
+  #expectSound(): void {
+    clearTimeout(this.#silence);
+    this.#silence = setTimeout(this.#onChange, MAX_SILENCE_MS);
+  }
+}
+
+/** Returns the id of the physical device behind the "default" entry. */
+async function findDefaultOutput(): Promise<string | undefined> {
+  const devices = await navigator.mediaDevices.enumerateDevices().catch(() => []);
+  return devices.find(({ kind, deviceId }) => kind === "audiooutput" && deviceId === "default")?.groupId;
+}
