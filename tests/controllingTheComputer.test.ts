@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
+import { decodePng } from "../runtime/shell/png.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { installAgentDesktop, takeAgentRequests } from "../src/testing/testAgentDesktop.ts";
 import { createLinuxSession } from "../src/testing/testLinuxSession.ts";
@@ -33,6 +34,7 @@ interface Answer {
   readonly result?: unknown;
   readonly width?: number;
   readonly height?: number;
+  readonly screenshot?: string;
 }
 
 const home = () => shownPage("Larkspur");
@@ -55,17 +57,32 @@ async function pickFromToolbar(label: string): Promise<void> {
   await application.automation.menus.pick("open", label);
 }
 
+const findIndicator = async () =>
+  (await application.automation.windows.list()).find(
+    ({ looks, visible }) => visible && looks.title.includes("controlling"),
+  );
+
 /** Lifts the hold after a stop by the user, and puts the agent in control. Returns the indicator's page. */
 async function takeControl(): Promise<Page> {
   await setEnabled(false);
   await setEnabled(true);
   assert.equal((await execute({ action: "wait", duration: 0 })).ok, true);
-  const isShown = ({ looks, visible }: { looks: { title: string }; visible: boolean }) =>
-    visible && looks.title.includes("controlling");
-  await application.waitFor("the indicator", async () =>
-    (await application.automation.windows.list()).some(isShown),
-  );
-  return application.page("controlling this Mac");
+  await application.waitFor("the indicator", findIndicator);
+  return application.page("controlling this");
+}
+
+/** Requires the main display, which is 1920 pixels wide and its screenshots 1280. */
+async function assertScreenshotsLeaveOutIndicator(): Promise<void> {
+  await takeControl();
+  const before = (await findIndicator())!;
+  const edge = { x: before.bounds.x + 8, y: before.bounds.y + 20 };
+  const { screenshot } = await execute({ action: "screenshot" });
+  const { width, pixels } = decodePng(Buffer.from(screenshot!, "base64"));
+  const index = 4 * (Math.round(edge.y / 1.5) * width + Math.round(edge.x / 1.5));
+  assert.ok(pixels[index + 2]! > 60, "the picture does not show the dark bar");
+  const { looks } = (await findIndicator())!;
+  assert.equal(looks.opacity, 1);
+  assert.ok(looks.shape.every(({ width }) => width >= before.bounds.width));
 }
 
 test("a page gets control only after the user's consent and the OS's permission", async () => {
@@ -141,6 +158,8 @@ test("the tray and the toolbar's menu turn control off and on, and the page rece
     }
   }
 });
+
+test("the agent sees what lies under its indicator", assertScreenshotsLeaveOutIndicator);
 
 test("each of the user's stops, and a crash of the indicator, ends a running helper and holds further commands", async () => {
   const { automation } = application;
@@ -288,6 +307,7 @@ test("on Linux, every action has its effect, on displays of different scale, unt
   assert.equal((await execute({ action: "screenshot" })).height, 720);
   await execute({ action: "mouse_move", coordinate });
   assert.deepEqual(takeAgentRequests(profile), ["--headed mouse-move --xy=960,600"]);
+  await assertScreenshotsLeaveOutIndicator();
 
   const running = execute({ action: "launch_app", app_name: "Hang" });
   await application.waitFor("the helper to start", () => takeAgentRequests(profile).length > 0);

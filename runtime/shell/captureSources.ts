@@ -36,7 +36,9 @@ function hasContentProtection(): boolean {
 }
 
 function listShownWindows(): WindowDescription[] {
-  return windowControls.list().filter(({ visible, state }) => visible && state !== "minimized");
+  return windowControls
+    .list()
+    .filter(({ visible, state, looks }) => visible && state !== "minimized" && looks.opacity > 0);
 }
 
 function listScreens(): CaptureSource[] {

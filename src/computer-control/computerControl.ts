@@ -42,6 +42,7 @@ export function setUpComputerControl() {
     runner,
     guardActivity: killSwitch.register,
     runWithClickThrough: indicator.runWithClickThrough,
+    runWithoutIndicator: indicator.runInvisibly,
   });
   const access = createControlAccess(session);
 

@@ -23,6 +23,7 @@ function createSession(t: TestContext, guardActivity = () => true) {
     },
     guardActivity,
     runWithClickThrough: (run) => run(),
+    runWithoutIndicator: (run) => run(),
   });
   const execute = async (url = "https://team.palvix.test/") =>
     String((await session.execute({ action: "screenshot" }, url)).error ?? "ok");

@@ -54,10 +54,13 @@ export interface SessionDependencies {
   guardActivity(): boolean;
   /** Runs a pointer command so that it reaches what lies under the indicator. */
   runWithClickThrough<Result>(run: () => Promise<Result>): Promise<Result>;
+  /** Runs a screen capture so that the picture shows what lies under the indicator. */
+  runWithoutIndicator<Result>(run: () => Promise<Result>): Promise<Result>;
 }
 
 const refuse = (error: string): ExecuteResult => ({ ok: false, error });
 const isPointerCommand = (command: ComputerControlCommand) => "coordinate" in command || "path" in command;
+const isCaptureCommand = ({ action }: ComputerControlCommand) => action === "screenshot" || action === "zoom";
 
 /** Runs the agent's commands one at a time, and only while the user allows it. */
 export class ControlSession {
@@ -151,9 +154,7 @@ export class ControlSession {
     const run = () => this.#runCommand(command, generation);
     this.#pendingCommands += 1;
     try {
-      return await this.#enqueue(() =>
-        isPointerCommand(command) ? this.#dependencies.runWithClickThrough(run) : run(),
-      );
+      return await this.#enqueue(run);
     } finally {
       this.#pendingCommands -= 1;
     }
@@ -164,15 +165,25 @@ export class ControlSession {
     if (refusal) return refuse(refusal);
     if (!this.#beginActivity()) return refuse(REFUSALS.noKillSwitch);
     try {
-      const answer = await this.#dependencies.runner.dispatch(command, () =>
-        this.#assertCommandAuthorized(generation),
-      );
+      const dispatch = () =>
+        this.#dependencies.runner.dispatch(command, () => this.#assertCommandAuthorized(generation));
+      const answer = await this.#runBeneathIndicator(command, dispatch);
       if (generation === this.#generation) this.#beginActivity();
       return { ok: true, ...answer };
     } catch (error) {
       logger.warn(`Command failed (${command.action}):`, getErrorMessage(error));
       return refuse(getErrorMessage(error));
     }
+  }
+
+  /** Call once the session is active, because only then there is an indicator. */
+  #runBeneathIndicator<Result>(
+    command: ComputerControlCommand,
+    run: () => Promise<Result>,
+  ): Promise<Result> {
+    const { runWithClickThrough, runWithoutIndicator } = this.#dependencies;
+    if (isPointerCommand(command)) return runWithClickThrough(run);
+    return isCaptureCommand(command) ? runWithoutIndicator(run) : run();
   }
 
   #findRefusal(generation: number): string | undefined {

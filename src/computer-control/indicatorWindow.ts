@@ -1,7 +1,9 @@
 import { type BrowserWindow, screen } from "electron";
 import { createHardenedWebPreferences, restrictWindowNavigation } from "../ipc/pageSecurity.ts";
 import { listenTo } from "../lang/listenTo.ts";
+import { sleep } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { supportsPillCaptureExclusion } from "../platform/captureSupport.shared.ts";
 import { createFloatingBrowserWindow } from "../rootWindow/floatingWindow/floatingAppearance.ts";
 import { buildIndicatorPage, INDICATOR_BACKGROUND, STOP_URL } from "./indicatorPage.ts";
 
@@ -12,6 +14,8 @@ const MIN_INDICATOR_WIDTH = 240;
 const SCREEN_INSET = 16;
 const INDICATOR_HEIGHT = 40;
 const INDICATOR_TOP_MARGIN = 8;
+/** How long the OS may take until the bar is gone from the screen. */
+const REPAINT_MS = 100;
 
 /**
  * The bar above all windows while the agent is in control. `stop` is called for its Stop link, and whenever
@@ -41,6 +45,23 @@ export function createIndicator(stop: () => void) {
     if (Number.isFinite(measured)) barWidth = Math.max(MIN_INDICATOR_WIDTH, measured);
     position();
     window.showInactive();
+  }
+
+  /** Changes the bar while `run` is running. The bar may be closed in the meantime. */
+  async function runWhile<Result>(
+    change: (window: BrowserWindow, isRunning: boolean) => void,
+    run: () => Promise<Result>,
+  ): Promise<Result> {
+    const window = current;
+    const changeIfOpen = (isRunning: boolean) => {
+      if (window && !window.isDestroyed()) change(window, isRunning);
+    };
+    changeIfOpen(true);
+    try {
+      return await run();
+    } finally {
+      changeIfOpen(false);
+    }
   }
 
   return {
@@ -76,19 +97,26 @@ export function createIndicator(stop: () => void) {
       if (window && !window.isDestroyed()) window.destroy();
     },
 
-    async runWithClickThrough<Result>(run: () => Promise<Result>): Promise<Result> {
-      const window = current;
-      const ignoreMouse = (isIgnored: boolean) => {
-        if (window && !window.isDestroyed()) window.setIgnoreMouseEvents(isIgnored);
-      };
-      ignoreMouse(true);
-      try {
-        return await run();
-      } finally {
-        ignoreMouse(false);
-      }
+    runWithClickThrough: <Result>(run: () => Promise<Result>): Promise<Result> =>
+      runWhile((window, isRunning) => window.setIgnoreMouseEvents(isRunning), run),
+
+    /** Runs a screen capture without the bar in the picture, also where the OS cannot exclude windows. */
+    async runInvisibly<Result>(run: () => Promise<Result>): Promise<Result> {
+      if (supportsPillCaptureExclusion(process.platform, process.getSystemVersion())) return run();
+      return runWhile(setInvisible, async () => {
+        await sleep(REPAINT_MS);
+        return run();
+      });
     },
   };
+}
+
+/** Unlike `hide()`, leaves the window's place among the others alone, and works before it is first shown. */
+function setInvisible(window: BrowserWindow, isInvisible: boolean): void {
+  // On Linux `setOpacity` does nothing, so only one pixel of the window stays.
+  const [width, height] = isInvisible ? [1, 1] : [LAYOUT_WIDTH, INDICATOR_HEIGHT];
+  if (process.platform === "linux") window.setShape([{ x: 0, y: 0, width, height }]);
+  else window.setOpacity(isInvisible ? 0 : 1);
 }
 
 function createWindow(): BrowserWindow {
