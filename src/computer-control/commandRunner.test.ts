@@ -13,6 +13,7 @@ import { useNewProfile } from "../testing/testLaunch.ts";
 import { AgentDesktop } from "./agentDesktop.ts";
 import { CommandRunner } from "./commandRunner.ts";
 import { parseComputerControlCommand } from "./controlCommands.ts";
+import { typeText } from "./typeText.ts";
 
 // biome-ignore lint/correctness/useHookAtTopLevel: not a React hook
 const profile = useNewProfile({ after });
@@ -147,6 +148,15 @@ test("typing gives the clipboard back, also after a stop, unless the user has co
   await run({ action: "type", text: "word" }, () => void (++checks === 3 && clipboard.writeText("newer")));
   assert.equal(await clipboard.readText(), "newer");
   takeAgentRequests(profile);
+});
+
+test("pastes lines with the line breaks of Windows there, and still gives the clipboard back", async (t) => {
+  t.mock.property(process, "platform", "win32");
+  await clipboard.writeText("mine");
+  const pasted: string[] = [];
+  const helper = { run: async () => void pasted.push(await clipboard.readText()) };
+  await typeText(helper as unknown as AgentDesktop, "one\ntwo", () => {});
+  assert.deepEqual([pasted, await clipboard.readText()], [["one\r\ntwo"], "mine"]);
 });
 
 test("presses media keys with the desktop's tools on Linux, and names one that is missing", async (t) => {

@@ -177,10 +177,7 @@ export class ControlSession {
   }
 
   /** Call once the session is active, because only then there is an indicator. */
-  #runBeneathIndicator<Result>(
-    command: ComputerControlCommand,
-    run: () => Promise<Result>,
-  ): Promise<Result> {
+  #runBeneathIndicator<Result>(command: ComputerControlCommand, run: () => Promise<Result>): Promise<Result> {
     const { runWithClickThrough, runWithoutIndicator } = this.#dependencies;
     if (isPointerCommand(command)) return runWithClickThrough(run);
     return isCaptureCommand(command) ? runWithoutIndicator(run) : run();

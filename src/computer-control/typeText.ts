@@ -20,7 +20,9 @@ export async function typeText(
 ): Promise<void> {
   const lines = toClipboardText(text).replaceAll("\r\n", "\n");
   const body = trimEndCharacters(lines, "\n");
-  if (body !== "") await paste(helper, body, assertAuthorized);
+  // Windows programs expect CR LF. Unlike a page's clipboard, Electron's stores line feeds as they are.
+  const pasted = process.platform === "win32" ? body.replaceAll("\n", "\r\n") : body;
+  if (body !== "") await paste(helper, pasted, assertAuthorized);
   for (let count = lines.length - body.length; count > 0; count -= 1) {
     assertAuthorized();
     await pressKeys(helper, "return");
