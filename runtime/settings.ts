@@ -19,6 +19,7 @@ export interface RuntimeSettings {
     arch: "x64" | "arm64";
     macAppStore: boolean;
     windowsStore: boolean;
+    /** Whether there is a Wayland compositor to connect to. */
     wayland: boolean;
   };
   /** BCP 47 language tags, most preferred first. */

@@ -161,10 +161,10 @@ test("a page that never confirms its capture is reloaded, though it has unsaved 
   await waitForPillToGo();
 });
 
-test("Wayland shows its own picker, and the pill stays out of the picture", async () => {
+test("Wayland shows its own picker also for X11 windows, and the pill stays out of the picture", async () => {
   const { playground, user, readPill } = await startCapturing({
-    platform: { wayland: true },
-    arguments: ["--ozone-platform=wayland"],
+    environment: { XDG_SESSION_TYPE: "wayland", WAYLAND_DISPLAY: "wayland-0" },
+    arguments: ["--ozone-platform=x11"],
   });
   await playground.click("share-screen");
   await user.answer("Screen 1");

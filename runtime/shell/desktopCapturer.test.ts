@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app, BaseWindow } from "electron";
-import { runSettings } from "../settings.ts";
 import { desktopCapturer } from "./desktopCapturer.ts";
 import { displayControls } from "./displays.ts";
 import { messageBoxControls } from "./messageBoxRegistry.ts";
@@ -43,11 +42,7 @@ test("lists the screens and the windows in the taskbar, with pictures in the ask
 });
 
 test("on Wayland the user picks in a dialog of the system", async (t) => {
-  const { platform } = runSettings();
-  platform.wayland = true;
-  t.after(() => {
-    platform.wayland = false;
-  });
+  t.mock.property(process, "env", { XDG_SESSION_TYPE: "wayland", WAYLAND_DISPLAY: "wayland-0" });
   messageBoxControls.answerNext({ button: "Screen 1" }, {});
   const types = ["screen", "window"] as const;
   const getSources = () => desktopCapturer.getSources({ types: [...types] });

@@ -1,6 +1,5 @@
 import type { DesktopCapturer, DesktopCapturerSource, Size } from "electron";
 import type { SourcePicture } from "../engine/inPage/worldSettings.ts";
-import { runSettings } from "../settings.ts";
 import { type CaptureSource, drawCaptureSource, listCaptureSources } from "./captureSources.ts";
 import { drawThumbnail } from "./drawThumbnail.ts";
 import { openMessageBox } from "./messageBoxRegistry.ts";
@@ -11,6 +10,14 @@ const DEFAULT_THUMBNAIL_SIZE = { width: 150, height: 150 };
 
 /** Sources that the user has picked in the desktop portal, by the id that the application got for each. */
 const portalSources = new Map<string, string>();
+
+/** WebRTC looks at the session, not at the application's own windows, which can use X11 on Wayland. */
+function usesPortal(): boolean {
+  const { XDG_SESSION_TYPE = "", WAYLAND_DISPLAY } = process.env;
+  return (
+    process.platform === "linux" && XDG_SESSION_TYPE.startsWith("wayland") && WAYLAND_DISPLAY !== undefined
+  );
+}
 
 /** Wayland shows its own picker, a message box here, and only reports that something was picked. */
 async function pickInPortal(): Promise<DesktopCapturerSource[]> {
@@ -43,7 +50,7 @@ async function describeSource(source: CaptureSource, size: Size, withIcon: boole
 
 export const desktopCapturer: DesktopCapturer = {
   async getSources({ types, thumbnailSize = DEFAULT_THUMBNAIL_SIZE, fetchWindowIcons = false }) {
-    if (runSettings().platform.wayland) return pickInPortal();
+    if (usesPortal()) return pickInPortal();
     if (process.platform === "darwin" && !isScreenCaptureAllowed()) throw new Error("Failed to get sources.");
     const sources = listCaptureSources(types as ("screen" | "window")[]);
     return Promise.all(sources.map((source) => describeSource(source, thumbnailSize, fetchWindowIcons)));

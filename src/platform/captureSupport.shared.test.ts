@@ -5,7 +5,7 @@ import {
   supportsNativeClipCameraOverlay,
   supportsPillCaptureExclusion,
   supportsScreenShareSystemAudio,
-  usesWaylandScreenCapture,
+  usesPortalScreenCapture,
 } from "./captureSupport.shared.ts";
 
 test("knows what each OS version can do in a capture", () => {
@@ -30,17 +30,29 @@ test("knows what each OS version can do in a capture", () => {
   }
 });
 
-test("uses the desktop portal only on Wayland, which the ozone-platform switch can override", () => {
-  const cases: [ozonePlatform: string, waylandDisplay: string | undefined, isPortal: boolean][] = [
+test("floats the camera unless its window would be on Wayland", () => {
+  const cases: [ozonePlatform: string, waylandDisplay: string | undefined, isWayland: boolean][] = [
     ["", "wayland-0", true],
     ["", " ", false],
     ["", undefined, false],
     ["x11", "wayland-0", false],
     ["wayland", undefined, true],
   ];
-  for (const [ozonePlatform, display, expected] of cases) {
-    assert.equal(usesWaylandScreenCapture("linux", ozonePlatform, display), expected);
-    assert.equal(supportsNativeClipCameraOverlay("linux", "", display, ozonePlatform), !expected);
-    assert.equal(usesWaylandScreenCapture("darwin", ozonePlatform, display), false);
+  for (const [ozonePlatform, display, isWayland] of cases) {
+    assert.equal(supportsNativeClipCameraOverlay("linux", "", display, ozonePlatform), !isWayland);
+  }
+});
+
+test("expects the desktop portal exactly where WebRTC uses it", () => {
+  const cases: [sessionType: string | undefined, waylandDisplay: string | undefined, isPortal: boolean][] = [
+    ["wayland", "wayland-0", true],
+    ["wayland", undefined, false],
+    ["x11", "wayland-0", false],
+    [undefined, "wayland-0", false],
+  ];
+  for (const [XDG_SESSION_TYPE, WAYLAND_DISPLAY, isPortal] of cases) {
+    const environment = { XDG_SESSION_TYPE, WAYLAND_DISPLAY };
+    assert.equal(usesPortalScreenCapture("linux", environment), isPortal);
+    assert.equal(usesPortalScreenCapture("darwin", environment), false);
   }
 });

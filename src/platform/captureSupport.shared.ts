@@ -9,14 +9,16 @@ function parseVersionField(systemVersion: string, index: number): number {
   return Number.isNaN(field) ? 0 : field;
 }
 
-/** True if captures go through the desktop portal, which shows the system's own picker. */
-export function usesWaylandScreenCapture(
+/**
+ * True if captures go through the desktop portal, which shows the system's own picker. WebRTC decides by the
+ * session alone, also while `--ozone-platform=x11` gives the application X11 windows.
+ */
+export function usesPortalScreenCapture(
   platform: string,
-  ozonePlatform: string,
-  waylandDisplay: string | undefined,
+  { XDG_SESSION_TYPE, WAYLAND_DISPLAY }: Readonly<Record<string, string | undefined>>,
 ): boolean {
-  if (platform !== "linux") return false;
-  return ozonePlatform === "wayland" || (ozonePlatform !== "x11" && Boolean(waylandDisplay?.trim()));
+  if (platform !== "linux" || WAYLAND_DISPLAY === undefined) return false;
+  return XDG_SESSION_TYPE?.startsWith("wayland") === true;
 }
 
 /** True if the sound that the computer plays can be captured together with a screen or window. */
@@ -43,5 +45,6 @@ export function supportsNativeClipCameraOverlay(
   ozonePlatform = "",
 ): boolean {
   if (platform === "win32") return supportsCaptureExclusion(platform, systemVersion);
-  return !usesWaylandScreenCapture(platform, ozonePlatform, waylandDisplay);
+  if (platform !== "linux" || ozonePlatform === "x11") return true;
+  return ozonePlatform !== "wayland" && !waylandDisplay?.trim();
 }

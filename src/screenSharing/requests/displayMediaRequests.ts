@@ -1,5 +1,4 @@
 import {
-  app,
   BrowserWindow,
   type DisplayMediaRequestHandlerHandlerRequest,
   type Streams,
@@ -14,7 +13,7 @@ import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import {
   supportsScreenShareSystemAudio,
-  usesWaylandScreenCapture,
+  usesPortalScreenCapture,
 } from "../../platform/captureSupport.shared.ts";
 import { isSessionLocked } from "../../platform/sessionLock.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
@@ -163,8 +162,7 @@ export class DisplayMediaRequests {
     if (access !== "granted") this.#outcomes.rememberScreenCaptureFailure(contents, access);
     if (access !== "granted" || !page.isStillEligible()) return null;
 
-    const ozonePlatform = app.commandLine.getSwitchValue("ozone-platform");
-    if (usesWaylandScreenCapture(process.platform, ozonePlatform, process.env.WAYLAND_DISPLAY)) {
+    if (usesPortalScreenCapture(process.platform, process.env)) {
       if (page.isAudioRequested) this.#outcomes.markSystemAudioDeclined(contents);
       return this.#grant(page, await this.#pickInPortal(), false);
     }
