@@ -161,6 +161,19 @@ test("a page that never confirms its capture is reloaded, though it has unsaved 
   await waitForPillToGo();
 });
 
+test("a page that captures the screen without the picker is restarted", async () => {
+  const { playground } = await startCapturing({ platform: "linux" });
+  const { page } = playground;
+  const screen = `{ video: { mandatory: { chromeMediaSource: "desktop" } } }`;
+  const refusal = page.evaluate(`navigator.mediaDevices.getUserMedia(${screen}).catch(({ name }) => name)`);
+  assert.equal(await refusal, "NotAllowedError");
+  // The prototype's method is not the one that the bridge script has replaced.
+  await page.evaluate(`isOld = true;
+    addEventListener("click", () => MediaDevices.prototype.getUserMedia.call(navigator.mediaDevices, ${screen}));`);
+  await page.click("body");
+  await page.waitFor(`!globalThis.isOld && document.querySelector(".playground") !== null`);
+});
+
 test("Wayland shows its own picker also for X11 windows, and the pill stays out of the picture", async () => {
   const { playground, user, readPill } = await startCapturing({
     environment: { XDG_SESSION_TYPE: "wayland", WAYLAND_DISPLAY: "wayland-0" },

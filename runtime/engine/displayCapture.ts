@@ -2,18 +2,36 @@ import type { WebFrameMain as ElectronWebFrameMain, Streams } from "electron";
 import { getApplication } from "./applicationHooks.ts";
 import { isSystemAudioSilent } from "./audioDevices.ts";
 import type { Page } from "./chromiumPage.ts";
-import type { CaptureAnswer, SourceLayer, SourcePicture } from "./inPage/worldSettings.ts";
+import type { CaptureAnswer, ScreenRequest, SourceLayer, SourcePicture } from "./inPage/worldSettings.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
 
 const REFUSED = { error: "NotAllowedError", message: "Permission denied" };
 
-/** Asks the session's display-media handler, once the "media" permission has been granted. */
-export async function requestDisplayMedia(
+/**
+ * Asks for the "display-capture" permission. Once it is granted, `getUserMedia` gets the source that it names,
+ * and `getDisplayMedia` gets what the session's display-media handler chooses.
+ */
+export function requestScreen(
   page: Page,
   frame: WebFrameMain,
-  request: { readonly audio: boolean; readonly userGesture: boolean },
+  request: ScreenRequest,
 ): Promise<CaptureAnswer> {
-  if (!(await page.permissions.request(frame, "media", { mediaTypes: [] }))) return REFUSED;
+  const { audio, source } = request;
+  const mediaTypes = audio ? (["audio", "video"] as const) : (["video"] as const);
+  return new Promise((resolve) => {
+    page.permissions.ask(frame, "display-capture", { mediaTypes }, (isGranted) => {
+      if (!isGranted) resolve(REFUSED);
+      else if (source) resolve({ source, hasAudio: audio, isSilent: isSystemAudioSilent() });
+      else resolve(requestDisplayMedia(page, frame, request));
+    });
+  });
+}
+
+function requestDisplayMedia(
+  page: Page,
+  frame: WebFrameMain,
+  request: ScreenRequest,
+): CaptureAnswer | Promise<CaptureAnswer> {
   const handler = page.session.permissions.displayMedia;
   if (!handler) return { error: "NotSupportedError", message: "Not supported" };
   return new Promise((resolve) => {

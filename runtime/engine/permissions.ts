@@ -41,16 +41,28 @@ export class Permissions {
 
   /** Calls the request handler, which may respond asynchronously. */
   request(frame: WebFrameMain, permission: PermissionName, given: PermissionDetails): Promise<boolean> {
+    return new Promise((resolve) => this.ask(frame, permission, given, resolve));
+  }
+
+  /** Like `request`, but goes on within the handler's call of its callback. */
+  ask(
+    frame: WebFrameMain,
+    permission: PermissionName,
+    given: PermissionDetails,
+    proceed: (isGranted: boolean) => void,
+  ): void {
     const handler = this.#page.session.permissions.request;
-    if (!handler) return Promise.resolve(true);
+    if (!handler) {
+      proceed(true);
+      return;
+    }
+    const hasSecurityOrigin = permission === "media" || permission === "display-capture";
     const details = {
       requestingUrl: frame.url,
       isMainFrame: frame.parent === null,
       ...given,
-      ...(permission === "media" && { securityOrigin: `${frame.origin}/` }),
+      ...(hasSecurityOrigin && { securityOrigin: `${frame.origin}/` }),
     };
-    return new Promise((resolve) => {
-      handler(this.#page.contents as never, permission, (granted) => resolve(granted === true), details);
-    });
+    handler(this.#page.contents as never, permission, (granted) => proceed(granted === true), details);
   }
 }

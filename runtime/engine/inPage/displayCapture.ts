@@ -25,16 +25,34 @@ export function provideDisplayMedia(): void {
   if (!globalThis.MediaDevices) return;
   MediaDevices.prototype.getDisplayMedia = async ({ video = true, audio = false } = {}) => {
     if (!video) throw new TypeError("video must be requested");
-    const answer = await requestFromMain<CaptureAnswer>({
-      type: "displayMedia",
-      audio: Boolean(audio),
-      userGesture: navigator.userActivation.isActive,
-    });
-    if ("error" in answer) throw new DOMException(answer.message, answer.error);
-    const tracks: MediaStreamTrack[] = [await createVideoTrack(answer.source)];
-    if (answer.hasAudio) tracks.push(createLoopbackTrack(answer.isSilent));
-    return new MediaStream(tracks);
+    return captureScreen(Boolean(audio));
   };
+
+  const { getUserMedia } = MediaDevices.prototype;
+  MediaDevices.prototype.getUserMedia = async function (constraints) {
+    const { mandatory } = (constraints?.video ?? {}) as { mandatory?: DesktopConstraints };
+    if (mandatory?.chromeMediaSource !== "desktop") return getUserMedia.call(this, constraints);
+    return captureScreen(Boolean(constraints?.audio), mandatory.chromeMediaSourceId ?? "screen:0:0");
+  };
+}
+
+/** Electron's own constraints, with which `getUserMedia` captures the screen. */
+interface DesktopConstraints {
+  readonly chromeMediaSource?: string;
+  readonly chromeMediaSourceId?: string;
+}
+
+async function captureScreen(audio: boolean, source?: string): Promise<MediaStream> {
+  const answer = await requestFromMain<CaptureAnswer>({
+    type: "screen",
+    audio,
+    userGesture: navigator.userActivation.isActive,
+    source,
+  });
+  if ("error" in answer) throw new DOMException(answer.message, answer.error);
+  const tracks: MediaStreamTrack[] = [await createVideoTrack(answer.source)];
+  if (answer.hasAudio) tracks.push(createLoopbackTrack(answer.isSilent));
+  return new MediaStream(tracks);
 }
 
 /** Calls `listener` when the automation API makes this change to the page's captures. */

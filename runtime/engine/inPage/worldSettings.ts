@@ -49,7 +49,7 @@ export type Report =
   /** Once it arrives, so have all events of the page that preceded it. */
   | { type: "marker"; marker: string }
   | { type: "permission"; id: string; permission: PermissionName; details: PermissionDetails }
-  | { type: "displayMedia"; id: string; audio: boolean; userGesture: boolean }
+  | ({ type: "screen"; id: string } & ScreenRequest)
   | { type: "sourcePicture"; id: string; source: string };
 
 export type PermissionName =
@@ -64,8 +64,15 @@ export type PermissionName =
   | "speaker-selection";
 
 export interface PermissionDetails {
-  readonly mediaTypes?: ("audio" | "video")[];
+  readonly mediaTypes?: readonly ("audio" | "video")[];
   readonly externalURL?: string;
+}
+
+export interface ScreenRequest {
+  readonly audio: boolean;
+  readonly userGesture: boolean;
+  /** The source that `getUserMedia` names. `getDisplayMedia` names none. */
+  readonly source?: string;
 }
 
 /** A capture source's current look: plain rectangles and pictures of pages, bottom first. */

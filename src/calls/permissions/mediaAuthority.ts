@@ -97,19 +97,14 @@ function canRaiseFirstMacMediaPrompt(contents: WebContents, types: MediaTypes): 
 export async function handleMediaPermissionCase(request: PermissionRequestState): Promise<boolean> {
   const { contents, details, requestOrigin, rootWindow } = request;
   const types = getRequestedMediaTypes(details);
+  if (types.length === 0) return false;
   const isUnderOverlay = isModalOverlayBlockingInput();
   const hasRecoveryAuthority = hasServerWebContentsUserMediaAuthority(contents, types);
   if (!isTrustedMediaFrame({ ...request, frameUrl: getRequestingFrameUrl(details) })) return false;
   if (isUnderOverlay && !hasRecoveryAuthority) return false;
 
-  const live = getLiveMediaAuthority(contents, details, types);
-  // A screen capture asks for "media" without any types.
-  if (types.length === 0) {
-    return live.hasLiveMediaAuthority && request.isStillTrustedMainFrame({ mustBeActive: true });
-  }
-
   const authority: MediaAuthority = {
-    ...live,
+    ...getLiveMediaAuthority(contents, details, types),
     hasRecoveryAuthority,
     pipMediaContinuation: getPipMediaPermissionContinuation(contents, types),
     hasPersistedMediaAccess: hasRememberedMediaAccess(contents, requestOrigin, types),

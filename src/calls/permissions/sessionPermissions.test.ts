@@ -11,6 +11,7 @@ import {
   markWorkspaceNativeMediaContinuation,
   markWorkspaceUserGesture,
 } from "../../workspaceContents/userGestures.ts";
+import { noteDisplayMediaRequest } from "./hiddenCaptures.ts";
 import { createPermissionCheckHandler, createPermissionRequestHandler } from "./sessionPermissions.ts";
 
 const rootWindow = { isDestroyed: () => false, isMinimized: () => false, isVisible: () => true, show() {} };
@@ -83,6 +84,7 @@ for (const [situation, arrange, given, expected] of SITUATIONS) {
     for (const permission of [...WITH_GESTURE, ...WITHOUT_GESTURE, ...NEVER]) {
       const isGranted = expected.includes(permission);
       assert.equal(setting.check(permission, details), isGranted, `check of ${permission}`);
+      if (permission === "display-capture" && situation === "without a click") continue;
       assert.equal(await setting.request(permission, details), isGranted, `request for ${permission}`);
     }
   });
@@ -133,11 +135,27 @@ test("a call control lets a background page turn on the microphone", async (t) =
   assert.equal(await request("media", AUDIO), true);
 });
 
-test("a request for no device needs a click", async (t) => {
-  const { click, request } = setUp(t, "darwin");
-  assert.equal(await request("media", { mediaTypes: [] }), false);
+test("a page that captures the screen without the picker is restarted, whatever else it requests", async (t) => {
+  const { page, click, request } = setUp(t);
+  const crash = t.mock.fn();
+  Object.assign(page, { forcefullyCrashRenderer: crash });
+  t.mock.method(console, "error", () => {});
+  const openPicker = async () => {
+    assert.equal(await request("display-capture"), true);
+    noteDisplayMediaRequest(page.contents);
+  };
+  assert.equal(await request("display-capture"), false);
   click();
-  assert.equal(await request("media", { mediaTypes: [] }), true);
+  await Promise.all([openPicker(), openPicker()]);
+  t.mock.timers.tick(1000);
+  assert.equal(crash.mock.callCount(), 0);
+
+  assert.equal(await request("display-capture"), true);
+  for (let count = 0; count < 5; count += 1) {
+    t.mock.timers.tick(10);
+    await openPicker();
+  }
+  assert.equal(crash.mock.callCount(), 1);
 });
 
 test("Windows remembers a grant for the active page, until the OS denies the device", async (t) => {

@@ -7,6 +7,7 @@ import {
   hasRecentWorkspaceUserGesture,
 } from "../../workspaceContents/userGestures.ts";
 import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
+import { expectDisplayMediaRequest } from "./hiddenCaptures.ts";
 import {
   checkHeldMediaPermission,
   checkMediaPermission,
@@ -52,6 +53,7 @@ export function createPermissionRequestHandler(rootWindow: BrowserWindow) {
     } catch (error) {
       logger.warn("Permission request failed closed", { permission, error: sanitizeErrorForLog(error) });
     }
+    if (isGranted && permission === "display-capture") expectDisplayMediaRequest(contents);
     answer(isGranted);
   };
 }
@@ -66,10 +68,10 @@ function handlePermissionRequestCase(
     case "fullscreen":
       // Any frame may ask, so that an embedded video player works.
       return request.isActiveTrustedEmbeddingDocument;
-    case "display-capture":
     case "speaker-selection":
     case "clipboard-sanitized-write":
       return request.isActiveTrustedMainFrame;
+    case "display-capture":
     case "clipboard-read":
       return (
         request.isActiveTrustedMainFrame && hasRecentWorkspaceUserGesture(request.contents, request.details)
@@ -111,6 +113,7 @@ export function createPermissionCheckHandler() {
         return checkMediaPermission(frame);
       case "fullscreen":
         return isActive && isTrusted(contents, contents.getURL());
+      // A page may offer to share the screen at any time, but its request needs a click.
       case "display-capture":
       case "speaker-selection":
       case "clipboard-sanitized-write":

@@ -187,9 +187,17 @@ export function trackCapturesInMainWorld(
     throw new DOMException("Screen capture was stopped", "AbortError");
   }
 
+  const namesScreen = (wish: unknown) =>
+    (wish as { mandatory?: { chromeMediaSource?: unknown } } | undefined)?.mandatory?.chromeMediaSource !==
+    undefined;
+
   async function getTrackedUserMedia(constraints?: MediaStreamConstraints): Promise<MediaStream> {
     const ifRequested = (group: Group, wish: unknown) =>
       wish === undefined || wish === false ? null : group;
+    // Electron would hand over the screen without asking, for which the main process restarts the page.
+    if (namesScreen(constraints?.video) || namesScreen(constraints?.audio)) {
+      throw new DOMException("Permission denied", "NotAllowedError");
+    }
     const requested = [ifRequested(audio, constraints?.audio), ifRequested(video, constraints?.video)];
     each(requested, (group) => {
       if (!group) return;

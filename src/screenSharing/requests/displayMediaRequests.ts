@@ -6,6 +6,7 @@ import {
   type WebFrameMain,
   webContents,
 } from "electron";
+import { noteDisplayMediaRequest } from "../../calls/permissions/hiddenCaptures.ts";
 import { ensureScreenCaptureAccessResult } from "../../calls/permissions/screenCaptureAccess.ts";
 import { isMainFrame } from "../../ipc/pageSecurity.ts";
 import { withPromiseTimeout } from "../../lang/time.shared.ts";
@@ -115,6 +116,7 @@ export class DisplayMediaRequests {
   /** Returns undefined if the page may not capture at all, and tells the user if it is for another share. */
   #admit({ frame, securityOrigin, userGesture, audioRequested }: Request): PageRequest | undefined {
     const contents = frame && webContents.fromFrame(frame);
+    if (contents) noteDisplayMediaRequest(contents);
     const serverUrl = contents && getServerUrlByWebContentsId(contents.id);
     const origin = tryParseUrl(securityOrigin)?.origin;
     if (!contents || !serverUrl || !isMainFrame(frame, contents)) {
