@@ -55,6 +55,20 @@ test("saves a file where the user says, and a click on the notice reveals it", a
   assert.deepEqual(await automation.systemShell.readRevealedPaths(), [path]);
 });
 
+test("a new tab whose first load becomes a download closes, and downloads only once", async () => {
+  await playground.page.evaluate(`void (document.querySelector("h1").innerHTML =
+    '<a id="open-export" href="/playground/export" target="_blank">Export</a>')`);
+  await playground.page.click("#open-export");
+  const path = await save("export.csv");
+  await waitForNotice("Download complete", "export.csv");
+  await user.waitForTabs("");
+  assert.equal(existsSync(path), true);
+  assert.equal(
+    application.service.requests.filter(({ url }) => url.endsWith("/playground/export")).length,
+    1,
+  );
+});
+
 test("during a save dialog, a web download waits its turn and a blob is saved at once", async () => {
   await playground.click("download-file");
   await waitForSaveDialog("report.csv");
