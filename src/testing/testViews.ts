@@ -54,6 +54,7 @@ export class TestViewPage {
     Object.assign(contents, {
       getURL: () => this.url,
       isLoading: () => this.isLoading,
+      isLoadingMainFrame: () => this.isLoading,
       loadURL: (url: string) => {
         // As in Electron, `getURL()` returns the target before it commits.
         this.url = url;

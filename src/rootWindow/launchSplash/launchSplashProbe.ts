@@ -1,7 +1,7 @@
 import type { WebContents } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
-import { runInDocument } from "../../workspaceContents/documentLifetimes.ts";
+import { hasCommittedDocument, runInDocument } from "../../workspaceContents/documentLifetimes.ts";
 import { LAUNCH_SPLASH_MAX_MS } from "./launchSplashTimes.shared.ts";
 
 const POLL_INTERVAL_MS = 50;
@@ -72,7 +72,7 @@ export function watchActiveWorkspace(
     if (isMainFrame && errorCode !== ERR_ABORTED) onOutcome("workspace-load-failed");
   });
   page.on("render-process-gone", () => onOutcome("workspace-renderer-gone"));
-  void probe();
+  if (hasCommittedDocument(contents)) void probe();
   return () => {
     isWatching = false;
     page.stop();

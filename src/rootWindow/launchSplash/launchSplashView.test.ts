@@ -14,6 +14,7 @@ async function showSplash(t: TestContext) {
     workspace = new FakeWebContents();
     workspace.mainFrame.executeJavaScript = workspace.executeJavaScript;
     root.noteActiveWorkspaceContents(workspace as unknown as WebContents);
+    workspace.emit("dom-ready");
   };
   let firstWorkspace: FakeWebContents | undefined;
   const steps = {

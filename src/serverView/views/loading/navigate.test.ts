@@ -53,3 +53,11 @@ test("falls back to loadURL when the in-page chat switch fails, unless the page 
     );
   }
 });
+
+test("loads another chat room without waiting for the present one", async () => {
+  const page = await mountLoaded({ url: STUDIO });
+  page.startNavigation(STUDIO);
+  page.runScript = () => assert.fail("The script would wait until the page has loaded");
+  navigate(CLUB);
+  assert.deepEqual(page.calls, [`load ${CLUB}`]);
+});

@@ -4,9 +4,15 @@ import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { getHostWindow } from "../../../rootWindow/hostWindow.ts";
 import { leaveFullScreenForPage } from "../../../rootWindow/windowState.ts";
 import { runInDocument } from "../../../workspaceContents/documentLifetimes.ts";
+import { subscribeActiveWorkspaceChange } from "../../../workspaceContents/workspaceContents.ts";
 import { closeWorkspaceFindBar, repositionWorkspaceFindBarFor } from "../../findBar/findInPage.ts";
 import { logger, warnOnFailure } from "../log.ts";
-import { isLiveEntry, isWorkspaceShutdownPending, type WorkspaceViewEntry } from "../registry.ts";
+import {
+  isActiveEntry,
+  isLiveEntry,
+  isWorkspaceShutdownPending,
+  type WorkspaceViewEntry,
+} from "../registry.ts";
 import { isRailBesideBounds } from "./geometry.ts";
 import { setWorkspaceRailBeside } from "./rail.ts";
 import { raiseCoversAboveWorkspaces } from "./stacking.ts";
@@ -16,7 +22,7 @@ import { getViewBounds, placeView } from "./viewPlacement.ts";
 
 interface HtmlFullScreen {
   restoreBounds: Rectangle;
-  readonly stopFollowingHost: Undo;
+  readonly stopFollowing: Undo;
 }
 
 const fullScreens = new Map<WorkspaceViewEntry, HtmlFullScreen>();
@@ -50,7 +56,14 @@ function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
     const window = listenTo(host);
     window.on("resize", () => coverHost(host, entry));
     window.on("leave-full-screen", () => exitHtmlFullScreen(entry));
-    fullScreens.set(entry, { restoreBounds: getViewBounds(entry.view), stopFollowingHost: window.stop });
+    // Otherwise the window would stay in full screen for another tab, which can't end it with Escape.
+    const stopFollowingTabs = subscribeActiveWorkspaceChange(() => {
+      if (!isActiveEntry(entry)) exitHtmlFullScreen(entry);
+    });
+    fullScreens.set(entry, {
+      restoreBounds: getViewBounds(entry.view),
+      stopFollowing: combineUndos(window.stop, stopFollowingTabs),
+    });
   }
   closeWorkspaceFindBar();
   coverHost(host, entry);
@@ -60,7 +73,7 @@ function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
   raiseCoversAboveWorkspaces();
 }
 
-/** Electron tells only a window's own page, not one in a view, that the window has left full screen. */
+/** Electron itself ends the full screen only of a window's own page, not that of a page in a view. */
 function exitHtmlFullScreen(entry: WorkspaceViewEntry): void {
   leaveHtmlFullScreen(entry);
   const exit = "document.fullscreenElement && document.exitFullscreen()";
@@ -81,7 +94,7 @@ function leaveHtmlFullScreen(entry: WorkspaceViewEntry): void {
 }
 
 function forgetHtmlFullScreen(entry: WorkspaceViewEntry): void {
-  fullScreens.get(entry)?.stopFollowingHost();
+  fullScreens.get(entry)?.stopFollowing();
   fullScreens.delete(entry);
 }
 
