@@ -117,6 +117,22 @@ test("a first load redirected out of the workspace fails at once, and a reload r
   assert.ok(!service.requests.some((request) => request.url === to));
 });
 
+test("an error notice reloads after a minute, however rarely a hidden window's timers run", async () => {
+  const url = new URL(TIDEWATER.tabs![2]!.url);
+  const page = await show(TIDEWATER, 2);
+  const removeFault = service.injectFault({ host: url.host, path: url.pathname }, { kind: "reset" });
+  await window.click('button[aria-label="Reload"]');
+  await waitForNotice("Can’t reach");
+  removeFault();
+  // Chromium's throttling can't be reproduced, but the next tick then sees that a minute has passed.
+  await window.evaluate(`(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 60_000;
+  })()`);
+  await shownPage(url.href);
+  assert.equal((await readWindow()).pages[1]?.id, page.id);
+});
+
 test("after a crash, the root page adopts the existing views without reloading or leaking them", async () => {
   const backgroundPage = await show(TIDEWATER, 0);
   const page = await show(TIDEWATER, 2);
