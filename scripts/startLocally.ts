@@ -1,7 +1,8 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
+import manifest from "../package.json" with { type: "json" };
 import { type Run, startRun } from "../runtime/automation/run.ts";
 import { findAddress } from "../runtime/automation/runningApplications.ts";
 import { createPlatformProfile, isPlatformName } from "../runtime/settings.ts";
@@ -11,10 +12,8 @@ import { BUILT_APPLICATION, build, rebuildOnChange } from "./build.ts";
 import { BuildFailure } from "./buildFailure.ts";
 import { findElectron, type Network, type StartedApplication, startOnElectron } from "./electronBinary.ts";
 import { ensureChromium } from "./ensureChromium.ts";
-
-/** Holds the development profile and other local files. Ignored by git. */
-const developmentFolder = fileURLToPath(new URL("../.zorbel", import.meta.url));
-const profile = process.env.ZORBEL_DEV_USER_DATA ?? path.join(developmentFolder, "profile");
+import { preparePackagedRun } from "./packagedRun.ts";
+import { REPOSITORY } from "./repository.ts";
 
 const ownArguments = process.argv.slice(2);
 
@@ -31,13 +30,23 @@ if (!isPlatformName(platform)) {
   process.exit(1);
 }
 const platformProfile = createPlatformProfile(platform);
+const isPackaged = takeOption("--packaged").length > 0;
+
+/** Holds the development profile and other local files. Ignored by git. */
+const developmentFolder = path.join(REPOSITORY, isPackaged ? ".zorbel/packaged" : ".zorbel");
+// A packaged application ignores the variable, and names the folder after itself.
+const profile = isPackaged
+  ? path.join(developmentFolder, manifest.productName)
+  : (process.env.ZORBEL_DEV_USER_DATA ?? path.join(developmentFolder, "profile"));
 
 const environment = { ...process.env, ZORBEL_DEV_USER_DATA: profile, ZORBEL_DEV_PLAIN_PAGES: "{}" };
-const electron = hasPlatform ? { reason: "only the stand-in can simulate --platform" } : await findElectron();
+const simulated = (hasPlatform && "--platform") || (isPackaged && "--packaged");
+const electron = simulated ? { reason: `only the stand-in can simulate ${simulated}` } : await findElectron();
 const startsOnElectron = "program" in electron;
-// That build only works under this script, so it is kept out of dist/.
-const appPath = startsOnElectron ? `${path.resolve(profile)}.application` : BUILT_APPLICATION;
-const buildOptions = { watching, startsOnElectron, into: appPath };
+// Such a build only works under this script, so it is kept out of dist/.
+const isOwnBuild = startsOnElectron || isPackaged;
+const appPath = isOwnBuild ? `${path.resolve(profile)}.application` : BUILT_APPLICATION;
+const buildOptions = { production: isPackaged, watching, startsOnElectron, into: appPath };
 
 /** Signs a sample user in to a new profile. Keeps an existing profile. */
 async function seedNewProfile(): Promise<void> {
@@ -68,9 +77,10 @@ async function startOnStandIn(network: Network): Promise<StartedApplication> {
       appData: developmentFolder,
       arguments: ownArguments,
       network,
-      prepare: [["systemBrowser", "makeDefault"]],
+      ...packaged?.settings,
+      prepare: [["systemBrowser", "makeDefault"], ...(packaged?.settings.prepare ?? [])],
     },
-    environment,
+    { ...environment, ...packaged?.environment },
   );
   run.process.stdout?.pipe(process.stdout);
   run.process.stderr?.pipe(process.stderr);
@@ -98,6 +108,15 @@ function chooseRuntime(): (network: Network) => Promise<StartedApplication> {
   return startOnStandIn;
 }
 
+// After an update, the old version would find the new one's settings.
+if (isPackaged) rmSync(developmentFolder, { recursive: true, force: true });
+mkdirSync(developmentFolder, { recursive: true });
+const startApplication = chooseRuntime();
+// The profile's tokens are only good with the keys and sessions that issued them.
+const service = await startService({ recordsFile: `${path.resolve(profile)}.service.json` });
+const packaged = isPackaged
+  ? preparePackagedRun(developmentFolder, appPath, platform, service.updates)
+  : undefined;
 try {
   await build(buildOptions);
 } catch (failure) {
@@ -105,10 +124,6 @@ try {
   await failure.print();
   process.exit(1);
 }
-mkdirSync(developmentFolder, { recursive: true });
-const startApplication = chooseRuntime();
-// The profile's tokens are only good with the keys and sessions that issued them.
-const service = await startService({ recordsFile: `${path.resolve(profile)}.service.json` });
 // A new id for each run, because a client keeps the files of a build for good.
 await service.shell.publish(`local-${Date.now()}`);
 await seedNewProfile();
@@ -122,7 +137,7 @@ async function run(): Promise<void> {
   isRestarting = false;
   application = await startApplication(service.network);
   application.exit.then(async ({ code }) => {
-    if (isRestarting && !isQuitting) return run();
+    if ((isRestarting || packaged?.finishUpdate()) && !isQuitting) return run();
     application.end();
     await service.stop();
     process.exit(code ?? 1);

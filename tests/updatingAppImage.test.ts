@@ -5,6 +5,7 @@ import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { startService } from "../service/service.ts";
+import { installAppImage } from "../service/updates/installation.ts";
 import { getFeedPath, type Release, UPDATE_FEED_HOST } from "../service/updates/updateFeed.ts";
 import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
 import { DEVELOPMENT_ROOT, PRODUCTION_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
@@ -41,14 +42,10 @@ const appPath = installBrokenApplication(
 
 // Each AppImage is a script that records that it was started.
 const machine = createUpdateResources();
-const [appImage, mount, startLog] = ["apps/Zorbel.AppImage", ".mount_Zorbel", "started"].map((name) =>
-  join(machine, name),
-) as [string, string, string];
+const startLog = join(machine, "started");
 const scriptFor = (version: string) => `#!/bin/sh\necho ${version} > ${startLog}\n#${" ".repeat(200_000)}\n`;
 const pendingFolder = join(machine, "cache/zorbel-updater/pending");
-for (const folder of [join(machine, "apps"), mount]) fs.mkdirSync(folder);
-fs.writeFileSync(appImage, scriptFor("old"), { mode: 0o750 });
-fs.writeFileSync(join(mount, "zorbel"), "");
+const { file: appImage, environment, prepare } = installAppImage(machine, scriptFor("old"));
 
 const publish = (version: string, options: Partial<Release> = {}) =>
   feed.publish({ version, content: scriptFor(version), ...options });
@@ -70,12 +67,8 @@ const application = await startApplication({
   fixtures: ["hurryUpdateTimers"],
   // On a busy machine, the capture controls can take longer than that to start.
   delays: ["3000:30000"],
-  environment: {
-    APPIMAGE: appImage,
-    APPDIR: mount,
-    XDG_CACHE_HOME: join(machine, "cache"),
-  },
-  prepare: [["system", "setExecutablePath", join(mount, "zorbel")]],
+  environment,
+  prepare,
 });
 after(() => application[Symbol.asyncDispose]());
 const user = createUpdatingUser(application);

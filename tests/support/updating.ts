@@ -1,15 +1,16 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after } from "node:test";
+import { writeUpdateClientSettings } from "../../service/updates/installation.ts";
 import type { Application } from "./application.ts";
 import { createUser } from "./user.ts";
 
-/** Creates a resources folder with the file that electron-builder writes for the update client. */
+/** Creates a resources folder for an application that can update. */
 export function createUpdateResources(): string {
   const folder = mkdtempSync(join(tmpdir(), "zorbel-resources-"));
   after(() => rmSync(folder, { recursive: true, force: true }));
-  writeFileSync(join(folder, "app-update.yml"), "updaterCacheDirName: zorbel-updater\n");
+  writeUpdateClientSettings(folder);
   return folder;
 }
 
