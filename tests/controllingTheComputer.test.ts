@@ -313,6 +313,7 @@ test("on Linux, every action has its effect, on displays of different scale, unt
   await application.waitFor("the helper to start", () => takeAgentRequests(profile).length > 0);
   session.setLocked(true);
   assert.equal((await running).error, "Computer control was stopped.");
+  assert.match((await execute({ action: "screenshot" })).error!, /computer is locked/);
 });
 
 test("does not report success for a setting that an administrator has locked", async () => {

@@ -4,7 +4,7 @@ import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { isComputerControlPlatform } from "../platform/computerControlSupport.shared.ts";
-import { SessionLockWatch } from "../platform/sessionLock.ts";
+import { isSessionLocked, SessionLockWatch } from "../platform/sessionLock.ts";
 import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
 import { isRootWindowSender } from "../rootWindow/rootWindowSender.ts";
 import { currentViewAtom } from "../state/settings/currentView.shared.ts";
@@ -41,6 +41,7 @@ export function setUpComputerControl() {
   const session: ControlSession = new ControlSession({
     runner,
     guardActivity: killSwitch.register,
+    isSessionLocked,
     runWithClickThrough: indicator.runWithClickThrough,
     runWithoutIndicator: indicator.runInvisibly,
   });

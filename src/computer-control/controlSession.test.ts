@@ -22,6 +22,7 @@ function createSession(t: TestContext, guardActivity = () => true) {
       isInstalled: async () => true,
     },
     guardActivity,
+    isSessionLocked: async () => false,
     runWithClickThrough: (run) => run(),
     runWithoutIndicator: (run) => run(),
   });

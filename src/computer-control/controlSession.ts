@@ -39,6 +39,7 @@ const REFUSALS = {
   platform: "Computer control is not available on this system.",
   off: "Computer control is off on this computer. The person can turn it on with the computer button in the Zorbel AI composer.",
   held: "The person pressed Stop. End this task and wait for their next message before using the computer again.",
+  locked: "The computer is locked. End this task and wait until the person has unlocked it.",
   stoppedBefore: "The person stopped Zorbel AI before this step ran.",
   stoppedDuring: "The person stopped Zorbel AI before this step finished.",
   noKillSwitch:
@@ -52,6 +53,7 @@ export interface SessionDependencies {
   readonly runner: Pick<CommandRunner, "dispatch" | "stop" | "isInstalled">;
   /** Must return true before the session turns active. Registers the kill switch. */
   guardActivity(): boolean;
+  isSessionLocked(): Promise<boolean>;
   /** Runs a pointer command so that it reaches what lies under the indicator. */
   runWithClickThrough<Result>(run: () => Promise<Result>): Promise<Result>;
   /** Runs a screen capture so that the picture shows what lies under the indicator. */
@@ -161,7 +163,9 @@ export class ControlSession {
   }
 
   async #runCommand(command: ComputerControlCommand, generation: number): Promise<ExecuteResult> {
-    const refusal = this.#findRefusal(generation);
+    // The lock screen stops a running session. Between two, the next command would act behind it.
+    const isLocked = !this.#isActive && (await this.#dependencies.isSessionLocked());
+    const refusal = this.#findRefusal(generation) ?? (isLocked && REFUSALS.locked);
     if (refusal) return refuse(refusal);
     if (!this.#beginActivity()) return refuse(REFUSALS.noKillSwitch);
     try {
