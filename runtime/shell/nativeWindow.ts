@@ -116,6 +116,10 @@ export class NativeWindow {
     if (!this.isVisible) return;
     for (const cancel of this.sheets) cancel();
     this.isVisible = false;
+    // As in Electron, showing the window again does not bring them back.
+    if (process.platform === "darwin") {
+      for (const window of openWindows()) if (window.parent === this) window.hide();
+    }
     this.#afterHiding();
     // macOS has already emitted it.
     if (!this.isCovered || process.platform !== "darwin") emitSafely(this.handle, "hide");

@@ -8,18 +8,31 @@ import { app, type BaseWindow } from "electron";
 
 /** The windows that `trackWindowPresence` follows and that are open, perhaps behind others. */
 const openWindows = new WeakSet<BaseWindow>();
+/** The child windows that were hidden with their parent. */
+const hiddenChildren = new WeakMap<BaseWindow, BaseWindow[]>();
 
 /** Call for a new window before it is shown. */
 export function trackWindowPresence(window: BaseWindow): void {
   window.on("show", () => {
     // macOS reports changes late, so the window may have been hidden again by then.
-    if (window.isVisible()) openWindows.add(window);
+    if (!window.isVisible()) return;
+    openWindows.add(window);
+    for (const child of hiddenChildren.get(window) ?? []) {
+      if (!child.isDestroyed()) child.showInactive();
+    }
+    hiddenChildren.delete(window);
   });
 }
 
-/** Use instead of `window.hide()` for a window that `trackWindowPresence` follows. */
+/**
+ * Use instead of `window.hide()` for a window that `trackWindowPresence` follows. Its child windows are shown
+ * again with it. Electron hides them only on macOS, and never shows them again.
+ */
 export function hideWindow(window: BaseWindow): void {
   openWindows.delete(window);
+  const children = window.getChildWindows().filter(isOpen);
+  for (const child of children) child.hide();
+  if (children.length > 0) hiddenChildren.set(window, children);
   window.hide();
 }
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { app, nativeImage, Tray } from "electron";
+import { app, BrowserWindow, nativeImage, Tray } from "electron";
 import { controls, createTestRootWindow, settle, type TestRootWindow } from "../testing/testRootWindow.ts";
 
 type Outcome = "stays" | "hides" | "is minimized" | "quits";
@@ -34,6 +34,19 @@ for (const [platform, given, outcome] of closes) {
     if (given.some((condition) => condition.endsWith("tray icon"))) root.setActiveTrayIcon(tray);
     if (given.includes("destroyed tray icon")) tray.destroy();
     assert.equal(await close(root), outcome);
+  });
+}
+
+for (const platform of ["darwin", "linux"] as const) {
+  test(`${platform}: child windows are hidden and shown with the window`, async (t) => {
+    const root = await createTestRootWindow(t, platform);
+    await root.show();
+    const children = [true, false].map((show) => new BrowserWindow({ parent: root.window, show }));
+    const readVisible = () => [root.window, ...children].map((window) => window.isVisible());
+    await root.hideRootWindowForUserActivation();
+    assert.deepEqual(readVisible(), [false, false, false]);
+    await root.revealRootWindowForUserActivation();
+    assert.deepEqual(readVisible(), [true, true, false]);
   });
 }
 
