@@ -83,7 +83,7 @@ export interface TestMicrophone {
 /** A `MediaDevices` that records what it has opened. Set `refuse` to make the next openings fail. */
 export class TestMediaDevices extends EventTarget {
   /** The device that plays the system's sound. */
-  output = "speakers";
+  output: string | undefined = "speakers";
   microphones: TestMicrophone[] = [{ deviceId: "default", label: "Default - Built-in" }];
   readonly opened: TestTrack[] = [];
   refuse: (source: string) => Error | undefined = () => undefined;

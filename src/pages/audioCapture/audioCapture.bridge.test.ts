@@ -282,6 +282,10 @@ test("on Windows, follows the default output, and opens the system audio again a
   await expectReopened(false, notify);
   // More often than a source that fails may be opened again.
   for (let count = 1; count <= 6; count += 1) {
+    await expectReopened(false, () => {
+      mediaDevices.output = undefined;
+      notify();
+    });
     await expectReopened(true, () => {
       mediaDevices.output = `headset ${count}`;
       notify();

@@ -13,7 +13,6 @@ const AUDIBLE_LEVEL = 0.005;
 export class OutputWatch {
   readonly #onChange: () => void;
   #listening: AbortController | undefined;
-  #output: string | undefined;
   #settling: ReturnType<typeof setTimeout> | undefined;
   #silence: ReturnType<typeof setTimeout> | undefined;
 
@@ -26,25 +25,25 @@ export class OutputWatch {
     this.stop();
     this.#listening = new AbortController();
     const { signal } = this.#listening;
+    let captured = findDefaultOutput();
     const check = async () => {
-      const output = await findDefaultOutput();
-      if (signal.aborted || output === this.#output) return;
-      const isFirst = this.#output === undefined;
-      this.#output = output;
-      if (!isFirst) this.#onChange();
+      const current = findDefaultOutput();
+      const [before, now] = await Promise.all([captured, current]);
+      // For a moment there may be no output at all.
+      if (signal.aborted || now === undefined || now === before) return;
+      captured = current;
+      this.#onChange();
     };
     const checkLater = () => {
       clearTimeout(this.#settling);
       this.#settling = setTimeout(check, DEVICE_SETTLE_MS);
     };
     navigator.mediaDevices.addEventListener("devicechange", checkLater, { signal });
-    void check();
     this.#expectSound();
   }
 
   stop(): void {
     this.#listening?.abort();
-    this.#output = undefined;
     clearTimeout(this.#settling);
     clearTimeout(this.#silence);
   }
