@@ -89,9 +89,15 @@ test("its buttons switch the devices without a click in the page, which gets the
   await island.waitFor(`!(${isPressed("microphone")})`);
 });
 
-test("opens the meeting, and leaves it", async () => {
+test("stays after Command+H, opens the meeting, and leaves it", async () => {
   const island = await openIslandPage();
+  const { id } = (await automation.windows.list()).find(({ pages }) => pages[0]?.id === root.id)!;
+  const readWindow = async () => (await automation.windows.list()).find((window) => window.id === id)!;
+  await automation.menus.pick("application", "hide");
+  await waitFor("only the island to return", async () => !(await readWindow()).visible);
+  assert.ok(await findIsland());
   await press(island, "open");
+  await waitFor("the window to come back", async () => (await readWindow()).focused);
   await waitForNoIsland();
   await application.shownPage({ id: page.id });
 

@@ -2,7 +2,12 @@ import type { EventEmitter } from "node:events";
 import type { App, Menu as ElectronMenu } from "electron";
 import { runSettings } from "../settings.ts";
 import { appEvents } from "./appEvents.ts";
-import { isApplicationHidden, setApplicationHidden } from "./applicationVisibility.ts";
+import {
+  activateApplication,
+  isApplicationActive,
+  isApplicationHidden,
+  setApplicationHidden,
+} from "./applicationVisibility.ts";
 import { exit, quit } from "./appQuit.ts";
 import { relaunch } from "./appRelaunch.ts";
 import { commandLine } from "./commandLine.ts";
@@ -61,7 +66,11 @@ const members = {
   },
 
   /** Focuses the first window that is visible and not minimised. */
-  focus() {
+  focus({ steal = false } = {}) {
+    if (process.platform === "darwin") {
+      if (!steal && !isApplicationActive()) return;
+      activateApplication();
+    }
     openWindows()
       .find((window) => window.isShown())
       ?.focus();
@@ -70,6 +79,7 @@ const members = {
   hide: () => setApplicationHidden(true),
   show: () => setApplicationHidden(false),
   isHidden: isApplicationHidden,
+  isActive: isApplicationActive,
 
   isReady,
   whenReady,
@@ -103,7 +113,6 @@ const notBuilt = unbuilt("app", [
   "importCertificate",
   "invalidateCurrentActivity",
   "isAccessibilitySupportEnabled",
-  "isActive",
   "isEmojiPanelSupported",
   "isSecureKeyboardEntryEnabled",
   "resignCurrentActivity",

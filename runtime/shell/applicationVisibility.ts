@@ -1,33 +1,51 @@
+import { appEvents } from "./appEvents.ts";
 import { openWindows, raiseWindow, stackedWindows } from "./desktop.ts";
+import { emitSafely } from "./shellEvents.ts";
 
-/* macOS: hiding and showing whole applications, as with Command+H. */
+/* macOS: hiding and showing whole applications, as with Command+H, and which application is active. */
 
 let isHidden = false;
 let pendingReveal: NodeJS.Immediate | undefined;
+let isActive = true;
 
+/** Stays true until the OS confirms in a later task that the application is shown again. */
 export const isApplicationHidden = () => isHidden;
 
+/** True if a window that is shown now stays invisible. */
+export const areWindowsHidden = () => isHidden && !pendingReveal;
+
+/** False while the user works in another application. */
+export const isApplicationActive = () => isActive;
+
 export function setApplicationHidden(hidden: boolean): void {
+  clearImmediate(pendingReveal);
+  pendingReveal = undefined;
   if (hidden) {
-    clearImmediate(pendingReveal);
-    pendingReveal = undefined;
     isHidden = true;
-  } else {
-    revealApplication();
+  } else if (isHidden) {
+    pendingReveal = setImmediate(() => {
+      pendingReveal = undefined;
+      isHidden = false;
+    });
   }
   for (const window of openWindows()) window.setHiddenWithApplication(hidden);
+  if (hidden) setApplicationActive(false);
 }
 
-/**
- * Showing a window also shows the application, but leaves its other windows hidden. `isHidden()` stays true
- * until the OS confirms it in a later task.
- */
-export function revealApplication(): void {
-  if (!isHidden) return;
-  pendingReveal ??= setImmediate(() => {
-    pendingReveal = undefined;
-    isHidden = false;
+export function setApplicationActive(active: boolean): void {
+  if (isActive === active) return;
+  isActive = active;
+  if (process.platform !== "darwin") return;
+  // macOS reports the change in a later task.
+  setImmediate(() => {
+    if (isActive === active) emitSafely(appEvents, active ? "did-become-active" : "did-resign-active");
   });
+}
+
+/** Also shows a hidden application with all its windows. */
+export function activateApplication(): void {
+  if (areWindowsHidden()) setApplicationHidden(false);
+  setApplicationActive(true);
 }
 
 export function setOtherApplicationsHidden(hidden: boolean): void {

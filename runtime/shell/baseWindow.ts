@@ -1,9 +1,11 @@
 import type { BaseWindowConstructorOptions, BaseWindow as ElectronBaseWindow, Rectangle } from "electron";
+import { isApplicationActive } from "./applicationVisibility.ts";
 import { focusedWindow, openWindows, raiseWindow } from "./desktop.ts";
 import { type NativeWindow, nativeWindow } from "./nativeWindow.ts";
 import { unbuilt } from "./unbuilt.ts";
 import { View, viewNode, viewOfNode } from "./view.ts";
 import { WindowAppearance } from "./windowAppearance.ts";
+import { canRaiseWindows } from "./windowLooks.ts";
 
 export class BaseWindow extends WindowAppearance {
   readonly #native: NativeWindow;
@@ -101,7 +103,8 @@ export class BaseWindow extends WindowAppearance {
   }
 
   focus(): void {
-    this.#native.focus();
+    // On macOS, this does not bring the application in front of the active one.
+    if (process.platform !== "darwin" || isApplicationActive()) this.#native.focus();
   }
 
   blur(): void {
@@ -113,7 +116,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   moveTop(): void {
-    raiseWindow(this.#native);
+    if (canRaiseWindows()) raiseWindow(this.#native);
   }
 
   minimize(): void {

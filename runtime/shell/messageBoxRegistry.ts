@@ -1,6 +1,7 @@
 import type { BaseWindow, MessageBoxOptions, MessageBoxReturnValue } from "electron";
 import type { NativeWindow } from "./nativeWindow.ts";
 import { nativeWindow } from "./nativeWindow.ts";
+import { emitSafely } from "./shellEvents.ts";
 
 /** An open message box. Several can be open at once, and they do not block the windows behind them. */
 export interface MessageBox {
@@ -86,12 +87,15 @@ export function openMessageBox(
       box,
       close(result) {
         open.delete(box.id);
-        window?.sheets.delete(cancel);
+        if (window?.sheets.delete(cancel)) emitSafely(window.handle, "sheet-end");
         options.signal?.removeEventListener("abort", cancel);
         resolve(result);
       },
     });
-    if (process.platform === "darwin") window?.sheets.add(cancel);
+    if (process.platform === "darwin" && window) {
+      window.sheets.add(cancel);
+      emitSafely(window.handle, "sheet-begin");
+    }
     if (options.signal?.aborted) return cancel();
     options.signal?.addEventListener("abort", cancel);
     const answer = queuedAnswers.shift();

@@ -1,6 +1,6 @@
 import type { EventEmitter } from "node:events";
 import type { BrowserWindowConstructorOptions, Rectangle } from "electron";
-import { revealApplication } from "./applicationVisibility.ts";
+import { activateApplication, areWindowsHidden, setApplicationActive } from "./applicationVisibility.ts";
 import { cancelQuit, lastWindowClosed } from "./appQuit.ts";
 import {
   addWindow,
@@ -97,19 +97,25 @@ export class NativeWindow {
   }
 
   show(): void {
+    if (this.#activatesApplication) activateApplication();
     this.showInactive();
     this.focus();
   }
 
+  /** Leaves a hidden application hidden. */
   showInactive(): void {
-    revealApplication();
     this.restore();
-    this.setCovered(false);
+    this.setHiddenWithApplication(!this.isForeign && areWindowsHidden());
     if (this.isVisible) return;
     this.isVisible = true;
     raiseWindow(this);
     this.refresh();
-    emitSafely(this.handle, "show");
+    if (!this.isCovered) emitSafely(this.handle, "show");
+  }
+
+  /** macOS panels take the focus without activating the application. */
+  get #activatesApplication(): boolean {
+    return !this.isForeign && !(process.platform === "darwin" && this.looks.type === "panel");
   }
 
   hide(): void {
@@ -165,9 +171,10 @@ export class NativeWindow {
     return focusedWindow() === this;
   }
 
+  /** Acts like a click on the window. */
   focus(): void {
-    revealApplication();
-    this.setCovered(false);
+    if (this.#activatesApplication) activateApplication();
+    this.setHiddenWithApplication(!this.isForeign && areWindowsHidden());
     if (this.isShown() && this.looks.focusable) focusWindow(this);
   }
 
@@ -178,6 +185,8 @@ export class NativeWindow {
   focusChanged(focused: boolean): void {
     // A window that regains focus gives it to its own page, even if an embedded view had it before.
     if (focused) this.focusedView = this.#root;
+    if (focused && this.isForeign) setApplicationActive(false);
+    else if (focused && this.#activatesApplication) setApplicationActive(true);
     this.refresh();
     if (!focused) emitVetoable(this.handle, "blur");
     // The OS confirms the activation in a later task.

@@ -11,6 +11,7 @@ import { missingWindowMembers } from "./missingWindowMembers.ts";
 import { NativeWindow, nativeWindow } from "./nativeWindow.ts";
 import { emitVetoable } from "./shellEvents.ts";
 import { emitterWith } from "./unbuilt.ts";
+import { canRaiseWindows } from "./windowLooks.ts";
 import { windowSwitches } from "./windowSwitches.ts";
 
 let taskbarTakesButtons = true;
@@ -124,6 +125,7 @@ export class WindowAppearance extends emitterWith(missingWindowMembers, windowSw
 
   setAlwaysOnTop(flag: boolean, level = "floating"): void {
     const { looks } = this.#native;
+    if (!canRaiseWindows()) return;
     const changed = looks.alwaysOnTop !== flag;
     looks.alwaysOnTop = flag;
     looks.alwaysOnTopLevel = flag ? level : "normal";

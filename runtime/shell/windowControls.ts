@@ -1,4 +1,5 @@
 import type { Rectangle } from "electron";
+import { setApplicationActive } from "./applicationVisibility.ts";
 import { BaseWindow } from "./baseWindow.ts";
 import { stackedWindows } from "./desktop.ts";
 import { nativeTheme } from "./nativeTheme.ts";
@@ -140,7 +141,11 @@ export const windowControls = {
   },
 
   focus: (id: number) => find(id).focus(),
-  blur: (id: number) => find(id).blur(),
+  /** Simulates a click on another application. */
+  blur(id: number) {
+    find(id).blur();
+    setApplicationActive(false);
+  },
   show: (id: number) => find(id).show(),
   hide: (id: number) => find(id).hide(),
   /** Lets other windows cover the whole window, or uncovers it. */

@@ -6,6 +6,7 @@ import type {
   Rectangle,
   ThumbarButton,
 } from "electron";
+import { runSettings } from "../settings.ts";
 import { readMenuOfNewWindow } from "./applicationMenu.ts";
 
 export const SWITCHES = [
@@ -27,6 +28,9 @@ const ALWAYS_ON_FOR_LINUX: ReadonlySet<Switch> = new Set([
   "maximizable",
   "closable",
 ]);
+
+/** On Wayland, an application cannot bring a window above others without an action of the user. */
+export const canRaiseWindows = () => !runSettings().platform.wayland;
 
 export function resolveSwitch(name: Switch, wanted = true): boolean {
   return wanted || (process.platform === "linux" && ALWAYS_ON_FOR_LINUX.has(name));
@@ -76,6 +80,7 @@ export interface WindowLooks {
 
 export function createLooks(options: BrowserWindowConstructorOptions): WindowLooks {
   const { titleBarStyle = "default", fullscreenable = true, focusable = true } = options;
+  const alwaysOnTop = (options.alwaysOnTop ?? false) && canRaiseWindows();
   return {
     title: options.title ?? "Electron",
     icon: options.icon,
@@ -105,8 +110,8 @@ export function createLooks(options: BrowserWindowConstructorOptions): WindowLoo
     skipTaskbar: options.skipTaskbar ?? (!focusable && process.platform === "win32"),
     excludedFromShownWindowsMenu: false,
 
-    alwaysOnTop: options.alwaysOnTop ?? false,
-    alwaysOnTopLevel: options.alwaysOnTop ? "floating" : "normal",
+    alwaysOnTop,
+    alwaysOnTopLevel: alwaysOnTop ? "floating" : "normal",
     visibleOnAllWorkspaces: false,
     contentProtected: false,
     ignoresMouseEvents: false,

@@ -4,6 +4,7 @@ import { listenTo } from "../lang/listenTo.ts";
 import { sleep } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { supportsPillCaptureExclusion } from "../platform/captureSupport.shared.ts";
+import { showFloating } from "../rootWindow/floatingWindow/floatAbove.ts";
 import { createFloatingBrowserWindow } from "../rootWindow/floatingWindow/floatingAppearance.ts";
 import { buildIndicatorPage, INDICATOR_BACKGROUND, STOP_URL } from "./indicatorPage.ts";
 
@@ -44,7 +45,7 @@ export function createIndicator(stop: () => void) {
     if (!isCurrent()) return;
     if (Number.isFinite(measured)) barWidth = Math.max(MIN_INDICATOR_WIDTH, measured);
     position();
-    window.showInactive();
+    showFloating(window);
   }
 
   /** Changes the bar while `run` is running. The bar may be closed in the meantime. */

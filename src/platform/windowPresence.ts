@@ -1,4 +1,4 @@
-import { app, type BaseWindow } from "electron";
+import { app, type BaseWindow, BrowserWindow } from "electron";
 
 /*
  * `isVisible()` is true for a minimised window on Linux, and false on Windows and macOS. On macOS, a window
@@ -11,6 +11,9 @@ const openWindows = new WeakSet<BaseWindow>();
 /** The child windows that were hidden with their parent. */
 const hiddenChildren = new WeakMap<BaseWindow, BaseWindow[]>();
 
+/** macOS: the windows with a dialog attached, which `hide()` would cancel. */
+const windowsWithSheet = new WeakSet<BaseWindow>();
+
 /** Call for a new window before it is shown. */
 export function trackWindowPresence(window: BaseWindow): void {
   window.on("show", () => {
@@ -22,6 +25,22 @@ export function trackWindowPresence(window: BaseWindow): void {
     }
     hiddenChildren.delete(window);
   });
+  window.on("sheet-begin", () => windowsWithSheet.add(window));
+  window.on("sheet-end", () => windowsWithSheet.delete(window));
+}
+
+/**
+ * macOS: returns the windows that would cover the user's work if the hidden app were shown again. One in full
+ * screen has a Space of its own.
+ */
+export function listWindowsThatUnhide(): BrowserWindow[] {
+  return BrowserWindow.getAllWindows().filter(
+    (window) =>
+      openWindows.has(window) &&
+      !windowsWithSheet.has(window) &&
+      !window.isMinimized() &&
+      !window.isFullScreen(),
+  );
 }
 
 /**

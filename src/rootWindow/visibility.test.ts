@@ -125,6 +125,16 @@ test("a focus request moves the window on screen and focuses it, except during s
   assert.equal(await askForFocus(), false);
 });
 
+test("on macOS, a reveal brings the window in front of the active application", async (t) => {
+  const root = await createTestRootWindow(t, "darwin");
+  await root.show();
+  controls.windows.blur(root.window.id);
+  root.window.focus();
+  assert.equal(root.window.isFocused(), false);
+  await root.revealRootWindowForUserActivation();
+  assert.ok(root.window.isFocused());
+});
+
 test("closes the window and removes its listeners only after the quit flush", async (t) => {
   const root = await createTestRootWindow(t, "darwin");
   await root.show();

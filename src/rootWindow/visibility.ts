@@ -1,4 +1,4 @@
-import type { BrowserWindow } from "electron";
+import { app, type BrowserWindow } from "electron";
 import { isRootWindowInTerminalDrain, markRootWindowQuitting } from "../lifecycle/closeGate.ts";
 import { hideWindow, isWindowHidden } from "../platform/windowPresence.ts";
 import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
@@ -31,6 +31,8 @@ export function getLatestVisibilityIntent(): VisibilityIntent | undefined {
 /** Restores, shows and focuses a window. Works for any window, not only the root window. */
 export function revealWindow(window: BrowserWindow): void {
   if (window.isDestroyed() || (window === getLiveRootWindow() && isRootWindowInTerminalDrain())) return;
+  // On macOS, `focus()` does not bring the app in front of another one, such as the browser after a sign-in.
+  if (process.platform === "darwin") app.focus({ steal: true });
   if (window.isMinimized()) window.restore();
   if (!window.isVisible()) {
     const wasMaximized = window.isMaximized();

@@ -1,4 +1,3 @@
-import { app } from "electron";
 import { markShellControlMediaInput } from "../../workspaceContents/mediaControlInput.ts";
 import { bringCallWorkspaceForward } from "../incoming/bringCallWorkspaceForward.ts";
 import type { CallIslandCommand } from "./islandProtocol.shared.ts";
@@ -16,7 +15,6 @@ export function runCallCommand(
   isControlCurrent: () => boolean,
 ): void {
   if (command === "open") {
-    app.focus({ steal: true });
     bringCallWorkspaceForward(page.id);
     return;
   }

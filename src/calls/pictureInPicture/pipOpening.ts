@@ -42,6 +42,8 @@ function createPipWindowOptions(features: string): BrowserWindowConstructorOptio
     ...getPipInitialBounds({ width: readLength("width"), height: readLength("height") }, workArea),
     title: t("pip.windowTitle"),
     show: false,
+    // On macOS, only a panel can appear over another application that is in full screen.
+    type: process.platform === "darwin" ? "panel" : undefined,
     frame: false,
     transparent: isTransparent,
     backgroundColor: isTransparent ? "#00000000" : getAppBackgroundColor("dark"),

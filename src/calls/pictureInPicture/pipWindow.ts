@@ -3,6 +3,7 @@ import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
+import { floatAboveAll, showFloating } from "../../rootWindow/floatingWindow/floatAbove.ts";
 import { isInsideSomeScreen } from "../../rootWindow/rootWindowBounds.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
 import { bindPipMediaInput } from "../../workspaceContents/mediaControlInput.ts";
@@ -85,9 +86,7 @@ function restoreOnRequest(opener: WebContents, window: BrowserWindow): void {
 }
 
 function place(window: BrowserWindow): void {
-  window.setAlwaysOnTop(true, "floating");
-  // Without `skipTransformProcessType`, macOS would remove the app from the dock.
-  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
+  floatAboveAll(window, "floating");
   const putInCorner = () => window.setBounds(getPipInitialBounds(window.getBounds(), getNewPipWorkArea()));
   putInCorner();
   const displays = listenTo(screen);
@@ -106,7 +105,7 @@ function showWhenReady(opener: WebContents, window: BrowserWindow, isAutomatic: 
       retirePipWindow(window);
       return;
     }
-    if (isAutomatic) window.showInactive();
+    if (isAutomatic) showFloating(window);
     else window.show();
     markPipWindowShown(window);
   };

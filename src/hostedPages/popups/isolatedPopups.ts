@@ -2,6 +2,7 @@ import type { BrowserWindow, DidCreateWindowDetails, WebContents } from "electro
 import { retirePictureInPicture } from "../../calls/pictureInPicture/pipWindow.ts";
 import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
+import { trackWindowPresence } from "../../platform/windowPresence.ts";
 import { buildDisruptionPrompt, confirmDisruptionPrompt } from "../../workspaceContents/disruptionPrompts.ts";
 import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
 import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
@@ -78,6 +79,7 @@ export function setUpIsolatedPopupWindow(
   window.once("closed", () => {
     if (popupsByOpener.get(opener)?.window === window) popupsByOpener.delete(opener);
   });
+  trackWindowPresence(window);
   preventUnsafePopupNavigation(window.webContents);
   askIfPageRefusesToClose(window);
   window.once("ready-to-show", () => {

@@ -1,4 +1,4 @@
-import type { BrowserWindow } from "electron";
+import { app, type BrowserWindow } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isWindowHidden } from "../../platform/windowPresence.ts";
@@ -49,6 +49,8 @@ function showQuietly(window: BrowserWindow): void {
   const wasMinimized = window.isMinimized();
   const wasMaximized = isRootWindowMaximized(window);
   bringOnScreen(window);
+  // `showInactive` does not end the effect of Command+H.
+  if (process.platform === "darwin") app.show();
   window.showInactive();
   if (wasMinimized) window.minimize();
   if (wasMaximized && !window.isMaximized()) {

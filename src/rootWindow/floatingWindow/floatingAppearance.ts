@@ -1,4 +1,5 @@
 import { BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
+import { floatAboveAll } from "./floatAbove.ts";
 
 /** Neither type takes the focus from another application when its window is shown. */
 const WINDOW_TYPES: Partial<Record<NodeJS.Platform, string>> = { darwin: "panel", win32: "toolbar" };
@@ -36,9 +37,7 @@ export function createFloatingBrowserWindow({
     ...options,
   });
   window.setContentProtection(!isCapturable);
-  window.setAlwaysOnTop(true, "screen-saver");
-  // Without `skipTransformProcessType`, macOS would remove the app from the dock.
-  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
+  floatAboveAll(window, "screen-saver");
   // Windows shows its window menu for a right click on a drag region.
   window.on("system-context-menu", (event) => event.preventDefault());
   // While the user drags a window that is not focusable, Windows leaves it where it was until the release.

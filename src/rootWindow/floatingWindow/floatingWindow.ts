@@ -19,6 +19,7 @@ import {
 import { listenTo } from "../../lang/listenTo.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { getAppBackgroundColor } from "../chrome.ts";
+import { showFloating } from "./floatAbove.ts";
 import { createFloatingBrowserWindow, type FloatingAppearance } from "./floatingAppearance.ts";
 
 /** With a fractional scale factor, the OS rounds the position that a window is given. */
@@ -135,7 +136,7 @@ export class FloatingWindow {
     if (!this.isAlive) return;
     this.#isShown = true;
     if (this.window.isVisible()) this.window.moveTop();
-    else this.window.showInactive();
+    else showFloating(this.window);
   }
 
   hide(): void {

@@ -1,0 +1,41 @@
+import { app, type BrowserWindow } from "electron";
+import { hideWindow, listWindowsThatUnhide } from "../../platform/windowPresence.ts";
+import { revealWindow } from "../visibility.ts";
+
+/** Keeps a window above all others, on every workspace, and on screen while the rest of the app is hidden. */
+export function floatAboveAll(window: BrowserWindow, level: "floating" | "screen-saver"): void {
+  window.setAlwaysOnTop(true, level);
+  // Without `skipTransformProcessType`, macOS would remove the app from the dock.
+  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
+  window.on("hide", unhideFloatingWindows);
+}
+
+/** Shows a floating window without focusing it. */
+export function showFloating(window: BrowserWindow): void {
+  window.showInactive();
+  unhideFloatingWindows();
+}
+
+/**
+ * On macOS, Command+H hides the floating windows too, and `showInactive` shows nothing while the app is hidden.
+ * `app.show` brings back all windows, so hides the others first. They return once the user activates the app.
+ */
+function unhideFloatingWindows(): void {
+  if (process.platform !== "darwin" || !app.isHidden()) return;
+  if (app.isActive()) {
+    // macOS has yet to activate another app. Before that, 'did-become-active' might not come again.
+    app.once("did-resign-active", unhideFloatingWindows);
+    return;
+  }
+  const others = listWindowsThatUnhide();
+  for (const window of others) hideWindow(window);
+  app.show();
+  if (others.length > 0) app.once("did-become-active", () => returnWindows(others));
+}
+
+function returnWindows(windows: readonly BrowserWindow[]): void {
+  // Set if the app became active because one of them was revealed.
+  const revealed = windows.find((window) => !window.isDestroyed() && window.isFocused());
+  for (const window of windows) if (!window.isDestroyed() && !window.isVisible()) revealWindow(window);
+  revealed?.focus();
+}
