@@ -191,7 +191,7 @@ export function hasIncomingCallMediaIntent(page: WebContents, types: readonly Us
       !hasExpired(candidate) &&
       isInWorkspaceOf(page, candidate) &&
       candidate.session === page.session &&
-      isSamePageOnAnyHost(page.getURL(), candidate.targetUrl) &&
+      isSamePageOnAnyHost(page.mainFrame.url, candidate.targetUrl) &&
       (types.includes("video") ? candidate.callKind === "video" : candidate.callKind !== undefined) &&
       (candidate.target?.hasSameDocument() ?? true),
   );

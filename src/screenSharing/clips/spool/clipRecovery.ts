@@ -71,8 +71,9 @@ export class ClipRecovery {
     const url = new URL(RECORDER_PATH, serverUrl).href;
     const { tab } = focusWorkspaceTarget(serverUrl, url);
     const page = tab && getServerTabContents(tab);
-    // A tab that already shows the recorder, for example for an earlier clip, is not loaded again by itself.
-    if (page && this.#donePages.get(page)?.() && areUrlsEquivalent(page.getURL(), url)) {
+    // A tab that already shows the recorder, for example for an earlier clip, is not loaded again by itself. If
+    // one is only on its way there, as `getURL()` would say, a reload would bring back its present document.
+    if (page && this.#donePages.get(page)?.() && areUrlsEquivalent(page.mainFrame.url, url)) {
       await reloadView(tab, await getRootWindow());
     }
   }
