@@ -3,6 +3,7 @@ import { test } from "node:test";
 import { assertAccessible } from "./support/accessibility.ts";
 import { waitForCall } from "./support/calls.ts";
 import { createCardDriver } from "./support/cards.ts";
+import { findNotification } from "./support/notifications.ts";
 import type { Page } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
@@ -11,7 +12,10 @@ const ACCEPT = "CommandOrControl+Shift+A";
 const DECLINE = "CommandOrControl+Shift+D";
 
 // On Wayland, the desktop must accept the application's identity before its shortcuts work.
-const application = await startSignedIn({ platform: { wayland: true } });
+const application = await startSignedIn({
+  platform: { wayland: true },
+  arguments: ["--ozone-platform=wayland"],
+});
 const { automation, service, waitFor } = application;
 const user = createUser(application);
 const cards = createCardDriver(application);
@@ -50,6 +54,23 @@ test("a call gets a card only while its page is out of view, and the shortcut ac
   const page = await waitForCall(application, "Your microphone is on");
   await cards.waitForCards();
   assert.equal((await automation.windows.list()).find(({ id }) => id === windowId)!.focused, true);
+  await leaveCall(page);
+});
+
+test("on Wayland, a notification answers the call too, and goes with its card", async () => {
+  const findCall = () => findNotification(application, "Click to answer");
+  await automation.windows.blur(windowId);
+  calls.ring();
+  assert.equal((await findCall()).urgency, "critical");
+  calls.cancel();
+  await waitFor(
+    "the notification to go",
+    async () => !(await automation.notifications.list()).some(({ body }) => body.endsWith("Click to answer")),
+  );
+  calls.ring();
+  await automation.notifications.click((await findCall()).id);
+  const page = await waitForCall(application, "Your microphone is on");
+  await cards.waitForCards();
   await leaveCall(page);
 });
 

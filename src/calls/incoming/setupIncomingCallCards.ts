@@ -2,7 +2,7 @@ import type { WebContents } from "electron";
 import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
 import { handle, mainFrameOnly } from "../../ipc/handle.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
-import { actOnNativeCard, showNativeCard } from "../../notifications/cards/nativeCards.ts";
+import { actOnNativeCard } from "../../notifications/cards/nativeCards.ts";
 import { subscribeToNotifierRings } from "../../notifications/notifiers/notifierRings.ts";
 import { watchWindowAttention } from "../../rootWindow/attention/windowAttention.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
@@ -14,12 +14,13 @@ import {
   isServerTabContents,
   subscribeActiveWorkspaceChange,
 } from "../../workspaceContents/workspaceContents.ts";
+import { showCallCard } from "./callNotification.ts";
 import { IncomingCallCards } from "./incomingCallCards.ts";
 import { createNotifierRingOwner, createPageRingOwner } from "./ringOwners.ts";
 
 /** Shows the calls that hosted pages and notifiers report. Needs the root window. */
 export function setupIncomingCallCards(): Undo {
-  const cards = new IncomingCallCards({ showNativeCard, actOnNativeCard });
+  const cards = new IncomingCallCards({ showNativeCard: showCallCard, actOnNativeCard });
   const pages = watchRingingPages(cards);
   const sync = () => cards.sync();
   const rootWindow = getLiveRootWindow();
