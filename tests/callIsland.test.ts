@@ -94,8 +94,10 @@ test("stays after Command+H, opens the meeting, and leaves it", async () => {
   const { id } = (await automation.windows.list()).find(({ pages }) => pages[0]?.id === root.id)!;
   const readWindow = async () => (await automation.windows.list()).find((window) => window.id === id)!;
   await automation.menus.pick("application", "hide");
-  await waitFor("only the island to return", async () => !(await readWindow()).visible);
-  assert.ok(await findIsland());
+  await waitFor(
+    "only the island to return",
+    async () => (await findIsland()) !== undefined && !(await readWindow()).visible,
+  );
   await press(island, "open");
   await waitFor("the window to come back", async () => (await readWindow()).focused);
   await waitForNoIsland();
