@@ -37,7 +37,7 @@ export function reportPipPresses(): void {
   let pressed: PointerEvent | undefined;
   const follow = (event: PointerEvent) => {
     if (event.type === "pointerdown" && isTouchOrPen(event)) pressed = event;
-    if (event.pointerId !== pressed?.pointerId) return;
+    if (!event.isTrusted || event.pointerId !== pressed?.pointerId) return;
     // Screen coordinates, because the window follows the pointer during a drag.
     const travel = Math.hypot(event.screenX - pressed.screenX, event.screenY - pressed.screenY);
     const isDrag = event.type === "pointermove" && travel >= DRAG_THRESHOLD_PX;

@@ -98,6 +98,7 @@ test("in a picture-in-picture window, reports touches that end where they began"
     ["scroll", [["pointerdown"], ["pointercancel"], ["pointerup"]], false],
     ["mouse", [["pointerdown", 0, { pointerType: "mouse" }], ["pointerup"]], false],
     ["another finger", [["pointerdown"], ["pointerup", 0, { pointerId: 2 }], ["pointercancel"]], false],
+    ["script", [["pointerdown"], ["pointerup", 0, { isTrusted: false }], ["pointercancel"]], false],
     ["assistive technology", [["mousedown", 0, { detail: 0 }]], true],
   ] as [string, [type: string, screenX?: number, event?: object][], boolean][]) {
     for (const [type, screenX = 0, event] of events) {

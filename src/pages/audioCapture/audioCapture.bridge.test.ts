@@ -76,7 +76,8 @@ function openPage(context: TestContext, { microphones, platform = "darwin" }: Pa
     process: { platform },
     globals: {
       AbortController,
-      ...{ setInterval, clearInterval, setTimeout, clearTimeout, Date, performance, Promise },
+      ...{ setInterval, clearInterval, setTimeout, clearTimeout, Date, Promise },
+      performance: { now: () => Date.now() },
       navigator: { mediaDevices, userActivation },
       MediaStreamTrackProcessor: TestTrackProcessor,
       WebSocket: function openSocket(url: string, protocol: string) {
@@ -273,7 +274,7 @@ test("on Windows, follows the default output, and opens the system audio again a
   const expectReopened = async (isReopened: boolean, change: () => unknown) => {
     const before = findTrack("system");
     await change();
-    await run(1000);
+    await run(3000);
     await run();
     assert.equal(findTrack("system") !== before, isReopened);
     assert.equal(before.readyState, isReopened ? "ended" : "live");
@@ -295,6 +296,14 @@ test("on Windows, follows the default output, and opens the system audio again a
     await run();
     assert.equal(service.received.system, count * 2 * BATCH);
   }
+  // The meeting still plays on the old device.
+  await expectReopened(false, async () => {
+    mediaDevices.output = "monitor";
+    notify();
+    await run(2000);
+    findTrack("system").play(BATCH);
+    await run(1000);
+  });
   await expectReopened(true, () => run(60_000));
   await expectReopened(false, () => run(60_000));
   await finish(capture.stop());

@@ -1,5 +1,9 @@
-/** How long Windows may take to settle after a device comes or goes. */
-const DEVICE_SETTLE_MS = 1000;
+import { isRecent } from "../../lang/time.shared.ts";
+
+/** How long Windows and the meeting's application may take to settle after a device comes or goes. */
+const DEVICE_SETTLE_MS = 3000;
+/** Longer than the time between two levels. */
+const AUDIBLE_LEVEL_LIFETIME_MS = 1500;
 /** Shorter than the silence after which the main process warns the user. */
 const MAX_SILENCE_MS = 60_000;
 /** System audio has no background noise. */
@@ -9,10 +13,14 @@ const AUDIBLE_LEVEL = 0.005;
  * Calls `onChange` when the captured system audio may come from the wrong device. On Windows, a loopback track stays
  * with the device that was the default output when it was opened. If the user then puts on a headset, the track
  * does not end but falls silent. Does nothing on other systems.
+ *
+ * As long as the track carries sound, it is kept. For example, Windows may make a monitor the default output when
+ * it is plugged in, while the meeting goes on in the headset.
  */
 export class OutputWatch {
   readonly #onChange: () => void;
   #listening: AbortController | undefined;
+  #lastAudibleAt = 0;
   #settling: ReturnType<typeof setTimeout> | undefined;
   #silence: ReturnType<typeof setTimeout> | undefined;
 
@@ -31,6 +39,7 @@ export class OutputWatch {
       const [before, now] = await Promise.all([captured, current]);
       // For a moment there may be no output at all.
       if (signal.aborted || now === undefined || now === before) return;
+      if (isRecent(this.#lastAudibleAt, AUDIBLE_LEVEL_LIFETIME_MS)) return;
       captured = current;
       this.#onChange();
     };
@@ -50,7 +59,9 @@ export class OutputWatch {
 
   /** Call with the levels of the system audio. */
   noteLevel(level: number): void {
-    if (this.#listening?.signal.aborted === false && level >= AUDIBLE_LEVEL) this.#expectSound();
+    if (this.#listening?.signal.aborted !== false || level < AUDIBLE_LEVEL) return;
+    this.#lastAudibleAt = Date.now();
+    this.#expectSound();
   }
 
   /** Chromium does not report every switch of the default output, so each long silence counts as one, once. */
