@@ -74,10 +74,12 @@ export class Cookies extends emitterWith(unbuilt("cookies", [])) {
   /** Internal: returns the `Cookie` header value for a request to `url`. */
   async headerFor(url: URL): Promise<string> {
     const cookies = await this.get({ url: url.href });
-    return cookies
+    const header = cookies
       .toSorted((left, right) => right.path!.length - left.path!.length)
       .map(({ name, value }) => (name ? `${name}=${value}` : value))
       .join("; ");
+    // Chromium sends UTF-8, and Node.js takes one character for each byte.
+    return Buffer.from(header).toString("latin1");
   }
 
   /** Internal: stores the `Set-Cookie` headers of a response from `url`. */

@@ -146,7 +146,7 @@ test("network failures use Chromium's net:: error names", async () => {
   page.close();
 });
 
-test("webRequest hooks can remove the Set-Cookie of a page's request, but not of the main process's", async () => {
+test("webRequest hooks see a page's requests and can remove a Set-Cookie before it is stored", async () => {
   const own = session.fromPartition("hooked");
   const seen: [string, string, unknown][] = [];
   const page = openPage({ session: own as never });
@@ -188,13 +188,6 @@ test("webRequest hooks can remove the Set-Cookie of a page's request, but not of
   assert.match(JSON.stringify(await get("/echo", "json()")), /session=secret/);
   assert.doesNotMatch(String(await anonymously("/echo")), /session=secret/);
 
-  await own.clearStorageData();
-  own.webRequest.onHeadersReceived((details: Electron.OnHeadersReceivedListenerDetails, callback) => {
-    assert.equal(details.responseHeaders!["set-cookie"], undefined);
-    callback({ responseHeaders: {} });
-  });
-  await own.fetch(`${server.origin}/sign-in`);
-  assert.equal((await own.cookies.get({})).length, 2);
   await own.fetch(`${server.origin}/echo`);
   assert.deepEqual(seen.slice(0, 2), [
     ["/blocked", "xhr", page.id],

@@ -3,7 +3,6 @@ import type {
   BrowserWindowConstructorOptions,
   HandlerDetails,
   PostBody,
-  WebContents,
   WindowOpenHandlerResponse,
 } from "electron";
 import { emitSafely } from "../shell/shellEvents.ts";
@@ -21,7 +20,7 @@ interface Decision {
 }
 
 /** The popups of all pages by their `window.open` name, as Electron keeps them. */
-const popupsByName = new Map<string, WebContents>();
+const popupsByName = new Map<string, BrowserWindow>();
 
 /** Asks the window-open handler before a popup is created, and sets the popup up before its first script. */
 export class Popups {
@@ -75,8 +74,8 @@ export class Popups {
     }
     const window = getApplication().createWindow(options);
     if (frameName) {
-      popupsByName.set(frameName, window.webContents);
-      window.webContents.once("destroyed", () => popupsByName.delete(frameName));
+      popupsByName.set(frameName, window);
+      window.once("closed", () => popupsByName.delete(frameName));
     }
     if (!response.outlivesOpener) this.#closeWithOpener(window);
     emitSafely(this.#page.contents, "did-create-window", window, { ...details, options });

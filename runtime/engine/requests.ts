@@ -109,7 +109,6 @@ async function fetchInMainProcess(browser: Browser, paused: Paused, details: Req
     // Chromium has added the `Cookie` header, and stores those of the fulfilled response, in both cases
     // as far as the request's `credentials` allow.
     usesCookies: false,
-    isFromPage: true,
     details,
   });
   const { "content-encoding": _decoded, "content-length": _changed, ...headers } = answer.headers;

@@ -150,14 +150,12 @@ export interface Exchange extends Omit<Hop, "body"> {
   readonly body: Buffer | undefined;
   readonly signal?: AbortSignal;
   readonly usesCookies: boolean;
-  /** Undefined for a request of the main process. */
-  readonly isFromPage?: true;
   readonly details: RequestDetails;
 }
 
 /** Sends one request through both header hooks. The returned header names are lower-cased. */
 export async function exchange(session: Session, request: Exchange): Promise<HttpAnswer> {
-  const { url, method, body, signal, usesCookies, isFromPage, details } = request;
+  const { url, method, body, signal, usesCookies, details } = request;
   const { webRequest, cookies } = session;
   if (!isOnline()) throw networkError("ERR_INTERNET_DISCONNECTED");
 
@@ -174,26 +172,19 @@ export async function exchange(session: Session, request: Exchange): Promise<Htt
 
   const headers = sending.requestHeaders ?? given;
   const answer = await sendHttp(session.connections, { url, method, headers, body, signal });
-  const { "set-cookie": setCookies = [] } = normalize(answer.headers);
-  if (usesCookies) await cookies.store(url, setCookies);
   const received = await webRequest.ask("onHeadersReceived", {
     ...details,
     statusLine: `HTTP/1.1 ${answer.status} ${answer.statusText}`,
     statusCode: answer.status,
-    // As in Electron, the listener comes too late for the cookies of a main-process request.
-    responseHeaders: isFromPage ? answer.headers : withoutCookies(answer.headers),
+    responseHeaders: answer.headers,
   });
   if (received.cancel) {
     answer.body.destroy();
     throw networkError("ERR_BLOCKED_BY_CLIENT");
   }
   const kept = normalize(received.responseHeaders ?? answer.headers);
-  if (!isFromPage && setCookies.length > 0) kept["set-cookie"] = setCookies;
+  if (usesCookies) await cookies.store(url, kept["set-cookie"] ?? []);
   return { ...answer, headers: kept };
-}
-
-function withoutCookies(headers: HttpAnswer["headers"]): HttpAnswer["headers"] {
-  return Object.fromEntries(Object.entries(headers).filter(([name]) => name.toLowerCase() !== "set-cookie"));
 }
 
 function normalize(headers: HeaderList): Record<string, string[]> {

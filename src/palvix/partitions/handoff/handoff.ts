@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Session } from "electron";
 import { sleep } from "../../../lang/time.shared.ts";
+import { createLogger } from "../../../logging/logger.shared.ts";
 import { isRetryableWorkspaceHandoffTransportError } from "./handoffErrors.ts";
 import { WORKSPACE_HANDOFF_EXCHANGE_PATH } from "./handoffPaths.ts";
 import {
@@ -16,6 +17,8 @@ import { installWorkspaceRefreshTokenFromResponse } from "./refreshCookie.ts";
  * partition. The token mints a one-time code, and exchanging the code yields the session's refresh cookie.
  */
 
+const logger = createLogger("palvix/workspaceSessions");
+
 const WORKSPACE_HANDOFF_CODE_PATTERN = /^[A-Za-z0-9_-]{32,}$/;
 
 interface HandoffSource {
@@ -30,14 +33,6 @@ function readHandoffCode({ payload }: HandoffAnswer): string | undefined {
   return typeof code === "string" && WORKSPACE_HANDOFF_CODE_PATTERN.test(code) ? code : undefined;
 }
 
-/** Returns the `Cookie` header that Electron would send to `url` with `credentials: "include"`. */
-async function readCookieHeader({ cookies }: Session, url: string): Promise<Record<string, string>> {
-  const visible = await cookies.get({ url });
-  return visible.length > 0
-    ? { Cookie: visible.map(({ name, value }) => `${name}=${value}`).join("; ") }
-    : {};
-}
-
 /** Resolves when both requests have succeeded, even if the response held no token to install. */
 export async function mintAndExchangeHandoff(
   session: Session,
@@ -49,22 +44,28 @@ export async function mintAndExchangeHandoff(
     url: new URL(mintPath, targetOrigin).href,
     headers: { Authorization: `Bearer ${accessToken}`, "x-user": userHash },
     body: mintBody,
+    cookies: "omit",
     userHash,
   };
   const code = await requestWorkspaceHandoffWithRetry(session, mint, readHandoffCode);
 
-  const url = new URL(WORKSPACE_HANDOFF_EXCHANGE_PATH, targetOrigin).href;
   const exchange: HandoffRequest = {
-    url,
-    headers: sendsCookies ? await readCookieHeader(session, url) : {},
+    url: new URL(WORKSPACE_HANDOFF_EXCHANGE_PATH, targetOrigin).href,
+    headers: {},
     // Every attempt sends the same nonce, so that the service can tell a retry from a stolen code.
     body: { code, exchange_nonce: randomUUID().replaceAll("-", "") },
+    cookies: sendsCookies ? "send" : "omit",
     userHash,
   };
-  const setCookies = await requestWorkspaceHandoffWithRetry(session, exchange, ({ response }) =>
-    response.headers.getSetCookie(),
-  );
-  await installWorkspaceRefreshTokenFromResponse(session, targetOrigin, setCookies, userHash);
+  const readSetCookies = ({ response }: HandoffAnswer) => response.headers.getSetCookie();
+  const setCookies = await requestWorkspaceHandoffWithRetry(session, exchange, readSetCookies);
+  if (setCookies.length > 0) {
+    await installWorkspaceRefreshTokenFromResponse(session, targetOrigin, setCookies, userHash);
+  } else {
+    // The response may have hidden its cookies. The service answers a repeated exchange with the same ones.
+    logger.warn("Handoff response exposed no cookies; letting the partition store them", { targetOrigin });
+    await requestWorkspaceHandoffWithRetry(session, { ...exchange, cookies: "sendAndStore" }, readSetCookies);
+  }
 }
 
 /** Runs `handoff` until `isComplete`, starting over after a timeout or a dropped connection. */

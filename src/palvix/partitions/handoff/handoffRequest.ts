@@ -23,6 +23,8 @@ export interface HandoffRequest {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly body: object;
+  /** Whether the partition's cookies are sent, and whether it keeps the response's. */
+  readonly cookies: "omit" | "send" | "sendAndStore";
   /** The account whose sign-out cancels the request. */
   readonly userHash: string;
 }
@@ -90,20 +92,31 @@ export async function requestWorkspaceHandoffWithRetry<Result>(
   }
 }
 
+/**
+ * Returns the `Cookie` header that Electron would send to `url` with `credentials: "include"`. Leaves out cookies
+ * that are not ASCII, because `fetch` throws for most of them.
+ */
+async function readCookieHeader(session: Session, url: string): Promise<Record<string, string>> {
+  const pairs = (await session.cookies.get({ url })).map(({ name, value }) => `${name}=${value}`);
+  const sendable = pairs.filter((pair) => /^[ -~]*$/.test(pair));
+  return sendable.length > 0 ? { Cookie: sendable.join("; ") } : {};
+}
+
 async function fetchWorkspaceHandoff(session: Session, request: HandoffRequest): Promise<HandoffAnswer> {
-  const { url, headers, body, userHash } = request;
+  const { url, headers, body, cookies, userHash } = request;
   const controller = new AbortController();
   const timer = setTimeout(() => controller.abort(), WORKSPACE_HANDOFF_TIMEOUT_MS);
   const throwIfCancelled = cancellation.captureCancellation(userHash);
   cancellation.inFlightHandoffs.set(controller, userHash);
   try {
+    const cookieHeader = cookies === "send" ? await readCookieHeader(session, url) : {};
     const response = await session.fetch(url, {
       method: "POST",
-      headers: { ...JSON_REQUEST_HEADERS, ...headers },
+      headers: { ...JSON_REQUEST_HEADERS, ...headers, ...cookieHeader },
       body: JSON.stringify(body),
-      // Electron would otherwise store the response's cookies, and an `onHeadersReceived` listener cannot
-      // prevent that for requests of the main process.
-      credentials: "omit",
+      // "include" also stores the response's cookies. An `onHeadersReceived` listener may be called too late to
+      // prevent that for a request of the main process.
+      credentials: cookies === "sendAndStore" ? "include" : "omit",
       redirect: "error",
       // While the shell cache handles the session's https requests, it would drop the two options above.
       bypassCustomProtocolHandlers: true,
