@@ -97,14 +97,19 @@ function canRaiseFirstMacMediaPrompt(contents: WebContents, types: MediaTypes): 
 export async function handleMediaPermissionCase(request: PermissionRequestState): Promise<boolean> {
   const { contents, details, requestOrigin, rootWindow } = request;
   const types = getRequestedMediaTypes(details);
-  if (types.length === 0) return false;
   const isUnderOverlay = isModalOverlayBlockingInput();
   const hasRecoveryAuthority = hasServerWebContentsUserMediaAuthority(contents, types);
   if (!isTrustedMediaFrame({ ...request, frameUrl: getRequestingFrameUrl(details) })) return false;
   if (isUnderOverlay && !hasRecoveryAuthority) return false;
 
+  const live = getLiveMediaAuthority(contents, details, types);
+  // Neither for a camera nor for a microphone. Older versions of Electron ask this way for the screen.
+  if (types.length === 0) {
+    return live.hasLiveMediaAuthority && request.isStillTrustedMainFrame({ mustBeActive: true });
+  }
+
   const authority: MediaAuthority = {
-    ...getLiveMediaAuthority(contents, details, types),
+    ...live,
     hasRecoveryAuthority,
     pipMediaContinuation: getPipMediaPermissionContinuation(contents, types),
     hasPersistedMediaAccess: hasRememberedMediaAccess(contents, requestOrigin, types),

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { setImmediate as settle } from "node:timers/promises";
 import { type BrowserWindow, systemPreferences } from "electron";
 import { preferenceControls } from "../../../runtime/shell/systemPreferences.ts";
 import { setOpenDialog } from "../../rootWindow/overlay/openDialog.shared.ts";
@@ -135,24 +136,39 @@ test("a call control lets a background page turn on the microphone", async (t) =
   assert.equal(await request("media", AUDIO), true);
 });
 
+test("a request for no device needs a click", async (t) => {
+  const { click, request } = setUp(t, "darwin");
+  assert.equal(await request("media", { mediaTypes: [] }), false);
+  click();
+  assert.equal(await request("media", { mediaTypes: [] }), true);
+});
+
 test("a page that captures the screen without the picker is restarted, whatever else it requests", async (t) => {
   const { page, click, request } = setUp(t);
   const crash = t.mock.fn();
   Object.assign(page, { forcefullyCrashRenderer: crash });
   t.mock.method(console, "error", () => {});
-  const openPicker = async () => {
+  const pass = async (milliseconds: number) => {
+    for (let passed = 0; passed < milliseconds; passed += 50) {
+      t.mock.timers.tick(50);
+      await settle();
+    }
+  };
+  const openPicker = async (delay = 0) => {
     assert.equal(await request("display-capture"), true);
+    await pass(delay);
     noteDisplayMediaRequest(page.contents);
   };
   assert.equal(await request("display-capture"), false);
   click();
   await Promise.all([openPicker(), openPicker()]);
-  t.mock.timers.tick(1000);
+  await openPicker(400);
+  await pass(1000);
   assert.equal(crash.mock.callCount(), 0);
 
   assert.equal(await request("display-capture"), true);
   for (let count = 0; count < 5; count += 1) {
-    t.mock.timers.tick(10);
+    await pass(100);
     await openPicker();
   }
   assert.equal(crash.mock.callCount(), 1);

@@ -53,7 +53,7 @@ export function createPermissionRequestHandler(rootWindow: BrowserWindow) {
     } catch (error) {
       logger.warn("Permission request failed closed", { permission, error: sanitizeErrorForLog(error) });
     }
-    if (isGranted && permission === "display-capture") expectDisplayMediaRequest(contents);
+    if (isGranted && permission === "display-capture") void expectDisplayMediaRequest(contents);
     answer(isGranted);
   };
 }

@@ -48,7 +48,7 @@ export function getCaptureSession(): Session {
   installLocalAppProtocol(captureSession);
   captureSession.setPermissionRequestHandler((contents, permission, respond, details) => {
     const mediaTypes = ("mediaTypes" in details && details.mediaTypes) || [];
-    // A display capture asks for "media" without a type.
+    // For a display capture, older versions of Electron ask for "media" without a type.
     const isWanted =
       permission === "display-capture" ||
       (permission === "media" && mediaTypes.every((type) => type === "audio"));
