@@ -9,17 +9,23 @@ import { unmountServerWebContentsView } from "../unmount.ts";
 
 test("closing a tab in HTML full screen ends the full screen, unless the window was in it before", async (t) => {
   t.after(rememberWindowState(host));
+  await mountLoaded({ tabId: "next" });
   for (const fullscreen of [true, false]) {
-    setRootWindowState({ ...desktopStore.get(rootWindowStateAtom), fullscreen });
-    host.setFullScreen(fullscreen);
-    await advanceTime(1);
-    const page = await mountLoaded();
-    page.emit("enter-html-full-screen");
-    await advanceTime(1);
-    assert.equal(host.isFullScreen(), true);
-    unmountServerWebContentsView(tab());
-    await advanceTime(1);
-    assert.equal(host.isFullScreen(), fullscreen);
+    // The root page may show the next tab before it unmounts the closed one.
+    for (const isNextShownFirst of [true, false]) {
+      setRootWindowState({ ...desktopStore.get(rootWindowStateAtom), fullscreen });
+      host.setFullScreen(fullscreen);
+      await advanceTime(1);
+      const page = await mountLoaded();
+      setActiveServerWebContentsView(tab());
+      page.emit("enter-html-full-screen");
+      await advanceTime(1);
+      assert.equal(host.isFullScreen(), true);
+      if (isNextShownFirst) setActiveServerWebContentsView(tab("next"));
+      unmountServerWebContentsView(tab());
+      await advanceTime(1);
+      assert.equal(host.isFullScreen(), fullscreen);
+    }
   }
 });
 

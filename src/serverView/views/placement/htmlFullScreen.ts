@@ -58,7 +58,10 @@ function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
     window.on("leave-full-screen", () => exitHtmlFullScreen(entry));
     // Otherwise the window would stay in full screen for another tab, which can't end it with Escape.
     const stopFollowingTabs = subscribeActiveWorkspaceChange(() => {
-      if (!isActiveEntry(entry)) exitHtmlFullScreen(entry);
+      if (isActiveEntry(entry)) return;
+      exitHtmlFullScreen(entry);
+      // Not left to the page: if its tab is being closed, it is gone before it can answer.
+      if (!host.isDestroyed()) leaveFullScreenForPage(host);
     });
     fullScreens.set(entry, {
       restoreBounds: getViewBounds(entry.view),
