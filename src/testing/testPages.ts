@@ -10,7 +10,7 @@ import { SERVERS_LOADED } from "../store/actions.shared.ts";
 import { getState, internalDispatch, markStoreReady } from "../store/store.shared.ts";
 import {
   invalidateWorkspaceDocumentPermissions,
-  trackFirstDocument,
+  trackDocuments,
 } from "../workspaceContents/documentLifetimes.ts";
 import {
   attachWorkspaceMediaTracking,
@@ -85,7 +85,7 @@ export class TestPage extends EventEmitter {
     { hasDocument = true } = {},
   ) {
     super();
-    trackFirstDocument(this.contents);
+    trackDocuments(this.contents);
     if (hasDocument) this.emit("did-navigate");
     this.serverId = serverId;
     this.tabId = tabId;

@@ -22,21 +22,26 @@ const invalidationListeners = createListeners((error) =>
 
 const documentGenerationOf = (contents: WebContents) => documentGenerations.get(contents) ?? 0;
 
+type DocumentKind = "page" | "error page";
+
 /** Calls `listener` whenever the main frame commits a new document, including an error page. */
-export function onMainFrameDocumentCommitted(contents: WebContents, listener: () => void): Undo {
+export function onMainFrameDocumentCommitted(
+  contents: WebContents,
+  listener: (kind: DocumentKind) => void,
+): Undo {
   const page = listenTo(contents);
-  page.on("did-navigate", () => listener());
+  page.on("did-navigate", () => listener("page"));
   page.on("did-fail-provisional-load", (_event, errorCode, _description, _url, isInMainFrame) => {
-    if (isInMainFrame && errorCode !== LOAD_ABORTED) listener();
+    if (isInMainFrame && errorCode !== LOAD_ABORTED) listener("error page");
   });
   return page.stop;
 }
 
-const contentsWithDocument = new WeakSet<WebContents>();
+const latestDocuments = new WeakMap<WebContents, DocumentKind>();
 
-/** Must be called before the page's first load, for `hasCommittedDocument`. */
-export function trackFirstDocument(contents: WebContents): Undo {
-  return onMainFrameDocumentCommitted(contents, () => contentsWithDocument.add(contents));
+/** Must be called before the page's first load, for `hasCommittedDocument` and `isBlank`. */
+export function trackDocuments(contents: WebContents): Undo {
+  return onMainFrameDocumentCommitted(contents, (kind) => latestDocuments.set(contents, kind));
 }
 
 /**
@@ -44,7 +49,12 @@ export function trackFirstDocument(contents: WebContents): Undo {
  * lose, to ask or to reload. `getURL()` can't tell: it returns the target as soon as `loadURL` is called.
  */
 export function hasCommittedDocument(contents: WebContents): boolean {
-  return contentsWithDocument.has(contents);
+  return latestDocuments.has(contents);
+}
+
+/** True for a hosted page without a document, or with an error page, which is empty in Electron. */
+export function isBlank(contents: WebContents): boolean {
+  return latestDocuments.get(contents) !== "page";
 }
 
 /** Calls `listener` whenever the page's document is replaced, or lost in a crash or with the page. */

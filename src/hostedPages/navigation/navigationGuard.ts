@@ -14,7 +14,6 @@ import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRou
 import { getKnownServerUrls, resolveServerReferenceToActualUrl } from "../../serverView/serverReferences.ts";
 import { endInitialLoadRecoveryForRefusedRedirect } from "../../serverView/views/loading/initialLoad.ts";
 import { restartLoadWhenShownAgain } from "../../serverView/views/loading/reload.ts";
-import { hasCommittedDocument } from "../../workspaceContents/documentLifetimes.ts";
 import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
 import { isSafeExternalPopupUrl } from "../popups/popupPolicy.ts";
 import type { WorkspaceLoginFallback } from "./loginFallback.ts";
@@ -81,7 +80,7 @@ function guardMainFrame(page: WebContents, decide: (url: string) => Outcome): Un
     const outcome = event.isMainFrame ? guard(event) : "allowed";
     if (outcome === "allowed") return;
     endInitialLoadRecoveryForRefusedRedirect(page, { reportFailure: outcome === "refused" });
-    if (outcome === "sign-in" && !hasCommittedDocument(page)) restartLoadWhenShownAgain(page);
+    if (outcome === "sign-in") restartLoadWhenShownAgain(page);
   });
   return listeners.stop;
 }

@@ -8,7 +8,7 @@ import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { getZorbelWorkspaceOriginIdentity, isLoopbackHost } from "../../servers/serviceHosts.shared.ts";
 import { buildViewKey } from "../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
-import { trackFirstDocument } from "../../workspaceContents/documentLifetimes.ts";
+import { trackDocuments } from "../../workspaceContents/documentLifetimes.ts";
 import { attachWorkspaceMediaTracking } from "../../workspaceContents/mediaOwnership.ts";
 import {
   setServerReferenceForWebContentsId,
@@ -181,7 +181,7 @@ function installListeners(entry: WorkspaceViewEntry): void {
   const page = listenTo(webContents);
   listeners.push(page.stop);
   listeners.push(attachForwarders(entry));
-  listeners.push(trackFirstDocument(webContents));
+  listeners.push(trackDocuments(webContents));
   listeners.push(attachWorkspaceMediaTracking(webContents));
   listeners.push(watchForHungRenderer(entry));
   listeners.push(attachHtmlFullScreenTracking(entry));

@@ -15,9 +15,10 @@ import {
   takeEventNames,
   takeEvents,
 } from "../../../testing/testViews.ts";
+import { setActiveServerWebContentsView } from "../activation.ts";
 import { unmountServerWebContentsView } from "../unmount.ts";
 import { endInitialLoadRecoveryForRefusedRedirect, replaceDownloadedLoad } from "./initialLoad.ts";
-import { reloadServerWebContentsView } from "./reload.ts";
+import { reloadServerWebContentsView, restartLoadWhenShownAgain } from "./reload.ts";
 
 const LOAD = `load ${SERVER_URL}`;
 const MINUTE = 60_000;
@@ -147,6 +148,24 @@ test("does not repeat an initial load that becomes a download", async (t) => {
   }
   assert.ok(takeEventNames().includes("load-retry-exhausted"));
   assert.deepEqual(getState().servers[0]?.tabs, []);
+});
+
+test("loads a blank page again after the sign-in screen that replaced its load", async () => {
+  for (const [state, show, calls] of [
+    ["no document", () => {}, [LOAD]],
+    ["an error page", (page: TestViewPage) => page.fail(-106), [LOAD]],
+    ["a document", (page: TestViewPage) => page.finishLoad(SERVER_URL), []],
+  ] as const) {
+    const page = mount();
+    show(page);
+    endInitialLoadRecoveryForRefusedRedirect(page.contents, { reportFailure: false });
+    page.isLoading = false;
+    page.calls.length = 0;
+    restartLoadWhenShownAgain(page.contents);
+    setActiveServerWebContentsView(tab());
+    assert.deepEqual(page.calls, calls, state);
+    unmountServerWebContentsView(tab());
+  }
 });
 
 test("does not retry a refused redirect, and a reload then restarts the initial load", async () => {

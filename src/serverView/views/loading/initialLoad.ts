@@ -4,7 +4,7 @@ import { listenTo } from "../../../lang/listenTo.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
-import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
+import { hasCommittedDocument, isBlank } from "../../../workspaceContents/documentLifetimes.ts";
 import { requestWorkspaceTabClose } from "../../routing/closeTabs.ts";
 import { reportAbortedLoad, sendToHost } from "../events.ts";
 import { logger } from "../log.ts";
@@ -30,8 +30,6 @@ interface InitialLoadRecovery {
   readonly loadTargetUrl: string;
   latestMainFrameNavigationUrl: string;
   hasMainFrameLoadFailed: boolean;
-  /** True once a document has committed that is not an error page. */
-  hasDocument: boolean;
   /** True from a failure that the root page ignored, expecting a retry, until a document commits. */
   hasUnshownFailure: boolean;
   /** True while the page loads another URL after such a failure. That load's outcome ends the recovery. */
@@ -40,8 +38,6 @@ interface InitialLoadRecovery {
   retryTimer?: ReturnType<typeof setTimeout>;
   stop(): void;
 }
-
-const recoveries = new WeakMap<WebContents, InitialLoadRecovery>();
 
 /** Loads `entry.lastSeenUrl`, retrying after transient failures. */
 export function startInitialLoad(entry: WorkspaceViewEntry): void {
@@ -52,7 +48,6 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     loadTargetUrl: entry.lastSeenUrl,
     latestMainFrameNavigationUrl: entry.lastSeenUrl,
     hasMainFrameLoadFailed: false,
-    hasDocument: false,
     hasUnshownFailure: false,
     isReplaced: false,
     reloadCount: 0,
@@ -60,11 +55,9 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
       clearTimeout(recovery.retryTimer);
       page.stop();
       entry.stopLoadRecovery = undefined;
-      recoveries.delete(entry.webContents);
     },
   };
   entry.stopLoadRecovery = recovery.stop;
-  recoveries.set(entry.webContents, recovery);
 
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame || isSameDocument) return;
@@ -72,7 +65,6 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     recovery.hasMainFrameLoadFailed = false;
   });
   page.on("did-navigate", () => {
-    recovery.hasDocument = true;
     recovery.hasUnshownFailure = false;
   });
   page.on("did-finish-load", () => finishLoadRecovery(recovery));
@@ -184,18 +176,17 @@ function reportLoadRecoveryExhausted(entry: WorkspaceViewEntry, error: LoadError
 }
 
 /**
- * Call on 'will-download'. If the page's initial load has become a download, its tab has nothing to show. The
- * load then fails like an aborted one, and each retry would download the file again.
+ * Call on 'will-download'. If the load of a blank page has become a download, its tab has nothing to show. An
+ * initial load then fails like an aborted one, and each retry would download the file again.
  */
 export function replaceDownloadedLoad(contents: WebContents): void {
-  const recovery = recoveries.get(contents);
-  if (!recovery || recovery.hasDocument) return;
-  const { entry, loadTargetUrl } = recovery;
-  const { serverId, serverUrl, tabId } = entry;
-  recovery.stop();
+  const entry = findLiveEntryByContentsId(contents.id);
+  if (!entry || !isBlank(contents)) return;
+  const { serverId, serverUrl, tabId, lastSeenUrl } = entry;
+  entry.stopLoadRecovery?.();
   if (tabId !== HOME_TAB_ID) {
     void requestWorkspaceTabClose(serverId, tabId);
-  } else if (loadTargetUrl === serverUrl) {
+  } else if (lastSeenUrl === serverUrl) {
     reportLoadRecoveryExhausted(entry, ABORTED);
   } else {
     entry.lastSeenUrl = serverUrl;

@@ -1,6 +1,6 @@
 import type { WebContents } from "electron";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
-import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
+import { hasCommittedDocument, isBlank } from "../../../workspaceContents/documentLifetimes.ts";
 import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
 import {
   getWebContentsByServerUrl,
@@ -42,8 +42,8 @@ export function reloadServerWebContentsViewById(
 }
 
 /**
- * For a view whose first load gave way to the sign-in screen. It has neither a document nor an error screen,
- * so it would stay blank after the user has signed in.
+ * For a view whose load gave way to the sign-in screen. If it has no document yet, or only an error page from an
+ * earlier attempt, it would stay blank after the user has signed in.
  */
 export function restartLoadWhenShownAgain(contents: WebContents): void {
   const entry = findLiveEntryByContentsId(contents.id);
@@ -51,7 +51,7 @@ export function restartLoadWhenShownAgain(contents: WebContents): void {
   const stop = subscribeActiveWorkspaceChange(() => {
     if (!isActiveWorkspaceTabContents(contents)) return;
     stop();
-    if (!hasCommittedDocument(contents) && !contents.isLoading()) startInitialLoad(entry);
+    if (isBlank(contents) && !contents.isLoading()) startInitialLoad(entry);
   });
   entry.listeners.push(stop);
 }
