@@ -42,16 +42,16 @@ type ToolLimits = ExecFileOptions & Required<Pick<ExecFileOptions, "timeout" | "
 
 /**
  * Runs a system tool and returns its stdout as latin1, which preserves the bytes of the console's code page.
- * Rejects if the tool fails or exceeds `limits`.
+ * Rejects if the tool fails or exceeds its limits. `env` is added to the environment of helper programs.
  */
 export function runWindowsSystemTool(
   name: string,
   args: readonly string[],
-  limits: ToolLimits,
+  { env, ...limits }: ToolLimits,
 ): Promise<string> {
   return new Promise((resolve, reject) => {
-    const env = getHelperEnvironment();
-    const options = { ...limits, env, encoding: "latin1", windowsHide: true } as const;
+    const environment = { ...getHelperEnvironment(), ...env };
+    const options = { ...limits, env: environment, encoding: "latin1", windowsHide: true } as const;
     execFile(getWindowsSystemToolPath(name), args, options, (error, output) =>
       error ? reject(error) : resolve(output),
     );

@@ -142,7 +142,7 @@ async function readSecurityWithPowerShell(file: string, folder: string, timeout:
     {
       timeout,
       maxBuffer: TOOL_OUTPUT_LIMIT_BYTES,
-      env: { ...process.env, ZORBEL_MANAGED_SERVERS_FILE: file, ZORBEL_MANAGED_SERVERS_FOLDER: folder },
+      env: { ZORBEL_MANAGED_SERVERS_FILE: file, ZORBEL_MANAGED_SERVERS_FOLDER: folder },
     },
   );
   const [ofFile = "", ofFolder = ""] = output.split("\n").filter((line) => line.trim() !== "");
