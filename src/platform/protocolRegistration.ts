@@ -43,17 +43,23 @@ export function registerDeepLinkProtocolClient(): void {
     isRegistered = register();
     if (!isRegistered)
       logger.warn("Zorbel could not confirm its deep-link protocol registration", { protocol });
+    else if (process.platform === "linux") writeMarker();
   }
 }
 
+/**
+ * On Linux, the package's desktop entry has usually registered the scheme, so ask first.
+ * `setAsDefaultProtocolClient` runs xdg-settings, and on GNOME, version 1.1 of that also makes the app the default
+ * for HTML files.
+ */
 function register(): boolean {
-  const isConfirmed = app.setAsDefaultProtocolClient(protocol) && app.isDefaultProtocolClient(protocol);
-  if (isConfirmed && process.platform === "linux") writeMarker();
-  return isConfirmed;
+  const isDefault = () => app.isDefaultProtocolClient(protocol);
+  if (process.platform === "linux" && isDefault()) return true;
+  return app.setAsDefaultProtocolClient(protocol) && isDefault();
 }
 
 function confirmTrustedRegistration(): void {
-  if (app.isDefaultProtocolClient(protocol) || register()) return;
+  if (register()) return;
   logger.warn("Zorbel lost its deep-link protocol registration and could not restore it", { protocol });
   isRegistered = false;
   registrationLostListener?.();
