@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { waitForDialog } from "./support/dialog.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
@@ -124,8 +125,7 @@ test("a background tab gets nothing, even right after a click in it", async () =
 test("a page under a dialog gets nothing, even right after a click in it", async () => {
   await page.click("h1");
   await root.evaluate(`desktopIpc.send("action-bus/action-forwarded", { type: "menu-bar/about-clicked" })`);
-  const dialog = await application.page("overlay.html");
-  await dialog.waitFor(`document.querySelector("[role=dialog]") !== null`);
+  const dialog = await waitForDialog(application);
   await tryControls("under a dialog", playground.clickByScript);
   await dialog.press("Escape");
 });

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { assertAccessible } from "./support/accessibility.ts";
+import { waitForDialog } from "./support/dialog.ts";
 import type { Page } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
@@ -218,7 +219,7 @@ for (const [platform, application] of Object.entries(applications)) {
     await root.evaluate(`desktopIpc.send("action-bus/action-forwarded", { type: "menu-bar/about-clicked" })`);
     await waitForNoWindow();
     await page.waitFor("document.querySelector('.call-place video') !== null");
-    const dialog = await application.page("overlay.html");
+    const dialog = await waitForDialog(application);
     await dialog.click("[role=dialog] button", { text: "Close" });
     await clickWorkspace(1);
   });

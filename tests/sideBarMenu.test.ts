@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
+import { waitForDialog } from "./support/dialog.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
@@ -15,7 +16,7 @@ const pick = (name: string, item: string) => pickFromMenuOf(`.workspace-button[t
 
 async function forceReload(name: string, button: string): Promise<void> {
   await pick(name, "Force Reload…");
-  await (await application.page("overlay.html")).click("button", { text: button });
+  await (await waitForDialog(application)).click("button", { text: button });
   await waitFor("the dialog to close", async () => (await automation.windows.list())[0]!.pages.length === 2);
 }
 

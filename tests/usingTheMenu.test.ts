@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
+import { waitForDialog } from "./support/dialog.ts";
 import { testMenuItems } from "./support/menuItems.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import { watchRootWindow } from "./support/rootWindow.ts";
@@ -46,8 +47,7 @@ test("a key that the page handles does not reach the menu, and a dialog disables
   for (const open of [() => application.press("Control+Shift+R"), () => menu.pick("about")]) {
     await open();
     await menu.waitForItem("reload", { enabled: false });
-    const overlay = await application.page("overlay");
-    await overlay.waitFor(`document.querySelector("[role=dialog], [role=alertdialog], dialog") !== null`);
+    await waitForDialog(application);
     await application.press("Escape");
     await menu.waitForItem("reload", { enabled: true });
   }

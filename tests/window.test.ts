@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from "node:util";
 import { startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { type Application, startApplication } from "./support/application.ts";
+import { waitForDialog } from "./support/dialog.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import type { Page } from "./support/page.ts";
 import { createSignedInProfile, startSignedIn } from "./support/signedIn.ts";
@@ -138,8 +139,7 @@ test("zooming the sign-in view leaves the dialogs at their size", async () => {
   await menu.pick("zoomIn");
   await shell.waitFor("devicePixelRatio > 1");
   await menu.pick("about");
-  const dialog = await application.shownPage("overlay.html");
-  await dialog.waitFor(`document.querySelector("[role=dialog]") !== null`);
+  const dialog = await waitForDialog(application);
   assert.deepEqual(await dialog.evaluate("devicePixelRatio"), 1);
 });
 

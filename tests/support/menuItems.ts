@@ -1,6 +1,7 @@
 import { test } from "node:test";
 import { WORKSPACE_SERVERS } from "../../service/workspaces.ts";
 import type { Application } from "./application.ts";
+import { waitForDialog } from "./dialog.ts";
 import { createMenuDriver } from "./menus.ts";
 import { watchRootWindow } from "./rootWindow.ts";
 import { createUser } from "./user.ts";
@@ -120,7 +121,7 @@ export function testMenuItems(application: Application, platform: keyof typeof P
     for (const id of dialogs) {
       await menu.pick(id);
       await menu.waitForItem("reload", { enabled: false });
-      await (await application.page("overlay")).waitFor(`document.querySelector("[role=dialog]") !== null`);
+      await waitForDialog(application);
       await press("Escape");
       await menu.waitForItem("reload", { enabled: true });
     }

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { after } from "node:test";
 import { writeUpdateClientSettings } from "../../service/updates/installation.ts";
 import type { Application } from "./application.ts";
+import { waitForDialog } from "./dialog.ts";
 import { createUser } from "./user.ts";
 
 /** Creates a resources folder for an application that can update. */
@@ -29,21 +30,15 @@ export function createUpdatingUser(application: Application) {
     return (await application.automation.menus.read(owner)).length > 0 ? owner : "application";
   }
 
-  async function waitForDialog(text: RegExp) {
-    const overlay = await application.page("overlay.html");
-    await overlay.waitFor(`${text}.test(document.body.innerText)`);
-    return overlay;
-  }
-
   return {
     ...user,
-    waitForDialog,
+    waitForDialog: (text: RegExp) => waitForDialog(application, `${text}.test(document.body.innerText)`),
     isDialogShown: async () => (await findOverlay()) !== undefined,
     waitForDialogToClose: () =>
       application.waitFor("the dialog to close", async () => !(await findOverlay())),
 
     async clickInDialog(button: string): Promise<void> {
-      await (await application.page("overlay.html")).click("button", { text: button });
+      await (await waitForDialog(application)).click("button", { text: button });
     },
 
     readMenuBar: async () => JSON.stringify(await application.automation.menus.read(await findMenuBar())),
