@@ -119,6 +119,8 @@ export async function startService({
   }
 
   const server = createServer({ key, cert: certificate }, createListener("https", receive));
+  // A request fails if its kept connection is closed just then. Chromium repeats it, but the stand-in does not.
+  server.keepAliveTimeout = 0;
   server.on("upgrade", createUpgradeListener(authority, findSocket, receive));
   server.on("connection", (socket: Socket) => {
     const port = socket.remotePort ?? 0;
