@@ -9,7 +9,7 @@ import { registerExternalMeetingIpc } from "../external-meeting/pageChannels.ts"
 import { mainI18n } from "../i18n/mainI18n.ts";
 import { handle, handleForwardedActions, mainFrameOnly } from "../ipc/handle.ts";
 import { installLocalAppProtocol } from "../ipc/localPages.ts";
-import { relaunchApp } from "../lifecycle/relaunch.ts";
+import { relaunchApp, setManualRestartNotice } from "../lifecycle/relaunch.ts";
 import { setupMainFileLogging } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { setupNotifications } from "../notifications/setupNotifications.ts";
@@ -19,7 +19,7 @@ import { handleClearCacheDialog } from "../palvix/partitions/storage/clearCache.
 import { installPalvixOAuthPresenter } from "../palvix/signIn/presenters/oauthPresenter.ts";
 import { isTrayIconAvailable } from "../rootWindow/activeTrayIcon.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
-import { warnAboutUnsavedChanges } from "../rootWindow/messageBoxes.ts";
+import { askForManualRestart, warnAboutUnsavedChanges } from "../rootWindow/messageBoxes.ts";
 import { watchOverlayVisibility, wireOpenDialogMirror } from "../rootWindow/overlay/openDialogMirror.ts";
 import { presentRootWindowUnderLaunchSplash, showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
@@ -197,6 +197,7 @@ async function offerMoveToApplications() {
 }
 
 function createRootWindowAndOwnShutdown(): void {
+  setManualRestartNotice(askForManualRestart);
   const rootWindow = createRootWindow({ relaunchApp });
   bootstrapState.bootstrapRootWindow = rootWindow;
   installShutdownOwnership(rootWindow);

@@ -66,14 +66,10 @@ test("the Mac App Store edition keeps running, and a quit in progress stays a qu
   Object.assign(process, { mas: true });
   t.after(() => Object.assign(process, { mas: false }));
   zorbel.ownShutdown();
-  const relaunch = zorbel.relaunchApp();
-  await zorbel.advanceTime();
-  assert.deepEqual(
-    zorbel.listMessageBoxes().map(({ message }) => message),
-    ["Quit Zorbel and open it again"],
-  );
-  await zorbel.answerMessageBox(0);
-  assert.deepEqual([await relaunch, zorbel.platform.end], [false, undefined]);
+  const askForRestart = t.mock.fn(async () => {});
+  zorbel.setManualRestartNotice(askForRestart);
+  assert.deepEqual([await zorbel.relaunchApp(), zorbel.platform.end], [false, undefined]);
+  assert.equal(askForRestart.mock.callCount(), 1);
 
   const release = zorbel.holdDrain();
   app.quit();

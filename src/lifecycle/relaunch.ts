@@ -1,7 +1,5 @@
-import { app, BrowserWindow } from "electron";
-import { t } from "../i18n/translate.shared.ts";
+import { app } from "electron";
 import { createLogger } from "../logging/logger.shared.ts";
-import { showMessageBoxInFront } from "../platform/messageBoxInFront.ts";
 import { withUserEnvironment } from "../platform/userEnvironment.ts";
 import { findAppImageToRelaunch, startAppImage } from "./appImage.ts";
 import { allowRootWindowTeardownForEarlyTerminalAction } from "./closeGate.ts";
@@ -12,7 +10,6 @@ import {
   claimTerminalAction,
   isQuitPreparationComplete,
   isQuitPreparationRegistered,
-  isTerminalActionActive,
   isTerminalActionOwnedBy,
   prepareAppForQuit,
   releaseTerminalAction,
@@ -37,6 +34,7 @@ let relaunchPhase: "idle" | "preparing" | "committed" | "cancelled" = "idle";
 let relaunchPromise: Promise<boolean> | undefined;
 let relaunchWasPromotedFromQuit = false;
 let hasSeenSystemShutdown = false;
+let askForManualRestart: (() => Promise<void>) | undefined;
 
 /**
  * Quits and starts a new process with only `extraArguments`. Concurrent calls share one relaunch. Resolves to
@@ -52,7 +50,7 @@ export function relaunchAppWithPolicy(
   ...extraArguments: string[]
 ): Promise<boolean> {
   if (relaunchPromise) return relaunchPromise;
-  if (process.mas) return askForManualRestart();
+  if (process.mas) return refuseInSandbox();
   if (!claimTerminalAction("relaunch")) {
     logger.warn("Ignoring relaunch because another terminal action owns shutdown");
     return Promise.resolve(false);
@@ -72,16 +70,18 @@ export function relaunchAppWithPolicy(
 }
 
 /** macOS kills the process that `app.relaunch` starts inside the App Store's sandbox. Resolves to false. */
-async function askForManualRestart(): Promise<false> {
-  if (isTerminalActionActive()) return false;
-  const options = {
-    title: t("dialog.manualRestart.title"),
-    message: t("dialog.manualRestart.message"),
-    detail: t("dialog.manualRestart.detail"),
-    buttons: [t("dialog.manualRestart.ok")],
-  };
-  await showMessageBoxInFront(options, BrowserWindow.getFocusedWindow() ?? undefined);
+async function refuseInSandbox(): Promise<false> {
+  try {
+    await askForManualRestart?.();
+  } catch (error) {
+    logger.warn("Could not ask the user to restart", error);
+  }
   return false;
+}
+
+/** Registers the notice that the Mac App Store edition shows instead of relaunching. */
+export function setManualRestartNotice(show: () => Promise<void>): void {
+  askForManualRestart = show;
 }
 
 /** Turns a quit in progress into a relaunch. Used when the user opens the app while it is quitting. */

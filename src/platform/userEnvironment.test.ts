@@ -5,7 +5,8 @@ import { getHelperEnvironment, rememberUserEnvironment, withUserEnvironment } fr
 const { env } = process;
 
 beforeEach(() => {
-  process.env = { PATH: "/home/ada/bin", SSH_AUTH_SOCK: "/run/agent" };
+  const APPDIR = "/tmp/.mount_Zorbel1";
+  process.env = { APPDIR, PATH: `${APPDIR}:${APPDIR}/usr/sbin:/home/ada/bin`, SSH_AUTH_SOCK: "/run/agent" };
   rememberUserEnvironment();
   process.env = { PATH: "/usr/bin", NODE_ENV: "production" };
 });

@@ -1,3 +1,5 @@
+import path from "node:path";
+
 /*
  * Launch hardening replaces these variables for this process and its helper programs. The browser or editor that
  * a link opens is the user's own program and needs the user's values, and so does a relaunch, to pass them on.
@@ -16,7 +18,19 @@ let launches = 0;
 
 /** Call before the variables are replaced. macOS starts other programs without this process's environment. */
 export function rememberUserEnvironment(): void {
-  if (process.platform !== "darwin") userValues = readVariables();
+  if (process.platform === "darwin") return;
+  userValues = { ...readVariables(), PATH: withoutAppImageFolders(process.env.PATH) };
+}
+
+/**
+ * An AppImage puts its own folders first in PATH. Once Zorbel has quit, they no longer exist, and anyone on this
+ * computer could create them in /tmp, with programs that the user's browser or editor would then run.
+ */
+function withoutAppImageFolders(searchPath: string | undefined): string | undefined {
+  const { APPDIR } = process.env;
+  if (!APPDIR) return searchPath;
+  const isOutside = (folder: string) => folder !== APPDIR && !folder.startsWith(`${APPDIR}/`);
+  return searchPath?.split(path.delimiter).filter(isOutside).join(path.delimiter);
 }
 
 /** Calls `launch`, which starts a program of the user, with the user's environment. */

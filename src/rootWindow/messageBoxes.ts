@@ -88,6 +88,16 @@ export function askForErrorReportingRestart(parent?: BrowserWindow): Promise<boo
   });
 }
 
+export function askForManualRestart(): Promise<void> {
+  return showNotice({
+    revealsParent: true,
+    title: t("dialog.manualRestart.title"),
+    message: t("dialog.manualRestart.message"),
+    detail: t("dialog.manualRestart.detail"),
+    button: t("dialog.manualRestart.ok"),
+  });
+}
+
 export function askToSignOutAllAccounts(parent?: BrowserWindow): Promise<boolean> {
   return showConfirmation({
     parent,
