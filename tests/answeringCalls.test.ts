@@ -57,21 +57,22 @@ test("a call gets a card only while its page is out of view, and the shortcut ac
   await leaveCall(page);
 });
 
-test("on Wayland, a notification answers the call too, and goes with its card", async () => {
-  const findCall = () => findNotification(application, "Click to answer");
+test("on Wayland, a notification goes with the call's card, and a click shows the call", async () => {
+  const findCall = () => findNotification(application, "Decline");
   await automation.windows.blur(windowId);
   calls.ring();
   assert.equal((await findCall()).urgency, "critical");
   calls.cancel();
   await waitFor(
     "the notification to go",
-    async () => !(await automation.notifications.list()).some(({ body }) => body.endsWith("Click to answer")),
+    async () => !(await automation.notifications.list()).some(({ body }) => body.endsWith("Decline")),
   );
   calls.ring();
   await automation.notifications.click((await findCall()).id);
-  const page = await waitForCall(application, "Your microphone is on");
   await cards.waitForCards();
-  await leaveCall(page);
+  await home.waitFor(`document.hasFocus() && !document.querySelector(".ringing").hidden`);
+  calls.cancel();
+  await home.waitFor(`document.querySelector(".ringing").hidden`);
 });
 
 test("a call to another workspace than the selected one is declined by button and by shortcut", async () => {

@@ -1,5 +1,4 @@
 import { app, Notification } from "electron";
-import { t } from "../../i18n/translate.shared.ts";
 import {
   actOnNativeCard,
   type NativeCardHandle,
@@ -10,14 +9,16 @@ import { getBannerBody, getPersistence } from "../../notifications/presentation/
 
 /**
  * Shows the card of an incoming call. On Wayland, a window cannot raise itself, so the card may open behind other
- * windows. A notification then shows the call too, until the card goes.
+ * windows. A notification then shows the call too, until the card goes. A click on its text only calls
+ * `bringForward`: it may be meant for what lay below, and an accepted call turns on the microphone.
  */
-export function showCallCard(spec: NativeCardSpec): NativeCardHandle {
+export function showCallCard(spec: NativeCardSpec, bringForward: () => void): NativeCardHandle {
   if (!isOnWayland() || !Notification.isSupported()) return showNativeCard(spec);
   const notification = new Notification({
     title: spec.title,
-    body: getBannerBody({ subtitle: spec.subtitle, body: t("nativeCard.call.clickHint") }),
+    body: getBannerBody({ subtitle: spec.subtitle, body: spec.shortcutHint }),
     silent: true,
+    actions: [spec.primaryLabel, spec.secondaryLabel].map((text) => ({ type: "button", text })),
     ...getPersistence(true),
   });
   const card = showNativeCard({
@@ -27,7 +28,10 @@ export function showCallCard(spec: NativeCardSpec): NativeCardHandle {
       spec.onAction(outcome);
     },
   });
-  notification.on("click", () => actOnNativeCard(card.id, "primary"));
+  notification.on("click", bringForward);
+  notification.on("action", ({ actionIndex }) =>
+    actOnNativeCard(card.id, actionIndex === 0 ? "primary" : "secondary"),
+  );
   if (card.isOpen) notification.show();
   return {
     id: card.id,

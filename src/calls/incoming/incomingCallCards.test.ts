@@ -39,7 +39,7 @@ function start(t: TestContext) {
 
   const cards = new IncomingCallCards({
     actOnNativeCard: act,
-    showNativeCard(spec) {
+    showCallCard(spec) {
       if (failure) throw failure;
       const id = `card-${shown.push(spec)}`;
       open.set(id, spec);
@@ -71,6 +71,7 @@ function start(t: TestContext) {
       accept: ({ caller_name }) => Boolean(answers.push(`accepted ${caller_name}`)),
       decline: ({ caller_name }) => answers.push(`declined ${caller_name}`),
       silence: ({ caller_name }) => answers.push(`silenced ${caller_name}`),
+      bringForward() {},
       ...changes,
     }),
   };

@@ -7,9 +7,9 @@ import type {
   actOnNativeCard,
   NativeCardHandle,
   NativeCardOutcome,
-  showNativeCard,
 } from "../../notifications/cards/nativeCards.ts";
 import { observedRings } from "../../notifications/notifiers/observedRings.ts";
+import type { showCallCard } from "./callNotification.ts";
 import { type CallAnswer, CallShortcuts } from "./callShortcuts.ts";
 import type { RingOwner } from "./ringOwners.ts";
 
@@ -33,7 +33,7 @@ interface RingingCall {
 }
 
 interface NativeCardFunctions {
-  readonly showNativeCard: typeof showNativeCard;
+  readonly showCallCard: typeof showCallCard;
   readonly actOnNativeCard: typeof actOnNativeCard;
 }
 
@@ -157,7 +157,7 @@ export class IncomingCallCards {
     // Registered first, because the card mentions the shortcuts only if the OS accepts them.
     this.#shortcuts.register();
     try {
-      call.card = this.#nativeCards.showNativeCard({
+      const card = {
         ...describeCaller(ring),
         kind: "call",
         subtitle: describeKind(ring),
@@ -165,8 +165,9 @@ export class IncomingCallCards {
         primaryLabel,
         secondaryLabel,
         expiresAt: ring.expires_at,
-        onAction: (outcome) => this.#handleOutcome(call, ring, outcome),
-      });
+        onAction: (outcome: NativeCardOutcome) => this.#handleOutcome(call, ring, outcome),
+      } as const;
+      call.card = this.#nativeCards.showCallCard(card, () => call.owner.bringForward());
     } finally {
       this.#syncShortcuts();
     }

@@ -3,6 +3,7 @@ import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared
 import { createLogger } from "../../logging/logger.shared.ts";
 import type { NotifierRingOwner } from "../../notifications/notifiers/notifierRings.ts";
 import { observedRings } from "../../notifications/notifiers/observedRings.ts";
+import { focusWorkspace } from "../../notifications/presentation/workspaceFocus.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isWindowInForeground } from "../../rootWindow/visibility.ts";
 import { prepareIncomingCall } from "../../workspaceContents/callIntents.ts";
@@ -29,6 +30,8 @@ export interface RingOwner {
   accept(ring: IncomingCallState, onFailure: () => void): boolean;
   decline(ring: IncomingCallState): void;
   silence(ring: IncomingCallState): void;
+  /** Shows the user the page that rings, or the workspace, without answering. */
+  bringForward(): void;
 }
 
 export function createPageRingOwner(page: WebContents): RingOwner {
@@ -60,6 +63,7 @@ export function createPageRingOwner(page: WebContents): RingOwner {
     },
     decline: (ring) => sendAction("decline", ring),
     silence() {},
+    bringForward: () => bringCallWorkspaceForward(id),
   };
 }
 
@@ -76,5 +80,6 @@ export function createNotifierRingOwner(notifier: NotifierRingOwner): RingOwner 
     },
     decline: (ring) => notifier.decline(ring),
     silence: (ring) => notifier.silence(ring),
+    bringForward: () => focusWorkspace(serverReference),
   };
 }

@@ -20,7 +20,7 @@ import { createNotifierRingOwner, createPageRingOwner } from "./ringOwners.ts";
 
 /** Shows the calls that hosted pages and notifiers report. Needs the root window. */
 export function setupIncomingCallCards(): Undo {
-  const cards = new IncomingCallCards({ showNativeCard: showCallCard, actOnNativeCard });
+  const cards = new IncomingCallCards({ showCallCard, actOnNativeCard });
   const pages = watchRingingPages(cards);
   const sync = () => cards.sync();
   const rootWindow = getLiveRootWindow();

@@ -9,7 +9,6 @@ export const nativeCard = {
     decline: "Decline",
     dismiss: "Dismiss",
     ended: "The call ended before you answered",
-    clickHint: "Click to answer",
     shortcutHint: "{{- primaryKeys}} {{- primary}} · {{- secondaryKeys}} {{- secondary}}",
   },
   stillTranscribing: {

@@ -115,7 +115,7 @@ async function startCards({ load }: Started) {
   );
   const open = new Set<NativeCardSpec>();
   const cards = new IncomingCallCards({
-    showNativeCard(spec) {
+    showCallCard(spec) {
       open.add(spec);
       return { id: "", close: () => void open.delete(spec), isOpen: true };
     },
