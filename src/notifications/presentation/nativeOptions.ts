@@ -1,7 +1,7 @@
 import type { NativeImage, NotificationAction, NotificationConstructorOptions } from "electron";
 import { omitUndefined } from "../../lang/records.shared.ts";
 import { sha256Hex } from "../../lang/sha256.shared.ts";
-import { escapeXml } from "../../lang/xml.shared.ts";
+import { escapeXmlText } from "../../lang/xml.shared.ts";
 import type { NotificationOptions } from "../notificationOptions.ts";
 import { buildMacNotificationId } from "./toastLaunchArguments.ts";
 import { createWindowsToastContent, encodeLaunch } from "./windowsToast.ts";
@@ -18,12 +18,13 @@ export function toButtons(
 
 /**
  * Returns the `body` of a `Notification`. Only macOS has a line for the subtitle. Linux desktops read the body
- * as markup, which Electron does not escape, and some drop everything after a "<" that starts no tag.
+ * as markup, which Electron does not escape, and some drop everything after a "<" that starts no tag. Quotes stay,
+ * because a desktop without markup would show their entities.
  */
 export function getBannerBody({ subtitle, body = "" }: { subtitle?: string; body?: string }): string {
   if (process.platform === "darwin") return body;
   const lines = [subtitle, body].filter(Boolean).join("\n");
-  return process.platform === "linux" ? escapeXml(lines) : lines;
+  return process.platform === "linux" ? escapeXmlText(lines) : lines;
 }
 
 /** The options that keep a notification on screen until the user has dealt with it. */
