@@ -11,7 +11,7 @@ const openWindows = new WeakSet<BaseWindow>();
 /** The child windows that were hidden with their parent. */
 const hiddenChildren = new WeakMap<BaseWindow, BaseWindow[]>();
 
-/** macOS: the windows with a dialog attached, which `hide()` would cancel. */
+/** macOS: the windows with a dialog attached. */
 const windowsWithSheet = new WeakSet<BaseWindow>();
 
 /** Call for a new window before it is shown. */
@@ -35,13 +35,12 @@ export function trackWindowPresence(window: BaseWindow): void {
  */
 export function listWindowsThatUnhide(): BrowserWindow[] {
   return BrowserWindow.getAllWindows().filter(
-    (window) =>
-      openWindows.has(window) &&
-      !windowsWithSheet.has(window) &&
-      !window.isMinimized() &&
-      !window.isFullScreen(),
+    (window) => openWindows.has(window) && !window.isMinimized() && !window.isFullScreen(),
   );
 }
+
+/** macOS: true if a dialog is attached to the window, which `hide()` would cancel. */
+export const hasSheet = (window: BaseWindow): boolean => windowsWithSheet.has(window);
 
 /**
  * Use instead of `window.hide()` for a window that `trackWindowPresence` follows. Its child windows are shown

@@ -48,6 +48,21 @@ test("a floating window appears after Command+H, and the others return when the 
   assert.deepEqual([...readVisible(), root.window.isFocused()], [true, true, true, true]);
 });
 
+test("leaves the app hidden while a dialog is open, which hiding its window would cancel", async (t) => {
+  const { root, floating, showFloating } = await start(
+    t,
+    (window) => void dialog.showMessageBox(window, { message: "?" }),
+  );
+  const readVisible = () => [floating, root.window].map((window) => window.isVisible());
+  app.hide();
+  showFloating(floating);
+  await settle();
+  assert.deepEqual(readVisible(), [false, false]);
+  app.focus({ steal: true });
+  assert.deepEqual(readVisible(), [true, true]);
+  assert.equal(controls.messageBoxes.list().length, 1);
+});
+
 test("leaves the app hidden while no floating window is shown, and a hidden root window closed", async (t) => {
   const { root, floating, showFloating } = await start(t);
   showFloating(floating);
@@ -64,11 +79,6 @@ test("leaves the app hidden while no floating window is shown, and a hidden root
 for (const [state, prepare, isKept] of [
   ["in full screen", (root) => root.setFullScreen(true), (root) => root.isFullScreen()],
   ["minimized", (root) => root.minimize(), (root) => root.isMinimized()],
-  [
-    "asking a question",
-    (root) => void dialog.showMessageBox(root, { message: "?" }),
-    () => controls.messageBoxes.list().length === 1,
-  ],
 ] as [string, (root: BrowserWindow) => void, (root: BrowserWindow) => boolean][]) {
   test(`does not hide a root window that is ${state}`, async (t) => {
     const { root, floating, showFloating } = await start(t, prepare);

@@ -1,5 +1,5 @@
 import { app, type BrowserWindow } from "electron";
-import { hideWindow, listWindowsThatUnhide } from "../../platform/windowPresence.ts";
+import { hasSheet, hideWindow, listWindowsThatUnhide } from "../../platform/windowPresence.ts";
 import { revealWindow } from "../visibility.ts";
 
 /** Keeps a window above all others, on every workspace, and on screen while the rest of the app is hidden. */
@@ -28,14 +28,17 @@ function unhideFloatingWindows(): void {
     return;
   }
   const others = listWindowsThatUnhide();
+  // Hiding them would cancel the dialog, so the user's Command+H counts for the floating windows too.
+  if (others.some(hasSheet)) return;
   for (const window of others) hideWindow(window);
   app.show();
   if (others.length > 0) app.once("did-become-active", () => returnWindows(others));
 }
 
 function returnWindows(windows: readonly BrowserWindow[]): void {
-  // Set if the app became active because one of them was revealed.
-  const revealed = windows.find((window) => !window.isDestroyed() && window.isFocused());
-  for (const window of windows) if (!window.isDestroyed() && !window.isVisible()) revealWindow(window);
+  const remaining = windows.filter((window) => !window.isDestroyed());
+  // Set if the app became active because one of them was revealed. It may not have the focus yet.
+  const revealed = remaining.find((window) => window.isVisible());
+  for (const window of remaining) if (!window.isVisible()) revealWindow(window);
   revealed?.focus();
 }

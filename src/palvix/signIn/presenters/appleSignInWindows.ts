@@ -4,6 +4,7 @@ import { createConcurrencyLimiter } from "../../../lang/concurrency.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts";
 import { parseCurrentDesktopAppAuthCallback } from "../../../palvixProtocol/appAuthCallback.shared.ts";
+import { trackWindowPresence } from "../../../platform/windowPresence.ts";
 import { CHROME_SURFACE_COLOR, CHROME_SURFACE_COLOR_LIGHT } from "../../../rootWindow/chrome.ts";
 import { getRootWindow } from "../../../rootWindow/rootWindow.ts";
 import { hostnameMatchesDomain } from "../../../servers/serviceHosts.shared.ts";
@@ -54,6 +55,7 @@ export class AppleSignInWindows {
     if (!isPalvixOAuthRequestPending(state)) return;
 
     const window = createSignInWindow(parent);
+    trackWindowPresence(window);
     this.#windowsByState.set(state, window);
     this.#guard(window, state, authorityOrigin);
     window.once("ready-to-show", () => {
