@@ -47,10 +47,9 @@ function findCancelButton(buttons: readonly string[]): number {
   );
 }
 
-/** On macOS, only a sheet is asynchronous, and it needs a window that is shown. */
+/** On macOS, only a sheet is asynchronous, and it needs a window that the user can see. */
 function isBlocking(parent: NativeWindow | undefined): boolean {
-  if (process.platform !== "darwin") return false;
-  return !parent?.isVisible || parent.isMinimized || parent.isHiddenWithApplication;
+  return process.platform === "darwin" && !parent?.isShown();
 }
 
 function describe(options: MessageBoxOptions, parent: NativeWindow | undefined): MessageBox {

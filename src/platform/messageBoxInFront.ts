@@ -1,4 +1,5 @@
-import { type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
+import { app, type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
+import { listenTo } from "../lang/listenTo.ts";
 
 /**
  * Shows a message box that the user must not miss, restoring and showing `parent` first. Without a live
@@ -10,7 +11,30 @@ export async function showMessageBoxInFront(
   parent?: BrowserWindow,
 ): Promise<number> {
   if (!parent || parent.isDestroyed()) return (await dialog.showMessageBox(options)).response;
-  if (parent.isMinimized()) parent.restore();
-  if (!parent.isVisible()) parent.show();
+  await revealDialogParent(parent, { isUrgent: true });
+  if (parent.isDestroyed()) return options.cancelId ?? 0;
   return (await dialog.showMessageBox(parent, options)).response;
+}
+
+/**
+ * Restores and shows a window so that a dialog can be attached to it. `isUrgent` also brings it in front of other
+ * windows.
+ *
+ * On macOS, a message box blocks the main process if its parent's `isVisible()` is false. So this waits until the
+ * OS reports that the user can see the window. If other applications cover it, that is when the user returns.
+ */
+export async function revealDialogParent(window: BrowserWindow, { isUrgent = false } = {}): Promise<void> {
+  // On macOS, `show()` does not bring the app in front of another one.
+  if (process.platform === "darwin" && isUrgent && !window.isVisible()) app.focus({ steal: true });
+  if (window.isMinimized()) window.restore();
+  if (isUrgent || !window.isVisible()) window.show();
+  if (process.platform !== "darwin" || window.isVisible()) return;
+  const { promise: visible, resolve } = Promise.withResolvers<void>();
+  const events = listenTo(window);
+  const check = () => window.isVisible() && resolve();
+  events.on("show", check);
+  events.on("restore", check);
+  events.on("closed", resolve);
+  await visible;
+  events.stop();
 }

@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
 import { afterEach, before, test } from "node:test";
+import { setImmediate as settle } from "node:timers/promises";
 import { app, type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
 import { setUpTranslator } from "../i18n/translate.shared.ts";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
@@ -20,6 +22,8 @@ const shown: ShownDialog[] = [];
 let answer = { response: 0, checkboxChecked: false };
 
 dialog.showMessageBox = ((...args: [BrowserWindow, MessageBoxOptions] | [MessageBoxOptions]) => {
+  const isBlocking = process.platform === "darwin" && !(args.length === 2 && args[0].isVisible());
+  assert.ok(!isBlocking, "the dialog would block the main process");
   shown.push(args.length === 2 ? { parent: args[0], options: args[1] } : { options: args[0] });
   return Promise.resolve(answer);
 }) as typeof dialog.showMessageBox;
@@ -36,19 +40,20 @@ type WindowState = "on screen" | "hidden" | "minimized";
 
 function createWindow(state: WindowState, calls: string[] = []): BrowserWindow {
   let current = state;
-  const window = {
+  /** macOS reports in a later task that the window is visible. */
+  async function appear(call: string) {
+    calls.push(call);
+    if (process.platform === "darwin") await settle();
+    current = "on screen";
+    window.emit("show");
+  }
+  const window = Object.assign(new EventEmitter(), {
     isDestroyed: () => false,
     isMinimized: () => current === "minimized",
-    isVisible: () => current !== "hidden",
-    restore: () => {
-      calls.push("restore");
-      current = "on screen";
-    },
-    show: () => {
-      calls.push("show");
-      current = "on screen";
-    },
-  };
+    isVisible: () => current === "on screen" || (process.platform === "linux" && current === "minimized"),
+    restore: () => void appear("restore"),
+    show: () => void appear("show"),
+  });
   return window as unknown as BrowserWindow;
 }
 
@@ -59,7 +64,7 @@ const cases: [NodeJS.Platform, WindowState, "notice" | "question", string[], boo
   ["linux", "minimized", "notice", [], isDetached],
   ["linux", "on screen", "notice", [], isAttached],
   ["win32", "minimized", "question", ["restore", "show"], isAttached],
-  ["darwin", "minimized", "notice", ["restore"], isAttached],
+  ["darwin", "minimized", "notice", ["restore", "show"], isAttached],
   ["darwin", "hidden", "notice", ["show"], isAttached],
 ];
 

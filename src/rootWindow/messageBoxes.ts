@@ -8,6 +8,7 @@ import {
 import { t } from "../i18n/translate.shared.ts";
 import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
 import { getKillSwitchLabel } from "../platform/computerControlSupport.shared.ts";
+import { revealDialogParent } from "../platform/messageBoxInFront.ts";
 import { isWindowOnScreen } from "../platform/windowPresence.ts";
 import { getRootWindow } from "./rootWindow.ts";
 
@@ -25,9 +26,8 @@ async function getDialogParent(given: Parent, show: boolean): Promise<BrowserWin
   }
   if (parent.isDestroyed() || isRootWindowInTerminalDrain()) return undefined;
   if (!show && process.platform !== "darwin") return parent;
-  if (parent.isMinimized()) parent.restore();
-  if (show || !parent.isVisible()) parent.show();
-  return parent;
+  await revealDialogParent(parent, { isUrgent: show });
+  return parent.isDestroyed() || isRootWindowInTerminalDrain() ? undefined : parent;
 }
 
 interface DialogOptions extends MessageBoxOptions {
@@ -36,7 +36,8 @@ interface DialogOptions extends MessageBoxOptions {
   readonly revealsParent?: boolean;
 }
 
-async function showDialog({
+/** Resolves to undefined if shutdown has begun. */
+export async function showDialog({
   parent,
   revealsParent = false,
   ...dialogOptions
@@ -44,8 +45,7 @@ async function showDialog({
   const window = await getDialogParent(parent, revealsParent);
   if (!window) return undefined;
   const options = { noLink: true, ...dialogOptions };
-  // On macOS, a dialog without a parent blocks the main process. `getDialogParent` has shown the window there,
-  // but if the app was hidden, `isWindowOnScreen` is false until a later task.
+  // `getDialogParent` has shown the window on macOS, where a dialog without a parent blocks the main process.
   const isAttached = process.platform === "darwin" || isWindowOnScreen(window);
   return isAttached ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options);
 }

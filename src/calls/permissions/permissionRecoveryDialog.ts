@@ -3,6 +3,7 @@ import { t } from "../../i18n/translate.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { relaunchApp } from "../../lifecycle/relaunch.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { revealDialogParent } from "../../platform/messageBoxInFront.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 
 const logger = createLogger("ui/permissionRecovery");
@@ -43,8 +44,6 @@ export async function showPermissionRecoveryDialog(recovery: PermissionRecovery)
   if (isRootWindowInTerminalDrain()) return false;
   const { title, settingsUrl, onRetry, confirmationCheckboxLabel, appName = getAppName() } = recovery;
   const parent = recovery.parent?.isDestroyed() ? undefined : recovery.parent;
-  if (parent?.isMinimized()) parent.restore();
-  if (parent && !parent.isVisible()) parent.show();
 
   const actions: RecoveryAction[] = ["openSettings"];
   if (onRetry) actions.push("tryAgain");
@@ -55,6 +54,8 @@ export async function showPermissionRecoveryDialog(recovery: PermissionRecovery)
   let texts: RecoveryTexts = recovery;
   let isConfirmed = recovery.confirmationCheckboxChecked ?? false;
   while (!parent?.isDestroyed() && !isRootWindowInTerminalDrain()) {
+    if (parent) await revealDialogParent(parent);
+    if (parent?.isDestroyed() || isRootWindowInTerminalDrain()) break;
     const options: MessageBoxOptions = {
       type: "warning",
       title,

@@ -3,7 +3,6 @@ import { t } from "../../../i18n/translate.shared.ts";
 import { listenTo } from "../../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
-import { isWindowOnScreen } from "../../../platform/windowPresence.ts";
 import { getHostWindow } from "../../../rootWindow/hostWindow.ts";
 import { findServerById } from "../../../servers/serverIdentity.shared.ts";
 import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
@@ -77,10 +76,13 @@ function needsAttention({ webContents }: WorkspaceViewEntry, hang: Hang): boolea
   return !hang.wasPrompted && !webContents.isDestroyed() && !webContents.isDevToolsOpened();
 }
 
-/** Returns the host window if the view is currently visible in it. */
+/**
+ * Returns the host window if the user can see the view in it. On macOS, that excludes a window that others cover,
+ * where a dialog would block the main process.
+ */
 function getHostShowing(entry: WorkspaceViewEntry): BrowserWindow | undefined {
   const host = getHostWindow();
-  return isActiveEntry(entry) && host && isWindowOnScreen(host) ? host : undefined;
+  return isActiveEntry(entry) && host?.isVisible() && !host.isMinimized() ? host : undefined;
 }
 
 async function prompt(host: BrowserWindow, entry: WorkspaceViewEntry, hang: Hang): Promise<void> {
