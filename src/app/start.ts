@@ -118,7 +118,6 @@ const hydrateStateAndStartServers: readonly StartupStep[] = [
 
 const showShellAndHandOff: readonly StartupStep[] = [
   { name: "texts ready", run: mainI18n.wait },
-  { name: "launch at login", run: setupLaunchAtLogin },
   { name: "sign-in presenter", run: installPalvixOAuthPresenter },
   { name: "account channels", run: startPalvixAuthHandler },
   { name: "notifications", run: () => setupNotifications(getLaunchNotificationId()) },
@@ -136,7 +135,9 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "updates ready", isIntegrityTask: true, run: () => bootstrapState.pendingUpdatesSetup },
   { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },
+  // These two may open a dialog. On macOS, that shows the window, which must have its saved bounds by then.
   { name: "saved-state warning", run: warnAboutUnreadableState },
+  { name: "launch at login", run: setupLaunchAtLogin },
   { name: "overlay", run: showDialogsInOverlay },
   { name: "workspace notifiers", run: startWorkspaceNotifier },
   { name: "background tasks", run: scheduleBackgroundTasks },

@@ -1,9 +1,9 @@
-import { app, type BrowserWindow, type MessageBoxOptions } from "electron";
+import { app, type BrowserWindow } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { showMessageBoxInFront } from "../platform/messageBoxInFront.ts";
 import { confirmMeetingDisruption } from "../workspaceContents/disruptionGuard.ts";
+import { showDialog } from "./messageBoxes.ts";
 
 const logger = createLogger("rootWindow");
 
@@ -30,7 +30,8 @@ export async function offerRestartAfterCrashLoop(
 
 async function askForRestart(window: BrowserWindow): Promise<boolean> {
   const leave = process.platform === "win32" ? "exit" : "quit";
-  const options: MessageBoxOptions = {
+  const answer = await showDialog({
+    parent: window,
     type: "error",
     title: t("dialog.rootRendererCrashLoop.title"),
     message: t("dialog.rootRendererCrashLoop.message"),
@@ -38,7 +39,6 @@ async function askForRestart(window: BrowserWindow): Promise<boolean> {
     buttons: [t("dialog.rootRendererCrashLoop.restart"), t(`dialog.rootRendererCrashLoop.${leave}`)],
     defaultId: 0,
     cancelId: 1,
-    noLink: true,
-  };
-  return (await showMessageBoxInFront(options, window)) === 0;
+  });
+  return answer?.response === 0;
 }

@@ -1,10 +1,9 @@
-import { app, type MessageBoxOptions } from "electron";
+import { app } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import { relaunchApp } from "../../lifecycle/relaunch.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { showMessageBoxInFront } from "../../platform/messageBoxInFront.ts";
-import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
+import { showDialog } from "../../rootWindow/messageBoxes.ts";
 import { blockStateWritesUntilRestart } from "../../state/database/database.ts";
 import { bootstrapState } from "./bootstrap.ts";
 
@@ -26,7 +25,7 @@ export function warnAboutUnreadableState(): void {
 }
 
 async function offerRestart(): Promise<void> {
-  const options: MessageBoxOptions = {
+  const answer = await showDialog({
     type: "error",
     title: t("startup.savedDataUnreadable.title"),
     message: t("startup.savedDataUnreadable.message"),
@@ -34,8 +33,6 @@ async function offerRestart(): Promise<void> {
     buttons: [t("startup.savedDataUnreadable.restart"), t("startup.savedDataUnreadable.continue")],
     defaultId: 0,
     cancelId: 1,
-    noLink: true,
-  };
-  const wantsRestart = (await showMessageBoxInFront(options, getLiveRootWindow())) === 0;
-  if (wantsRestart && !isTerminalActionActive()) await relaunchApp();
+  });
+  if (answer?.response === 0 && !isTerminalActionActive()) await relaunchApp();
 }
