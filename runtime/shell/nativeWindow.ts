@@ -211,7 +211,8 @@ export class NativeWindow {
   /** Asynchronous, as on a real desktop. A later call replaces a pending one. */
   setFullScreen(fullScreen: boolean): void {
     clearTimeout(this.#fullScreenChange);
-    if (fullScreen && !this.looks.fullScreenable) return;
+    // On macOS, such a window cannot leave full screen either.
+    if (!this.looks.fullScreenable && (fullScreen || process.platform === "darwin")) return;
     this.#fullScreenChange = setTimeout(() => {
       if (this.placement.isFullScreen === fullScreen) return;
       const announce = () => emitSafely(this.handle, fullScreen ? "enter-full-screen" : "leave-full-screen");

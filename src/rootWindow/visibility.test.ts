@@ -89,6 +89,8 @@ test("macOS: a quit hides a full-screen window only once it has left full screen
   root.window.setFullScreen(true);
   await root.advanceTime(0);
   controls.windows.setFullScreenDelay(700);
+  // As while a modal dialog is open.
+  root.window.setFullScreenable(false);
   root.hideRootWindowForTerminalDrain();
   assert.equal(root.isRootWindowInTerminalDrain(), true);
   await root.advanceTime(699);

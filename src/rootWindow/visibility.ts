@@ -65,6 +65,8 @@ export async function leaveFullScreenBeforeHide(window: BrowserWindow): Promise<
   const { promise: left, resolve } = Promise.withResolvers<void>();
   const timer = setTimeout(resolve, LEAVE_FULL_SCREEN_TIMEOUT_MS);
   window.once("leave-full-screen", resolve);
+  // An open modal dialog has disabled full screen, and Electron would then ignore the call.
+  if (process.platform === "darwin") window.setFullScreenable(true);
   window.setFullScreen(false);
   await left;
   clearTimeout(timer);
