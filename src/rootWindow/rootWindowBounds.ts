@@ -95,11 +95,11 @@ export function placeWindow(window: BrowserWindow, bounds: Rectangle): void {
  * has been moved again since.
  */
 export function correctBoundsAfterMacShow(window: BrowserWindow, intendedBounds: Rectangle): void {
-  const isShownNormally = () => !window.isDestroyed() && window.isVisible() && window.isNormal();
-  if (process.platform !== "darwin" || !isShownNormally()) return;
+  const isNormal = () => !window.isDestroyed() && window.isNormal();
+  if (process.platform !== "darwin" || !isNormal()) return;
   const shownBounds = window.getBounds();
   setImmediate(() => {
-    if (isShownNormally() && isDeepStrictEqual(window.getBounds(), shownBounds)) {
+    if (isNormal() && isDeepStrictEqual(window.getBounds(), shownBounds)) {
       window.setBounds(intendedBounds);
     }
   });
