@@ -22,6 +22,7 @@ async function setUp(t: TestContext, platform: NodeJS.Platform = "darwin") {
     log,
     /** Answers the only open dialog and returns it. */
     async answer(button: string, checkboxChecked?: boolean) {
+      while (listMessageBoxes().length === 0) await advanceTime();
       const [box, ...others] = listMessageBoxes();
       assert.ok(box && others.length === 0);
       controls.messageBoxes.answer(box.id, { button, checkboxChecked });
