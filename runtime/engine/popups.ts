@@ -64,7 +64,7 @@ export class Popups {
       // Electron loads the URL there and creates no window, even if another partition's page opened the popup.
       target.devtools.sendAndForget("Runtime.runIfWaitingForDebugger");
       target.browser.closeTarget(target.id);
-      existing.loadURL(url).catch(() => {});
+      existing.webContents.loadURL(url).catch(() => {});
       return;
     }
     const options = this.#composeOptions(details, response, target);

@@ -8,7 +8,7 @@ import { app, type BaseWindow, BrowserWindow } from "electron";
 
 /** The windows that `trackWindowPresence` follows and that are open, perhaps behind others. */
 const openWindows = new WeakSet<BaseWindow>();
-/** The child windows that were hidden with their parent. */
+/** The child windows to show with their parent. */
 const hiddenChildren = new WeakMap<BaseWindow, BaseWindow[]>();
 
 /** macOS: the windows with a dialog attached. */
@@ -49,9 +49,16 @@ export const hasSheet = (window: BaseWindow): boolean => windowsWithSheet.has(wi
 export function hideWindow(window: BaseWindow): void {
   openWindows.delete(window);
   const children = window.getChildWindows().filter(isOpen);
-  for (const child of children) child.hide();
+  for (const child of children) hideWindow(child);
   if (children.length > 0) hiddenChildren.set(window, children);
   window.hide();
+}
+
+/** Shows a window that has just become ready. If its parent has been hidden by then, both are shown together. */
+export function showWithParent(window: BaseWindow): void {
+  const parent = window.getParentWindow();
+  if (!parent || !isWindowHidden(parent)) window.show();
+  else hiddenChildren.set(parent, [...(hiddenChildren.get(parent) ?? []), window]);
 }
 
 function isOpen(window: BaseWindow): boolean {

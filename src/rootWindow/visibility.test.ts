@@ -41,12 +41,16 @@ for (const platform of ["darwin", "linux"] as const) {
   test(`${platform}: child windows are hidden and shown with the window`, async (t) => {
     const root = await createTestRootWindow(t, platform);
     await root.show();
-    const children = [true, false].map((show) => new BrowserWindow({ parent: root.window, show }));
+    const children = [1, 2, 3].map(() => new BrowserWindow({ parent: root.window, show: false }));
+    for (const child of children) root.trackWindowPresence(child);
+    children[0]!.show();
     const readVisible = () => [root.window, ...children].map((window) => window.isVisible());
     await root.hideRootWindowForUserActivation();
-    assert.deepEqual(readVisible(), [false, false, false]);
+    root.showWithParent(children[1]!);
+    assert.deepEqual(readVisible(), [false, false, false, false]);
+    assert.deepEqual(root.listWindowsThatUnhide(), []);
     await root.revealRootWindowForUserActivation();
-    assert.deepEqual(readVisible(), [true, true, false]);
+    assert.deepEqual(readVisible(), [true, true, true, false]);
   });
 }
 

@@ -2,7 +2,8 @@ import type { BrowserWindow, DidCreateWindowDetails, WebContents } from "electro
 import { retirePictureInPicture } from "../../calls/pictureInPicture/pipWindow.ts";
 import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
-import { trackWindowPresence } from "../../platform/windowPresence.ts";
+import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserLikeUserAgent.ts";
+import { showWithParent, trackWindowPresence } from "../../platform/windowPresence.ts";
 import { buildDisruptionPrompt, confirmDisruptionPrompt } from "../../workspaceContents/disruptionPrompts.ts";
 import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
 import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
@@ -82,8 +83,10 @@ export function setUpIsolatedPopupWindow(
   trackWindowPresence(window);
   preventUnsafePopupNavigation(window.webContents);
   askIfPageRefusesToClose(window);
+  // `userAgentFallback` covers what the popup loads by itself, but not a `loadURL`.
+  if (isOAuth) window.webContents.setUserAgent(getBrowserLikeUserAgent());
   window.once("ready-to-show", () => {
-    if (!window.isDestroyed()) window.show();
+    if (!window.isDestroyed()) showWithParent(window);
   });
 }
 
