@@ -56,12 +56,14 @@ test("saves a file where the user says, and a click on the notice reveals it", a
 });
 
 test("a new tab whose first load becomes a download closes, and downloads only once", async () => {
+  await user.openTab("Inbox");
+  await (await user.rootPage()).click('[aria-label="Home"]');
   await playground.page.evaluate(`void (document.querySelector("h1").innerHTML =
     '<a id="open-export" href="/playground/export" target="_blank">Export</a>')`);
   await playground.page.click("#open-export");
   const path = await save("export.csv");
   await waitForNotice("Download complete", "export.csv");
-  await user.waitForTabs("");
+  await user.waitForTabs("Inbox");
   assert.equal(existsSync(path), true);
   assert.equal(
     application.service.requests.filter(({ url }) => url.endsWith("/playground/export")).length,

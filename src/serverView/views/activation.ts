@@ -19,6 +19,8 @@ export function setActiveServerWebContentsView(identity: ViewIdentity): void {
   if (!entry) return;
 
   entry.discardGeneration += 1;
+  const shown = getLiveEntries().find(isActiveEntry);
+  if (shown && shown !== entry) entry.replacedView = { serverId: shown.serverId, tabId: shown.tabId };
   if (!isTopmostWorkspaceView(host, entry.view)) {
     // `addChildView` moves an existing child to the top.
     warnOnFailure("Failed to bring webContents view to top", () => host.contentView.addChildView(entry.view));

@@ -19,6 +19,8 @@ export interface WorkspaceViewEntry extends ViewIdentity {
   readonly listeners: Undo[];
   /** The URL to load if the view has to be recreated. */
   lastSeenUrl: string;
+  /** The view that this one replaced on screen when it was last shown. */
+  replacedView?: ViewIdentity;
   /** How the last load ended. Undefined while a load is in progress. */
   lastOutcome?: WorkspaceViewEvent;
   /** Set while the initial load may still be retried. */

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { HOME_TAB_ID, type Server } from "../../../servers/server.shared.ts";
+import { getActiveTabId } from "../../../servers/workspaceTabs.shared.ts";
 import { SERVERS_LOADED } from "../../../store/actions.shared.ts";
 import { getState, internalDispatch } from "../../../store/store.shared.ts";
 import {
@@ -148,6 +149,24 @@ test("does not repeat an initial load that becomes a download", async (t) => {
   }
   assert.ok(takeEventNames().includes("load-retry-exhausted"));
   assert.deepEqual(getState().servers[0]?.tabs, []);
+});
+
+test("returns to the page that opened a tab when the tab's load becomes a download", async (t) => {
+  const loadServers = (servers: Server[]) => internalDispatch({ type: SERVERS_LOADED, payload: { servers } });
+  t.after(() => loadServers([]));
+  const tabs = ["a", "b", "export"].map((id) => ({ id, url: SERVER_URL, active: id === "export" }));
+  for (const opener of ["a", HOME_TAB_ID]) {
+    loadServers([{ id: SERVER_ID, url: SERVER_URL, tabs }]);
+    await mountLoaded({ tabId: opener });
+    setActiveServerWebContentsView(tab(opener));
+    const page = mount({ tabId: "export" });
+    setActiveServerWebContentsView(tab("export"));
+    replaceDownloadedLoad(page.contents);
+    await settle();
+    const left = getState().servers[0]!.tabs!;
+    assert.deepEqual([left.length, getActiveTabId(left)], [2, opener]);
+    unmountServerWebContentsView(tab("export"));
+  }
 });
 
 test("loads a blank page again after the sign-in screen that replaced its load", async () => {

@@ -4,11 +4,18 @@ import { listenTo } from "../../../lang/listenTo.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
+import { SERVER_TAB_ACTIVATED } from "../../../store/actions.shared.ts";
+import { dispatch } from "../../../store/store.shared.ts";
 import { hasCommittedDocument, isBlank } from "../../../workspaceContents/documentLifetimes.ts";
 import { requestWorkspaceTabClose } from "../../routing/closeTabs.ts";
 import { reportAbortedLoad, sendToHost } from "../events.ts";
 import { logger } from "../log.ts";
-import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
+import {
+  findLiveEntryByContentsId,
+  isActiveEntry,
+  isLiveEntry,
+  type WorkspaceViewEntry,
+} from "../registry.ts";
 
 /* Retries a view's initial load, because the network may not be up yet right after launch or wake. */
 
@@ -182,9 +189,13 @@ function reportLoadRecoveryExhausted(entry: WorkspaceViewEntry, error: LoadError
 export function replaceDownloadedLoad(contents: WebContents): void {
   const entry = findLiveEntryByContentsId(contents.id);
   if (!entry || !isBlank(contents)) return;
-  const { serverId, serverUrl, tabId, lastSeenUrl } = entry;
+  const { serverId, serverUrl, tabId, lastSeenUrl, replacedView } = entry;
   entry.stopLoadRecovery?.();
   if (tabId !== HOME_TAB_ID) {
+    // Return to the page with the link. Otherwise the closed tab's neighbour would be shown.
+    if (isActiveEntry(entry) && replacedView?.serverId === serverId) {
+      dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId: replacedView.tabId } });
+    }
     void requestWorkspaceTabClose(serverId, tabId);
   } else if (lastSeenUrl === serverUrl) {
     reportLoadRecoveryExhausted(entry, ABORTED);
