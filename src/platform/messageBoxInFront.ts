@@ -1,4 +1,4 @@
-import { app, type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
+import { type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
 import { listenTo } from "../lang/listenTo.ts";
 
 /**
@@ -11,23 +11,21 @@ export async function showMessageBoxInFront(
   parent?: BrowserWindow,
 ): Promise<number> {
   if (!parent || parent.isDestroyed()) return (await dialog.showMessageBox(options)).response;
-  await revealDialogParent(parent, { isUrgent: true });
+  await revealDialogParent(parent);
   if (parent.isDestroyed()) return options.cancelId ?? 0;
   return (await dialog.showMessageBox(parent, options)).response;
 }
 
 /**
- * Restores and shows a window so that a dialog can be attached to it. `isUrgent` also brings it in front of other
- * windows.
+ * Restores and shows a window so that a dialog can be attached to it. `isRaised` also brings a visible window to
+ * the front.
  *
  * On macOS, a message box blocks the main process if its parent's `isVisible()` is false. So this waits until the
  * OS reports that the user can see the window. If other applications cover it, that is when the user returns.
  */
-export async function revealDialogParent(window: BrowserWindow, { isUrgent = false } = {}): Promise<void> {
-  // On macOS, `show()` does not bring the app in front of another one.
-  if (process.platform === "darwin" && isUrgent && !window.isVisible()) app.focus({ steal: true });
+export async function revealDialogParent(window: BrowserWindow, { isRaised = false } = {}): Promise<void> {
   if (window.isMinimized()) window.restore();
-  if (isUrgent || !window.isVisible()) window.show();
+  if (isRaised || !window.isVisible()) window.show();
   if (process.platform !== "darwin" || window.isVisible()) return;
   const { promise: visible, resolve } = Promise.withResolvers<void>();
   const events = listenTo(window);

@@ -26,7 +26,7 @@ async function getDialogParent(given: Parent, show: boolean): Promise<BrowserWin
   }
   if (parent.isDestroyed() || isRootWindowInTerminalDrain()) return undefined;
   if (!show && process.platform !== "darwin") return parent;
-  await revealDialogParent(parent, { isUrgent: show });
+  await revealDialogParent(parent, { isRaised: show });
   return parent.isDestroyed() || isRootWindowInTerminalDrain() ? undefined : parent;
 }
 

@@ -1,4 +1,4 @@
-import type { BrowserWindow, MessageBoxOptions } from "electron";
+import { app, type BrowserWindow, type MessageBoxOptions } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { showMessageBoxInFront } from "../platform/messageBoxInFront.ts";
@@ -81,6 +81,8 @@ export async function confirmDisruptionPrompt(
     noLink: true,
   };
   try {
+    // The user may have quit from the dock or the tray, with another application in front.
+    if (process.platform === "darwin") app.focus({ steal: true });
     return (await showMessageBoxInFront(options, parent)) === 0;
   } catch (error) {
     logger.warn("[meeting-guard] confirmation dialog failed", error);
