@@ -62,6 +62,8 @@ test("shows the restart dialog instead of reloading forever when every load cras
   for (let load = 0; load < 9; load += 1) {
     await root.finishDocument();
     root.page.emitRenderProcessGone("crashed");
+    await settle();
+    assert.equal(root.page.loads.length, load + 1);
     await root.advanceTime(500);
   }
   assert.equal(root.page.loads.length, 9);

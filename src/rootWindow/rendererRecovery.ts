@@ -40,7 +40,8 @@ export function watchRootRenderer(window: BrowserWindow, relaunchApp: Relaunch):
 
   webContents.on("render-process-gone", (_event, { reason }) => {
     clearUnresponsiveTimer();
-    if (reason === "clean-exit") return;
+    // A recovery that is still loading the page sees the crash itself, and decides when to try again.
+    if (reason === "clean-exit" || recoveryInFlight) return;
     // Deferred: Chromium is still tearing down the old process.
     setImmediate(recoverRootRenderer, window, `render-process-gone:${reason}`, relaunchApp);
   });
