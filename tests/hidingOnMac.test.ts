@@ -39,7 +39,7 @@ test("the tray menu shows the hidden app again", async () => {
   await tray.waitForItem("toggleWindow", { label: "Hide" });
 });
 
-test("while the app is hidden, a quit question shows it again, and hiding it keeps the question", async () => {
+test("while the app is hidden, a quit question shows it again, and so does the next quit", async () => {
   const page = await user.shownPage(server!.workspaceName!);
   await page.waitFor("document.documentElement.dataset.zorbelAppRendered");
   await page.evaluate("Zorbel.setMeetingActive(true)");
@@ -51,7 +51,7 @@ test("while the app is hidden, a quit question shows it again, and hiding it kee
 
   await application.press("Meta+h");
   await waitForWindow({ visible: false });
-  await automation.application.activate();
+  await automation.application.quit();
   await waitForWindow({ visible: true, focused: true });
   assert.match(await user.answer(), /call|meeting/i);
 

@@ -12,6 +12,7 @@ import {
   tryInstallUpdateOnConfirmedQuit,
 } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { bootstrapState } from "../startup/bootstrap.ts";
 import { isSystemSessionEnding } from "./quitBudget.ts";
@@ -39,7 +40,13 @@ function handleBeforeQuit(event: Electron.Event): void {
   event.preventDefault();
   // An OS shutdown, a relaunch or an update install exits the process itself.
   if (isSystemSessionEnding() || (isTerminalActionActive() && !isTerminalActionOwnedBy("quit"))) return;
-  if (isContinuingQuit) return;
+  if (isContinuingQuit) {
+    // The user may have hidden the window with the question. Does nothing once the quit is confirmed.
+    revealRootWindowForUserActivation().catch((error) =>
+      logger.warn("Could not show the question about the quit", error),
+    );
+    return;
+  }
   isContinuingQuit = true;
   const { didHandOff } = bootstrapState;
   (didHandOff ? quitWhenConfirmed() : quitDuringStartup()).catch((error) => {
