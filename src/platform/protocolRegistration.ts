@@ -49,8 +49,8 @@ export function registerDeepLinkProtocolClient(): void {
 
 /**
  * On Linux, the package's desktop entry has usually registered the scheme, so ask first.
- * `setAsDefaultProtocolClient` runs xdg-settings, and on GNOME, version 1.1 of that also makes the app the default
- * for HTML files.
+ * `setAsDefaultProtocolClient` runs xdg-settings, and version 1.1 of that also makes the app the default for HTML
+ * files on most desktops.
  */
 function register(): boolean {
   const isDefault = () => app.isDefaultProtocolClient(protocol);
