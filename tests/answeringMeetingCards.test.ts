@@ -1,5 +1,6 @@
 import { after, test } from "node:test";
 import { createCardDriver } from "./support/cards.ts";
+import { waitForDialog } from "./support/dialog.ts";
 import { simulateMicrophoneUsers } from "./support/microphoneUsers.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
@@ -43,7 +44,7 @@ test("the card's menu puts a meeting off, mutes its application and opens the se
   await choose("Slack", "Never for Slack");
   use("Slack", "Zoom");
   await choose("Zoom", "Transcribe Settings…");
-  const dialog = await application.page("overlay.html");
+  const dialog = await waitForDialog(application);
   await dialog.waitFor(
     `document.querySelector(".apps .setting:not([data-selected])")?.innerText === "Slack"`,
   );

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
+import { waitForDialog } from "./support/dialog.ts";
 import type { Page } from "./support/page.ts";
 import { ACCOUNTS, startSignedIn } from "./support/signedIn.ts";
 
@@ -32,7 +33,7 @@ test("a setting changed in one page is updated in the other", async () => {
   await application.waitFor("the menu", () => application.automation.menus.readOpen());
   await application.automation.menus.pick("open", "Transcribe Settings…");
 
-  const dialog = await application.page("overlay.html");
+  const dialog = await waitForDialog(application);
   await dialog.click("label", { text: LINK_ONLY });
   await window.waitFor("globalThis.isLinkOnly === false");
 
