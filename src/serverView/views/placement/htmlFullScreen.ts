@@ -32,10 +32,15 @@ export function attachHtmlFullScreenTracking(entry: WorkspaceViewEntry): Undo {
   page.on("enter-html-full-screen", () => enterHtmlFullScreen(entry));
   page.on("leave-html-full-screen", () => leaveHtmlFullScreen(entry));
   return combineUndos(page.stop, () => {
-    const host = getHostWindow();
-    if (fullScreens.has(entry) && host && !isWorkspaceShutdownPending()) leaveFullScreenForPage(host);
+    const wasInFullScreen = fullScreens.has(entry);
     forgetHtmlFullScreen(entry);
+    if (wasInFullScreen) endWindowFullScreen();
   });
+}
+
+function endWindowFullScreen(): void {
+  const host = getHostWindow();
+  if (host && !isWorkspaceShutdownPending()) leaveFullScreenForPage(host);
 }
 
 export function getHtmlFullScreenRestoreBounds(entry: WorkspaceViewEntry): Rectangle | undefined {
@@ -61,7 +66,7 @@ function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
       if (isActiveEntry(entry)) return;
       exitHtmlFullScreen(entry);
       // Not left to the page: if its tab is being closed, it is gone before it can answer.
-      if (!host.isDestroyed()) leaveFullScreenForPage(host);
+      endWindowFullScreen();
     });
     fullScreens.set(entry, {
       restoreBounds: getViewBounds(entry.view),
