@@ -56,6 +56,17 @@ test("permission requests go to the async request handler, and queries to the ch
   const labels = `navigator.mediaDevices.enumerateDevices()
     .then((all) => all.map(({ label }) => label).join(""))`;
   assert.equal(await page.executeJavaScript(labels), "");
+  const play = `(async () => {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const { deviceId } = devices.findLast(({ kind }) => kind === "audiooutput");
+    const choose = (player, id) => player.setSinkId(id).then(() => player.sinkId === id, ${refusal});
+    const players = [new Audio(), new AudioContext()];
+    return Promise.all(players.flatMap((player) => [choose(player, ""), choose(player, deviceId)]));
+  })()`;
+  const refused = "NotAllowedError";
+  assert.deepEqual(await page.executeJavaScript(play), [true, refused, true, refused]);
+  own.setPermissionCheckHandler((_contents, _permission, _origin, { mediaType }) => mediaType === "audio");
+  assert.deepEqual(await page.executeJavaScript(play), [true, true, true, true]);
   allow = true;
   assert.equal(await page.executeJavaScript(listen), 1);
   const write = `navigator.clipboard.writeText("x").then(() => "written", ${refusal})`;

@@ -30,6 +30,7 @@ export function guardPermissions(): void {
     guard(globalThis.Clipboard, method, "clipboard-sanitized-write");
   guard(globalThis.Element, "requestFullscreen", "fullscreen");
   guardDeviceLabels();
+  guardSoundOutputs();
   guardGeolocation();
   guardQueries();
   guardNotifications();
@@ -71,6 +72,22 @@ function guardDeviceLabels(): void {
     }
     return devices;
   };
+}
+
+/** Chromium checks for the microphone before a page may play on an output other than the default one. */
+function guardSoundOutputs(): void {
+  for (const { prototype } of [globalThis.HTMLMediaElement, globalThis.AudioContext]) {
+    const methods = prototype as unknown as Record<string, Method>;
+    const own = methods.setSinkId;
+    if (!own) continue;
+    methods.setSinkId = async function (this: unknown, sinkId: unknown) {
+      const isDefault = sinkId === "" || sinkId === "default" || typeof sinkId === "object";
+      if (!isDefault && !check("media", { mediaTypes: ["audio"] })) {
+        throw new DOMException("No permission to use requested device", "NotAllowedError");
+      }
+      await own.call(this, sinkId as never);
+    };
+  }
 }
 
 function guardGeolocation(): void {

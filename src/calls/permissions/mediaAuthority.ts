@@ -7,6 +7,7 @@ import { hasIncomingCallMediaIntent } from "../../workspaceContents/callIntents.
 import { getPipMediaPermissionContinuation } from "../../workspaceContents/mediaControlInput.ts";
 import {
   hasServerWebContentsUserMediaAuthority,
+  isServerWebContentsInMeeting,
   markServerWebContentsUserMediaGrant,
   type UserMediaType,
 } from "../../workspaceContents/mediaOwnership.ts";
@@ -151,6 +152,19 @@ function finishMediaPermissionPrompt(
   return true;
 }
 
+/**
+ * Before a page plays on an output other than the default one, Chromium checks for "audio", as for a microphone. So a
+ * muted participant of a meeting needs this to hear the others on a headset. The check alone opens no microphone,
+ * because `getUserMedia` always goes through the request handler.
+ */
+function holdsMediaOrListens(contents: WebContents, types: MediaTypes): boolean {
+  const isForOutput = types.length === 1 && types[0] === "audio";
+  return (
+    hasServerWebContentsUserMediaAuthority(contents, types) ||
+    (isForOutput && isServerWebContentsInMeeting(contents))
+  );
+}
+
 export function checkMediaPermission(frame: PermissionFrame): boolean {
   if (!isTrustedMediaFrame(frame)) return false;
   const { contents, details, frameUrl } = frame;
@@ -161,7 +175,7 @@ export function checkMediaPermission(frame: PermissionFrame): boolean {
   const hasAuthority =
     getLiveMediaAuthority(contents, details, types).hasLiveMediaAuthority ||
     getPipMediaPermissionContinuation(contents, types) !== undefined ||
-    hasServerWebContentsUserMediaAuthority(contents, types) ||
+    holdsMediaOrListens(contents, types) ||
     hasRememberedMediaAccess(contents, getOriginOrNull(frameUrl), types);
   return hasAuthority && hasNoExplicitMediaDenial(types);
 }
@@ -171,7 +185,7 @@ export function checkHeldMediaPermission(frame: PermissionFrame): boolean {
   const types = getRequestedMediaTypes(frame.details);
   return (
     isTrustedMediaFrame(frame) &&
-    hasServerWebContentsUserMediaAuthority(frame.contents, types) &&
+    holdsMediaOrListens(frame.contents, types) &&
     hasNoExplicitMediaDenial(types)
   );
 }

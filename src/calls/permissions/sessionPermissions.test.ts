@@ -120,6 +120,20 @@ test("in the background or under a dialog, a page keeps its device but gets no o
   }
 });
 
+test("a muted participant may play on any output, but not turn on the microphone", async (t) => {
+  const { page, switchTab, request, check } = setUp(t);
+  page.joinMeeting().report({ mediaType: "audio", state: "inactive" });
+  for (const leave of [() => {}, switchTab, () => setOpenDialog("about")]) {
+    leave();
+    assert.deepEqual([check("media", { mediaType: "audio" }), await request("media", AUDIO)], [true, false]);
+    assert.equal(check("media", { mediaType: "video" }), false);
+    assert.equal(check("media", { mediaType: "unknown" }), false);
+    assert.equal(check("media", { mediaType: "audio", ...FOREIGN_FRAME }), false);
+  }
+  page.report({ state: "meeting-inactive" });
+  assert.equal(check("media", { mediaType: "audio" }), false);
+});
+
 test("picking a screen allows the microphone, and that grant allows the camera", async (t) => {
   const { page, request } = setUp(t);
   markWorkspaceNativeMediaContinuation(page.contents);
