@@ -5,7 +5,10 @@ import { type NativeWindow, nativeWindow } from "./nativeWindow.ts";
 import { unbuilt } from "./unbuilt.ts";
 import { View, viewNode, viewOfNode } from "./view.ts";
 import { WindowAppearance } from "./windowAppearance.ts";
-import { canRaiseWindows } from "./windowLooks.ts";
+import { canPlaceWindows, canRaiseWindows } from "./windowLooks.ts";
+
+const hidePosition = (bounds: Rectangle): Rectangle =>
+  canPlaceWindows() ? bounds : { ...bounds, x: 0, y: 0 };
 
 export class BaseWindow extends WindowAppearance {
   readonly #native: NativeWindow;
@@ -157,19 +160,20 @@ export class BaseWindow extends WindowAppearance {
   }
 
   getBounds(): Rectangle {
-    return this.#native.placement.bounds;
+    return hidePosition(this.#native.placement.bounds);
   }
 
   setBounds(bounds: Partial<Rectangle>): void {
-    this.#native.setBounds(bounds);
+    const { x: _x, y: _y, ...size } = bounds;
+    this.#native.setBounds(canPlaceWindows() ? bounds : size);
   }
 
   getNormalBounds(): Rectangle {
-    return this.#native.placement.normalBounds;
+    return hidePosition(this.#native.placement.normalBounds);
   }
 
   getContentBounds(): Rectangle {
-    return this.#native.placement.content;
+    return hidePosition(this.#native.placement.content);
   }
 
   setContentBounds(bounds: Rectangle): void {
@@ -204,6 +208,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   center(): void {
+    if (!canPlaceWindows()) return;
     this.#native.placement.center();
     this.#native.layout();
   }

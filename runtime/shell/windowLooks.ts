@@ -32,6 +32,9 @@ const ALWAYS_ON_FOR_LINUX: ReadonlySet<Switch> = new Set([
 /** On Wayland, an application cannot bring a window above others without an action of the user. */
 export const canRaiseWindows = () => !runSettings().platform.wayland;
 
+/** On Wayland, an application can neither read nor change the position of a window. */
+export const canPlaceWindows = () => !runSettings().platform.wayland;
+
 export function resolveSwitch(name: Switch, wanted = true): boolean {
   return wanted || (process.platform === "linux" && ALWAYS_ON_FOR_LINUX.has(name));
 }

@@ -1,7 +1,7 @@
 import type { BrowserWindowConstructorOptions, Rectangle, Size } from "electron";
 import { getDisplayMatching, screen } from "./displays.ts";
 import { getFrameHeight, getMaximizedBounds } from "./frameMetrics.ts";
-import type { WindowLooks } from "./windowLooks.ts";
+import { canPlaceWindows, type WindowLooks } from "./windowLooks.ts";
 
 /** A window's position and size. `normalBounds` is preserved while it is maximised or full screen. */
 export class WindowPlacement {
@@ -24,6 +24,7 @@ export class WindowPlacement {
     const { x, y, width = 800, height = 600, useContentSize } = options;
     const size = this.#limitSize({ width, height: height + (useContentSize ? this.#frameHeight : 0) });
     const centered = centerIn(screen.getPrimaryDisplay().workArea, size);
+    if (!canPlaceWindows()) return { ...centered, ...size };
     return { x: x ?? centered.x, y: y ?? centered.y, ...size };
   }
 

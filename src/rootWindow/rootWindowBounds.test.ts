@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { type Display, type Rectangle, screen } from "electron";
-import { resolveRootWindowBounds } from "./rootWindowBounds.ts";
+import { BrowserWindow, type Display, type Rectangle, screen } from "electron";
+import { runSettings } from "../../runtime/settings.ts";
+import { displayControls } from "../../runtime/shell/displays.ts";
+import { bringOnScreen, resolveRootWindowBounds } from "./rootWindowBounds.ts";
 
 type Bounds = readonly [x: number, y: number, width: number, height: number];
 
@@ -38,3 +40,19 @@ for (const [name, platform, workArea, stored, expected] of cases) {
     assert.deepEqual(resolveRootWindowBounds({ bounds }), toRectangle(expected));
   });
 }
+
+test("on Wayland, the window keeps a size that fits only the display beside the primary one", (t) => {
+  t.mock.property(runSettings().platform, "wayland", true);
+  t.mock.property(process, "env", { ...process.env, XDG_SESSION_TYPE: "wayland" });
+  const { id } = displayControls.add({ bounds: { x: 1920, y: 0, width: 3840, height: 2160 } });
+  const size = { width: 3000, height: 1800 };
+  const window = new BrowserWindow({ show: false, ...size });
+  t.after(() => {
+    window.destroy();
+    displayControls.remove(id);
+  });
+  bringOnScreen(window);
+  const bounds = window.getNormalBounds();
+  assert.deepEqual(bounds, { x: 0, y: 0, ...size });
+  assert.deepEqual(resolveRootWindowBounds({ bounds }), bounds);
+});

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { type BrowserWindow, type Display, type Rectangle, screen } from "electron";
+import { isOnWayland } from "../platform/displayServer.ts";
 import type { RootWindowState } from "../state/settings/settings.shared.ts";
 
 const MIN_VISIBLE_WINDOW_EXTENT = 80;
@@ -25,8 +26,12 @@ function overlap(startA: number, lengthA: number, startB: number, lengthB: numbe
   return Math.min(startA + lengthA, startB + lengthB) - Math.max(startA, startB);
 }
 
-/** True if enough of the rectangle, including its top edge, is on a display for the user to drag it. */
+/**
+ * True if enough of the rectangle, including its top edge, is on a display for the user to drag it. Always true on
+ * Wayland: `getBounds()` returns 0, 0 for every position there, and the desktop keeps windows on screen itself.
+ */
 export function isInsideSomeScreen({ x, y, width, height }: Rectangle): boolean {
+  if (isOnWayland()) return true;
   return screen
     .getAllDisplays()
     .some(
@@ -60,9 +65,12 @@ export function resolveRootWindowBounds({ bounds }: Pick<RootWindowState, "bound
   if (x === undefined || y === undefined || !isInsideSomeScreen({ x, y, width, height })) {
     ({ x, y, width, height } = firstRunBounds(screen.getPrimaryDisplay()));
   } else {
-    const { workArea } = screen.getDisplayMatching({ x, y, width, height });
-    width = Math.min(width, workArea.width);
-    height = Math.min(height, workArea.height);
+    // On Wayland, the window may open on any display.
+    const displays = isOnWayland()
+      ? screen.getAllDisplays()
+      : [screen.getDisplayMatching({ x, y, width, height })];
+    width = Math.min(width, Math.max(...displays.map(({ workArea }) => workArea.width)));
+    height = Math.min(height, Math.max(...displays.map(({ workArea }) => workArea.height)));
   }
   return {
     x: roundToInteger(x),

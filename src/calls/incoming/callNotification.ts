@@ -1,4 +1,4 @@
-import { app, Notification } from "electron";
+import { Notification } from "electron";
 import {
   actOnNativeCard,
   type NativeCardHandle,
@@ -6,6 +6,7 @@ import {
   showNativeCard,
 } from "../../notifications/cards/nativeCards.ts";
 import { getBannerBody, getPersistence } from "../../notifications/presentation/nativeOptions.ts";
+import { isOnWayland } from "../../platform/displayServer.ts";
 
 /**
  * Shows the card of an incoming call. On Wayland, a window cannot raise itself, so the card may open behind other
@@ -43,10 +44,4 @@ export function showCallCard(spec: NativeCardSpec, bringForward: () => void): Na
       card.close();
     },
   };
-}
-
-/** True if Electron has chosen Wayland for its windows, and not X11. */
-function isOnWayland(): boolean {
-  const ozonePlatform = app.commandLine.getSwitchValue("ozone-platform") || process.env.XDG_SESSION_TYPE;
-  return process.platform === "linux" && ozonePlatform === "wayland";
 }
