@@ -1,8 +1,19 @@
 import type { Rectangle } from "electron";
 import type { PageHost } from "../engine/pageHost.ts";
 import { pageControl, type WebContents } from "../engine/webContents.ts";
+import { runSettings } from "../settings.ts";
+import { commandLine } from "./commandLine.ts";
 import type { NativeWindow } from "./nativeWindow.ts";
 import { emitVetoable } from "./shellEvents.ts";
+
+const RIGHT_TO_LEFT_LANGUAGES = ["ar", "fa", "he", "ur"];
+
+/** As in Electron, a view's `x` counts from the right if the user's language is written from right to left. */
+function areViewsMirrored(): boolean {
+  const forced = commandLine.getSwitchValue("force-ui-direction");
+  const language = new Intl.Locale(runSettings().languages[0]!).language;
+  return forced ? forced === "rtl" : RIGHT_TO_LEFT_LANGUAGES.includes(language);
+}
 
 /** The internal side of a `View`: its position in a window's view tree, and the page that fills it. */
 export class ViewNode implements PageHost {
@@ -52,9 +63,10 @@ export class ViewNode implements PageHost {
   }
 
   getScreenBounds(): Rectangle {
-    const { x, y } = this.parent?.getScreenBounds() ?? this.window?.placement.content ?? { x: 0, y: 0 };
     const { width, height } = this.bounds;
-    return { x: x + this.bounds.x, y: y + this.bounds.y, width, height };
+    const outer = this.parent?.getScreenBounds() ?? this.window?.placement.content ?? { x: 0, y: 0, width };
+    const x = areViewsMirrored() ? outer.width - width - this.bounds.x : this.bounds.x;
+    return { x: outer.x + x, y: outer.y + this.bounds.y, width, height };
   }
 
   isShown(): boolean {

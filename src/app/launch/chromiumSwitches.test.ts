@@ -4,8 +4,10 @@ import { writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { afterEach, test } from "node:test";
-import { app } from "electron";
+import { app, BaseWindow, View } from "electron";
+import { runSettings } from "../../../runtime/settings.ts";
 import { readBrowserArguments } from "../../../runtime/shell/commandLine.ts";
+import { viewNode } from "../../../runtime/shell/view.ts";
 import { registerLoggerSink } from "../../logging/logger.shared.ts";
 import { applyChromiumSwitches, chooseDisplayServer } from "./chromiumSwitches.ts";
 
@@ -66,6 +68,17 @@ test("uses the secret service on every desktop but KDE, unless the user names a 
   }
 });
 
+test("keeps the views beside the side bar when the system's language is Hebrew", (t) => {
+  t.mock.property(runSettings(), "languages", ["he-IL"]);
+  applyChromiumSwitches([]);
+  const window = new BaseWindow({ show: false, frame: false });
+  t.after(() => window.destroy());
+  const view = new View();
+  window.contentView.addChildView(view);
+  view.setBounds({ x: 48, y: 0, width: 300, height: 200 });
+  assert.equal(viewNode(view).getScreenBounds().x, window.getBounds().x + 48);
+});
+
 test("respects switches that were passed on the command line", (context) => {
   const disableAcceleration = context.mock.method(app, "disableHardwareAcceleration", () => {});
   app.commandLine.appendSwitch("disable-features", "Translate");
@@ -76,6 +89,7 @@ test("respects switches that were passed on the command line", (context) => {
     "--disable-accelerated-2d-canvas",
     "--disable-features=Translate,HardwareMediaKeyHandling,MediaSessionService,ProcessPerSiteUpToMainFrameThreshold",
     "--disable-gpu",
+    "--force-ui-direction=ltr",
     "--password-store=basic",
   ]);
   assert.equal(disableAcceleration.mock.callCount(), 1);

@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import { app } from "electron";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { isOnWayland } from "../../platform/displayServer.ts";
 
 const logger = createLogger("app");
 
@@ -23,6 +24,8 @@ const FALLBACK_USER_ID = 1000;
 /** Must be called before Electron is ready. */
 export function applyChromiumSwitches(launchArguments: readonly string[]): void {
   if (process.mas) app.commandLine.appendSwitch("disable-accelerated-video-decode");
+  // In Arabic, Hebrew, Persian and Urdu, Chromium would mirror the positions of the views, but not the root page.
+  app.commandLine.appendSwitch("force-ui-direction", "ltr");
   applyGpuSwitches(launchArguments);
   if (process.platform === "linux") applySecretService();
   // `appendSwitch` replaces the existing value, so keep any features disabled on the command line.
@@ -80,9 +83,9 @@ export function chooseDisplayServer(launchArguments: readonly string[]): boolean
     reason: socket ? "socket-not-found" : reasonNotChecked,
   };
   logger.info("Forcing X11 platform", JSON.stringify(findings));
-  const isOnWayland = (app.commandLine.getSwitchValue("ozone-platform") || sessionType) === "wayland";
+  const hasChosenWayland = isOnWayland();
   app.commandLine.appendSwitch("ozone-platform", "x11");
-  return isOnWayland;
+  return hasChosenWayland;
 }
 
 function getWaylandSocketPath(display: string): string {
