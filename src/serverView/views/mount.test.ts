@@ -123,6 +123,11 @@ test("enables spell checking for the OS languages that have a dictionary", () =>
       ["de-XX", "en-GB", "de", "tlh"],
       ["de", "en-GB"],
     ],
+    [
+      ["de", "en", "pt"],
+      ["de", "en-US", "pt-BR"],
+    ],
+    [["en-GB", "en"], ["en-GB"]],
     [["tlh"], ["fr"]],
   ]) {
     mock.method(app, "getPreferredSystemLanguages", () => preferred);

@@ -15,8 +15,15 @@ export function applySystemSpellCheckerLanguages(session: Session): void {
   });
 }
 
+/**
+ * Chromium has no "en" or "pt" dictionary, only regional ones. Such a language uses the region of another
+ * preferred language: "en" after "en-GB" must not add the American dictionary.
+ */
 function pickDictionaries(languages: readonly string[], available: readonly string[]): string[] {
-  const findDictionary = (language: string) =>
-    [language, language.split("-")[0]!].find((name) => available.includes(name)) ?? [];
+  const findDictionary = (language: string) => {
+    const primary = language.split("-")[0]!;
+    const candidates = [language, primary, ...languages, "en-US", ...available];
+    return candidates.find((name) => name.split("-")[0] === primary && available.includes(name)) ?? [];
+  };
   return [...new Set(languages.flatMap(findDictionary))];
 }
