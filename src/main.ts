@@ -2,7 +2,11 @@
 import "./app/launch/earlyLaunchCapture.ts";
 import { app, ipcMain, webContents } from "electron";
 import { ACTIVATION_TOKEN } from "./app/launch/launchHardening.ts";
-import { handleLoadFailure, prepareEarlyStartup } from "./app/launch/prepareEarlyStartup.ts";
+import {
+  exitWithoutInstanceLock,
+  handleLoadFailure,
+  prepareEarlyStartup,
+} from "./app/launch/prepareEarlyStartup.ts";
 import { installMainRuntime } from "./platform/mainRuntime.ts";
 
 installMainRuntime({ channels: ipcMain, listPages: () => webContents.getAllWebContents() });
@@ -15,6 +19,6 @@ if (prepareEarlyStartup()) {
     // Imported lazily so that a second instance, which only forwards its arguments, exits quickly.
     void import("./app/start.ts").then(({ start }) => start(), handleLoadFailure);
   } else {
-    app.exit(0);
+    exitWithoutInstanceLock();
   }
 }

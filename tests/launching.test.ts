@@ -134,6 +134,16 @@ test("a development profile that is a symlink or a relative path is refused", as
   await expectRefusal(application.restart({ environment: {} }));
 });
 
+test("a profile that another computer uses is refused with a message", async () => {
+  await using application = new Application({ packaged: true });
+  fillProfile(application, "Preferences");
+  symlinkSync("other-computer-4711", inProfile(application, "SingletonLock"));
+  symlinkSync("/tmp/only-on-the-other-computer", inProfile(application, "SingletonSocket"));
+  await application.start().catch(() => {});
+  assert.equal((await application.waitForExit()).code, 1);
+  assert.match(application.output, /Zorbel could not open its local profile/);
+});
+
 test("a disk image launch offers to move to Applications, and stays put if a link arrives", async () => {
   await using application = await startApplication({
     packaged: true,

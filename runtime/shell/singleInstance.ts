@@ -35,9 +35,13 @@ export function requestSingleInstanceLock(additionalData: unknown = null): boole
   const userData = createUserDataFolder();
   // Uses Electron's own file names, which the application already preserves when it resets its data.
   const folder = join(userData, "SingletonSocket");
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-
-  const file = lockFile(join(userData, "SingletonLock"));
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+  } catch {
+    // The profile is not writable, or the name is the link of an instance on another computer.
+    return false;
+  }
+  const file = lockFile(join(userData, process.platform === "win32" ? "lockfile" : "SingletonLock"));
   if (!file) {
     writeMessage(folder, {
       argv: process.argv,

@@ -33,10 +33,28 @@ export function prepareEarlyStartup(): boolean {
   try {
     setUserDataDirectory();
   } catch {
-    console.error("Zorbel could not prepare its local profile");
-    return refuseStartup(startupTexts.failed.title, startupTexts.failed.profile);
+    return refuseProfile();
   }
   return true;
+}
+
+/**
+ * Exits silently if a running instance received this launch. `requestSingleInstanceLock` also returns false if
+ * the lock cannot be created, or if another computer holds it on a shared drive.
+ */
+export function exitWithoutInstanceLock(): void {
+  if (isInstanceRunning(app.getPath("userData"))) app.exit(0);
+  else refuseProfile();
+}
+
+/** On macOS and Linux, "SingletonSocket" links to a file that only the running instance's computer has. */
+function isInstanceRunning(profile: string): boolean {
+  try {
+    fs.accessSync(profile, fs.constants.W_OK);
+  } catch {
+    return false;
+  }
+  return fs.existsSync(path.join(profile, process.platform === "win32" ? "lockfile" : "SingletonSocket"));
 }
 
 /**
@@ -51,6 +69,11 @@ export function handleLoadFailure(error: unknown): void {
 function applyAppBranding(): void {
   const suffix = process.platform === "darwin" && !app.isPackaged ? " Dev" : "";
   app.setName(packageJsonInformation.productName + suffix);
+}
+
+function refuseProfile(): false {
+  console.error("Zorbel could not prepare its local profile");
+  return refuseStartup(startupTexts.failed.title, startupTexts.failed.profile);
 }
 
 function refuseStartup(title: string, message: string): false {
