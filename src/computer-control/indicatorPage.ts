@@ -1,5 +1,5 @@
 import { t } from "../i18n/translate.shared.ts";
-import { escapeHtml } from "../lang/html.shared.ts";
+import { escapeMarkup } from "../lang/markup.shared.ts";
 import { getKillSwitchLabel } from "../platform/computerControlSupport.shared.ts";
 
 /** The Stop link's target. It is never loaded: the attempt to navigate there is the signal. */
@@ -24,10 +24,10 @@ const STYLE = `
 
 /** The page has no script and no bridge, so that nothing can keep its Stop link from working. */
 export function buildIndicatorPage(): string {
-  const label = escapeHtml(
+  const label = escapeMarkup(
     t(`computerControl.indicator.${process.platform === "darwin" ? "label" : "labelComputer"}`),
   );
-  const hint = escapeHtml(
+  const hint = escapeMarkup(
     t("computerControl.indicator.shortcut", { shortcut: getKillSwitchLabel(process.platform) }),
   );
   return `<!doctype html>
@@ -38,7 +38,7 @@ export function buildIndicatorPage(): string {
 <style>${STYLE}</style>
 <div id="bar" role="status">
   <span id="dot"></span><span id="label">${label}</span><span id="hint">${hint}</span>
-  <a role="button" draggable="false" href="${STOP_URL}">${escapeHtml(t("computerControl.indicator.stop"))}</a>
+  <a role="button" draggable="false" href="${STOP_URL}">${escapeMarkup(t("computerControl.indicator.stop"))}</a>
 </div>
 </html>`;
 }

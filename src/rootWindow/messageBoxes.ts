@@ -36,7 +36,10 @@ interface DialogOptions extends MessageBoxOptions {
   readonly revealsParent?: boolean;
 }
 
-/** Resolves to undefined if shutdown has begun. */
+/**
+ * Shows a message box on `parent` or the root window. Unlike `showMessageBoxInFront`, this reveals the window only
+ * if `revealsParent` is set or macOS needs it, and does nothing during shutdown: it then resolves to undefined.
+ */
 export async function showDialog({
   parent,
   revealsParent = false,

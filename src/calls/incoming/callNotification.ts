@@ -11,7 +11,8 @@ import { isOnWayland } from "../../platform/displayServer.ts";
 /**
  * Shows the card of an incoming call. On Wayland, a window cannot raise itself, so the card may open behind other
  * windows. A notification then shows the call too, until the card goes. A click on its text only calls
- * `bringForward`: it may be meant for what lay below, and an accepted call turns on the microphone.
+ * `bringForward`. Accepting the call would turn on the microphone, and the user may have meant to click on
+ * something that the notification has just covered.
  */
 export function showCallCard(spec: NativeCardSpec, bringForward: () => void): NativeCardHandle {
   if (!isOnWayland() || !Notification.isSupported()) return showNativeCard(spec);

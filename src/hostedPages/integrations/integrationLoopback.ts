@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { getUiLanguage, t } from "../../i18n/translate.shared.ts";
-import { escapeHtml } from "../../lang/html.shared.ts";
+import { escapeMarkup } from "../../lang/markup.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { type BootstrapHandoff, parseBootstrapHandoff } from "./integrationLinks.ts";
@@ -33,12 +33,12 @@ function parseRequest({ method, headers, url = "" }: IncomingMessage): Bootstrap
 function buildFailurePage(): string {
   const message = t("login.browserResult.connectionFailedBody");
   return `<!doctype html>
-<html lang="${escapeHtml(getUiLanguage() || "en")}">
+<html lang="${escapeMarkup(getUiLanguage() || "en")}">
 <meta charset="utf-8">
 <meta name="color-scheme" content="light dark">
 <title>Zorbel</title>
 <body style="display:grid;place-items:center;min-height:100vh;margin:0;font:16px/1.5 system-ui,sans-serif">
-<p style="max-width:28em;padding:24px;text-align:center">${escapeHtml(message)}</p>
+<p style="max-width:28em;padding:24px;text-align:center">${escapeMarkup(message)}</p>
 </body>
 </html>`;
 }

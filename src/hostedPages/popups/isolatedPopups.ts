@@ -4,6 +4,7 @@ import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserLikeUserAgent.ts";
 import { showWithParent, trackWindowPresence } from "../../platform/windowPresence.ts";
+import { revealWindow } from "../../rootWindow/visibility.ts";
 import { buildDisruptionPrompt, confirmDisruptionPrompt } from "../../workspaceContents/disruptionPrompts.ts";
 import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
 import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
@@ -39,7 +40,7 @@ export function focusExistingIsolatedPopup(opener: WebContents, requestUrl: stri
     retireIsolatedPopup(opener);
     return false;
   }
-  bringToFront(popup.window);
+  revealWindow(popup.window);
   return true;
 }
 
@@ -54,12 +55,6 @@ export function releasePopupName(frameName: string): void {
   }
 }
 
-function bringToFront(window: BrowserWindow): void {
-  if (window.isMinimized()) window.restore();
-  if (!window.isVisible()) window.show();
-  window.focus();
-}
-
 export function setUpIsolatedPopupWindow(
   opener: WebContents,
   window: BrowserWindow,
@@ -72,7 +67,7 @@ export function setUpIsolatedPopupWindow(
   const existing = getIsolatedPopup(opener);
   if (existing) {
     window.destroy();
-    bringToFront(existing.window);
+    revealWindow(existing.window);
     return;
   }
   const isOAuth = isOAuthPopup(frameName, url, getServerUrlByWebContentsId(opener.id) ?? "");

@@ -1,7 +1,7 @@
 import type { NativeImage, NotificationAction, NotificationConstructorOptions } from "electron";
+import { escapeTextBetweenTags } from "../../lang/markup.shared.ts";
 import { omitUndefined } from "../../lang/records.shared.ts";
 import { sha256Hex } from "../../lang/sha256.shared.ts";
-import { escapeXmlText } from "../../lang/xml.shared.ts";
 import type { NotificationOptions } from "../notificationOptions.ts";
 import { buildMacNotificationId } from "./toastLaunchArguments.ts";
 import { createWindowsToastContent, encodeLaunch } from "./windowsToast.ts";
@@ -24,7 +24,7 @@ export function toButtons(
 export function getBannerBody({ subtitle, body = "" }: { subtitle?: string; body?: string }): string {
   if (process.platform === "darwin") return body;
   const lines = [subtitle, body].filter(Boolean).join("\n");
-  return process.platform === "linux" ? escapeXmlText(lines) : lines;
+  return process.platform === "linux" ? escapeTextBetweenTags(lines) : lines;
 }
 
 /** The options that keep a notification on screen until the user has dealt with it. */

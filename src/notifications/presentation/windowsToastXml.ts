@@ -1,5 +1,5 @@
 import { t } from "../../i18n/translate.shared.ts";
-import { escapeXml } from "../../lang/xml.shared.ts";
+import { escapeMarkup } from "../../lang/markup.shared.ts";
 
 const MAX_TOAST_ACTIONS = 5;
 export const BUTTON_LAUNCH_KEY = "launch";
@@ -34,7 +34,9 @@ function formatFields(fields: Fields, format: (name: string, value: string) => s
 }
 
 function element(name: string, attributes: Fields, ...children: (string | false | undefined)[]): string {
-  const tag = [name, ...formatFields(attributes, (key, value) => `${key}="${escapeXml(value)}"`)].join(" ");
+  const tag = [name, ...formatFields(attributes, (key, value) => `${key}="${escapeMarkup(value)}"`)].join(
+    " ",
+  );
   const content = children.filter(Boolean).join("");
   return content ? `<${tag}>${content}</${name}>` : `<${tag}/>`;
 }
@@ -44,8 +46,8 @@ function buildVisual({ title, body, attribution, iconPath }: WindowsToastContent
   const binding = element(
     "binding",
     { template: "ToastGeneric" },
-    ...lines.map((line) => element("text", {}, escapeXml(line))),
-    attribution && element("text", { placement: "attribution" }, escapeXml(attribution)),
+    ...lines.map((line) => element("text", {}, escapeMarkup(line))),
+    attribution && element("text", { placement: "attribution" }, escapeMarkup(attribution)),
     iconPath &&
       element("image", { id: "1", placement: "appLogoOverride", "hint-crop": "circle", src: iconPath }),
   );

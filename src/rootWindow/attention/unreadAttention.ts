@@ -49,7 +49,7 @@ function showQuietly(window: BrowserWindow): void {
   const wasMinimized = window.isMinimized();
   const wasMaximized = isRootWindowMaximized(window);
   bringOnScreen(window);
-  // `showInactive` does not end the effect of Command+H.
+  // After Command+H, `showInactive` alone would leave the whole application hidden.
   if (process.platform === "darwin") app.show();
   window.showInactive();
   if (wasMinimized) window.minimize();

@@ -1,6 +1,5 @@
-import { type BrowserWindow, Menu } from "electron";
+import { type BrowserWindow, Menu, type Point } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
-import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { CLOSE_TAB_CHANNEL, RELOAD_TAB_CHANNEL } from "../../ipc/paneMessages.shared.ts";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
 
@@ -9,7 +8,7 @@ export function popupTabContextMenu(
   window: BrowserWindow,
   serverId: string,
   tabId: string,
-  anchor: DesktopIpcArgs<"server-view/show-tab-context-menu">[1],
+  anchor: Point,
   closeMany: (keepTabId?: string) => void,
 ): void {
   if (window.isDestroyed() || isModalOverlayBlockingInput()) return;

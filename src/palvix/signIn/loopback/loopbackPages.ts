@@ -1,13 +1,13 @@
 import { getCatalogueLanguage, t } from "../../../i18n/translate.shared.ts";
-import { escapeHtml } from "../../../lang/html.shared.ts";
+import { escapeMarkup } from "../../../lang/markup.shared.ts";
 
 export type LoopbackPage = "finishing" | "inProgress" | "failed" | "expired" | "invalid";
 
 /** Returns the page that the browser shows if it opens the callback URL itself. */
 export function renderPage(kind: LoopbackPage): string {
-  const text = (part: "Title" | "Heading" | "Body") => escapeHtml(t(`login.browserResult.${kind}${part}`));
+  const text = (part: "Title" | "Heading" | "Body") => escapeMarkup(t(`login.browserResult.${kind}${part}`));
   return `<!doctype html>
-<html lang="${escapeHtml(getCatalogueLanguage())}">
+<html lang="${escapeMarkup(getCatalogueLanguage())}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">

@@ -4,7 +4,7 @@ import { createConcurrencyLimiter } from "../../../lang/concurrency.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts";
 import { parseCurrentDesktopAppAuthCallback } from "../../../palvixProtocol/appAuthCallback.shared.ts";
-import { trackWindowPresence } from "../../../platform/windowPresence.ts";
+import { showWithParent, trackWindowPresence } from "../../../platform/windowPresence.ts";
 import { CHROME_SURFACE_COLOR, CHROME_SURFACE_COLOR_LIGHT } from "../../../rootWindow/chrome.ts";
 import { getRootWindow } from "../../../rootWindow/rootWindow.ts";
 import { hostnameMatchesDomain } from "../../../servers/serviceHosts.shared.ts";
@@ -59,7 +59,7 @@ export class AppleSignInWindows {
     this.#windowsByState.set(state, window);
     this.#guard(window, state, authorityOrigin);
     window.once("ready-to-show", () => {
-      if (!window.isDestroyed()) window.show();
+      if (!window.isDestroyed()) showWithParent(window);
     });
     window.once("closed", () => this.#onClosed(window, state));
     // 'did-fail-load' reports a failed load.

@@ -1,7 +1,10 @@
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../../servers/workspaceUrls.shared.ts";
-import { captureWorkspaceDocumentLifetime } from "../../../workspaceContents/documentLifetimes.ts";
+import {
+  captureWorkspaceDocumentLifetime,
+  runInDocument,
+} from "../../../workspaceContents/documentLifetimes.ts";
 import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
 import { reportAbortedLoad } from "../events.ts";
 import { logger } from "../log.ts";
@@ -64,8 +67,8 @@ function startLoad(navigation: Navigation): void {
 }
 
 /**
- * `executeJavaScript` waits while the page loads, and would never settle in a crashed one, which still reports
- * its last URL. Before the web application has started, nothing would react to the new route either.
+ * A crashed page still reports its last URL, but a script in it would never settle. While a page loads, the web
+ * application may not be there yet to react to the new route.
  */
 function canFastSwitchWithinChat({ webContents }: WorkspaceViewEntry, url: string): boolean {
   const [from, to] = [tryParseUrl(webContents.getURL()), new URL(url)];
@@ -83,7 +86,7 @@ async function switchWithinChat(navigation: Navigation): Promise<void> {
   const { webContents, key } = entry;
   const hasSameDocument = captureWorkspaceDocumentLifetime(webContents);
   const urlBefore = webContents.getURL();
-  const result: unknown = await webContents.executeJavaScript(buildChatSwitchScript(url)).catch(() => false);
+  const result: unknown = await runInDocument(webContents, buildChatSwitchScript(url)).catch(() => false);
   if (result === true || !hasSameDocument() || !isStillWanted(navigation)) return;
   if (webContents.getURL() !== (typeof result === "string" ? result : urlBefore)) return;
   logger.warn("[wcv] fast chat-route switch failed; falling back to loadURL", { key, url });
