@@ -53,18 +53,22 @@ export class OutputWatch {
 
   stop(): void {
     this.#listening?.abort();
+    this.#listening = undefined;
     clearTimeout(this.#settling);
     clearTimeout(this.#silence);
   }
 
   /** Call with the levels of the system audio. */
   noteLevel(level: number): void {
-    if (this.#listening?.signal.aborted !== false || level < AUDIBLE_LEVEL) return;
+    if (!this.#listening || level < AUDIBLE_LEVEL) return;
     this.#lastAudibleAt = Date.now();
     this.#expectSound();
   }
 
-  /** Chromium does not report every switch of the default output, so each long silence counts as one, once. */
+  /**
+   * Chromium does not report every switch of the default output. So a long silence counts as one too, but only once
+   * until there is sound again.
+   */
   #expectSound(): void {
     clearTimeout(this.#silence);
     this.#silence = setTimeout(this.#onChange, MAX_SILENCE_MS);
