@@ -163,7 +163,7 @@ export class ControlSession {
   }
 
   async #runCommand(command: ComputerControlCommand, generation: number): Promise<ExecuteResult> {
-    // The lock screen stops a running session. Between two, the next command would act behind it.
+    // Locking the screen stops an active session. While none is active, nothing watches the lock screen, so ask.
     const isLocked = !this.#isActive && (await this.#dependencies.isSessionLocked());
     const refusal = this.#findRefusal(generation) ?? (isLocked && REFUSALS.locked);
     if (refusal) return refuse(refusal);

@@ -13,7 +13,7 @@ const DISABLED_FEATURES = [
   // With these two, a notification sound would take over the media keys from the user's music.
   "HardwareMediaKeyHandling",
   "MediaSessionService",
-  // Tabs of one workspace would share a process, and ending a page that hangs would end a call in another tab.
+  // With this one, tabs of one workspace would share a process, and ending a page that hangs would end a call in another tab.
   "ProcessPerSiteUpToMainFrameThreshold",
 ];
 
