@@ -10,7 +10,7 @@ import { startApplication } from "./support/application.ts";
 
 const NAMES = `[...document.querySelectorAll(".workspace-button")].map(({ title }) => title).join()`;
 
-test("the administrator's servers.json adds its workspaces, unless the file is world-writable", async (t) => {
+test("the administrator's servers.json and update.json apply, unless they are world-writable", async (t) => {
   const machine = mkdtempSync(join(tmpdir(), "zorbel-machine-"));
   t.after(() => rmSync(machine, { recursive: true }));
   const [studio, research] = WORKSPACES.map((workspace) => workspaceUrl(workspace));
@@ -19,6 +19,7 @@ test("the administrator's servers.json adds its workspaces, unless the file is w
     join(machine, "Zorbel", "servers.json"),
     JSON.stringify({ Studio: studio, Research: research }),
   );
+  writeFileSync(join(machine, "Zorbel", "update.json"), '{ "canUpdate": false }');
   writeWindowsTools(machine, { ...AS_INSTALLED, file: { owner: "BA", entries: "(A;;FA;;;BA)(A;;FA;;;WD)" } });
   const service = await startService();
   t.after(() => service.stop());
@@ -31,12 +32,14 @@ test("the administrator's servers.json adds its workspaces, unless the file is w
   await application.waitForOutput(/initialization completed/);
   await application.waitForOutput(/Ignored a managed workspace configuration/);
   assert.doesNotMatch(application.output, /Could not verify/);
+  assert.match(application.output, /isUpdatingEnabled: true/);
   assert.equal(await (await application.page("index.html")).evaluate(NAMES), "");
 
   writeWindowsTools(machine, AS_INSTALLED);
   await application.quit();
   await application.restart();
   await (await application.page("index.html")).waitFor(`/^Studio.*,Research/s.test(${NAMES})`);
+  await application.waitForOutput(/isUpdatingEnabled: false/);
   // Nobody is signed in, so the first workspace is loaded only as far as its redirect to sign-in.
   await application.waitForOutput(/Showing desktop login for logged-out workspace/);
   assert.ok(service.requests.some(({ url }) => url === studio));

@@ -132,7 +132,6 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "screen-share channels", run: () => bootstrapState.screenSharing?.registerChannels() },
   { name: "clear-cache dialog", run: handleClearCacheDialog },
   { name: "transcription channels", run: offerTranscription },
-  { name: "updates ready", isIntegrityTask: true, run: () => bootstrapState.pendingUpdatesSetup },
   { name: "early home", run: mountSelectedHomeAhead },
   { name: "shell", isIntegrityTask: true, run: showRootWindow },
   // These two may open a dialog. On macOS, that shows the window, which must have its saved bounds by then.
@@ -154,6 +153,8 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "waiting links", run: markDeepLinkRoutingReady },
   { name: "links in the arguments", run: processDeepLinksInArgs },
   { name: "window without a tray", run: revealWindowWithoutTray },
+  // Last, because Windows can take seconds to check an administrator's update.json.
+  { name: "updates ready", isIntegrityTask: true, run: () => bootstrapState.pendingUpdatesSetup },
 ];
 
 /** Work that is not needed to show the shell and can run after start-up. */

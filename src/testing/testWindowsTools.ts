@@ -54,6 +54,7 @@ function describe({ file, folder }: FakeMachine): Record<string, Buffer | string
     row("<DIR>", folder.owner, "."),
     row("<DIR>", "SY", ".."),
     row("81", file.owner, "servers.json"),
+    row("20", file.owner, "update.json"),
   ];
   return {
     ...describeForIcacls("file", file),

@@ -3,6 +3,7 @@ import { app } from "electron";
 import { getErrorCode } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { readBoundedJsonObjectFile } from "../platform/files/configurationFile.ts";
+import { findManagedFile } from "../servers/managed/managedFile.ts";
 import { setIsUpdateCheckAvailable } from "../state/live/updateStatus.shared.ts";
 import {
   doCheckForUpdatesOnStartupAtom,
@@ -48,10 +49,14 @@ function isUpdateChannel(value: unknown): value is UpdateChannel {
   return UPDATE_CHANNELS.some((channel) => channel === value);
 }
 
-/** Never fails: a file that cannot be read counts as empty. */
+/**
+ * Never fails: a file that cannot be read counts as empty. The managed file wins over the one beside the
+ * application, which every installation and update deletes on macOS and Windows.
+ */
 export async function loadConfiguration(): Promise<UpdateConfiguration> {
   const appPath = app.getAppPath();
-  const [applicationFile, userFile] = await Promise.all([
+  const [managedFile, applicationFile, userFile] = await Promise.all([
+    readManagedUpdateFile(),
     readUpdateFile(path.extname(appPath) === ".asar" ? path.dirname(appPath) : appPath),
     readUpdateFile(app.getPath("userData")),
   ]);
@@ -64,13 +69,18 @@ export async function loadConfiguration(): Promise<UpdateConfiguration> {
     skippedUpdateVersion: desktopStore.get(skippedUpdateVersionAtom),
     updateChannel: isUpdateChannel(channel) ? channel : "latest",
   };
-  return mergeConfigurations(defaults, applicationFile, userFile);
+  return mergeConfigurations(defaults, { ...applicationFile, ...managedFile }, userFile);
 }
 
 function isUpdatingAllowed(): boolean {
   if (process.platform === "win32") return !process.windowsStore;
   if (process.platform === "darwin") return !process.mas;
   return isLinuxAppImageUpdateSupported();
+}
+
+async function readManagedUpdateFile(): Promise<UpdateFile> {
+  const filePath = await findManagedFile(FILE_NAME);
+  return filePath ? readUpdateFile(path.dirname(filePath)) : {};
 }
 
 async function readUpdateFile(folder: string): Promise<UpdateFile> {

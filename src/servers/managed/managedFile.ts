@@ -1,0 +1,38 @@
+import { lstat } from "node:fs/promises";
+import path from "node:path";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { packagedBuildInformation, packageJsonInformation } from "../../platform/packageInformation.ts";
+import { isWindowsManagedFileTrusted } from "./managedFileTrust.ts";
+
+const logger = createLogger("servers/main");
+
+/**
+ * Finds a file with which an administrator configures Zorbel for all users of this machine. Resolves to
+ * undefined if it is missing or untrusted. On Windows, checking an existing file can take seconds.
+ */
+export async function findManagedFile(name: string): Promise<string | undefined> {
+  const folder = getManagedFolder();
+  const file = folder && path.join(folder, name);
+  if (!file || !(await lstat(file).catch(() => undefined))) return undefined;
+  // On Windows any user can create this folder. On other systems only an administrator can.
+  if (process.platform === "win32" && !(await isWindowsManagedFileTrusted(file))) {
+    logger.warn("Ignored a managed workspace configuration that a non-administrator can write", file);
+    return undefined;
+  }
+  return file;
+}
+
+function getManagedFolder(): string | undefined {
+  const { productName } = packageJsonInformation;
+  const { ProgramData } = process.env;
+  switch (process.platform) {
+    case "darwin":
+      return path.join("/Library/Preferences", productName);
+    case "win32":
+      return ProgramData ? path.join(ProgramData, productName) : undefined;
+    case "linux":
+      return path.join("/etc", packagedBuildInformation.linuxExecutableName);
+    default:
+      return undefined;
+  }
+}
