@@ -7,12 +7,12 @@ import { MAIN_OWNED_ATOM_KEYS, PERSISTED_ATOM_KEYS } from "../src/store/atomKeys
 import { installBrokenApplication } from "./support/brokenApplication.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
-/** Sent as messages, which get no answer, or handled only while the window that sends them is open. */
+/** Sent as messages, not invoked, or handled only while the window that sends them is open. */
 const MESSAGES: Record<string, readonly string[]> = {
   "root-window/": ["renderer-ready"],
   "overlay/": ["ready"],
   "workspace:": ["color-scheme-report"],
-  "workspace-view/": ["trusted-touch-gesture", "history-button"],
+  "workspace-view/": ["trusted-touch-gesture", "history-button", "can-show-dialog"],
   "workspace/": ["page-leaving"],
   "workspace-media/": ["state-changed"],
   "notifications/": ["os-permission", "direct-event"],

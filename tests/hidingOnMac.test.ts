@@ -39,6 +39,23 @@ test("the tray menu shows the hidden app again", async () => {
   await tray.waitForItem("toggleWindow", { label: "Hide" });
 });
 
+test("a page's dialogs are dismissed while others cover the window, and the user can end a loop of them", async () => {
+  const page = await user.shownPage(server!.workspaceName!);
+  const { id } = await readWindow();
+  await automation.windows.setCovered(id, true);
+  assert.deepEqual(await page.evaluate(`[String(alert("Saved")), confirm("Delete?")]`), ["undefined", false]);
+  await automation.windows.setCovered(id, false);
+
+  await page.evaluate(`setTimeout(() => {
+    while (confirm("Again?"));
+    document.body.dataset.loop = "ended";
+  })`);
+  await user.answer("OK");
+  const second = await user.waitForMessageBox();
+  await automation.messageBoxes.answer(second.id, { button: "OK", checkboxChecked: true });
+  await page.waitFor("document.body.dataset.loop");
+});
+
 test("while the app is hidden, a quit question shows it again, and so does the next quit", async () => {
   const page = await user.shownPage(server!.workspaceName!);
   await page.waitFor("document.documentElement.dataset.zorbelAppRendered");

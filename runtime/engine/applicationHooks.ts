@@ -31,7 +31,7 @@ export interface Application {
   hasAccelerator(contents: WebContents, input: Input): boolean;
   /** Called for a key press that neither the application nor the page prevented. True if the menu took it. */
   pressAccelerator(contents: WebContents, input: Input): boolean;
-  /** Shows a page's `alert`, `confirm` or `prompt`. The page is blocked until the promise resolves. */
+  /** Shows a page's `alert` or `confirm`. The page is blocked until the promise resolves. */
   showPageDialog(contents: WebContents, dialog: PageDialog): Promise<PageDialogAnswer>;
   /** Shows the save dialog of a download. Resolves to undefined if the user or `signal` cancels it. */
   chooseSavePath(
@@ -60,14 +60,15 @@ type Theme = Pick<
 >;
 
 export interface PageDialog {
-  readonly type: "alert" | "confirm" | "prompt";
+  readonly type: "alert" | "confirm";
   readonly message: string;
-  readonly defaultText: string;
+  /** Offers the user to suppress the page's further dialogs. */
+  readonly checkboxLabel: string | undefined;
 }
 
 export interface PageDialogAnswer {
   readonly accept: boolean;
-  readonly promptText?: string;
+  readonly checkboxChecked?: boolean;
 }
 
 let application: Application = {

@@ -23,6 +23,7 @@ const BRIDGE = writeBridge(`
   contextBridge.exposeInMainWorld("api", {
     invoke: (...parameters) => ipcRenderer.invoke(...parameters),
     send: (...parameters) => ipcRenderer.send(...parameters),
+    sendSync: (...parameters) => ipcRenderer.sendSync(...parameters),
     heard: [],
     on(channel, listener) {
       const wrapped = (_event, ...parameters) => listener(...parameters);
@@ -90,6 +91,21 @@ test("a failed invoke rejects in the page with only the error's text", async () 
   ]);
   ipcMain.removeHandler("fail");
   ipcMain.removeHandler("unsendable");
+  page.close();
+});
+
+test("sendSync blocks the page until a listener sets the event's returnValue", async () => {
+  const page = await openBridged();
+  ipcMain.once("ask", (event, question: Map<string, number>) => {
+    setTimeout(() => {
+      event.returnValue = [question, "answer"];
+    });
+  });
+  const answer = await page.executeJavaScript(`{
+    const [question, answer] = api.sendSync("ask", new Map([["a", 1]]));
+    [question.get("a"), answer];
+  }`);
+  assert.deepEqual(answer, [1, "answer"]);
   page.close();
 });
 

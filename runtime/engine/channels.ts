@@ -69,6 +69,16 @@ export class Channels {
     for (const target of this.#listenersFor(frame)) emitSafely(target, channel, event, ...parameters);
   }
 
+  /** Resolves once a listener has set the event's `returnValue`. The page is blocked until then. */
+  async answerSync(frame: WebFrameMain, channel: string, packedParameters: string): Promise<string> {
+    const parameters = cloner.unpack(packedParameters) as unknown[];
+    const answer = Promise.withResolvers<unknown>();
+    const event = Object.defineProperty(this.#createEvent(frame), "returnValue", { set: answer.resolve });
+    emitSafely(this.#page.contents, "ipc-message-sync", event, channel, ...parameters);
+    for (const target of this.#listenersFor(frame)) emitSafely(target, channel, event, ...parameters);
+    return cloner.pack(await answer.promise);
+  }
+
   async #answer(frame: WebFrameMain, channel: string, id: number, parameters: unknown[]): Promise<void> {
     const document = WebFrameMain.documentOf(frame);
     const event = this.#createEvent(frame);

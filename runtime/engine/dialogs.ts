@@ -4,8 +4,9 @@ import { getApplication, type PageDialog } from "./applicationHooks.ts";
 import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { heartbeat } from "./heartbeat.ts";
+import type { WebFrameMain } from "./webFrameMain.ts";
 
-type Opening = Protocol.Page.JavascriptDialogOpeningEvent & { readonly type: PageDialog["type"] };
+type Opening = Protocol.Page.JavascriptDialogOpeningEvent & { readonly type: PageDialog["type"] | "prompt" };
 
 /** Handles the JavaScript dialogs that block a page: `alert`, `confirm`, `prompt` and `beforeunload`. */
 export class Dialogs {
@@ -13,6 +14,8 @@ export class Dialogs {
   #unloading: PromiseWithResolvers<boolean> | undefined;
   #refusal: Promise<unknown> = Promise.resolve();
   #open = 0;
+  /** The number of dialogs that each origin has shown. Infinity once the user has suppressed them. */
+  readonly #shownByOrigin = new Map<string, number>();
 
   constructor(page: Page) {
     this.#page = page;
@@ -90,16 +93,25 @@ export class Dialogs {
     devtools.sendAndForget("Page.handleJavaScriptDialog", answer);
   }
 
-  async #answer({
-    type,
-    frameId,
-    message,
-    defaultPrompt = "",
-  }: Opening): Promise<Protocol.Page.HandleJavaScriptDialogRequest> {
-    const { contents, syncRequests, frames, isClosed } = this.#page;
+  async #answer(opening: Opening): Promise<Protocol.Page.HandleJavaScriptDialogRequest> {
+    const { syncRequests, frames, isClosed } = this.#page;
     if (isClosed) return { accept: false };
-    const reply = await syncRequests.answer(frames.find(frameId) ?? frames.main, message);
+    const frame = frames.find(opening.frameId) ?? frames.main;
+    const reply = await syncRequests.answer(frame, opening.message);
     if (reply !== undefined) return { accept: true, promptText: reply };
-    return getApplication().showPageDialog(contents, { type, message, defaultText: defaultPrompt });
+    return { accept: await this.#askUser(frame, opening) };
+  }
+
+  /** Electron does not support `prompt()`, so it is cancelled immediately. */
+  async #askUser({ origin }: WebFrameMain, { type, message }: Opening): Promise<boolean> {
+    const shown = this.#shownByOrigin.get(origin) ?? 0;
+    if (type === "prompt" || shown === Number.POSITIVE_INFINITY) return false;
+    this.#shownByOrigin.set(origin, shown + 1);
+    const { contents, preferences } = this.#page;
+    const label = preferences.safeDialogsMessage ?? "Prevent this app from creating additional dialogs";
+    const checkboxLabel = preferences.safeDialogs && shown > 0 ? label : undefined;
+    const answer = await getApplication().showPageDialog(contents, { type, message, checkboxLabel });
+    if (answer.checkboxChecked) this.#shownByOrigin.set(origin, Number.POSITIVE_INFINITY);
+    return answer.accept;
   }
 }

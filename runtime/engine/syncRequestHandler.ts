@@ -46,6 +46,8 @@ export class SyncRequestHandler {
       case "microphoneOpened":
         recordOpenedMicrophone(request.deviceId);
         return null;
+      case "message":
+        return this.#page.channels.answerSync(frame, request.channel, request.parameters);
       case "zoom":
         return this.#page.appearance.zoomFactor;
       case "check":

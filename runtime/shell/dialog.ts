@@ -37,18 +37,17 @@ export const dialog: Dialog = {
   ]),
 };
 
-/** Shows a page's JavaScript dialog. Electron does not support `prompt()`, so it is cancelled immediately. */
+/** Shows a page's JavaScript dialog. */
 export async function showPageDialog(
   window: BaseWindow | null,
-  { type, message }: PageDialog,
+  { type, message, checkboxLabel }: PageDialog,
 ): Promise<PageDialogAnswer> {
-  if (type === "prompt") return { accept: false };
   const buttons = type === "alert" ? ["OK"] : ["OK", "Cancel"];
-  const { response } = await openMessageBox(
-    { message, buttons, cancelId: buttons.length - 1 },
+  const { response, checkboxChecked } = await openMessageBox(
+    { message, buttons, checkboxLabel, cancelId: buttons.length - 1 },
     window ?? undefined,
   );
-  return { accept: response === 0 };
+  return { accept: response === 0, checkboxChecked };
 }
 
 /** A download's save dialog, reduced to a message box that offers the Downloads folder. */

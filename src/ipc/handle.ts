@@ -1,8 +1,8 @@
-import type { IpcMainEvent, IpcMainInvokeEvent } from "electron";
+import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from "electron";
 import type { Undo } from "../lang/undo.shared.ts";
 import { getMainRuntime } from "../platform/mainRuntime.ts";
 import type { ACTION_BUS_FORWARD_CHANNEL } from "../store/actionBusProtocol.shared.ts";
-import type { DesktopIpcChannel, DesktopIpcResult } from "./contracts.shared.ts";
+import type { DesktopIpcArgs, DesktopIpcChannel, DesktopIpcResult } from "./contracts.shared.ts";
 import {
   createValidatedIpcHandler,
   createValidatedIpcListener,
@@ -44,6 +44,33 @@ export function handleOneWay<Channel extends DesktopIpcChannel>(
   isAllowedSender: (event: IpcMainEvent) => boolean,
 ): Undo {
   return addListener(channel, createValidatedIpcListener(channel, listener, isAllowedSender));
+}
+
+/**
+ * Replies to `ipcRenderer.sendSync`, which blocks the page until then. A message with invalid arguments or from
+ * a disallowed sender gets null.
+ */
+export function handleSync<Channel extends DesktopIpcChannel>(
+  channel: Channel,
+  handler: (sender: WebContents, ...args: DesktopIpcArgs<Channel>) => DesktopIpcResult<Channel>,
+  isAllowedSender: (event: IpcMainEvent) => boolean,
+): Undo {
+  let reply: DesktopIpcResult<Channel> | null;
+  const listener = createValidatedIpcListener(
+    channel,
+    ({ sender }, ...args) => {
+      reply = handler(sender, ...args);
+    },
+    isAllowedSender,
+  );
+  return addListener(channel, (event, ...args) => {
+    reply = null;
+    try {
+      listener(event, ...args);
+    } finally {
+      event.returnValue = reply;
+    }
+  });
 }
 
 /** Listens for the actions that pages forward. The action bus validates each sender and action itself. */

@@ -1,7 +1,7 @@
 import { ipcRenderer } from "electron";
 import type { Undo } from "../lang/undo.shared.ts";
 import { reportUnhandledError } from "../logging/logger.shared.ts";
-import type { DesktopIpcArgs, DesktopIpcChannel } from "./contracts.shared.ts";
+import type { DesktopIpcArgs, DesktopIpcChannel, DesktopIpcResult } from "./contracts.shared.ts";
 
 /** Sends a one-way message. It is only type-checked here; the main process validates it. */
 export function sendReport<Channel extends DesktopIpcChannel>(
@@ -9,6 +9,14 @@ export function sendReport<Channel extends DesktopIpcChannel>(
   ...args: DesktopIpcArgs<Channel>
 ): void {
   ipcRenderer.send(channel, ...args);
+}
+
+/** Blocks the page until the main process replies. Returns null if it rejects the message. */
+export function sendSync<Channel extends DesktopIpcChannel>(
+  channel: Channel,
+  ...args: DesktopIpcArgs<Channel>
+): DesktopIpcResult<Channel> | null {
+  return ipcRenderer.sendSync(channel, ...args);
 }
 
 /**

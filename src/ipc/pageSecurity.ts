@@ -1,4 +1,5 @@
 import type { WebContents, WebFrameMain, WebPreferences } from "electron";
+import { t } from "../i18n/translate.shared.ts";
 
 type FrameIdentity = Pick<WebFrameMain, "processId" | "frameToken">;
 
@@ -66,6 +67,9 @@ export function isNavigationSelfGuarded(contents: WebContents): boolean {
 export function createHardenedWebPreferences(options: WebPreferences = {}): WebPreferences {
   return {
     scrollBounce: true,
+    // From its second dialog on, lets the user stop a page that opens them in a loop.
+    safeDialogs: true,
+    safeDialogsMessage: t("dialog.pageDialogs.suppress"),
     ...options,
     allowRunningInsecureContent: false,
     contextIsolation: true,

@@ -69,8 +69,10 @@ class IpcRenderer extends Emitter {
     });
   }
 
-  sendSync(): never {
-    throw new Error("ipcRenderer.sendSync is not part of the stand-in");
+  /** Unlike in Electron, may overtake earlier messages. */
+  sendSync(channel: string, ...parameters: unknown[]): unknown {
+    checkChannel(channel);
+    return cloner.unpack(ask<string>({ type: "message", channel, parameters: cloner.pack(parameters) }));
   }
 
   postMessage(): never {

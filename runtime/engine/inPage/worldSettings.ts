@@ -130,6 +130,8 @@ export type SyncRequest =
   /** Asks for a decision about a navigation that this task has started. Follows a "marker" report. */
   | { readonly type: "frameNavigation"; readonly marker: string }
   | { readonly type: "zoom" }
+  /** From `ipcRenderer.sendSync`. `parameters` and the answer are packed for structured clone. */
+  | { readonly type: "message"; readonly channel: string; readonly parameters: string }
   | { readonly type: "soundDevices" }
   | { readonly type: "microphoneOpened"; readonly deviceId: string }
   | { readonly type: "socket"; readonly url: string }

@@ -13,6 +13,7 @@ import { getFrameKind } from "./launchArguments.bridge.ts";
 import { installLinkInterception } from "./linkInterception.bridge.ts";
 import { followOsNotificationPermission, installNotifications } from "./notificationPermission.bridge.ts";
 import {
+  dismissUnseenDialogs,
   insertWindowsWorkspaceStyles,
   installBootRetryHandler,
   protectWorkspaceCloseBoundary,
@@ -55,6 +56,7 @@ if (frameKind === "workspace-page") {
   runStep("handle the boot retry button", installBootRetryHandler);
   runStep("draw the workspace boundary", installWorkspaceBoundary);
   runStep("insert the Windows styles", insertWindowsWorkspaceStyles);
+  runStep("dismiss unseen dialogs", dismissUnseenDialogs);
   runStep("observe media capture", installCaptureObserver);
   runStep("install the native PiP open boundary", () =>
     contextBridge.executeInMainWorld({ func: installPipOpenBoundaryInMainWorld }),

@@ -35,6 +35,7 @@ loadTabs();
 
 const SUBFRAME = { processId: 0, frameToken: "embedded" };
 const CLIPBOARD = "server-view/write-text-to-clipboard";
+const DIALOG = "workspace-view/can-show-dialog";
 const OPEN = "server-view/open-url-in-new-tab";
 const RECOVER = "server-view/recover-workspace-boot";
 const UPDATE = "workspace/request-app-update";
@@ -106,10 +107,28 @@ test("no channel serves a subframe", async (t) => {
   await page.send(touch);
   assert.equal(await handlers.get(CLIPBOARD)!(event, "text"), false);
   assert.equal(await page.send(CLIPBOARD, "text"), true);
+  const question = { ...event, returnValue: undefined };
+  handlers.get(DIALOG)!(question);
+  assert.equal(question.returnValue, null);
   for (const [channel, handler] of handlers) {
-    if ([touch, CLIPBOARD, "workspace:color-scheme-report"].includes(channel)) continue;
+    if ([touch, CLIPBOARD, DIALOG, "workspace:color-scheme-report"].includes(channel)) continue;
     await assert.rejects(async () => handler(event), /not permitted from subframe/, channel);
   }
+});
+
+test("a page may show a dialog only while the user can see its tab", (t) => {
+  const page = showPage(t);
+  const ask = () => {
+    const question = { sender: page, senderFrame: page.mainFrame, returnValue: undefined };
+    handlers.get(DIALOG)!(question);
+    return question.returnValue;
+  };
+  assert.equal(ask(), true);
+  const { mock } = t.mock.method(window, "isVisible", () => false);
+  assert.equal(ask(), false);
+  mock.restore();
+  new TestPage(t, "other").show();
+  assert.equal(ask(), false);
 });
 
 test("a clipboard write answers false for too long a text or a failure, and a gesture serves once", async (t) => {

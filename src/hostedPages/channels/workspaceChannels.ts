@@ -4,7 +4,7 @@ import { getMediaAccessNeverAsked } from "../../calls/permissions/osMediaAccess.
 import { isPipWindowFocusedForOpener } from "../../calls/pictureInPicture/pipRegistry.ts";
 import { type DesktopIpcChannel, parseDesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import type { IpcHandler } from "../../ipc/gate.ts";
-import { handle, handleOneWay, handleOwnerValidated, mainFrameOnly } from "../../ipc/handle.ts";
+import { handle, handleOneWay, handleOwnerValidated, handleSync, mainFrameOnly } from "../../ipc/handle.ts";
 import { isMainFrame } from "../../ipc/pageSecurity.ts";
 import {
   WORKSPACE_CLIPBOARD_WRITE_CHANNEL,
@@ -75,6 +75,7 @@ export function registerWorkspaceIpcHandlers(
     registerWorkspacePopupRetirementHandlers(window),
     registerDesktopChannels(isRootWindowForeground),
     registerPageStateChannels(isRootWindowForeground),
+    registerDialogChannel(window),
     registerCallChannels(),
     registerTabChannels(window),
     registerIntegrationChannels(),
@@ -138,6 +139,18 @@ function registerPageStateChannels(isForeground: ForegroundCheck): Undo {
     handleMainFrame("server-view/is-workspace-foreground", isWorkspaceForeground),
     handleMainFrame("clip/set-unsaved-state", setServerWebContentsUnsavedClip),
     handleMainFrame("server-view/get-url", ({ id }) => getServerUrlByWebContentsId(id)),
+  );
+}
+
+/** Electron attaches a page's dialogs to the root window, also those that a click in its PiP window leads to. */
+function registerDialogChannel(window: BrowserWindow): Undo {
+  return handleSync(
+    "workspace-view/can-show-dialog",
+    (page) =>
+      window.isVisible() &&
+      !window.isMinimized() &&
+      (isActiveTrustedWorkspaceOpener(page) || isPipWindowFocusedForOpener(page)),
+    ({ sender, senderFrame }) => isMainFrame(senderFrame, sender),
   );
 }
 

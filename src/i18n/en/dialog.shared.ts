@@ -5,6 +5,9 @@ export const dialog = {
     open: "Open in Browser",
     cancel: "Cancel",
   },
+  pageDialogs: {
+    suppress: "Don’t let this page open more dialogs",
+  },
   workspaceUnresponsive: {
     message: "{{workspace}} isn’t responding",
     detail:

@@ -60,6 +60,9 @@ export const workspaceTabContracts = () => ({
   "workspace/media-access-never-asked": contract(noArgs, mediaAccess),
   "clip/set-unsaved-state": contract([z.boolean], z.boolean),
 
+  // Synchronous.
+  "workspace-view/can-show-dialog": contract(noArgs, z.boolean),
+
   // One-way.
   [WORKSPACE_COLOR_SCHEME_REPORT_CHANNEL]: contract([() => z.enum(["light", "dark"])]),
   [WORKSPACE_TOUCH_GESTURE_CHANNEL]: contract(noArgs),
