@@ -23,6 +23,11 @@ let failure: string | undefined;
 let activationHandler: ((details: ActivationArguments) => void) | undefined;
 let earlierActivation: ActivationArguments | undefined;
 
+/** macOS removes a notification when its object is garbage-collected, unless `getHistory` returned the object. */
+const removeWhenCollected = new FinalizationRegistry((id: number) => {
+  if (process.platform === "darwin") remove(id);
+});
+
 const statics = unbuilt("Notification", ["remove", "removeAll", "removeGroup"]);
 
 function requirePlatform(member: string, platform: NodeJS.Platform): void {
@@ -66,8 +71,9 @@ export class Notification extends emitterWith({}) {
     return [...getPosted().values()].map((delivered) => {
       const { shown, nativeId: id, groupId } = delivered;
       const { title, subtitle, body } = shown;
-      delivered.owner ??= new Notification({ id, groupId, title, subtitle, body });
-      return delivered.owner as Notification;
+      const owner = delivered.owner?.deref() ?? new Notification({ id, groupId, title, subtitle, body });
+      delivered.owner = new WeakRef(owner);
+      return owner as Notification;
     });
   }
 
@@ -107,9 +113,10 @@ export class Notification extends emitterWith({}) {
       shown: this.#describe(),
       nativeId: this.id,
       groupId: this.groupId,
-      owner: this,
+      owner: new WeakRef(this),
     });
     this.#shown = shown.id;
+    removeWhenCollected.register(this, shown.id);
     history.push(shown);
     emitVetoable(this, "show");
   }
@@ -183,7 +190,8 @@ export const notificationControls = {
   click(id: number) {
     const notification = find(id);
     remove(id);
-    if (notification.owner) emitVetoable(notification.owner, "click");
+    const owner = notification.owner?.deref();
+    if (owner) emitVetoable(owner, "click");
     else if (process.platform === "darwin" && !isReady())
       setLaunchInfo({ identifier: notification.nativeId });
     activate({ type: "click", arguments: getArguments(notification, "click") });
@@ -195,7 +203,8 @@ export const notificationControls = {
     }
     remove(id);
     const event = createEvent({ actionIndex, selectionIndex: -1 });
-    if (notification.owner) emitSafely(notification.owner, "action", event, actionIndex, -1);
+    const owner = notification.owner?.deref();
+    if (owner) emitSafely(owner, "action", event, actionIndex, -1);
     activate({ type: "action", arguments: getArguments(notification, "action", actionIndex), actionIndex });
   },
   reply(id: number, reply: string) {
@@ -204,7 +213,8 @@ export const notificationControls = {
       throw new Error(`The notification ${id} takes no reply`);
     }
     remove(id);
-    if (notification.owner) emitSafely(notification.owner, "reply", createEvent({ reply }), reply);
+    const owner = notification.owner?.deref();
+    if (owner) emitSafely(owner, "reply", createEvent({ reply }), reply);
     activate({ type: "reply", arguments: getArguments(notification, "reply"), reply });
   },
   close(id: number, reason: CloseReason = "userCanceled") {
@@ -212,9 +222,8 @@ export const notificationControls = {
     const isWindows = process.platform === "win32";
     if (isWindows && reason === "timedOut") notification.hasTimedOut = true;
     else remove(id);
-    if (notification.owner) {
-      emitSafely(notification.owner, "close", createEvent(isWindows ? { reason } : {}));
-    }
+    const owner = notification.owner?.deref();
+    if (owner) emitSafely(owner, "close", createEvent(isWindows ? { reason } : {}));
   },
   setSupported(value: boolean) {
     supported = value;

@@ -23,8 +23,11 @@ export interface Posted {
   readonly shown: ShownNotification;
   readonly nativeId: string;
   readonly groupId: string;
-  /** The `Notification` that receives the events. None if it was shown by an earlier run. */
-  owner?: EventEmitter;
+  /**
+   * The `Notification` that receives the events, unless it has been garbage-collected. None if it was shown by
+   * an earlier run.
+   */
+  owner?: WeakRef<EventEmitter>;
   /** Whether the toast has moved to the Windows action centre, where it can still be clicked. */
   hasTimedOut?: boolean;
 }

@@ -32,7 +32,7 @@ test("a click on the notification only brings the call forward, and its buttons 
       () => events.push("forward"),
     );
     const [posted] = getPosted().values();
-    return { card, notification: posted!.owner! };
+    return { card, notification: posted!.owner!.deref()! };
   };
 
   const first = show();

@@ -13,7 +13,7 @@ const MAX_RETAINED_NOTIFICATIONS = 10;
 
 export type DownloadResult = "completed" | "cancelled" | "interrupted";
 
-/** A notification that is garbage-collected no longer emits 'click'. */
+/** A garbage-collected notification no longer emits 'click', and macOS removes it from Notification Center. */
 const retainedNotifications = new Set<Notification>();
 
 /** The options that put the file's path into the notification, for a click after a restart. */
@@ -30,14 +30,14 @@ function getLaunchOptions(
   return { id, toastXml };
 }
 
-function revealOnClick(notification: Notification, filePath: string): void {
+function retainUntilClicked(notification: Notification, filePath: string): void {
   retainedNotifications.add(notification);
   if (retainedNotifications.size > MAX_RETAINED_NOTIFICATIONS) {
     retainedNotifications.delete(retainedNotifications.values().next().value!);
   }
   notification.on("click", () => {
     retainedNotifications.delete(notification);
-    shell.showItemInFolder(filePath);
+    if (filePath) shell.showItemInFolder(filePath);
   });
 }
 
@@ -52,6 +52,6 @@ export function showDownloadResult(fileName: string, result: DownloadResult, sav
   const launchOptions = getLaunchOptions(savePath, content);
   const notification = new Notification({ ...content, body: getBannerBody(content), ...launchOptions });
   // A click on a toast with a launch argument arrives as an activation of the app instead.
-  if (savePath && !launchOptions.toastXml) revealOnClick(notification, savePath);
+  if (!launchOptions.toastXml) retainUntilClicked(notification, savePath);
   notification.show();
 }
