@@ -99,3 +99,19 @@ test("a download that breaks off is reported with a sound, and ends the progress
   assert.deepEqual([silent, existsSync(path)], [false, false]);
   assert.match(await playground.page.evaluate("location.href"), /\/playground$/);
 });
+
+test("quit asks while a file is being saved, but not while its save dialog is open", async () => {
+  await playground.click("download-slow");
+  await save("slow.zip");
+  await waitForProgress((progress) => progress > 0);
+  await automation.application.quit();
+  assert.equal(await user.answer("Keep downloading"), "Stop downloading and leave?");
+  await waitForProgress((progress) => progress === -1);
+  const { title, body } = (await automation.notifications.list()).at(-1)!;
+  assert.deepEqual([title, body], ["Download complete", "slow.zip"]);
+
+  await playground.click("download-slow");
+  await waitForSaveDialog("slow.zip");
+  await automation.application.quit();
+  assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
+});

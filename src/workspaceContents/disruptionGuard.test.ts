@@ -6,7 +6,7 @@ import { externalMeetingAtom } from "../state/live/meetingState.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { answerMessageBoxes, CANCEL, CONFIRM, HERE, TestPage } from "../testing/testPages.ts";
 import { confirmMeetingDisruption, confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
-import { setNativeScreenSharingDisruptionProbe } from "./disruptionRisk.ts";
+import { setDownloadDisruptionProbe, setNativeScreenSharingDisruptionProbe } from "./disruptionRisk.ts";
 import { setServerWebContentsUnsavedClip } from "./mediaOwnership.ts";
 
 const CAMERA_ON = { mediaType: "video", state: "active" } as const;
@@ -99,6 +99,26 @@ test("combines a meeting and unsaved work in one prompt that defaults to staying
       noLink: true,
     },
   ]);
+});
+
+test("asks about a running download only when the process would end, and together with a meeting", async (t) => {
+  t.after(() => setDownloadDisruptionProbe(() => false));
+  const asked = answerMessageBoxes(t, () => CANCEL);
+  setDownloadDisruptionProbe(() => true);
+  assert.deepEqual(
+    [await confirmMeetingDisruption("quit"), asked[0]?.message],
+    [false, "Stop downloading and leave?"],
+  );
+  const page = new TestPage(t);
+  assert.equal(await confirmWorkspaceDocumentDisruption("close-tab", page.contents), true);
+  page.joinMeeting();
+  assert.equal(await confirmMeetingDisruption("restart"), false);
+  assert.deepEqual(
+    asked.slice(1).map(({ detail }) => detail),
+    [
+      "Restarting disconnects you from the meeting. Any download that hasn’t finished will also be cancelled.",
+    ],
+  );
 });
 
 test("says Exit instead of Quit on Windows", async (t) => {

@@ -7,7 +7,7 @@ import {
   type DocumentRisk,
   type MeetingDisruptionAction,
 } from "./disruptionPrompts.ts";
-import { getMeetingDisruptionRisk, isMeetingDisruptionRisk } from "./disruptionRisk.ts";
+import { getMeetingDisruptionRisk, isDownloadRunning, isMeetingDisruptionRisk } from "./disruptionRisk.ts";
 import {
   captureShownDocument,
   captureWorkspaceDocumentLifetime,
@@ -39,15 +39,24 @@ function getTargets(contents: WebContents | undefined): WebContents[] {
 }
 
 /**
- * Call before any action that would interrupt a hosted page. Resolves to true if the action may proceed.
- * Returns true synchronously if there is no page to query and nothing at risk.
+ * Electron cancels running downloads when the process ends, without asking. They belong to the session, so
+ * closing or reloading a page does not interrupt them.
+ */
+function cancelsDownloads(action: MeetingDisruptionAction): boolean {
+  return (action === "quit" || action === "restart") && isDownloadRunning();
+}
+
+/**
+ * Call before any action that would interrupt a hosted page or a download. Resolves to true if the action may
+ * proceed. Returns true synchronously if there is no page to query and nothing at risk.
  */
 export function confirmMeetingDisruption(
   action: MeetingDisruptionAction,
   disruption: Disruption = {},
 ): true | Promise<boolean> {
   const { contents } = disruption;
-  if (getTargets(contents).length === 0 && !isMeetingDisruptionRisk(contents)) return true;
+  const isRisky = isMeetingDisruptionRisk(contents) || cancelsDownloads(action);
+  if (getTargets(contents).length === 0 && !isRisky) return true;
   const key = `${action}:${contents && !contents.isDestroyed() ? contents.id : "all"}`;
   const running = pendingConfirmations.get(key);
   // Only the first of several concurrent callers may proceed.
@@ -86,7 +95,8 @@ async function askForDocumentConsent(
     ? [false]
     : await Promise.all(targets.map((page) => isWorkspaceReloadAllowed(page)));
   if (!ownsDocuments()) return "stale";
-  const prompt = buildDisruptionPrompt(action, getMeetingDisruptionRisk(contents), toDocumentRisk(answers));
+  const risk = getMeetingDisruptionRisk(contents);
+  const prompt = buildDisruptionPrompt(action, risk, toDocumentRisk(answers), cancelsDownloads(action));
   if (!prompt) return "confirmed";
   if (!(await confirmDisruptionPrompt(prompt, parentWindow))) return "declined";
   if (!ownsDocuments()) return "stale";

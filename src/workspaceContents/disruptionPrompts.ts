@@ -26,6 +26,7 @@ const RISK_TEXTS = {
   transcription: "transcription",
   capture: "capture",
   "screen-share": "screenShare",
+  download: "download",
 } as const;
 
 function getPromptKey(action: MeetingDisruptionAction) {
@@ -33,7 +34,10 @@ function getPromptKey(action: MeetingDisruptionAction) {
   return action === "quit" && process.platform === "win32" ? "exit" : action;
 }
 
-function describeRisk(action: MeetingDisruptionAction, risk: MeetingDisruptionRisk): DisruptionPrompt {
+function describeRisk(
+  action: MeetingDisruptionAction,
+  risk: MeetingDisruptionRisk | "download",
+): DisruptionPrompt {
   const set = risk === "meeting" ? risk : RISK_TEXTS[risk];
   const wording = set === "meeting" ? (`${set}.${getPromptKey(action)}` as const) : set;
   return {
@@ -60,11 +64,15 @@ export function buildDisruptionPrompt(
   action: MeetingDisruptionAction,
   risk: MeetingDisruptionRisk | undefined,
   documentRisk: DocumentRisk | undefined,
+  cancelsDownloads = false,
 ): DisruptionPrompt | undefined {
-  if (!risk) return documentRisk && describeDocumentRisk(action, documentRisk);
-  const prompt = describeRisk(action, risk);
-  if (!documentRisk) return prompt;
-  return { ...prompt, detail: `${prompt.detail} ${t(`${TEXTS}.unsavedWork.additionalDetail`)}` };
+  const mainRisk = risk ?? (cancelsDownloads ? "download" : undefined);
+  if (!mainRisk) return documentRisk && describeDocumentRisk(action, documentRisk);
+  const prompt = describeRisk(action, mainRisk);
+  const details = [prompt.detail];
+  if (cancelsDownloads && mainRisk !== "download") details.push(t(`${TEXTS}.download.additionalDetail`));
+  if (documentRisk) details.push(t(`${TEXTS}.unsavedWork.additionalDetail`));
+  return { ...prompt, detail: details.join(" ") };
 }
 
 /** Returns true if the user confirms. Staying is the default, and the result if the dialog fails. */

@@ -18,6 +18,17 @@ export function setNativeScreenSharingDisruptionProbe(probe: () => boolean): voi
   isSharingScreenNatively = probe;
 }
 
+let isDownloading = () => false;
+
+/** `probe` returns true while a hosted page's download would be lost if the process ended. */
+export function setDownloadDisruptionProbe(probe: () => boolean): void {
+  isDownloading = probe;
+}
+
+export function isDownloadRunning(): boolean {
+  return isDownloading();
+}
+
 /** Returns the most severe risk for this page, or for the whole app if no live page is given. */
 export function getMeetingDisruptionRisk(contents?: WebContents): MeetingDisruptionRisk | undefined {
   if (contents && !contents.isDestroyed()) {

@@ -3,6 +3,7 @@ import { createAutoPipVisibilitySync } from "../../calls/pictureInPicture/autoPi
 import { registerPipAuthorizationHandler } from "../../calls/pictureInPicture/pipAuthorization.ts";
 import { registerPipIpcHandlers } from "../../calls/pictureInPicture/pipControls.ts";
 import { registerWorkspaceIpcHandlers } from "../../hostedPages/channels/workspaceChannels.ts";
+import { isSavingDownload } from "../../hostedPages/downloads/workspaceDownloads.ts";
 import { createWorkspaceLoginFallback } from "../../hostedPages/navigation/loginFallback.ts";
 import { hideViewsForSignIn, installShortcutHandler } from "../../hostedPages/pageInput.ts";
 import { reportShownTitle } from "../../hostedPages/shownTitle.ts";
@@ -28,6 +29,7 @@ import { syncWorkspaceViewPaintPolicyFor } from "../../serverView/views/paintPol
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import { registerRootWindowIpcHandlers } from "../../ui/rootWindowChannels.ts";
+import { setDownloadDisruptionProbe } from "../../workspaceContents/disruptionRisk.ts";
 import { subscribeWorkspaceMediaStateChange } from "../../workspaceContents/mediaOwnership.ts";
 import { forgetGesturesWhenUserLeaves } from "../../workspaceContents/userGestures.ts";
 import { subscribeActiveWorkspaceChange } from "../../workspaceContents/workspaceContents.ts";
@@ -44,6 +46,7 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
   installShortcutHandler(window.webContents);
   setWebContentsViewHostWindow(window);
   setWebContentsViewBridgeScriptPath(resolveBridgeScriptPath());
+  setDownloadDisruptionProbe(isSavingDownload);
   const autoPipVisibility = createAutoPipVisibilitySync(window);
   installWorkspaceAttachHandling({ ...wiring, autoPipVisibility });
   installWorkspaceReadyHandling(wiring);

@@ -49,7 +49,8 @@ function setUp(t: TestContext) {
   const progress: number[] = [];
   const window = { isDestroyed: () => false, setProgressBar: (value: number) => progress.push(value) };
   const session = Object.assign(new EventEmitter(), { downloadURL: t.mock.fn((_url: string) => {}) });
-  const { installWorkspaceDownloadHandling, getDownloadMenuItems } = createWorkspaceDownloads();
+  const { installWorkspaceDownloadHandling, isSavingDownload, getDownloadMenuItems } =
+    createWorkspaceDownloads();
   for (const _view of ["first", "second"]) {
     installWorkspaceDownloadHandling(session as unknown as Session, window as unknown as BrowserWindow);
   }
@@ -65,6 +66,7 @@ function setUp(t: TestContext) {
     start,
     show,
     readNotifications,
+    isSavingDownload,
     getDownloadMenuItems,
     downloadURL: session.downloadURL.mock,
     complete: (name: string) =>
@@ -91,6 +93,19 @@ test("web downloads wait for an open save dialog, in order, and one that cannot 
   assert.deepEqual(readRestarted(), ["b", "c"]);
   start("c").update({ received: 5 }).cancel();
   assert.deepEqual([readRestarted(), readNotices()], [["b", "c", "d"], ["Download failed: b"]]);
+});
+
+test("a download counts as being saved from the choice of its location until it ends", (t) => {
+  const { start, isSavingDownload } = setUp(t);
+  for (const end of ["completed", "cancelled", "interrupted"]) {
+    const item = start("a").update({ received: 5 });
+    assert.equal(isSavingDownload(), false);
+    item.update({ path: "/a" });
+    assert.equal(isSavingDownload(), true);
+    if (end === "interrupted") item.update({ state: end });
+    else item.finish(end);
+    assert.equal(isSavingDownload(), false);
+  }
 });
 
 test("the queue waits for a restarted download's response, but not for ever", (t) => {

@@ -151,6 +151,12 @@ export function createWorkspaceDownloads() {
         if (page) replaceDownloadedLoad(page);
       });
     },
+    /** False for a download that still waits for the user to choose a location. */
+    isSavingDownload(): boolean {
+      return [...activeDownloads].some(
+        (item) => item.getState() === "progressing" && !isAwaitingSaveLocation(item),
+      );
+    },
     /** Running downloads, then recent ones. Empty if there are neither. */
     getDownloadMenuItems(): MenuItemConstructorOptions[] {
       return buildDownloadMenuItems([...activeDownloads], recentDownloads);
@@ -158,4 +164,5 @@ export function createWorkspaceDownloads() {
   };
 }
 
-export const { installWorkspaceDownloadHandling, getDownloadMenuItems } = createWorkspaceDownloads();
+export const { installWorkspaceDownloadHandling, isSavingDownload, getDownloadMenuItems } =
+  createWorkspaceDownloads();

@@ -327,6 +327,14 @@ export const dialog = {
       confirm: "Stop and leave",
       stay: "Keep sharing",
     },
+    download: {
+      title: "A Download Is Running",
+      message: "Stop downloading and leave?",
+      detail: "Leaving cancels any download that hasn’t finished. You would have to start it again.",
+      additionalDetail: "Any download that hasn’t finished will also be cancelled.",
+      confirm: "Stop and leave",
+      stay: "Keep downloading",
+    },
   },
   launchAtLoginStatus: {
     title: "Launch at Login Needs Attention",
