@@ -13,7 +13,8 @@ const DISABLED_FEATURES = [
   // With these two, a notification sound would take over the media keys from the user's music.
   "HardwareMediaKeyHandling",
   "MediaSessionService",
-  // With this one, tabs of one workspace would share a process, and ending a page that hangs would end a call in another tab.
+  // With this one, the tabs of a workspace would share a process, and ending a page that hangs would also end a
+  // call in another tab.
   "ProcessPerSiteUpToMainFrameThreshold",
 ];
 
