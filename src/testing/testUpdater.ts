@@ -16,7 +16,7 @@ const CLOCK_STEP_MS = 10_000;
 
 const fakeWindow = Object.assign(new EventEmitter(), {
   isDestroyed: () => false,
-  isVisible: () => false,
+  isVisible: () => true,
   isMinimized: () => false,
   show() {},
   focus() {},
