@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { PRODUCTION_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
+import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
 import { mergeServers, normalizeServerConfiguration } from "./managedList.ts";
 
 const urlOf = (label: string) => `https://${label}.${PRODUCTION_ROOT}/`;

@@ -1,10 +1,10 @@
-import { omitUndefined } from "../../lang/records.shared.ts";
-import { isBoundedString } from "../../lang/values.shared.ts";
-import { MAX_PERSISTED_METADATA_LENGTH, MAX_PERSISTED_SERVERS } from "../persistableServers.shared.ts";
-import type { Server } from "../server.shared.ts";
-import { getServerId, normalizeServerIdReference, tryNormalizeHttpUrl } from "../serverIdentity.shared.ts";
-import { getZorbelWorkspaceOriginIdentity } from "../serviceHosts.shared.ts";
-import { MAX_PERSISTED_WORKSPACE_URL_LENGTH } from "../urlPersistence.shared.ts";
+import { omitUndefined } from "../lang/records.shared.ts";
+import { isBoundedString } from "../lang/values.shared.ts";
+import { MAX_PERSISTED_METADATA_LENGTH, MAX_PERSISTED_SERVERS } from "./persistableServers.shared.ts";
+import type { Server } from "./server.shared.ts";
+import { getServerId, normalizeServerIdReference, tryNormalizeHttpUrl } from "./serverIdentity.shared.ts";
+import { getZorbelWorkspaceOriginIdentity } from "./serviceHosts.shared.ts";
+import { MAX_PERSISTED_WORKSPACE_URL_LENGTH } from "./urlPersistence.shared.ts";
 
 export interface ManagedServer {
   readonly title: string;

@@ -3,7 +3,7 @@ import { app } from "electron";
 import { getErrorCode } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { readBoundedJsonObjectFile } from "../platform/files/configurationFile.ts";
-import { findManagedFile } from "../servers/managed/managedFile.ts";
+import { findManagedFile } from "../platform/managedFiles/managedFile.ts";
 import { setIsUpdateCheckAvailable } from "../state/live/updateStatus.shared.ts";
 import {
   doCheckForUpdatesOnStartupAtom,

@@ -1,11 +1,7 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { readBoundedJsonObjectFile } from "../../platform/files/configurationFile.ts";
-import { findManagedFile } from "../../servers/managed/managedFile.ts";
-import {
-  type ManagedServer,
-  mergeServers,
-  normalizeServerConfiguration,
-} from "../../servers/managed/managedList.ts";
+import { findManagedFile } from "../../platform/managedFiles/managedFile.ts";
+import { type ManagedServer, mergeServers, normalizeServerConfiguration } from "../../servers/managedList.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";

@@ -1,7 +1,7 @@
 import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { packagedBuildInformation, packageJsonInformation } from "../../platform/packageInformation.ts";
+import { packagedBuildInformation, packageJsonInformation } from "../packageInformation.ts";
 import { isWindowsManagedFileTrusted } from "./managedFileTrust.ts";
 
 const logger = createLogger("servers/main");

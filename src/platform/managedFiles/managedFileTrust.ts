@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
-import { runWindowsSystemTool, WINDOWS_POWERSHELL_QUERY_TIMEOUT_MS } from "../../platform/windowsSystem.ts";
+import { runWindowsSystemTool, WINDOWS_POWERSHELL_QUERY_TIMEOUT_MS } from "../windowsSystem.ts";
 import { type AccessEntry, ADMINISTRATORS_SID, LOCAL_SYSTEM_SID, parseSddl } from "./securityDescriptors.ts";
 import { isListedWithOwner, parseIcaclsAccountNames, parseIcaclsSaveFile } from "./windowsToolOutput.ts";
 
