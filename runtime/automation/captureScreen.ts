@@ -13,6 +13,7 @@ async function captureScreen(url: string, file: string): Promise<void> {
     isShown: () => true,
     isFocused: () => false,
     takeFocus() {},
+    requestFocus() {},
     focusWithinWindow() {},
     closeRequestedByPage() {},
     boundsRequestedByPage() {},

@@ -31,6 +31,9 @@ export function createHost(): TestHost {
     takeFocus() {
       this.focused = true;
     },
+    requestFocus() {
+      this.focused = true;
+    },
     closeRequestedByPage() {
       this.closeRequests += 1;
     },

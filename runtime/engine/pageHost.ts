@@ -15,6 +15,8 @@ export interface PageHost {
   isFocused(): boolean;
   /** Focuses the page within its window, as a click would. */
   takeFocus(): void;
+  /** Does the same for the application, which the OS may not allow to focus its window. */
+  requestFocus(): void;
   /** Makes the page its window's focused view, without focusing the window. */
   focusWithinWindow(): void;
   /** Called when the page calls `window.close()`. */

@@ -300,7 +300,7 @@ export class WebContents extends Base {
   }
 
   focus(): void {
-    this.#live.host.takeFocus();
+    this.#live.host.requestFocus();
   }
 
   isFocused(): boolean {

@@ -6,6 +6,7 @@ import {
   activateApplication,
   isApplicationActive,
   isApplicationHidden,
+  mayTakeFocus,
   setApplicationHidden,
 } from "./applicationVisibility.ts";
 import { exit, quit } from "./appQuit.ts";
@@ -67,10 +68,8 @@ const members = {
 
   /** Focuses the first window that is visible and not minimised. */
   focus({ steal = false } = {}) {
-    if (process.platform === "darwin") {
-      if (!steal && !isApplicationActive()) return;
-      activateApplication();
-    }
+    if (steal && process.platform === "darwin") activateApplication();
+    else if (!mayTakeFocus()) return;
     openWindows()
       .find((window) => window.isShown())
       ?.focus();

@@ -2,11 +2,12 @@ import { appEvents } from "./appEvents.ts";
 import { openWindows, raiseWindow, stackedWindows } from "./desktop.ts";
 import { emitSafely } from "./shellEvents.ts";
 
-/* macOS: hiding and showing whole applications, as with Command+H, and which application is active. */
+/* Hiding and showing whole applications, as with Command+H on macOS, and which application is active. */
 
 let isHidden = false;
 let pendingReveal: NodeJS.Immediate | undefined;
 let isActive = true;
+let isForegroundGranted = false;
 
 /** Stays true until the OS confirms in a later task that the application is shown again. */
 export const isApplicationHidden = () => isHidden;
@@ -32,7 +33,22 @@ export function setApplicationHidden(hidden: boolean): void {
   if (hidden) setApplicationActive(false);
 }
 
+/**
+ * Windows grants the foreground to an application in the background once the user has clicked its tray icon or
+ * pressed its shortcut, for example. macOS grants it only to one that demands it.
+ */
+export const mayTakeFocus = () => {
+  if (process.platform === "linux") return true;
+  return isActive || (process.platform === "win32" && isForegroundGranted);
+};
+
+/** Call when the user acts on the application without activating it. */
+export function grantForeground(): void {
+  isForegroundGranted = true;
+}
+
 export function setApplicationActive(active: boolean): void {
+  isForegroundGranted = false;
   if (isActive === active) return;
   isActive = active;
   if (process.platform !== "darwin") return;

@@ -1,5 +1,5 @@
 import type { BaseWindowConstructorOptions, BaseWindow as ElectronBaseWindow, Rectangle } from "electron";
-import { isApplicationActive } from "./applicationVisibility.ts";
+import { mayTakeFocus } from "./applicationVisibility.ts";
 import { focusedWindow, openWindows, raiseWindow } from "./desktop.ts";
 import { type NativeWindow, nativeWindow } from "./nativeWindow.ts";
 import { unbuilt } from "./unbuilt.ts";
@@ -88,7 +88,8 @@ export class BaseWindow extends WindowAppearance {
   }
 
   show(): void {
-    this.#native.show();
+    if (process.platform === "win32" && !mayTakeFocus()) this.#native.showInactive();
+    else this.#native.show();
   }
 
   showInactive(): void {
@@ -106,8 +107,8 @@ export class BaseWindow extends WindowAppearance {
   }
 
   focus(): void {
-    // On macOS, this does not bring the application in front of the active one.
-    if (process.platform !== "darwin" || isApplicationActive()) this.#native.focus();
+    // On macOS and Windows, this does not bring the application in front of the active one.
+    if (mayTakeFocus()) this.#native.focus();
   }
 
   blur(): void {

@@ -30,11 +30,17 @@ export function removeWindow(window: NativeWindow): void {
   for (const list of [windows, stack]) list.splice(list.indexOf(window), 1);
 }
 
+/** On Windows, an application in the background cannot put its window in front of the focused one. */
 export function raiseWindow(window: NativeWindow): void {
+  putOnTop(window);
+  if (process.platform === "win32" && focused?.isForeign && !window.isForeign) putOnTop(focused);
+}
+
+export function putOnTop(window: NativeWindow): void {
   stack.splice(stack.indexOf(window), 1);
   stack.push(window);
   // A child window stays above its parent.
-  for (const child of stack.filter(({ parent }) => parent === window)) raiseWindow(child);
+  for (const child of stack.filter(({ parent }) => parent === window)) putOnTop(child);
 }
 
 export function focusWindow(window: NativeWindow | undefined): void {

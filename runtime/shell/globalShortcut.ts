@@ -1,6 +1,7 @@
 import type { GlobalShortcut } from "electron";
 import { runSettings } from "../settings.ts";
 import { normalizeAccelerator } from "./accelerators.ts";
+import { grantForeground } from "./applicationVisibility.ts";
 import { requireReady } from "./readiness.ts";
 import { getDesktopName } from "./systemIntegration.ts";
 
@@ -49,6 +50,7 @@ export const shortcutControls = {
   press(accelerator: string): boolean {
     const isActive = !suspended && isKnownToPortal();
     const callback = isActive ? registered.get(normalizeAccelerator(accelerator)) : undefined;
+    if (callback) grantForeground();
     callback?.();
     return callback !== undefined;
   },

@@ -1,5 +1,6 @@
 import type { Input, KeyboardEvent } from "electron";
 import { matchesAccelerator } from "./accelerators.ts";
+import { grantForeground } from "./applicationVisibility.ts";
 import { BaseWindow } from "./baseWindow.ts";
 import { openWindows } from "./desktop.ts";
 import { Menu, type MenuItem } from "./menu.ts";
@@ -122,6 +123,7 @@ export const menuControls = {
     if (!item.enabled || !item.visible) throw new Error(`The item "${item.label}" cannot be picked`);
     const window = (owner === "open" ? openMenu()?.window : BaseWindow.getFocusedWindow()) ?? undefined;
     const pick = () => item.click(noKeys, window);
+    grantForeground();
     if (owner === "open") closePopupMenu(menu, pick);
     else pick();
   },

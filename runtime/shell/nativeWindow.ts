@@ -1,6 +1,11 @@
 import type { EventEmitter } from "node:events";
 import type { BrowserWindowConstructorOptions, Rectangle } from "electron";
-import { activateApplication, areWindowsHidden, setApplicationActive } from "./applicationVisibility.ts";
+import {
+  activateApplication,
+  areWindowsHidden,
+  grantForeground,
+  setApplicationActive,
+} from "./applicationVisibility.ts";
 import { cancelQuit, lastWindowClosed } from "./appQuit.ts";
 import {
   addWindow,
@@ -176,6 +181,7 @@ export class NativeWindow {
     if (this.#activatesApplication) activateApplication();
     this.setHiddenWithApplication(!this.isForeign && areWindowsHidden());
     if (this.isShown() && this.looks.focusable) focusWindow(this);
+    else if (!this.isForeign) grantForeground();
   }
 
   blur(): void {

@@ -5,6 +5,7 @@ import type {
   NotificationAction,
   NotificationConstructorOptions,
 } from "electron";
+import { grantForeground } from "./applicationVisibility.ts";
 import { toNativeImage } from "./nativeImage.ts";
 import { getPosted, type Posted, post, remove, type ShownNotification } from "./notificationCentre.ts";
 import { readBodyMarkup, readToastXml } from "./notificationMarkup.ts";
@@ -189,6 +190,7 @@ export const notificationControls = {
   readHistory: (): readonly ShownNotification[] => history,
   click(id: number) {
     const notification = find(id);
+    grantForeground();
     remove(id);
     const owner = notification.owner?.deref();
     if (owner) emitVetoable(owner, "click");
@@ -202,6 +204,7 @@ export const notificationControls = {
       throw new Error(`The notification ${id} has no action ${actionIndex}`);
     }
     remove(id);
+    grantForeground();
     const event = createEvent({ actionIndex, selectionIndex: -1 });
     const owner = notification.owner?.deref();
     if (owner) emitSafely(owner, "action", event, actionIndex, -1);

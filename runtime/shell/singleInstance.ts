@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeF
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { appEvents } from "./appEvents.ts";
+import { grantForeground } from "./applicationVisibility.ts";
 import { createUserDataFolder } from "./paths.ts";
 import { whenReady } from "./readiness.ts";
 import { emitVetoable } from "./shellEvents.ts";
@@ -83,6 +84,7 @@ async function receiveMessages(folder: string): Promise<void> {
     rmSync(join(folder, name));
     const { argv, workingDirectory, additionalData, ...message } = JSON.parse(text) as InstanceMessage;
     activationToken = message.activationToken;
+    grantForeground();
     emitVetoable(appEvents, "second-instance", argv, workingDirectory, additionalData);
   }
 }

@@ -3,6 +3,7 @@ import { WebContents } from "../engine/webContents.ts";
 import { runSettings } from "../settings.ts";
 import { appEvents } from "./appEvents.ts";
 import { applicationControls } from "./applicationControls.ts";
+import { grantForeground } from "./applicationVisibility.ts";
 import { BaseWindow } from "./baseWindow.ts";
 import { type NativeWindow, nativeWindow } from "./nativeWindow.ts";
 import { emitVetoable } from "./shellEvents.ts";
@@ -31,6 +32,7 @@ function openInApplication(url: string): void {
   }
   const { packaged, appPath } = runSettings();
   const argv = [process.execPath, ...(packaged ? [] : [appPath]), url];
+  grantForeground();
   emitVetoable(appEvents, "second-instance", argv, process.cwd(), null);
 }
 

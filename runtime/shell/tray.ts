@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { DisplayBalloonOptions, Menu as ElectronMenu, NativeImage, Rectangle } from "electron";
+import { grantForeground } from "./applicationVisibility.ts";
 import { screen } from "./displays.ts";
 import type { Menu } from "./menu.ts";
 import { toNativeImage } from "./nativeImage.ts";
@@ -147,6 +148,7 @@ export const trayControls = {
     })),
   click(id: number) {
     const icon = findIcon(id);
+    grantForeground();
     const bounds = readBounds(icon);
     const noKeys = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
     emitSafely(icon.tray, "click", noKeys, bounds, { x: bounds.x, y: bounds.y });

@@ -2,6 +2,7 @@ import type { Rectangle } from "electron";
 import type { PageHost } from "../engine/pageHost.ts";
 import { pageControl, type WebContents } from "../engine/webContents.ts";
 import { runSettings } from "../settings.ts";
+import { mayTakeFocus } from "./applicationVisibility.ts";
 import { commandLine } from "./commandLine.ts";
 import type { NativeWindow } from "./nativeWindow.ts";
 import { emitVetoable } from "./shellEvents.ts";
@@ -86,6 +87,11 @@ export class ViewNode implements PageHost {
 
   takeFocus(): void {
     this.getWindow()?.focus();
+    this.focusWithinWindow();
+  }
+
+  requestFocus(): void {
+    if (mayTakeFocus()) this.getWindow()?.focus();
     this.focusWithinWindow();
   }
 

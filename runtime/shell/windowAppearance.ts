@@ -7,6 +7,7 @@ import type {
   ThumbarButton,
   TitleBarOverlayOptions,
 } from "electron";
+import { putOnTop } from "./desktop.ts";
 import { missingWindowMembers } from "./missingWindowMembers.ts";
 import { NativeWindow, nativeWindow } from "./nativeWindow.ts";
 import { emitVetoable } from "./shellEvents.ts";
@@ -129,6 +130,8 @@ export class WindowAppearance extends emitterWith(missingWindowMembers, windowSw
     const changed = looks.alwaysOnTop !== flag;
     looks.alwaysOnTop = flag;
     looks.alwaysOnTopLevel = flag ? level : "normal";
+    // Even a window that is no longer topmost stays above all others that are not.
+    if (changed && process.platform === "win32") putOnTop(this.#native);
     if (changed) emitVetoable(this, "always-on-top-changed", flag);
   }
 

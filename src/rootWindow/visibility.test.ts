@@ -141,6 +141,24 @@ test("on macOS, a reveal brings the window in front of the active application", 
   assert.ok(root.window.isFocused());
 });
 
+test("on Windows, a reveal puts the window in front of the browser, which keeps the focus", async (t) => {
+  const root = await createTestRootWindow(t, "win32");
+  await root.show();
+  const browser = controls.windows.openForeign({ title: "Browser" });
+  t.after(() => controls.windows.close(browser));
+  const readFrontWindow = () => controls.windows.list().at(-1)!.id;
+  for (const leave of [() => {}, () => root.window.minimize(), () => root.window.hide()]) {
+    leave();
+    controls.windows.focus(browser);
+    root.window.show();
+    root.window.focus();
+    assert.equal(readFrontWindow(), browser);
+    await root.revealRootWindowForUserActivation();
+    assert.deepEqual([readFrontWindow(), root.window.isAlwaysOnTop()], [root.window.id, false]);
+    assert.equal(root.window.isFocused(), false);
+  }
+});
+
 test("closes the window and removes its listeners only after the quit flush", async (t) => {
   const root = await createTestRootWindow(t, "darwin");
   await root.show();

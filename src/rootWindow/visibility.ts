@@ -28,7 +28,7 @@ export function getLatestVisibilityIntent(): VisibilityIntent | undefined {
   return latestIntent;
 }
 
-/** Restores, shows and focuses a window. Works for any window, not only the root window. */
+/** Restores, shows and focuses a window, in front of other applications. Works for any window, not only the root window. */
 export function revealWindow(window: BrowserWindow): void {
   if (window.isDestroyed() || (window === getLiveRootWindow() && isRootWindowInTerminalDrain())) return;
   // On macOS, `focus()` does not bring the app in front of another one, such as the browser after a sign-in.
@@ -40,7 +40,11 @@ export function revealWindow(window: BrowserWindow): void {
     window.show();
     if (wasMaximized) window.maximize();
   }
+  // Windows does not let a background process take the focus, but puts a topmost window in front.
+  const isRaised = process.platform === "win32" && !window.isAlwaysOnTop();
+  if (isRaised) window.setAlwaysOnTop(true);
   window.focus();
+  if (isRaised) window.setAlwaysOnTop(false);
 }
 
 /** Until the saved window state is applied, this only records the intent, and start-up shows the window. */

@@ -89,7 +89,8 @@ function registerSignInHandlers(): Undo {
         });
         return toPalvixOAuthRendererResult(await authenticateWithOAuthInBrowser(rootDomain, provider));
       } finally {
-        if (attempt === oauthAttemptGeneration) focusRootWindowAfterSignIn();
+        const window = getLiveRootWindow();
+        if (window && attempt === oauthAttemptGeneration) revealWindow(window);
       }
     }),
     handleRoot("palvix/oauth-auth-cancel", () => ({
@@ -107,17 +108,6 @@ function registerSignInHandlers(): Undo {
       success: await changeNetworkLease(page, request),
     })),
   );
-}
-
-function focusRootWindowAfterSignIn(): void {
-  const window = getLiveRootWindow();
-  if (!window || isRootWindowInTerminalDrain()) return;
-  revealWindow(window);
-  if (process.platform !== "win32") return;
-  // Windows does not let a background process take focus from the browser, but raises a topmost window.
-  window.setAlwaysOnTop(true);
-  window.focus();
-  window.setAlwaysOnTop(false);
 }
 
 function registerPalvixSessionHandlers(): Undo {
