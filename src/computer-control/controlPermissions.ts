@@ -4,7 +4,10 @@ import {
   getAppDisplayName,
   showPermissionRecoveryDialog,
 } from "../calls/permissions/permissionRecoveryDialog.ts";
-import { ensureScreenCaptureAccess } from "../calls/permissions/screenCaptureAccess.ts";
+import {
+  ensureScreenCaptureAccess,
+  hasScreenCaptureAccess,
+} from "../calls/permissions/screenCaptureAccess.ts";
 import { t } from "../i18n/translate.shared.ts";
 import { usesDeviceControlPrivacyName } from "../platform/computerControlSupport.shared.ts";
 
@@ -14,16 +17,12 @@ export function getAccessibilityStatus(): boolean {
   return process.platform !== "darwin" || systemPreferences.isTrustedAccessibilityClient(false);
 }
 
-export function getScreenRecordingStatus(): boolean {
-  return process.platform !== "darwin" || systemPreferences.getMediaAccessStatus("screen") === "granted";
-}
-
 /** Returns an error message for the agent if a permission is missing. */
 export function getPermissionFailure(): string | undefined {
   if (!getAccessibilityStatus()) {
     return "Zorbel needs the Accessibility permission (Device Control and Data Access on macOS 27) to control this Mac.";
   }
-  return getScreenRecordingStatus()
+  return hasScreenCaptureAccess()
     ? undefined
     : "Zorbel needs the Screen Recording permission to see this Mac’s screen.";
 }

@@ -1,3 +1,4 @@
+import { hasScreenCaptureAccess } from "../calls/permissions/screenCaptureAccess.ts";
 import type { ComputerControlCommand } from "../ipc/contracts/computerControlContracts.shared.ts";
 import type { DesktopIpcResult } from "../ipc/contracts.shared.ts";
 import { createConcurrencyLimiter } from "../lang/concurrency.shared.ts";
@@ -17,11 +18,7 @@ import {
 import { desktopStore } from "../store/store.shared.ts";
 import type { CommandRunner } from "./commandRunner.ts";
 import { parseComputerControlCommand } from "./controlCommands.ts";
-import {
-  getAccessibilityStatus,
-  getPermissionFailure,
-  getScreenRecordingStatus,
-} from "./controlPermissions.ts";
+import { getAccessibilityStatus, getPermissionFailure } from "./controlPermissions.ts";
 
 const logger = createLogger("computer-control/session");
 
@@ -111,7 +108,7 @@ export class ControlSession {
       enabled: this.isEnabled(),
       armed: platformSupported && this.isReady(),
       accessibilityTrusted: getAccessibilityStatus(),
-      screenRecordingGranted: getScreenRecordingStatus(),
+      screenRecordingGranted: hasScreenCaptureAccess(),
       platform: getComputerControlPlatform(process),
       active: this.#isActive,
     };

@@ -3,6 +3,7 @@ import { sleep } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { restartRenderer } from "../../serverView/views/loading/hungRenderer.ts";
 import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import { hasScreenCaptureAccess } from "./screenCaptureAccess.ts";
 
 /*
  * Electron asks for the "display-capture" permission in two cases that look the same. After `getDisplayMedia` it
@@ -35,6 +36,8 @@ export async function expectDisplayMediaRequest(contents: WebContents): Promise<
     if (!grants.includes(grant) || !hasSameDocument()) return;
   }
   grants.length = 0;
+  // macOS then shows the page no screen, and may have kept an ordinary request from the handler.
+  if (!hasScreenCaptureAccess()) return;
   logger.error("A page captured the screen without the picker; restarting its renderer");
   restartRenderer(contents);
 }

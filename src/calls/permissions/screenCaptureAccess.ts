@@ -14,6 +14,11 @@ const TEXTS = "dialog.screenRecordingPermission";
 type ScreenCaptureAccessResult =
   "granted" | "permission-recovery-cancelled" | "stale-permission-recovery-cancelled";
 
+/** True if the user has granted the Screen Recording permission, which only macOS has. */
+export function hasScreenCaptureAccess(): boolean {
+  return process.platform !== "darwin" || systemPreferences.getMediaAccessStatus("screen") === "granted";
+}
+
 /** Obtains the Screen Recording permission on macOS. Other systems have none. */
 export function createScreenCaptureAccess(askMacOs: () => unknown = requestMacScreenCaptureAccess) {
   let inFlight: Promise<ScreenCaptureAccessResult> | undefined;
@@ -24,7 +29,7 @@ export function createScreenCaptureAccess(askMacOs: () => unknown = requestMacSc
   let isStaleRowConfirmed = false;
 
   function checkGranted(): boolean {
-    const isGranted = systemPreferences.getMediaAccessStatus("screen") === "granted";
+    const isGranted = hasScreenCaptureAccess();
     if (isGranted) isStaleRowConfirmed = false;
     return isGranted;
   }
@@ -45,7 +50,7 @@ export function createScreenCaptureAccess(askMacOs: () => unknown = requestMacSc
   }
 
   async function requestScreenCaptureAccess(parent?: BrowserWindow): Promise<ScreenCaptureAccessResult> {
-    if (process.platform !== "darwin" || checkGranted()) return "granted";
+    if (checkGranted()) return "granted";
     if (!isStaleRowConfirmed) {
       await raiseSystemPrompt();
       await sleep(SCREEN_CAPTURE_SYSTEM_PROMPT_GRACE_MS);

@@ -188,6 +188,20 @@ test("a page that captures the screen without the picker is restarted, whatever 
   assert.equal(crash.mock.callCount(), 1);
 });
 
+test("macOS without the Screen Recording permission shows a page nothing, so it is not restarted", async (t) => {
+  const { page, click, request } = setUp(t, "darwin");
+  const crash = t.mock.fn();
+  Object.assign(page, { forcefullyCrashRenderer: crash });
+  setMediaAccess("screen", "denied");
+  click();
+  assert.equal(await request("display-capture"), true);
+  for (let check = 0; check < 20; check += 1) {
+    t.mock.timers.tick(50);
+    await settle();
+  }
+  assert.equal(crash.mock.callCount(), 0);
+});
+
 test("Windows remembers a grant for the active page, until the OS denies the device", async (t) => {
   const { page, click, switchTab, request, check } = setUp(t, "win32");
   setMediaAccess("microphone", "not-determined");
