@@ -66,6 +66,7 @@ export async function showDownloadDialog(
       signal,
     },
     window ?? undefined,
+    { isFileDialog: true },
   );
   return response === 0 ? join(folder, fileName) : undefined;
 }

@@ -47,7 +47,7 @@ function findCancelButton(buttons: readonly string[]): number {
   );
 }
 
-/** On macOS, only a sheet is asynchronous, and it needs a window that the user can see. */
+/** On macOS, of the message boxes only a sheet is asynchronous, and it needs a window that the user can see. */
 function isBlocking(parent: NativeWindow | undefined): boolean {
   return process.platform === "darwin" && !parent?.isShown();
 }
@@ -68,17 +68,19 @@ function describe(options: MessageBoxOptions, parent: NativeWindow | undefined):
     checkbox: options.checkboxLabel
       ? { label: options.checkboxLabel, checked: options.checkboxChecked ?? false }
       : undefined,
-    blocksMainProcess: isBlocking(parent),
+    blocksMainProcess: true,
   };
 }
 
 export function openMessageBox(
   options: MessageBoxOptions,
   parent?: BaseWindow,
+  { isFileDialog = false } = {},
 ): Promise<MessageBoxReturnValue> {
   if (typeof options.message !== "string") throw new TypeError("Message must be a string");
   const window = parent && nativeWindow(parent);
-  const box = describe(options, window);
+  const blocksMainProcess = !isFileDialog && isBlocking(window);
+  const box = { ...describe(options, window), blocksMainProcess };
   const cancel = () => messageBoxControls.answer(box.id, {});
 
   return new Promise((resolve) => {
