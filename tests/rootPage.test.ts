@@ -7,6 +7,7 @@ import { WORKSPACE_VIEW_USER_LOGGED_IN } from "../src/store/actions.shared.ts";
 import { assertAccessible, readFocus, tabThrough } from "./support/accessibility.ts";
 import { releaseBackgroundHomes } from "./support/backgroundHomes.ts";
 import { listWorkspaces, withUnloadedTabs } from "./support/manyWorkspaces.ts";
+import type { Page } from "./support/page.ts";
 import { TAKE_OVER_TIMEOUTS } from "./support/pageClock.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
@@ -142,6 +143,38 @@ test("Tab reaches every button, and the side-bar toggle keeps the focus when it 
     });
     assert.equal(await readFocus(window), label);
   }
+});
+
+test("F6 moves between the page, the selected tab and the find bar", async () => {
+  const home = await shownPage(larkspur.title!);
+  const waitForFocus = (page: Page) =>
+    waitFor(`page ${page.id} to have focus`, async () => {
+      return (await automation.windows.list())[0]!.focusedPage === page.id;
+    });
+  // The mouse was last used in the root page, which would hide the focus ring.
+  await window.click('.tab-bar [aria-label="Home"]');
+  await window.press("F6");
+  await waitForFocus(home);
+  await home.press("F6");
+  await waitForFocus(window);
+  await waitFor("the focus ring", async () => (await readFocus(window)) === "Home");
+  await window.press("F6");
+  await waitForFocus(home);
+
+  await home.press("Control+F");
+  const findBar = await application.page("findBar.html");
+  await findBar.waitFor(`document.activeElement?.matches("input")`);
+  for (const [from, to] of [
+    [findBar, home],
+    [home, window],
+    [window, findBar],
+  ] as const) {
+    await from.press("F6");
+    await waitForFocus(to);
+  }
+  // Not `press`: the page is gone before the key is released.
+  await automation.pages.input(findBar.id, { type: "keyDown", key: "Escape" });
+  await waitForFocus(home);
 });
 
 test("the settings menu follows the update status, and its button the computer-control status", async () => {

@@ -8,6 +8,9 @@ export const SIDEBAR_TOGGLE_DURATION_MS = 140;
 export const SIDEBAR_TOGGLE_EASING = "ease-in-out";
 export const APP_SURFACE_CORNER_RADIUS = 12;
 
+/** Tells the root page to focus the selected tab. */
+export const FOCUS_CHROME_BAR_CHANNEL = "chrome-bar/focus";
+
 const FIRST_WINDOWS_BUILD_WITH_BACKDROP = 22_621;
 
 export function supportsWindowsBackdropMaterial(platform: string, systemVersion: string): boolean {

@@ -7,6 +7,7 @@ import {
   isServerTabContents,
   subscribeActiveWorkspaceChange,
 } from "../workspaceContents/workspaceContents.ts";
+import { FOCUS_CHROME_BAR_CHANNEL } from "./chromeBar.shared.ts";
 import { getHostWindow } from "./hostWindow.ts";
 
 /*
@@ -53,6 +54,20 @@ export function requestPageFocus(page: WebContents): void {
   setImmediate(() => {
     if (focusedPage === page) returnPageFocus();
   });
+}
+
+/**
+ * Moves the focus from `page` to the next part of the window: the root page, or the page of a visible view. Tab never
+ * leaves a page.
+ */
+export function focusNextPart(page: WebContents): void {
+  const host = getHostWindow();
+  if (!host) return;
+  const views = host.contentView.children.filter((view) => view.getVisible()) as Partial<WebContentsView>[];
+  const pages = [host.webContents, ...views.flatMap(({ webContents }) => webContents ?? [])];
+  const next = pages.at(pages.indexOf(page) - 1)!;
+  requestPageFocus(next);
+  if (next === host.webContents) next.send(FOCUS_CHROME_BAR_CHANNEL);
 }
 
 /** Does nothing while the window is in the background, because focusing a page also activates its window. */

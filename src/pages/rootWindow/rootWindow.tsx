@@ -4,6 +4,7 @@ import { setUpTranslator, toUiLanguage } from "../../i18n/translate.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { connectRendererStore } from "../../store/pageStore.shared.ts";
 import { setUpRendererErrorReporting } from "../kit/rendererErrorReporting.ts";
+import { installChromeFocus } from "./chromeFocus.ts";
 import { ErrorCatcher } from "./ErrorCatcher.tsx";
 import { applyActionToCurrentView } from "./pageDispatch.ts";
 import { installPaneDispatcher } from "./panes/paneDispatcher.ts";
@@ -35,6 +36,7 @@ async function startRootWindow(): Promise<void> {
   document.documentElement.dataset.platform = desktopProcess.platform;
   desktopIpc.setMaxListeners(NO_LISTENER_LIMIT);
   installPaneDispatcher();
+  installChromeFocus();
   await Promise.all([
     connectRendererStore(desktopIpc, applyActionToCurrentView),
     setUpTranslator(toUiLanguage(navigator.language)),
