@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
 import fs from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
+import description from "../package.json" with { type: "json" };
 import { startService } from "../service/service.ts";
 import { type StartOptions, startApplication } from "./support/application.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
@@ -45,6 +47,34 @@ test("on macOS, the native updater must accept the download, and only Restart No
   await user.answer("Later");
   assert.deepEqual(await application.quit(), { code: 0, signal: null });
   assert.equal(countInstalls(), 2);
+});
+
+test("on macOS, a page crash offers a restart if another version has replaced the app", async (t) => {
+  const folder = fs.mkdtempSync(join(tmpdir(), "zorbel-bundle-"));
+  t.after(() => fs.rmSync(folder, { recursive: true }));
+  const install = (version: string) =>
+    fs.writeFileSync(
+      join(folder, "Info.plist"),
+      `<dict>\n<key>CFBundleShortVersionString</key>\n<string>${version}</string>\n</dict>`,
+    );
+  fs.mkdirSync(join(folder, "MacOS"));
+  await using application = await startPackaged({
+    platform: "darwin",
+    prepare: [["system", "setExecutablePath", join(folder, "MacOS/Zorbel")]],
+  });
+  const { automation } = application;
+  const user = createUpdatingUser(application);
+  const crashDialog = async () => automation.pages.crash((await user.waitForDialog(/Install update/)).id);
+  await application.waitForOutput(/initialization completed/);
+  install(description.version);
+  await crashDialog();
+  await application.waitForOutput(/overlay ready.*overlay ready/s);
+  assert.deepEqual(await automation.messageBoxes.list(), []);
+
+  install("99.0.0");
+  await crashDialog();
+  assert.equal(await user.answer("Restart"), "Restart Zorbel to finish its update");
+  await application.waitForRelaunch();
 });
 
 test("on Windows, ARM64 is offered, a failed installer relaunches, a quit installs silently", async () => {

@@ -1,5 +1,6 @@
 import type { WebPreferences } from "electron";
 import { isApplicationRun } from "../settings.ts";
+import { appEvents } from "../shell/appEvents.ts";
 import { emitSafely } from "../shell/shellEvents.ts";
 import { Appearance } from "./appearance.ts";
 import type { Target } from "./browserProcess.ts";
@@ -170,7 +171,9 @@ export class Page implements PageControl {
     this.devtools.sendAndForget("Page.stopLoading");
     this.reports.reset();
     this.appearance.forgetCaptures();
-    emitSafely(this.contents, "render-process-gone", {}, { reason: status, exitCode });
+    const details = { reason: status, exitCode };
+    emitSafely(this.contents, "render-process-gone", {}, details);
+    emitSafely(appEvents, "render-process-gone", {}, this.contents, details);
   }
 
   /** Runs an editing command such as "copy" or "undo". */

@@ -1,0 +1,55 @@
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { app, type BrowserWindow } from "electron";
+import { t } from "../../i18n/translate.shared.ts";
+import { relaunchApp } from "../../lifecycle/relaunch.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { isWindowOnScreen } from "../../platform/windowPresence.ts";
+import { showDialog } from "../../rootWindow/messageBoxes.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
+import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
+
+const logger = createLogger("app");
+
+/**
+ * macOS: offers a restart, once, if a page crashes after another user's update or an administrator has replaced
+ * the app's bundle. Chromium starts new renderers from that bundle, and they do not work with this process.
+ */
+export function watchForReplacedBundle(): void {
+  if (process.platform !== "darwin" || !app.isPackaged) return;
+  let wasOffered = false;
+  app.on("render-process-gone", (_event, contents, { reason }) => {
+    const window = getLiveRootWindow();
+    // The root page's own recovery offers a restart if reloading does not help.
+    if (wasOffered || reason === "clean-exit" || !window || contents === window.webContents) return;
+    if (!isWindowOnScreen(window) || !isBundleReplaced()) return;
+    wasOffered = true;
+    offerRestart(window).catch((error) => logger.warn("Could not offer a restart after an update", error));
+  });
+}
+
+function isBundleReplaced(): boolean {
+  try {
+    const file = path.join(path.dirname(process.execPath), "..", "Info.plist");
+    const [, version] = /<key>CFBundleShortVersionString<\/key>\s*<string>(.+?)</.exec(
+      readFileSync(file, "utf8"),
+    )!;
+    return version !== app.getVersion();
+  } catch {
+    return false;
+  }
+}
+
+async function offerRestart(parent: BrowserWindow): Promise<void> {
+  const answer = await showDialog({
+    parent,
+    type: "warning",
+    message: t("dialog.replacedBundle.message"),
+    detail: t("dialog.replacedBundle.detail"),
+    buttons: [t("dialog.replacedBundle.restart"), t("dialog.replacedBundle.later")],
+    defaultId: 0,
+    cancelId: 1,
+  });
+  if (answer?.response !== 0) return;
+  if (await confirmMeetingDisruption("restart", { parentWindow: parent })) await relaunchApp();
+}
