@@ -167,3 +167,21 @@ test("a move by the user emits 'will-move' and 'moved' on Windows but not on Lin
   window.setPosition(30, 30);
   assert.deepEqual(received.splice(0), ["move"]);
 });
+
+test("Windows converts new bounds as on the display that the window is on", (context) => {
+  context.mock.property(process, "platform", "win32");
+  const { id, bounds } = screen.getPrimaryDisplay();
+  displayControls.change(id, { scaleFactor: 1.5 });
+  const second = displayControls.add({ bounds: { x: 1920, y: 0, width: 1920, height: 1080 } });
+  context.after(() => {
+    displayControls.remove(second.id);
+    displayControls.change(id, { bounds, scaleFactor: 1 });
+  });
+  const window = openWindow("a", []);
+  const wanted = { x: 2000, y: 900, width: 400, height: 100 };
+  assert.deepEqual(screen.dipToScreenRect(null, wanted), { ...wanted, x: 2960 });
+  window.setBounds(wanted);
+  assert.deepEqual(window.getBounds(), { ...wanted, x: 2040, y: 1350 });
+  window.setBounds(wanted);
+  assert.deepEqual(window.getBounds(), wanted);
+});

@@ -1,6 +1,7 @@
 import type { BaseWindowConstructorOptions, BaseWindow as ElectronBaseWindow, Rectangle } from "electron";
 import { mayTakeFocus } from "./applicationVisibility.ts";
 import { focusedWindow, openWindows, raiseWindow } from "./desktop.ts";
+import { landOnWindows } from "./displays.ts";
 import { type NativeWindow, nativeWindow } from "./nativeWindow.ts";
 import { unbuilt } from "./unbuilt.ts";
 import { View, viewNode, viewOfNode } from "./view.ts";
@@ -166,7 +167,10 @@ export class BaseWindow extends WindowAppearance {
 
   setBounds(bounds: Partial<Rectangle>): void {
     const { x: _x, y: _y, ...size } = bounds;
-    this.#native.setBounds(canPlaceWindows() ? bounds : size);
+    const { normalBounds } = this.#native.placement;
+    if (!canPlaceWindows()) this.#native.setBounds(size);
+    else if (process.platform !== "win32") this.#native.setBounds(bounds);
+    else this.#native.setBounds(landOnWindows(normalBounds, { ...normalBounds, ...bounds }));
   }
 
   getNormalBounds(): Rectangle {

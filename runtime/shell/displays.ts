@@ -1,7 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { Display, Point, Rectangle, Screen } from "electron";
 import { emitVetoable, withMembers } from "./shellEvents.ts";
-import { unbuilt } from "./unbuilt.ts";
 
 export interface DisplayOptions {
   readonly bounds?: Rectangle;
@@ -29,7 +28,7 @@ function createDisplay(options: DisplayOptions): Display {
     size: { width, height },
     workArea,
     workAreaSize: { width, height: workArea.height },
-    nativeOrigin: { x: x * scaleFactor, y: y * scaleFactor },
+    nativeOrigin: { x: findNativeStart(x, scaleFactor), y: y * scaleFactor },
     scaleFactor,
     rotation: 0,
     internal,
@@ -45,6 +44,12 @@ function createDisplay(options: DisplayOptions): Display {
   };
 }
 
+/** Displays also touch in pixels, so one on the right starts where its neighbour ends. */
+function findNativeStart(x: number, scaleFactor: number): number {
+  const left = x > 0 ? displays.find(({ bounds }) => bounds.x + bounds.width === x) : undefined;
+  return left ? left.nativeOrigin.x + left.size.width * left.scaleFactor : x * scaleFactor;
+}
+
 function overlap(a: Rectangle, b: Rectangle): number {
   const width = Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x);
   const height = Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y);
@@ -58,34 +63,73 @@ function distance({ x, y }: Point, area: Rectangle): number {
 }
 
 function getDisplayNearestPoint(point: Point): Display {
-  return displays.reduce((best, display) =>
-    distance(point, display.bounds) < distance(point, best.bounds) ? display : best,
-  );
+  return findDisplay({ ...point, width: 0, height: 0 }, getDipBounds);
 }
 
 export function getDisplayMatching(area: Rectangle): Display {
-  const best = displays.reduce((best, display) =>
-    overlap(area, display.bounds) > overlap(area, best.bounds) ? display : best,
-  );
-  if (overlap(area, best.bounds) > 0) return best;
-  return getDisplayNearestPoint({ x: area.x + area.width / 2, y: area.y + area.height / 2 });
+  return findDisplay(area, getDipBounds);
 }
 
-/** Converts between DIPs and physical pixels, scaling from the origin of the nearest display. */
-function convertPoint({ x, y }: Point, toPixels: boolean): Point {
-  const from = (display: Display) => (toPixels ? display.bounds : display.nativeOrigin);
-  const size = ({ size, scaleFactor }: Display) =>
-    toPixels ? size : { width: size.width * scaleFactor, height: size.height * scaleFactor };
-  const display = displays.reduce((best, candidate) =>
-    distance({ x, y }, { ...from(candidate), ...size(candidate) }) <
-    distance({ x, y }, { ...from(best), ...size(best) })
-      ? candidate
-      : best,
+const getDipBounds = ({ bounds }: Display): Rectangle => bounds;
+
+const getPixelBounds = ({ nativeOrigin, size, scaleFactor }: Display): Rectangle => ({
+  ...nativeOrigin,
+  width: size.width * scaleFactor,
+  height: size.height * scaleFactor,
+});
+
+/** Returns the display that shows most of the area, or else the nearest one. */
+function findDisplay(area: Rectangle, getBounds: (display: Display) => Rectangle): Display {
+  const best = displays.reduce((best, display) =>
+    overlap(area, getBounds(display)) > overlap(area, getBounds(best)) ? display : best,
   );
-  const to = toPixels ? display.nativeOrigin : display.bounds;
-  const factor = toPixels ? display.scaleFactor : 1 / display.scaleFactor;
-  const origin = from(display);
-  return { x: Math.round(to.x + (x - origin.x) * factor), y: Math.round(to.y + (y - origin.y) * factor) };
+  if (overlap(area, getBounds(best)) > 0) return best;
+  const center = { x: area.x + area.width / 2, y: area.y + area.height / 2 };
+  return displays.reduce((best, display) =>
+    distance(center, getBounds(display)) < distance(center, getBounds(best)) ? display : best,
+  );
+}
+
+type Window = Parameters<Screen["dipToScreenRect"]>[0];
+
+function toPixels(dips: Rectangle, { bounds, nativeOrigin, scaleFactor }: Display): Rectangle {
+  return scale(dips, bounds, nativeOrigin, scaleFactor);
+}
+
+function toDips(pixels: Rectangle, { bounds, nativeOrigin, scaleFactor }: Display): Rectangle {
+  return scale(pixels, nativeOrigin, bounds, 1 / scaleFactor);
+}
+
+function scale({ x, y, width, height }: Rectangle, from: Point, to: Point, factor: number): Rectangle {
+  return {
+    x: Math.round(to.x + (x - from.x) * factor),
+    y: Math.round(to.y + (y - from.y) * factor),
+    width: Math.round(width * factor),
+    height: Math.round(height * factor),
+  };
+}
+
+function dipToScreenRect(window: Window, dips: Rectangle): Rectangle {
+  return toPixels(dips, getDisplayMatching(window?.getBounds() ?? dips));
+}
+
+function screenToDipRect(window: Window, pixels: Rectangle): Rectangle {
+  const display = window ? getDisplayMatching(window.getBounds()) : findDisplay(pixels, getPixelBounds);
+  return toDips(pixels, display);
+}
+
+/**
+ * Returns where Windows puts a window that the application gives these bounds. They are converted to pixels as on
+ * the display that the window is on, although they may lie on another. Its size is right, since Chromium rescales it.
+ */
+export function landOnWindows(current: Rectangle, wanted: Rectangle): Rectangle {
+  const pixels = toPixels(wanted, getDisplayMatching(current));
+  const { x, y } = toDips(pixels, findDisplay(pixels, getPixelBounds));
+  return { ...wanted, x, y };
+}
+
+function toPoint({ x, y }: Rectangle): Point {
+  return { x, y };
 }
 
 const members = {
@@ -94,15 +138,13 @@ const members = {
   getDisplayMatching,
   getDisplayNearestPoint,
   getCursorScreenPoint: () => ({ ...cursor }),
-  dipToScreenPoint: (point: Point) => convertPoint(point, true),
-  screenToDipPoint: (point: Point) => convertPoint(point, false),
+  dipToScreenPoint: (point: Point) => toPoint(dipToScreenRect(null, { ...point, width: 0, height: 0 })),
+  screenToDipPoint: (point: Point) => toPoint(screenToDipRect(null, { ...point, width: 0, height: 0 })),
+  dipToScreenRect,
+  screenToDipRect,
 };
 
-export const screen = withMembers(
-  new EventEmitter(),
-  members,
-  unbuilt("screen", ["dipToScreenRect", "screenToDipRect"]),
-) satisfies Screen;
+export const screen = withMembers(new EventEmitter(), members) satisfies Screen;
 
 /** Emits 'change' before `screen` does, so maximised and full-screen windows are already refitted. */
 export const displayChanges = new EventEmitter();
@@ -112,7 +154,7 @@ function emitDisplayChange(event: string, ...details: unknown[]): void {
   emitVetoable(screen, event, ...details);
 }
 
-function findDisplay(id: number): Display {
+function getDisplay(id: number): Display {
   const display = displays.find((display) => display.id === id);
   if (!display) throw new Error(`There is no display ${id}`);
   return display;
@@ -131,11 +173,11 @@ export const displayControls = {
   },
   remove(id: number) {
     if (displays.length === 1) throw new Error("The last display cannot be removed");
-    const [display] = displays.splice(displays.indexOf(findDisplay(id)), 1);
+    const [display] = displays.splice(displays.indexOf(getDisplay(id)), 1);
     emitDisplayChange("display-removed", display);
   },
   change(id: number, options: DisplayOptions) {
-    const previous = findDisplay(id);
+    const previous = getDisplay(id);
     const { bounds, scaleFactor, label, internal } = previous;
     const changed = { ...createDisplay({ bounds, scaleFactor, label, internal, ...options }), id };
     lastId -= 1;

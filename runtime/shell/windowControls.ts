@@ -1,7 +1,8 @@
-import type { Rectangle } from "electron";
+import type { BrowserWindow, Rectangle } from "electron";
 import { setApplicationActive } from "./applicationVisibility.ts";
 import { BaseWindow } from "./baseWindow.ts";
 import { stackedWindows } from "./desktop.ts";
+import { screen } from "./displays.ts";
 import { nativeTheme } from "./nativeTheme.ts";
 import { type NativeWindow, nativeWindow, setFullScreenDelay } from "./nativeWindow.ts";
 import { createEvent, emitSafely, emitVetoable } from "./shellEvents.ts";
@@ -169,7 +170,14 @@ export const windowControls = {
     const { handle } = window;
     if (process.platform === "linux") return window.setBounds(bounds);
     // macOS and Windows emit extra events when the user moves or resizes a window.
-    if (emitVetoable(handle, resizes ? "will-resize" : "will-move", bounds, { edge: "right" })) return;
+    const reported = { ...bounds };
+    if (process.platform === "win32") {
+      // Converted as on the display that the window is still on, as by `setBounds`.
+      const pixels = screen.dipToScreenRect(null, bounds);
+      const { x, y } = screen.screenToDipRect(handle as BrowserWindow, pixels);
+      Object.assign(reported, { x, y });
+    }
+    if (emitVetoable(handle, resizes ? "will-resize" : "will-move", reported, { edge: "right" })) return;
     // Windows moves a window that cannot take the focus only once the button is released.
     const isLeftBehind = isHeld && !resizes && process.platform === "win32" && !window.looks.focusable;
     if (!isLeftBehind) window.setBounds(bounds);

@@ -6,6 +6,7 @@ import { createLogger } from "../logging/logger.shared.ts";
 import { supportsPillCaptureExclusion } from "../platform/captureSupport.shared.ts";
 import { showFloating } from "../rootWindow/floatingWindow/floatAbove.ts";
 import { createFloatingBrowserWindow } from "../rootWindow/floatingWindow/floatingAppearance.ts";
+import { placeWindow } from "../rootWindow/rootWindowBounds.ts";
 import { buildIndicatorPage, INDICATOR_BACKGROUND, STOP_URL } from "./indicatorPage.ts";
 
 const logger = createLogger("computer-control/indicator");
@@ -32,7 +33,7 @@ export function createIndicator(stop: () => void) {
     const { workArea } = screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
     const width = Math.min(barWidth, workArea.width - 2 * SCREEN_INSET);
     const x = Math.round(workArea.x + (workArea.width - width) / 2);
-    current.setBounds({ x, y: workArea.y + INDICATOR_TOP_MARGIN, width, height: INDICATOR_HEIGHT });
+    placeWindow(current, { x, y: workArea.y + INDICATOR_TOP_MARGIN, width, height: INDICATOR_HEIGHT });
   }
 
   async function loadAndShow(window: BrowserWindow): Promise<void> {

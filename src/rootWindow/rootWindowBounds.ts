@@ -87,15 +87,31 @@ export function resolveRootWindowBounds({ bounds }: Pick<RootWindowState, "bound
 export function bringOnScreen(window: BrowserWindow): void {
   if (!window.isNormal()) return;
   const bounds = window.getBounds();
-  if (!isInsideSomeScreen(bounds)) window.setBounds(resolveRootWindowBounds({ bounds }));
+  if (!isInsideSomeScreen(bounds)) placeWindow(window, resolveRootWindowBounds({ bounds }));
 }
 
+/**
+ * Sets the bounds of a window that may be on another display. On Windows, `setBounds` converts them to pixels with
+ * the origin and scale factor of the display that the window is on, so the window must get to the right one first.
+ */
 export function placeWindow(window: BrowserWindow, bounds: Rectangle): void {
+  if (process.platform === "win32") {
+    const current = screen.getDisplayMatching(window.getBounds());
+    if (current.id !== screen.getDisplayMatching(bounds).id) {
+      const { x, y } = screen.screenToDipRect(window, screen.dipToScreenRect(null, bounds));
+      window.setBounds({ ...bounds, x, y });
+    }
+  }
   window.setBounds(bounds);
-  if (process.platform !== "win32") return;
-  // Windows scaled the size by the previous display's scale factor, so set the bounds a second time.
-  const { scaleFactor } = screen.getDisplayMatching(bounds);
-  if (scaleFactor !== screen.getPrimaryDisplay().scaleFactor) window.setBounds(bounds);
+}
+
+/** Windows may scale a hidden window for its display only when it is shown. Restores its bounds then. */
+export function showInPlace(window: BrowserWindow, show: () => void): void {
+  const bounds = window.getBounds();
+  show();
+  if (process.platform === "win32" && !isDeepStrictEqual(window.getBounds(), bounds)) {
+    placeWindow(window, bounds);
+  }
 }
 
 /**

@@ -78,7 +78,7 @@ export class IslandWindow {
     const current = this.bounds;
     const isThere = current.x === x && current.y === y;
     if (isThere && current.width === width && current.height === height) return;
-    this.#floating.window.setBounds({ x, y, width, height });
+    this.#floating.placeAt({ x, y, width, height });
   }
 
   /** Shows the state, and the window if it is hidden. */

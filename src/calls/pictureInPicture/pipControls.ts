@@ -5,6 +5,7 @@ import { isMainFrame } from "../../ipc/pageSecurity.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
+import { placeWindow } from "../../rootWindow/rootWindowBounds.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { SERVER_TAB_ACTIVATED, SIDE_BAR_SERVER_SELECTED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
@@ -99,7 +100,7 @@ function drag(window: BrowserWindow | undefined, phase: "start" | "move" | "end"
   } else if (phase === "end") {
     dragAnchors.delete(window);
   } else if (anchor) {
-    window.setBounds({ ...anchor, x: cursor.x + anchor.x, y: cursor.y + anchor.y });
+    placeWindow(window, { ...anchor, x: cursor.x + anchor.x, y: cursor.y + anchor.y });
   }
 }
 

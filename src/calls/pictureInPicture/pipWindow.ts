@@ -4,7 +4,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
 import { floatAboveAll, showFloating } from "../../rootWindow/floatingWindow/floatAbove.ts";
-import { isInsideSomeScreen } from "../../rootWindow/rootWindowBounds.ts";
+import { isInsideSomeScreen, placeWindow, showInPlace } from "../../rootWindow/rootWindowBounds.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
 import { bindPipMediaInput } from "../../workspaceContents/mediaControlInput.ts";
 import {
@@ -87,7 +87,7 @@ function restoreOnRequest(opener: WebContents, window: BrowserWindow): void {
 
 function place(window: BrowserWindow): void {
   floatAboveAll(window, "floating");
-  const putInCorner = () => window.setBounds(getPipInitialBounds(window.getBounds(), getNewPipWorkArea()));
+  const putInCorner = () => placeWindow(window, getPipInitialBounds(window.getBounds(), getNewPipWorkArea()));
   putInCorner();
   const displays = listenTo(screen);
   // Not every window manager moves a window whose display was unplugged or has become smaller.
@@ -106,7 +106,7 @@ function showWhenReady(opener: WebContents, window: BrowserWindow, isAutomatic: 
       return;
     }
     if (isAutomatic) showFloating(window);
-    else window.show();
+    else showInPlace(window, () => window.show());
     markPipWindowShown(window);
   };
   const stop = () => {

@@ -102,9 +102,8 @@ class TranscriptionDock {
       this.#isExpanded,
       this.#pillPosition,
     );
-    const { window } = this.#window;
-    window.setBounds(bounds);
-    if (process.platform !== "darwin") window.setShape(shape);
+    this.#window.placeAt(bounds);
+    if (process.platform !== "darwin") this.#window.window.setShape(shape);
     this.#window.send(DOCK_LAYOUT_CHANNEL, layout);
   }
 

@@ -1,5 +1,6 @@
 import { app, type BrowserWindow } from "electron";
 import { hasSheet, hideWindow, listWindowsThatUnhide } from "../../platform/windowPresence.ts";
+import { showInPlace } from "../rootWindowBounds.ts";
 import { revealWindow } from "../visibility.ts";
 
 /** Keeps a window above all others, on every workspace, and on screen while the rest of the app is hidden. */
@@ -12,7 +13,7 @@ export function floatAboveAll(window: BrowserWindow, level: "floating" | "screen
 
 /** Shows a floating window without focusing it. */
 export function showFloating(window: BrowserWindow): void {
-  window.showInactive();
+  showInPlace(window, () => window.showInactive());
   unhideFloatingWindows();
 }
 

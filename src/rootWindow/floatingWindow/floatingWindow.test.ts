@@ -1,9 +1,15 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
+import { app, type Rectangle } from "electron";
+import { displayControls } from "../../../runtime/shell/displays.ts";
+import { windowControls } from "../../../runtime/shell/windowControls.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import type { FakeWebContents } from "../../testing/testElectron.ts";
 import type { FloatingWindow, FloatingWindowOptions } from "./floatingWindow.ts";
+
+// Without a listener, closing the last window quits.
+app.on("window-all-closed", () => {});
 
 async function open(t: TestContext, options: Partial<FloatingWindowOptions> = {}) {
   t.mock.timers.enable({ apis: ["setTimeout"] });
@@ -75,3 +81,33 @@ for (const [failure, act] of Object.entries<(opened: Opened) => void>({
     assert.deepEqual(destroyed.events, []);
   });
 }
+
+test("on Windows, reaches any display in one move, which does not count as the user's", async (t) => {
+  t.mock.property(process, "platform", "win32");
+  const { id, bounds } = displayControls.list()[0]!;
+  displayControls.change(id, { bounds: { x: 0, y: 0, width: 1920, height: 1200 }, scaleFactor: 1.5 });
+  t.after(() => displayControls.change(id, { bounds, scaleFactor: 1 }));
+  for (const [x, scaleFactor] of [
+    [1920, 1],
+    [3840, 2.5],
+    [5760, 1],
+  ] as const) {
+    const display = displayControls.add({ bounds: { x, y: 0, width: 1920, height: 1080 }, scaleFactor });
+    t.after(() => displayControls.remove(display.id));
+  }
+  const userMoves: Rectangle[] = [];
+  const { floating } = await open(t, { onUserMove: () => userMoves.push(floating.window.getBounds()) });
+  const { window } = floating;
+  const place = (x: number) => ({ x, y: 1000, width: 460, height: 48 });
+  for (const x of [2650, 730, 6490, 1920, 4570, 7220, 0]) {
+    floating.placeAt(place(x));
+    assert.deepEqual(window.getBounds(), place(x));
+  }
+
+  window.once("show", () => window.setBounds({ x: 10, y: 1500, width: 690, height: 72 }));
+  floating.showAt(place(2650));
+  assert.deepEqual([window.getBounds(), userMoves], [place(2650), []]);
+
+  windowControls.place(window.id, place(4570));
+  assert.deepEqual([window.getBounds(), userMoves.at(-1)], [place(4570), place(4570)]);
+});

@@ -19,6 +19,7 @@ import {
 import { listenTo } from "../../lang/listenTo.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { getAppBackgroundColor } from "../chrome.ts";
+import { placeWindow } from "../rootWindowBounds.ts";
 import { showFloating } from "./floatAbove.ts";
 import { createFloatingBrowserWindow, type FloatingAppearance } from "./floatingAppearance.ts";
 
@@ -69,6 +70,8 @@ export class FloatingWindow {
   #isReady = false;
   #isShown = false;
   #isDestroyed = false;
+  /** True while our own code moves the window. On Windows that may take several steps. */
+  #isPlacing = false;
   /** Where `placeAt` has put the window. Undefined once the user has moved it away. */
   #placedAt: Point | undefined;
   #readyTimer: NodeJS.Timeout | undefined;
@@ -136,7 +139,7 @@ export class FloatingWindow {
     if (!this.isAlive) return;
     this.#isShown = true;
     if (this.window.isVisible()) this.window.moveTop();
-    else showFloating(this.window);
+    else this.#moveByCode(() => showFloating(this.window));
   }
 
   hide(): void {
@@ -147,7 +150,16 @@ export class FloatingWindow {
   placeAt(bounds: Rectangle): void {
     if (!this.isAlive) return;
     this.#placedAt = { x: bounds.x, y: bounds.y };
-    this.window.setBounds(bounds);
+    this.#moveByCode(() => placeWindow(this.window, bounds));
+  }
+
+  #moveByCode(move: () => void): void {
+    this.#isPlacing = true;
+    try {
+      move();
+    } finally {
+      this.#isPlacing = false;
+    }
   }
 
   showAt(bounds: Rectangle): void {
@@ -193,7 +205,7 @@ export class FloatingWindow {
 
     if (onUserMove) {
       window.on("move", () => {
-        if (this.#isWherePlaced()) return;
+        if (this.#isPlacing || this.#isWherePlaced()) return;
         this.#placedAt = undefined;
         onUserMove();
       });
