@@ -117,19 +117,15 @@ test("undoes the attach hook as soon as the view is unmounted", (t) => {
 });
 
 test("enables spell checking for the OS languages that have a dictionary", () => {
-  mock.method(app, "getLocale", () => "fr");
-  for (const [preferred, expected] of [
-    [
-      ["de-XX", "en-GB", "de", "tlh"],
-      ["de", "en-GB"],
-    ],
-    [
-      ["de", "en", "pt"],
-      ["de", "en-US", "pt-BR"],
-    ],
-    [["en-GB", "en"], ["en-GB"]],
-    [["tlh"], ["fr"]],
-  ]) {
+  const cases: [locale: string, preferred: string[], expected: string[]][] = [
+    ["fr", ["de-XX", "en-GB", "de", "tlh"], ["de", "en-GB"]],
+    ["fr", ["de", "en", "pt"], ["de", "en-US", "pt-BR"]],
+    ["fr", ["en-GB", "en"], ["en-GB"]],
+    ["en-GB", ["en-NZ"], ["en-GB"]],
+    ["fr", ["tlh"], ["fr"]],
+  ];
+  for (const [locale, preferred, expected] of cases) {
+    mock.method(app, "getLocale", () => locale);
     mock.method(app, "getPreferredSystemLanguages", () => preferred);
     const own = session.fromPartition(`spelling ${preferred}`);
     applySystemSpellCheckerLanguages(own);

@@ -16,13 +16,14 @@ export function applySystemSpellCheckerLanguages(session: Session): void {
 }
 
 /**
- * Chromium has no "en" or "pt" dictionary, only regional ones. Such a language uses the region of another
- * preferred language: "en" after "en-GB" must not add the American dictionary.
+ * Chromium has no "en" or "pt" dictionary, only a few regional ones. For another region or none, use that of
+ * another preferred language, so that "en" after "en-GB" does not add the American dictionary, or the one that
+ * Chromium chose for its locale, such as "en-GB" for "en-NZ".
  */
 function pickDictionaries(languages: readonly string[], available: readonly string[]): string[] {
   const findDictionary = (language: string) => {
     const primary = language.split("-")[0]!;
-    const candidates = [language, primary, ...languages, "en-US", ...available];
+    const candidates = [language, primary, ...languages, app.getLocale(), "en-US", ...available];
     return candidates.find((name) => name.split("-")[0] === primary && available.includes(name)) ?? [];
   };
   return [...new Set(languages.flatMap(findDictionary))];
