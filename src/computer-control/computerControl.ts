@@ -10,6 +10,7 @@ import { isRootWindowSender } from "../rootWindow/rootWindowSender.ts";
 import { currentViewAtom } from "../state/settings/currentView.shared.ts";
 import { isComputerControlEnabledAtom } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
+import { getDocumentUrl } from "../workspaceContents/documentLifetimes.ts";
 import {
   getActiveWorkspaceTabContents,
   getAllWebContents,
@@ -101,7 +102,7 @@ function registerChannels(session: ControlSession, access: ReturnType<typeof cre
   return combineUndos(
     handle(
       "computer-control/execute",
-      (sender, command) => session.execute(command, sender.getURL()),
+      (sender, command) => session.execute(command, getDocumentUrl(sender)),
       activeTabOnly,
     ),
     handle("computer-control/get-status", () => session.getStatus(), {

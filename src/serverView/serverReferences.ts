@@ -11,6 +11,7 @@ import { getMatchingServerUrl } from "../servers/workspaceUrls.shared.ts";
 import { currentViewAtom } from "../state/settings/currentView.shared.ts";
 import { SIDE_BAR_SERVER_SELECTED } from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
+import { getDocumentUrl } from "../workspaceContents/documentLifetimes.ts";
 import {
   getServerReferenceByWebContentsId,
   getServerUrlByWebContentsId,
@@ -63,7 +64,7 @@ export function resolveServerUrlForWindowOpen(opener: WebContents, targetUrl: st
   if (registeredUrl) return resolveServerReferenceToActualUrl(registeredUrl);
   const knownUrls = getKnownServerUrls();
   return (
-    getMatchingServerUrl(opener.getURL(), knownUrls) ??
+    getMatchingServerUrl(getDocumentUrl(opener), knownUrls) ??
     getMatchingServerUrl(targetUrl, knownUrls) ??
     resolveServerReferenceToActualUrl(getSelectedReference())
   );

@@ -65,6 +65,8 @@ export class TestPage extends EventEmitter {
     executeJavaScript: (code: string) => this.#runScript(code),
     url: "",
   };
+  /** The target of a `loadURL` call that has not committed. */
+  pendingUrl: string | undefined;
   readonly serverId: string;
   readonly tabId: string;
   /** The reloads and `loadURL` calls made on this page, in order. */
@@ -122,7 +124,8 @@ export class TestPage extends EventEmitter {
   isDestroyed = () => this.#isDestroyed;
   isCrashed = () => this.hasCrashed;
   isLoadingMainFrame = () => false;
-  getURL = () => this.url;
+  /** As in Electron, this is the target of a load until it commits. */
+  getURL = () => this.pendingUrl ?? this.url;
   reload = () => void this.loads.push("reload");
   reloadIgnoringCache = () => void this.loads.push("reload ignoring the cache");
   loadURL = async (url: string) => void this.loads.push(url);

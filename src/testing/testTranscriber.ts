@@ -227,6 +227,7 @@ export async function startTestTranscriber(
       session: fromPartition(partition),
       isDestroyed: () => false,
       getURL: () => url,
+      mainFrame: { url },
       send: (channel: string, state: { status: string } | null) =>
         events.push(
           `${channel === "external-meeting/state" ? entry.subdomain : channel}: ${state?.status ?? "idle"}`,

@@ -4,7 +4,7 @@ import type { IncomingCallState } from "../ipc/contracts/callContracts.shared.ts
 import { MS_PER_MINUTE } from "../lang/time.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 import { getMatchingServerUrl } from "../servers/workspaceUrls.shared.ts";
-import { captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
+import { captureWorkspaceDocumentLifetime, getDocumentUrl } from "./documentLifetimes.ts";
 import type { UserMediaType } from "./mediaOwnership.ts";
 import { getServerReferenceByWebContentsId } from "./workspaceContents.ts";
 
@@ -144,7 +144,7 @@ export function consumeIncomingCallTabOpen(source: WebContents, rawUrl: string):
   const intent = getLiveIntent(source);
   const url = tryParseUrl(rawUrl);
   if (!intent || intent.targetUrl !== undefined || !url) return false;
-  if (!isLiveCallUrl(url, source.getURL(), intent)) return false;
+  if (!isLiveCallUrl(url, getDocumentUrl(source), intent)) return false;
   intent.targetUrl = url.href;
   intent.expiresAt = nextExpiry();
   return true;
@@ -191,7 +191,7 @@ export function hasIncomingCallMediaIntent(page: WebContents, types: readonly Us
       !hasExpired(candidate) &&
       isInWorkspaceOf(page, candidate) &&
       candidate.session === page.session &&
-      isSamePageOnAnyHost(page.mainFrame.url, candidate.targetUrl) &&
+      isSamePageOnAnyHost(getDocumentUrl(page), candidate.targetUrl) &&
       (types.includes("video") ? candidate.callKind === "video" : candidate.callKind !== undefined) &&
       (candidate.target?.hasSameDocument() ?? true),
   );

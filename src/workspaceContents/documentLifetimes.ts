@@ -57,6 +57,19 @@ export function isBlank(contents: WebContents): boolean {
   return latestDocuments.get(contents) !== "page";
 }
 
+/**
+ * Returns the URL of the document that is running now, or "" without one. Use it to judge what the page asks
+ * for: `getURL()` returns the target of a `loadURL` call while the old document still runs.
+ */
+export function getDocumentUrl(contents: WebContents): string {
+  try {
+    return contents.mainFrame.url;
+  } catch {
+    // Reading `mainFrame` of a destroyed page throws, and so does reading the frame's URL after a crash.
+    return "";
+  }
+}
+
 /** Calls `listener` whenever the page's document is replaced, or lost in a crash or with the page. */
 export function onDocumentGone(contents: WebContents, listener: () => void): Undo {
   const page = listenTo(contents);

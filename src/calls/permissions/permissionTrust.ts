@@ -1,7 +1,10 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
-import { captureWorkspacePermissionLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import {
+  captureWorkspacePermissionLifetime,
+  getDocumentUrl,
+} from "../../workspaceContents/documentLifetimes.ts";
 import {
   getServerUrlByWebContentsId,
   isActiveWorkspaceTabContents,
@@ -20,7 +23,7 @@ export function isTrusted(contents: WebContents, url: string | undefined): boole
 }
 
 function isCurrentDocumentOnOrigin(contents: WebContents, origin: string): boolean {
-  const url = contents.getURL();
+  const url = getDocumentUrl(contents);
   return getOriginOrNull(url) === origin && isTrusted(contents, url);
 }
 
@@ -83,7 +86,7 @@ export function buildPermissionRequestState(
     requestOrigin,
     isTrustedMainFrame,
     isActiveTrustedMainFrame: isInFront && isTrustedMainFrame,
-    isActiveTrustedEmbeddingDocument: isInFront && isTrusted(contents, contents.getURL()),
+    isActiveTrustedEmbeddingDocument: isInFront && isTrusted(contents, getDocumentUrl(contents)),
     isStillTrustedMainFrame: ({ mustBeActive }) =>
       isPending() &&
       requestOrigin !== null &&

@@ -2,6 +2,7 @@ import type { BrowserWindow, Session, WebContents } from "electron";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
+import { getDocumentUrl } from "../../workspaceContents/documentLifetimes.ts";
 import {
   consumeWorkspaceUserGesture,
   hasRecentWorkspaceUserGesture,
@@ -112,7 +113,7 @@ export function createPermissionCheckHandler() {
       case "media":
         return checkMediaPermission(frame);
       case "fullscreen":
-        return isActive && isTrusted(contents, contents.getURL());
+        return isActive && isTrusted(contents, getDocumentUrl(contents));
       // A page may offer to share the screen at any time, but its request needs a click.
       case "display-capture":
       case "speaker-selection":

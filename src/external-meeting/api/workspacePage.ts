@@ -1,6 +1,8 @@
 import { session, type WebContents, webContents } from "electron";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getExternalMeetingCanonicalWorkspaceOrigin } from "../../palvix/api/workspaceApiOrigin.shared.ts";
+import { getDocumentUrl } from "../../workspaceContents/documentLifetimes.ts";
 import {
   getAllWebContents,
   getWebContentsByServerReference,
@@ -15,28 +17,20 @@ export interface WorkspacePage {
   readonly partition: string;
 }
 
-function isLiveContents(contents: WebContents | null | undefined): contents is WebContents {
-  return Boolean(contents) && !contents!.isDestroyed();
-}
-
-/** True if the page is in the partition and has not navigated to another origin. */
-export function isExactWorkspaceContents(
-  contents: WebContents | null | undefined,
-  partition: string,
-  origin: string,
-): contents is WebContents {
+function isInPartition(contents: WebContents, partition: string): boolean {
   try {
-    return (
-      isLiveContents(contents) &&
-      contents.session === session.fromPartition(partition) &&
-      new URL(contents.getURL()).origin === origin
-    );
+    return !contents.isDestroyed() && contents.session === session.fromPartition(partition);
   } catch {
     return false;
   }
 }
 
-/** Returns a live hosted page of the workspace, preferably its home page. */
+/** True if the page is in the partition and has not navigated to another origin. */
+export function isExactWorkspaceContents(contents: WebContents, partition: string, origin: string): boolean {
+  return isInPartition(contents, partition) && tryParseUrl(getDocumentUrl(contents))?.origin === origin;
+}
+
+/** Returns a live hosted page of the workspace, preferably its home page. It may still be loading. */
 export function resolveWorkspacePage({
   workspace,
   server,
@@ -54,7 +48,10 @@ export function resolveWorkspacePage({
     server.webContentsId === undefined ? undefined : webContents.fromId(server.webContentsId),
     ...registered,
   ];
-  const contents = candidates.find((candidate) => isExactWorkspaceContents(candidate, partition, origin));
+  const contents = candidates.find(
+    (candidate) =>
+      candidate && isInPartition(candidate, partition) && tryParseUrl(candidate.getURL())?.origin === origin,
+  );
   if (contents) return { contents, origin, partition };
   logger.error(`No open page belongs to the workspace to transcribe in; pages=${registered.length}`);
   return undefined;

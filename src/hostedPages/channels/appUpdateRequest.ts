@@ -8,6 +8,7 @@ import {
 import { openExternal } from "../../state/settings/externalProtocols.ts";
 import { UPDATES_CHECK_FOR_UPDATES_REQUESTED } from "../../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../../store/store.shared.ts";
+import { getDocumentUrl } from "../../workspaceContents/documentLifetimes.ts";
 import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
 
 /** Where each store offers the update. Once the app is listed, its own page there can take their place. */
@@ -15,7 +16,7 @@ const MAC_APP_STORE_URL = "macappstore://showUpdatesPage";
 const MICROSOFT_STORE_URL = "ms-windows-store://downloadsandupdates";
 
 function isOnUpdateRequiredPage(page: WebContents): boolean {
-  return tryParseUrl(page.getURL())?.pathname.replace(/\/$/, "") === "/update-required";
+  return tryParseUrl(getDocumentUrl(page))?.pathname.replace(/\/$/, "") === "/update-required";
 }
 
 /** Handles the button of the page that the service shows to a client that is too old. */

@@ -9,6 +9,7 @@ import {
   consumeIncomingCallTabOpen,
   preserveIncomingCallHomeHandoff,
 } from "../../workspaceContents/callIntents.ts";
+import { getDocumentUrl } from "../../workspaceContents/documentLifetimes.ts";
 import { isServerWebContentsOccupied } from "../../workspaceContents/mediaOwnership.ts";
 import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
 import {
@@ -35,7 +36,7 @@ export function moveLiveSessionOutOfHome(window: BrowserWindow, home: WebContent
   if (getTabIdByWebContentsId(home.id) !== HOME_TAB_ID || isServerWebContentsOccupied(home)) return false;
   const url = tryParseUrl(rawUrl)?.href;
   const serverUrl = getServerUrlByWebContentsId(home.id);
-  if (!url || !serverUrl || url !== tryParseUrl(home.getURL())?.href) return false;
+  if (!url || !serverUrl || url !== tryParseUrl(getDocumentUrl(home))?.href) return false;
   if (!isLiveSessionUrl(url) || !isWorkspaceNavigationUrlAllowed(url, serverUrl)) return false;
 
   // If this is an accepted call, its right to the microphone follows it to the tab.

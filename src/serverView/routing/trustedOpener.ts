@@ -2,6 +2,7 @@ import type { Referrer, WebContents } from "electron";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
 import { isInternalWorkspaceUrl } from "../../servers/workspaceUrls.shared.ts";
+import { getDocumentUrl } from "../../workspaceContents/documentLifetimes.ts";
 import {
   getServerUrlByWebContentsId,
   isActiveWorkspaceTabContents,
@@ -23,7 +24,9 @@ export function isKnownWorkspaceUrl(url: string, ownServerUrl?: string): boolean
 export function isActiveTrustedWorkspaceOpener(contents: WebContents): boolean {
   if (isModalOverlayBlockingInput() || !isActiveWorkspaceTabContents(contents)) return false;
   const serverUrl = getServerUrlByWebContentsId(contents.id);
-  return serverUrl !== undefined && isKnownWorkspaceUrl(contents.getURL(), serverUrl);
+  // Before the first document, only a redirect of the load can ask for anything, so its target counts.
+  const url = getDocumentUrl(contents) || contents.getURL();
+  return serverUrl !== undefined && isKnownWorkspaceUrl(url, serverUrl);
 }
 
 /**
@@ -33,5 +36,5 @@ export function isActiveTrustedWorkspaceOpener(contents: WebContents): boolean {
 export function isWorkspaceFrameReferrer(contents: WebContents, referrer?: Pick<Referrer, "url">): boolean {
   if (!referrer?.url) return true;
   const origin = tryParseUrl(referrer.url)?.origin;
-  return origin !== undefined && origin === tryParseUrl(contents.getURL())?.origin;
+  return origin !== undefined && origin === tryParseUrl(getDocumentUrl(contents))?.origin;
 }
