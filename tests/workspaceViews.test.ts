@@ -82,6 +82,8 @@ test("the view resizes with the window, and covers the whole window in HTML full
   await page.evaluate(`addEventListener("click", () => document.body.requestFullscreen(), { once: true })`);
   await page.click("h1");
   await waitForBounds(page, WHOLE_WINDOW);
+  await page.press("F6");
+  assert.equal((await readWindow()).focusedPage, page.id, "the page covers the tab bar");
   await waitFor("workspace:rail-beside to be false", () => lastSentOn("workspace:rail-beside") === "false");
   await automation.windows.setFullScreen(id, false);
   await waitFor("the window to leave full screen", async () => (await readWindow()).content.width === 801);

@@ -7,7 +7,7 @@ import {
   isServerTabContents,
   subscribeActiveWorkspaceChange,
 } from "../workspaceContents/workspaceContents.ts";
-import { FOCUS_CHROME_BAR_CHANNEL } from "./chromeBar.shared.ts";
+import { CHROME_BAR_HEIGHT, FOCUS_CHROME_BAR_CHANNEL } from "./chromeBar.shared.ts";
 import { getHostWindow } from "./hostWindow.ts";
 
 /*
@@ -58,13 +58,16 @@ export function requestPageFocus(page: WebContents): void {
 
 /**
  * Moves the focus from `page` to the next part of the window: the root page, or the page of a visible view. Tab never
- * leaves a page.
+ * leaves a page. Does nothing while a view covers the tab bar, as the launch splash and HTML full screen do.
  */
 export function focusNextPart(page: WebContents): void {
   const host = getHostWindow();
   if (!host) return;
-  const views = host.contentView.children.filter((view) => view.getVisible()) as Partial<WebContentsView>[];
-  const pages = [host.webContents, ...views.flatMap(({ webContents }) => webContents ?? [])];
+  const views = (host.contentView.children as WebContentsView[]).filter(
+    (view) => view.webContents && view.getVisible(),
+  );
+  if (views.some((view) => view.getBounds().y < CHROME_BAR_HEIGHT)) return;
+  const pages = [host.webContents, ...views.map(({ webContents }) => webContents)];
   const next = pages.at(pages.indexOf(page) - 1)!;
   requestPageFocus(next);
   if (next === host.webContents) next.send(FOCUS_CHROME_BAR_CHANNEL);
