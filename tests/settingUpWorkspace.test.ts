@@ -4,7 +4,7 @@ import { API_PATHS } from "../service/sites.ts";
 import { MARA, NOOR } from "../service/users.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
-import { tabThrough } from "./support/accessibility.ts";
+import { readFocus, tabThrough } from "./support/accessibility.ts";
 import { openAccountScreens } from "./support/accountScreens.ts";
 import { pickFromTopBarMenu, waitForAccounts } from "./support/accounts.ts";
 import { startSignedIn } from "./support/signedIn.ts";
@@ -63,11 +63,14 @@ test("a page that cannot be opened in the window is offered in the browser", asy
   stopRefusing();
 });
 
-test("the account settings open in the window, and Back closes them", async () => {
+test("the account settings open in the window, and F6 reaches Back, which closes them", async () => {
   await clickButton("Account settings");
   const settings = await application.page("/settings/account");
   await settings.waitFor(`document.body.innerText.includes("${NOOR.email}")`);
-  await clickButton("Back");
+  await page.waitFor(`document.querySelector('[aria-label="Back"]') !== null`);
+  await settings.press("F6");
+  await application.waitFor("the focus on Back", async () => (await readFocus(page)) === "Back");
+  await page.press("Enter");
   await waitForText("No workspaces yet");
   await application.waitFor("the settings to close", async () =>
     (await automation.pages.list()).every(({ id }) => id !== settings.id),

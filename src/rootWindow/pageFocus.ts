@@ -68,7 +68,7 @@ export function focusNextPart(page: WebContents): void {
   );
   if (views.some((view) => view.getBounds().y < CHROME_BAR_HEIGHT)) return;
   const pages = [host.webContents, ...views.map(({ webContents }) => webContents)];
-  const next = pages.at(pages.indexOf(page) - 1)!;
+  const next = pages.at(pages.indexOf(page) - 1) ?? host.webContents;
   requestPageFocus(next);
   if (next === host.webContents) next.send(FOCUS_CHROME_BAR_CHANNEL);
 }
