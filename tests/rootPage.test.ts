@@ -160,6 +160,12 @@ test("F6 moves between the page, the selected tab and the find bar", async () =>
   await waitFor("the focus ring", async () => (await readFocus(window)) === "Home");
   await window.press("F6");
   await waitForFocus(home);
+  await home.evaluate(`addEventListener("keydown", (event) => event.preventDefault(), { once: true })`);
+  await home.press("F6");
+  await home.press("F6");
+  await waitForFocus(window);
+  await window.press("F6");
+  await waitForFocus(home);
 
   await home.press("Control+F");
   const findBar = await application.page("findBar.html");

@@ -57,18 +57,18 @@ export function requestPageFocus(page: WebContents): void {
 }
 
 /**
- * Moves the focus from `page` to the next part of the window: the root page, or the page of a visible view. Tab never
- * leaves a page. Does nothing while a view covers the tab bar, as the launch splash and HTML full screen do.
+ * Moves the focus to the next part of the window: the root page, or the page of a visible view. Tab never leaves a
+ * page. Does nothing while a view covers the tab bar, as the launch splash and HTML full screen do.
  */
-export function focusNextPart(page: WebContents): void {
+export function focusNextPart(): void {
   const host = getHostWindow();
-  if (!host) return;
+  if (!host?.isFocused()) return;
   const views = (host.contentView.children as WebContentsView[]).filter(
     (view) => view.webContents && view.getVisible(),
   );
   if (views.some((view) => view.getBounds().y < CHROME_BAR_HEIGHT)) return;
   const pages = [host.webContents, ...views.map(({ webContents }) => webContents)];
-  const next = pages.at(pages.indexOf(page) - 1) ?? host.webContents;
+  const next = pages.at(pages.findIndex((page) => page.isFocused()) - 1) ?? host.webContents;
   requestPageFocus(next);
   if (next === host.webContents) next.send(FOCUS_CHROME_BAR_CHANNEL);
 }

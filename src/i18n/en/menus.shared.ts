@@ -27,6 +27,7 @@ export const menus = {
   minimize: "Minimize",
   zoom: "Zoom",
   bringAllToFront: "Bring All to Front",
+  focusNextPart: "Focus Next Part of Window",
   newTab: "New Tab",
   closeAllTabs: "Close All Tabs",
   paste: "&Paste",

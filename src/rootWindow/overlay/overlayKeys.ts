@@ -22,10 +22,6 @@ export function isNativeWindowShortcut(input: Input): boolean {
   return input.control && !input.shift && ["q", "m"].includes(key);
 }
 
-export function isNextPartShortcut({ type, key, control, alt, meta }: Input): boolean {
-  return type === "keyDown" && key === "F6" && !control && !alt && !meta;
-}
-
 /**
  * True if the key may reach an open dialog. Menu shortcuts are blocked so they cannot act on the page below.
  */

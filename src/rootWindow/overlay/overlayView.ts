@@ -2,10 +2,10 @@ import type { Event, WebContents } from "electron";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import { getHostWindow } from "../hostWindow.ts";
-import { focusNextPart, noteFocusedPage } from "../pageFocus.ts";
+import { noteFocusedPage } from "../pageFocus.ts";
 import { ModalOverlay } from "./modalOverlay.ts";
 import { openDialogAtom } from "./openDialog.shared.ts";
-import { isNativeWindowShortcut, isNextPartShortcut } from "./overlayKeys.ts";
+import { isNativeWindowShortcut } from "./overlayKeys.ts";
 
 const overlay = new ModalOverlay(getHostWindow);
 
@@ -36,22 +36,14 @@ export function ensureOverlayOnTop(): void {
   overlay.raise();
 }
 
-/**
- * Blocks keyboard and mouse input to `contents` while a dialog is open, and passes focus to the overlay. Otherwise,
- * F6 moves the focus to the next part of the window.
- */
+/** Blocks keyboard and mouse input to `contents` while a dialog is open, and passes focus to the overlay. */
 export function yieldInputToOverlay(contents: WebContents): void {
   contents.on("focus", () => {
     overlay.focus();
     noteFocusedPage(contents);
   });
   contents.on("before-input-event", (event, input) => {
-    if (overlay.isBlocking) {
-      if (!isNativeWindowShortcut(input)) event.preventDefault();
-    } else if (isNextPartShortcut(input)) {
-      event.preventDefault();
-      if (!input.isAutoRepeat) focusNextPart(contents);
-    }
+    if (overlay.isBlocking && !isNativeWindowShortcut(input)) event.preventDefault();
   });
   // Listens only while needed, because the event is emitted for every mouse move.
   const blockMouse = (event: Event) => event.preventDefault();

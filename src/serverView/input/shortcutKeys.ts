@@ -16,10 +16,7 @@ export type Shortcut =
 
 const isMac = () => process.platform === "darwin";
 
-/**
- * Maps a key press in a hosted page or the root page to a shortcut. `yieldInputToOverlay` handles F6, because it also
- * works in the window's other pages.
- */
+/** Maps a key press in any of the window's pages to a shortcut. */
 export function readShortcut(input: Input): Shortcut | undefined {
   const { key, shift, control, alt, meta } = input;
   if (input.type !== "keyDown") return undefined;

@@ -4,6 +4,7 @@ import { t } from "../../i18n/translate.shared.ts";
 import { SUPPORT_EMAIL_URL } from "../../palvix/supportMail.ts";
 import { withUserEnvironment } from "../../platform/userEnvironment.ts";
 import { CHROME_BAR_HEIGHT } from "../../rootWindow/chromeBar.shared.ts";
+import { focusNextPart } from "../../rootWindow/pageFocus.ts";
 import { openWorkspaceFindBar } from "../../serverView/findBar/findInPage.ts";
 import { isUpdateCheckAvailableAtom } from "../../state/live/updateStatus.shared.ts";
 import { openExternal } from "../../state/settings/externalProtocols.ts";
@@ -156,6 +157,14 @@ function createWindowMenu(host: MenuHost): MenuEntry {
         label: t("menus.close"),
         accelerator: "CommandOrControl+W",
         click: (_item, focusedWindow) => runMenuAction(() => closeTabOrWindow(focusedWindow)),
+      }),
+      // A menu item, because a page that uses F6 itself then gets it first.
+      actionItem({
+        id: "focusNextPart",
+        label: t("menus.focusNextPart"),
+        accelerator: "F6",
+        visible: false,
+        click: () => runMenuAction(focusNextPart),
       }),
       ...onlyIf(isMac(), SEPARATOR, { id: "front", label: t("menus.bringAllToFront"), role: "front" }),
       ...onlyIf(!isMac(), {
