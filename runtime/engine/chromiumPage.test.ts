@@ -61,6 +61,7 @@ test("a crashed page keeps its id, drops messages and recovers on reload", async
   const [, details] = await gone;
   assert.equal((details as { reason: string }).reason, "crashed");
   assert.deepEqual([page.isCrashed(), page.isDestroyed(), page.getURL()], [true, false, `${server.origin}/`]);
+  assert.throws(() => page.mainFrame.url, /Render frame was disposed/);
   page.send("nobody hears this");
 
   const alive = new Promise((resolve) => ipcMain.once("alive", resolve));

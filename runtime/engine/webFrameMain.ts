@@ -75,6 +75,12 @@ export class WebFrameMain extends Base {
     return this.#document;
   }
 
+  /** Throws after a crash too: Electron disposes a crashed page's frames until it loads again. */
+  get #running(): FrameDocument {
+    if (this.#state.page.isCrashed) throw new Error(GONE);
+    return this.#document;
+  }
+
   /** Internal: returns the frame's document, or undefined once the frame is disposed. */
   static documentOf(frame: WebFrameMain): FrameDocument | undefined {
     return frame.#gone ? undefined : frame.#document;
@@ -103,11 +109,11 @@ export class WebFrameMain extends Base {
   }
 
   get url(): string {
-    return this.#state.url;
+    return this.#running.url;
   }
 
   get origin(): string {
-    return this.#state.origin;
+    return this.#running.origin;
   }
 
   get ipc(): IpcMain {

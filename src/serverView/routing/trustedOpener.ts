@@ -24,9 +24,7 @@ export function isKnownWorkspaceUrl(url: string, ownServerUrl?: string): boolean
 export function isActiveTrustedWorkspaceOpener(contents: WebContents): boolean {
   if (isModalOverlayBlockingInput() || !isActiveWorkspaceTabContents(contents)) return false;
   const serverUrl = getServerUrlByWebContentsId(contents.id);
-  // Before the first document, only a redirect of the load can ask for anything, so its target counts.
-  const url = getDocumentUrl(contents) || contents.getURL();
-  return serverUrl !== undefined && isKnownWorkspaceUrl(url, serverUrl);
+  return serverUrl !== undefined && isKnownWorkspaceUrl(getDocumentUrl(contents), serverUrl);
 }
 
 /**
