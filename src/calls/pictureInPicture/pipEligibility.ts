@@ -10,7 +10,6 @@ import {
 } from "../../serverView/routing/trustedOpener.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
-import { getDocumentUrl } from "../../workspaceContents/documentLifetimes.ts";
 import {
   hasServerWebContentsActiveCapture,
   isServerWebContentsInMeeting,
@@ -52,7 +51,7 @@ const withoutFragment = (url: string) => tryParseUrl(url)?.href.replace(/#.*$/s,
 
 /** Returns the page's URL without its fragment. */
 export function getPipDocumentUrl(page: WebContents): string | undefined {
-  return withoutFragment(getDocumentUrl(page));
+  return page.isDestroyed() ? undefined : withoutFragment(page.getURL());
 }
 
 /** Checks the conditions of an earlier authorization again. `referrer` is that of the window-open request. */
