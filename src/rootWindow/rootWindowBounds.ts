@@ -107,11 +107,10 @@ export function placeWindow(window: BrowserWindow, bounds: Rectangle): void {
 
 /** Windows may scale a hidden window for its display only when it is shown. Restores its bounds then. */
 export function showInPlace(window: BrowserWindow, show: () => void): void {
-  const bounds = window.getBounds();
+  const bounds = window.getNormalBounds();
   show();
-  if (process.platform === "win32" && !isDeepStrictEqual(window.getBounds(), bounds)) {
-    placeWindow(window, bounds);
-  }
+  if (process.platform !== "win32" || !window.isNormal()) return;
+  if (!isDeepStrictEqual(window.getNormalBounds(), bounds)) placeWindow(window, bounds);
 }
 
 /**

@@ -166,8 +166,16 @@ test("keeps the window's size when Windows rescales it for a display with anothe
   t.after(() => controls.displays.remove(display.id));
   const bounds = { ...BOUNDS, x: 2000 };
   root.setRootWindowState({ ...root.readStoredState(), bounds });
-  root.window.once("move", () => root.window.setSize(1800, 1400));
+  const rescaleOn = (event: string) =>
+    root.window.once(event as "move", () => root.window.setSize(1800, 1400));
+  rescaleOn("move");
+  rescaleOn("show");
   root.presentRootWindowUnderLaunchSplash();
+  assert.deepEqual(root.window.getBounds(), bounds);
+
+  root.window.hide();
+  rescaleOn("show");
+  await root.revealRootWindowForUserActivation();
   assert.deepEqual(root.window.getBounds(), bounds);
 });
 

@@ -2,7 +2,7 @@ import { app, type BrowserWindow } from "electron";
 import { isRootWindowInTerminalDrain, markRootWindowQuitting } from "../lifecycle/closeGate.ts";
 import { hideWindow, isWindowHidden } from "../platform/windowPresence.ts";
 import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
-import { bringOnScreen } from "./rootWindowBounds.ts";
+import { bringOnScreen, showInPlace } from "./rootWindowBounds.ts";
 import { isInitialRootWindowStateApplied, storeLastRootWindowState } from "./windowState.ts";
 
 /** The macOS animation takes about a second. */
@@ -37,7 +37,7 @@ export function revealWindow(window: BrowserWindow): void {
   if (!window.isVisible()) {
     const wasMaximized = window.isMaximized();
     bringOnScreen(window);
-    window.show();
+    showInPlace(window, () => window.show());
     if (wasMaximized) window.maximize();
   }
   // Windows does not let a background process take the focus, but puts a topmost window in front.

@@ -10,7 +10,7 @@ import {
 } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { getLiveRootWindow } from "./rootWindow.ts";
-import { placeWindow } from "./rootWindowBounds.ts";
+import { placeWindow, showInPlace } from "./rootWindowBounds.ts";
 
 const STATE_WRITE_DELAY_MS = 1000;
 
@@ -65,7 +65,7 @@ export function applyRootWindowState(window: BrowserWindow, presentation: Presen
   placeWindow(window, presentation.intendedBounds);
   if (presentation.restoreVisibility) {
     enlarge();
-    window.show();
+    showInPlace(window, () => window.show());
     window.focus();
   } else if (maximized || fullscreen) {
     // `maximize` and `setFullScreen` would both show the window, so defer them until it is focused.

@@ -53,6 +53,7 @@ export class TestPopup extends EventEmitter {
   isDestroyed = () => this.#isDestroyed;
   isMinimized = () => false;
   isVisible = () => true;
+  setBounds(): void {}
 
   focus(): void {
     this.focusCount += 1;
@@ -79,9 +80,10 @@ export function createOpener(t: TestContext, serverId?: string, serverUrl?: stri
   function open(url: string, changes: Partial<HandlerDetails> = {}): TestPopup | undefined {
     const referrer = { url: page.url, policy: "default" } as const;
     const request = { url, frameName: "", features: "", disposition: "foreground-tab", referrer, ...changes };
-    if (handler(request as HandlerDetails).action === "deny") return undefined;
+    const { action, overrideBrowserWindowOptions: options } = handler(request as HandlerDetails);
+    if (action === "deny") return undefined;
     const popup = new TestPopup();
-    page.emit("did-create-window", popup, request);
+    page.emit("did-create-window", popup, { ...request, options });
     return popup;
   }
 

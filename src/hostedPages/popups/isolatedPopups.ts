@@ -1,9 +1,10 @@
-import type { BrowserWindow, DidCreateWindowDetails, WebContents } from "electron";
+import type { BrowserWindow, DidCreateWindowDetails, Rectangle, WebContents } from "electron";
 import { retirePictureInPicture } from "../../calls/pictureInPicture/pipWindow.ts";
 import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserLikeUserAgent.ts";
 import { showWithParent, trackWindowPresence } from "../../platform/windowPresence.ts";
+import { placeWindow, showInPlace } from "../../rootWindow/rootWindowBounds.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { buildDisruptionPrompt, confirmDisruptionPrompt } from "../../workspaceContents/disruptionPrompts.ts";
 import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
@@ -58,7 +59,7 @@ export function releasePopupName(frameName: string): void {
 export function setUpIsolatedPopupWindow(
   opener: WebContents,
   window: BrowserWindow,
-  { url, frameName }: Pick<DidCreateWindowDetails, "url" | "frameName">,
+  { url, frameName, options }: Pick<DidCreateWindowDetails, "url" | "frameName" | "options">,
 ): void {
   if (!isHttpUrl(url)) {
     window.destroy();
@@ -76,12 +77,15 @@ export function setUpIsolatedPopupWindow(
     if (popupsByOpener.get(opener)?.window === window) popupsByOpener.delete(opener);
   });
   trackWindowPresence(window);
+  // On Windows, Electron may have scaled the size for another display.
+  const { x, y, width, height } = options as Rectangle;
+  placeWindow(window, { x, y, width, height });
   preventUnsafePopupNavigation(window.webContents);
   askIfPageRefusesToClose(window);
   // `userAgentFallback` covers what the popup loads by itself, but not a `loadURL`.
   if (isOAuth) window.webContents.setUserAgent(getBrowserLikeUserAgent());
   window.once("ready-to-show", () => {
-    if (!window.isDestroyed()) showWithParent(window);
+    if (!window.isDestroyed()) showInPlace(window, () => showWithParent(window));
   });
 }
 

@@ -10,7 +10,7 @@ import {
 import { selectGlobalBadge } from "../../store/servers/globalBadge.shared.ts";
 import { desktopStore, select, watch } from "../../store/store.shared.ts";
 import { guardWindowUpdate } from "../guardWindowUpdate.ts";
-import { bringOnScreen } from "../rootWindowBounds.ts";
+import { bringOnScreen, showInPlace } from "../rootWindowBounds.ts";
 import { isRootWindowMaximized } from "../windowState.ts";
 
 function rank(badge: Server["badge"]): number {
@@ -51,7 +51,7 @@ function showQuietly(window: BrowserWindow): void {
   bringOnScreen(window);
   // After Command+H, `showInactive` alone would leave the whole application hidden.
   if (process.platform === "darwin") app.show();
-  window.showInactive();
+  showInPlace(window, () => window.showInactive());
   if (wasMinimized) window.minimize();
   if (wasMaximized && !window.isMaximized()) {
     window.once("focus", () => {

@@ -7,6 +7,7 @@ import { parseCurrentDesktopAppAuthCallback } from "../../../palvixProtocol/appA
 import { showWithParent, trackWindowPresence } from "../../../platform/windowPresence.ts";
 import { CHROME_SURFACE_COLOR, CHROME_SURFACE_COLOR_LIGHT } from "../../../rootWindow/chrome.ts";
 import { getRootWindow } from "../../../rootWindow/rootWindow.ts";
+import { placeWindow, showInPlace } from "../../../rootWindow/rootWindowBounds.ts";
 import { hostnameMatchesDomain } from "../../../servers/serviceHosts.shared.ts";
 import { openExternal } from "../../../state/settings/externalProtocols.ts";
 import {
@@ -59,7 +60,7 @@ export class AppleSignInWindows {
     this.#windowsByState.set(state, window);
     this.#guard(window, state, authorityOrigin);
     window.once("ready-to-show", () => {
-      if (!window.isDestroyed()) showWithParent(window);
+      if (!window.isDestroyed()) showInPlace(window, () => showWithParent(window));
     });
     window.once("closed", () => this.#onClosed(window, state));
     // 'did-fail-load' reports a failed load.
@@ -137,8 +138,9 @@ function createSignInWindow(parent: BrowserWindow): BrowserWindow {
   const signInSession = session.fromPartition(SIGN_IN_PARTITION);
   signInSession.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
   signInSession.setPermissionCheckHandler(() => false);
-  return new BrowserWindow({
-    ...centerOver(parent.getBounds()),
+  const bounds = centerOver(parent.getBounds());
+  const window = new BrowserWindow({
+    ...bounds,
     parent,
     show: false,
     resizable: true,
@@ -153,6 +155,9 @@ function createSignInWindow(parent: BrowserWindow): BrowserWindow {
       backgroundThrottling: false,
     }),
   });
+  // On Windows, Electron may have scaled the size for another display.
+  placeWindow(window, bounds);
+  return window;
 }
 
 function centerOver(parent: Rectangle): Rectangle {
