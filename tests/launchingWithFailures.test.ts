@@ -65,6 +65,20 @@ test("--start-hidden shows the window anyway if there is no tray icon", async ()
   assert.ok((await application.automation.windows.list())[0]?.visible);
 });
 
+test("without a tray icon, a window that is already visible stays behind the active application", async () => {
+  await using application = await startApplication({
+    platform: "win32",
+    prepare: [
+      ["tray", "setCreationFails", true],
+      ["windows", "openForeign", { title: "Notes" }],
+      ["windows", "focus", 1],
+    ],
+  });
+  await application.waitForOutput(/initialization completed/);
+  const windows = await application.automation.windows.list();
+  assert.deepEqual([windows.length, windows.at(-1)?.id], [2, 1]);
+});
+
 test("a cookie migration that cannot be recorded names the sign-in storage and exits with code 1", async () => {
   await using application = new Application({});
   const profile = join(application.appData, "Zorbel (development)");

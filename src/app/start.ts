@@ -17,10 +17,12 @@ import { startPalvixAuthHandler } from "../palvix/accounts/authHandler.ts";
 import { seedWorkspaceCookiesFromPersistedState } from "../palvix/accounts/restore/sessionRestore.ts";
 import { handleClearCacheDialog } from "../palvix/partitions/storage/clearCache.ts";
 import { installPalvixOAuthPresenter } from "../palvix/signIn/presenters/oauthPresenter.ts";
+import { isWindowHidden } from "../platform/windowPresence.ts";
 import { isTrayIconAvailable } from "../rootWindow/activeTrayIcon.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
 import { askForManualRestart, warnAboutUnsavedChanges } from "../rootWindow/messageBoxes.ts";
 import { watchOverlayVisibility, wireOpenDialogMirror } from "../rootWindow/overlay/openDialogMirror.ts";
+import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
 import { presentRootWindowUnderLaunchSplash, showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
 import { listenForRecordClipClicks } from "../screenSharing/clips/openClipRecorder.ts";
@@ -300,7 +302,12 @@ function handOff(): void {
   bootstrapState.didHandOff = true;
 }
 
-/** Without a tray icon, a window that started hidden is unreachable except through the macOS dock. */
+/**
+ * Without a tray icon, a window that started hidden is unreachable except through the macOS dock. A visible one
+ * stays where it is, because the user may have turned to another application during the start.
+ */
 async function revealWindowWithoutTray(): Promise<void> {
-  if (process.platform !== "darwin" && !isTrayIconAvailable()) await revealRootWindowForUserActivation();
+  if (process.platform === "darwin" || isTrayIconAvailable()) return;
+  const window = getLiveRootWindow();
+  if (window && isWindowHidden(window)) await revealRootWindowForUserActivation();
 }
