@@ -40,9 +40,10 @@ export function revealWindow(window: BrowserWindow): void {
     showInPlace(window, () => window.show());
     if (wasMaximized) window.maximize();
   }
-  // Windows does not let a background process take the focus, but puts a topmost window in front.
+  // Windows does not let a background process take the focus, but puts a topmost window in front. The default
+  // level puts it below the taskbar, which Windows moves behind an application in full screen.
   const isRaised = process.platform === "win32" && !window.isAlwaysOnTop();
-  if (isRaised) window.setAlwaysOnTop(true);
+  if (isRaised) window.setAlwaysOnTop(true, "pop-up-menu");
   window.focus();
   if (isRaised) window.setAlwaysOnTop(false);
 }
