@@ -52,6 +52,8 @@ const CONSENT_LISTENERS = {
   unsaved: (event: CustomEvent) => event.preventDefault(),
   undecided: (event: CustomEvent) => [CONSENT_LISTENERS.saved(event), event.preventDefault()],
   unaware: () => {},
+  /** Never called, because the script doesn't run. */
+  hung: () => {},
 };
 
 export class TestPage extends EventEmitter {
@@ -71,9 +73,10 @@ export class TestPage extends EventEmitter {
   readonly tabId: string;
   /** The reloads and `loadURL` calls made on this page, in order. */
   readonly loads: string[] = [];
-  work: keyof typeof CONSENT_LISTENERS | "hung" = "saved";
+  work: keyof typeof CONSENT_LISTENERS = "saved";
   /** False until the user has clicked or typed in the page. */
   isUsed = true;
+  readonly document = { readyState: "complete" };
   hasCrashed = false;
   #isDestroyed = false;
   readonly #stopTracking = attachWorkspaceMediaTracking(this.contents);
@@ -133,10 +136,14 @@ export class TestPage extends EventEmitter {
   async #runScript(code: string): Promise<unknown> {
     if (this.work === "hung") return new Promise(() => {});
     const window = new EventTarget();
-    const listener = CONSENT_LISTENERS[this.work];
-    window.addEventListener("zorbel:desktop-before-discard", (event) => void listener(event as CustomEvent));
+    window.addEventListener(
+      "zorbel:desktop-before-discard",
+      (event) => void CONSENT_LISTENERS[this.work](event as CustomEvent),
+    );
     const navigator = { userActivation: { hasBeenActive: this.isUsed } };
-    return runInNewContext(code, { window, CustomEvent, navigator, location: new URL(this.url) });
+    const { document } = this;
+    const location = new URL(this.url);
+    return runInNewContext(code, { window, CustomEvent, navigator, document, location, setTimeout });
   }
 
   show(): this {

@@ -142,6 +142,15 @@ test("waits five seconds for unresponsive pages, in parallel", async (t) => {
   assert.equal(asked[0]?.title, "Check Your Work Before Leaving");
 });
 
+test("asks a page that is still loading until it listens", async (t) => {
+  const asked = answerMessageBoxes(t, () => CANCEL);
+  const page = Object.assign(new TestPage(t), { work: "unaware", document: { readyState: "interactive" } });
+  const answer = confirmMeetingDisruption("quit");
+  page.work = "saved";
+  assert.equal(await answer, true);
+  assert.deepEqual(asked, []);
+});
+
 test("prompts again if the pages change during the prompt, up to three times in all", async (t) => {
   const page = Object.assign(new TestPage(t), { work: "unsaved" });
   const changes = { navigation: () => page.navigate(), "new page": () => new TestPage(t, "new") };
