@@ -14,7 +14,7 @@ export class SettledPages {
   readonly #stopping = new AbortController();
   readonly #pages = new Map<WebContents, WatchedPage>();
 
-  /** `onChange` is called when a page may have settled, and when one is gone. */
+  /** `onChange` is called when a page has settled, and when a settled one reloads, fails or is gone. */
   constructor(onChange: () => void) {
     this.#onChange = onChange;
   }
@@ -49,7 +49,7 @@ export class SettledPages {
 class WatchedPage {
   readonly #contents: WebContents;
   readonly #settling: BackgroundTimer;
-  readonly #onSettled: () => void;
+  readonly #onChange: () => void;
   readonly #stopListening: Undo;
   #state: "loading" | "settling" | "settled" = "loading";
   #hasFailed = false;
@@ -57,24 +57,21 @@ class WatchedPage {
   constructor(contents: WebContents, stopped: AbortSignal, onChange: () => void) {
     this.#contents = contents;
     this.#settling = new BackgroundTimer(stopped);
-    this.#onSettled = onChange;
+    this.#onChange = onChange;
     const page = listenTo(contents);
     // A click on a download or an external link starts a navigation too, but the document stays and goes on
     // notifying.
     page.on("did-navigate", () => {
-      this.#forgetLoad();
       this.#hasFailed = false;
+      this.#forgetLoad();
     });
     page.on("did-finish-load", () => this.#markLoaded());
     page.on("did-fail-load", (_event, errorCode, _description, _url, isMainFrame) => {
       if (!isMainFrame || errorCode === LOAD_ABORTED) return;
-      this.#forgetLoad();
       this.#hasFailed = true;
-    });
-    page.on("render-process-gone", () => {
       this.#forgetLoad();
-      onChange();
     });
+    page.on("render-process-gone", () => this.#forgetLoad());
     this.#stopListening = page.stop;
   }
 
@@ -90,8 +87,10 @@ class WatchedPage {
   }
 
   #forgetLoad(): void {
+    const wasSettled = this.#state === "settled";
     this.#state = "loading";
     this.#settling.cancel();
+    if (wasSettled) this.#onChange();
   }
 
   /** Also called for a page that had loaded before it was watched. */
@@ -100,7 +99,7 @@ class WatchedPage {
     this.#state = "settling";
     this.#settling.arm(PAGE_SETTLE_MS, () => {
       this.#state = "settled";
-      this.#onSettled();
+      this.#onChange();
     });
   }
 }

@@ -99,6 +99,22 @@ test("hands over to a page that has been loaded for six seconds, and back", asyn
   assert.ok(readRing());
 });
 
+test("takes a call over while its page reloads, and gives it back to the page", async (t) => {
+  const { advance, TestWorkspacePage, workspace, readRing } = await start(t);
+  const page = new TestWorkspacePage(0);
+  page.startLoad();
+  page.finishLoad();
+  await advance(7000);
+  workspace.ring();
+  await advance();
+  assert.equal(readRing(), undefined);
+  page.startLoad();
+  assert.ok(readRing());
+  page.finishLoad();
+  await advance(6100);
+  assert.equal(readRing(), undefined);
+});
+
 test("does not repeat a page's notifications when the clock is set back", async (t) => {
   const { advance, TestWorkspacePage, workspace, takeShown } = await start(t);
   const page = new TestWorkspacePage(0);
