@@ -2,37 +2,47 @@ import assert from "node:assert/strict";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { startService } from "../service/service.ts";
 import { WORKSPACES, workspaceUrl } from "../service/workspaces.ts";
 import { AS_INSTALLED, writeWindowsTools } from "../src/testing/testWindowsTools.ts";
-import { startApplication } from "./support/application.ts";
+import { type StartOptions, startApplication } from "./support/application.ts";
 
 const NAMES = `[...document.querySelectorAll(".workspace-button")].map(({ title }) => title).join()`;
 
-test("the administrator's servers.json and update.json apply, unless they are world-writable", async (t) => {
+const [studio, research] = WORKSPACES.map((workspace) => workspaceUrl(workspace));
+
+/** Creates a ProgramData folder with the administrator's files. It also holds the fake Windows tools. */
+function createMachine(t: TestContext): string {
   const machine = mkdtempSync(join(tmpdir(), "zorbel-machine-"));
   t.after(() => rmSync(machine, { recursive: true }));
-  const [studio, research] = WORKSPACES.map((workspace) => workspaceUrl(workspace));
   mkdirSync(join(machine, "Zorbel"));
   writeFileSync(
     join(machine, "Zorbel", "servers.json"),
     JSON.stringify({ Studio: studio, Research: research }),
   );
   writeFileSync(join(machine, "Zorbel", "update.json"), '{ "canUpdate": false }');
+  return machine;
+}
+
+const startOn = (machine: string, options: StartOptions) =>
+  startApplication({
+    platform: "win32",
+    environment: { ProgramData: machine, PATH: machine + delimiter + process.env.PATH },
+    ...options,
+  });
+
+test("the administrator's servers.json and update.json apply, unless they are world-writable", async (t) => {
+  const machine = createMachine(t);
   writeWindowsTools(machine, { ...AS_INSTALLED, file: { owner: "BA", entries: "(A;;FA;;;BA)(A;;FA;;;WD)" } });
   const service = await startService();
   t.after(() => service.stop());
 
-  await using application = await startApplication({
-    platform: "win32",
-    network: service.network,
-    environment: { ProgramData: machine, PATH: machine + delimiter + process.env.PATH },
-  });
+  await using application = await startOn(machine, { network: service.network });
   await application.waitForOutput(/initialization completed/);
   await application.waitForOutput(/Ignored a managed workspace configuration/);
   assert.doesNotMatch(application.output, /Could not verify/);
-  assert.match(application.output, /isUpdatingEnabled: true/);
+  await application.waitForOutput(/isUpdatingEnabled: true/);
   assert.equal(await (await application.page("index.html")).evaluate(NAMES), "");
 
   writeWindowsTools(machine, AS_INSTALLED);
@@ -43,4 +53,17 @@ test("the administrator's servers.json and update.json apply, unless they are wo
   // Nobody is signed in, so the first workspace is loaded only as far as its redirect to sign-in.
   await application.waitForOutput(/Showing desktop login for logged-out workspace/);
   assert.ok(service.requests.some(({ url }) => url === studio));
+});
+
+test("updates wait until Windows can say who may write update.json, and the start does not", async (t) => {
+  const machine = createMachine(t);
+  writeWindowsTools(machine, { ...AS_INSTALLED, icacls: "hangs", powershell: "fails" });
+  await using application = await startOn(machine, { delays: ["60000:500:findUsableFiles"] });
+  await application.waitForOutput(/initialization completed/);
+  await application.waitForOutput(/Could not verify/);
+  assert.doesNotMatch(application.output, /config resolved/);
+
+  writeWindowsTools(machine, AS_INSTALLED);
+  await application.waitForOutput(/isUpdatingEnabled: false/);
+  await (await application.page("index.html")).waitFor(`/^Studio.*,Research/s.test(${NAMES})`);
 });

@@ -144,7 +144,7 @@ for (const [build, options, policy = {}] of withoutUpdates) {
     });
     await using application = await startPackaged({ ...options, ...WITHOUT_BACKGROUND_DELAY, appPath });
     await application.waitForOutput(/initialization completed/);
-    assert.match(application.output, /canCheckForUpdates: false/);
+    await application.waitForOutput(/canCheckForUpdates: false/);
     assert.doesNotMatch(await createUpdatingUser(application).readMenuBar(), /for Updates/);
     await application.quit();
     assert.doesNotMatch(application.output, /The update client was read/);

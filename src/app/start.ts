@@ -157,8 +157,6 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "waiting links", run: markDeepLinkRoutingReady },
   { name: "links in the arguments", run: processDeepLinksInArgs },
   { name: "window without a tray", run: revealWindowWithoutTray },
-  // Last, because Windows can take seconds to check an administrator's update.json.
-  { name: "updates ready", isIntegrityTask: true, run: () => bootstrapState.pendingUpdatesSetup },
 ];
 
 /** Work that is not needed to show the shell and can run after start-up. */
@@ -237,6 +235,7 @@ function startSaving(): void {
   });
 }
 
+/** No step waits for this, because Windows can take minutes to check an administrator's update.json. */
 function beginUpdatesSetup(): void {
   bootstrapState.pendingUpdatesSetup = import("../updates/setupUpdates.ts")
     .then(({ setupUpdates }) => setupUpdates())

@@ -16,6 +16,8 @@ export interface FakeMachine {
   readonly folder: FakeSecurity;
   readonly icacls?: "fails" | "hangs";
   readonly powershell?: "fails";
+  /** Name of a file whose ACL the user may not read. */
+  readonly lockedFile?: string;
 }
 
 /** Account names on a German Windows, where the `dir` listing truncates the Administrators group's name. */
@@ -60,7 +62,8 @@ function describe({ file, folder }: FakeMachine): Record<string, Buffer | string
     ...describeForIcacls("file", file),
     ...describeForIcacls("folder", folder),
     listing: Buffer.from(toLines(...rows), "latin1"),
-    descriptors: toLines("", ...[file, folder].map(({ owner, entries }) => `O:${owner}G:SYD:AI${entries}`)),
+    "file.sddl": toLines(`O:${file.owner}G:SYD:AI${file.entries}`),
+    "folder.sddl": toLines(`O:${folder.owner}G:SYD:AI${folder.entries}`),
   };
 }
 
@@ -75,11 +78,18 @@ export function writeWindowsTools(folder: string, machine: FakeMachine): void {
     fs.writeFileSync(path.join(folder, name), output);
   const scripts = {
     "icacls.exe": `${FAILURE_COMMANDS[machine.icacls ?? "none"]}
-      case "$1" in *.json) object=file ;; *) object=folder ;; esac
+      case "$1" in */${machine.lockedFile}) exit 5 ;; *.json) object=file ;; *) object=folder ;; esac
       if [ "$2" = /save ]; then /bin/cp $object.acl "$3"; else printf "%s " "$1"; /bin/cat $object.names; fi`,
     "cmd.exe": "/bin/cat listing",
     "powershell.exe": `${FAILURE_COMMANDS[machine.powershell ?? "none"]}
-      [ -n "$ZORBEL_MANAGED_SERVERS_FILE" ] && /bin/cat descriptors`,
+      IFS="|"
+      for path in $ZORBEL_MANAGED_PATHS; do
+        case "$path" in
+          */${machine.lockedFile}) echo unreadable ;;
+          *.json) /bin/cat file.sddl ;;
+          *) /bin/cat folder.sddl ;;
+        esac
+      done`,
   };
   for (const [name, script] of Object.entries(scripts)) {
     const tool = path.join(folder, getWindowsSystemToolPath(name));
