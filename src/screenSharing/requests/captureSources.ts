@@ -1,4 +1,5 @@
-import { type DesktopCapturerSource, desktopCapturer, type NativeImage, systemPreferences } from "electron";
+import { type DesktopCapturerSource, desktopCapturer, type NativeImage } from "electron";
+import { hasScreenCaptureAccess } from "../../calls/permissions/screenCaptureAccess.ts";
 import type { ScreenSource, ScreenSourceList } from "../../ipc/contracts/rootWindowContracts.shared.ts";
 import { createConcurrencyLimiter } from "../../lang/concurrency.shared.ts";
 import { withPromiseTimeout } from "../../lang/time.shared.ts";
@@ -57,18 +58,6 @@ function sortSources(sources: readonly ScreenSource[]): ScreenSource[] {
   );
 }
 
-function attempt<Value>(read: () => Value, fallback: Value): Value {
-  try {
-    return read();
-  } catch {
-    return fallback;
-  }
-}
-
-function hasMacScreenAccess(): boolean {
-  return attempt(() => systemPreferences.getMediaAccessStatus("screen") === "granted", false);
-}
-
 /**
  * Lists what can be captured. The source picker asks every few seconds, so previews are made only when there
  * is a new source.
@@ -116,7 +105,6 @@ export class CaptureSources {
   }
 
   async #build(kind: SourceKind, hasPreviews: boolean): Promise<ScreenSourceList> {
-    const isMac = process.platform === "darwin";
     const options = {
       types: [kind],
       thumbnailSize: hasPreviews ? DEFAULT_THUMBNAIL : NO_THUMBNAIL,
@@ -124,16 +112,17 @@ export class CaptureSources {
     };
     const found = await this.#enumerateInTurn(() => desktopCapturer.getSources(options)).catch((error) => {
       // Without the permission, macOS fails instead of listing nothing.
-      if (isMac && !hasMacScreenAccess()) return [];
+      if (!hasScreenCaptureAccess()) return [];
       throw error;
     });
     const sources = kind === "screen" ? describeScreens(found) : found.map(describeWindow);
-    const lacksScreens = isMac && (await isSessionLocked()) ? "session-locked" : "unavailable";
+    const isMacLocked = process.platform === "darwin" && (await isSessionLocked());
+    const reasonForNone = isMacLocked ? "session-locked" : "unavailable";
     return {
       sources: sortSources(sources),
-      hasScreenAccess: !isMac || hasMacScreenAccess(),
+      hasScreenAccess: hasScreenCaptureAccess(),
       supportsSystemAudio: supportsScreenShareSystemAudio(process.platform, process.getSystemVersion()),
-      screenAvailability: kind === "screen" && sources.length > 0 ? "available" : lacksScreens,
+      screenAvailability: kind === "screen" && sources.length > 0 ? "available" : reasonForNone,
     };
   }
 }
