@@ -1,4 +1,5 @@
 import type { WebContents } from "electron";
+import { LOAD_ABORTED } from "../../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { hasCommittedDocument, runInDocument } from "../../workspaceContents/documentLifetimes.ts";
@@ -9,8 +10,6 @@ const POLL_INTERVAL_MS = 50;
 const EMPTY_SHELL_WAIT_MS = 3500;
 /** DOM content reaches the screen a few frames later. */
 const PAINT_WAIT_MS = 100;
-
-const ERR_ABORTED = -3;
 
 /** Resolves to "ready" once the page shows visible content, or "timeout" after `LAUNCH_SPLASH_MAX_MS`. */
 export const READINESS_PROBE = /* js */ `new Promise((answer) => {
@@ -69,7 +68,7 @@ export function watchActiveWorkspace(
   const page = listenTo(contents);
   page.on("dom-ready", probe);
   page.on("did-fail-load", (_event, errorCode, _description, _url, isMainFrame) => {
-    if (isMainFrame && errorCode !== ERR_ABORTED) onOutcome("workspace-load-failed");
+    if (isMainFrame && errorCode !== LOAD_ABORTED) onOutcome("workspace-load-failed");
   });
   page.on("render-process-gone", () => onOutcome("workspace-renderer-gone"));
   if (hasCommittedDocument(contents)) void probe();

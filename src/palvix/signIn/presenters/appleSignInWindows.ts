@@ -1,5 +1,6 @@
 import { BrowserWindow, nativeTheme, type Rectangle, screen, session } from "electron";
 import { createHardenedWebPreferences, markNavigationSelfGuarded } from "../../../ipc/pageSecurity.ts";
+import { LOAD_ABORTED } from "../../../ipc/workspaceViewEvent.shared.ts";
 import { createConcurrencyLimiter } from "../../../lang/concurrency.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts";
@@ -22,7 +23,6 @@ const logger = createLogger("palvix/appleSignInWindow");
 
 const WINDOW_WIDTH = 480;
 const WINDOW_HEIGHT = 760;
-const ERR_ABORTED = -3;
 const APPLE_IDENTITY_DOMAIN = "apple.com";
 /** Has no "persist:" prefix, so that nothing is written to disk. */
 const SIGN_IN_PARTITION = "palvix-apple-signin";
@@ -107,7 +107,7 @@ export class AppleSignInWindows {
     });
     contents.setUserAgent(getBrowserLikeUserAgent());
     contents.on("did-fail-load", (_event, errorCode, errorDescription, _url, isMainFrame) => {
-      if (!isMainFrame || errorCode === ERR_ABORTED || isSettled()) return;
+      if (!isMainFrame || errorCode === LOAD_ABORTED || isSettled()) return;
       logger.error("Window failed to load", { errorCode, errorDescription });
       fail("Apple sign-in could not load. Check your connection and try again.");
     });
