@@ -55,10 +55,11 @@ function isUpdateChannel(value: unknown): value is UpdateChannel {
  */
 export async function loadConfiguration(): Promise<UpdateConfiguration> {
   const appPath = app.getAppPath();
+  const installationFolder = path.extname(appPath) === ".asar" ? path.dirname(appPath) : appPath;
   const [managedFile, applicationFile, userFile] = await Promise.all([
-    readManagedUpdateFile(),
-    readUpdateFile(path.extname(appPath) === ".asar" ? path.dirname(appPath) : appPath),
-    readUpdateFile(app.getPath("userData")),
+    findManagedFile(FILE_NAME).then(readUpdateFile),
+    readUpdateFile(path.join(installationFolder, FILE_NAME)),
+    readUpdateFile(path.join(app.getPath("userData"), FILE_NAME)),
   ]);
   const channel = desktopStore.get(updateChannelAtom);
   const defaults: UpdateConfiguration = {
@@ -78,13 +79,8 @@ function isUpdatingAllowed(): boolean {
   return isLinuxAppImageUpdateSupported();
 }
 
-async function readManagedUpdateFile(): Promise<UpdateFile> {
-  const filePath = await findManagedFile(FILE_NAME);
-  return filePath ? readUpdateFile(path.dirname(filePath)) : {};
-}
-
-async function readUpdateFile(folder: string): Promise<UpdateFile> {
-  const filePath = path.join(folder, FILE_NAME);
+async function readUpdateFile(filePath: string | undefined): Promise<UpdateFile> {
+  if (!filePath) return {};
   try {
     return await readBoundedJsonObjectFile(filePath);
   } catch (error) {

@@ -102,19 +102,20 @@ export class UpdateInstaller {
     await assertPinnedAppImageSignature(appImage);
     if (!isUpdateInstallShutdownPending()) return;
     const result = await installAppImageAtomically(appImage);
-    if (result.installed) await this.#endProcess(this.#shouldRunAgain);
+    if (result.installed) await this.#endProcess();
     else this.#fail("Atomic AppImage install refused", result.reason);
   }
 
   #fail(message: string, ...details: unknown[]): void {
     if (!isUpdateInstallShutdownPending()) return;
     logger.error(message, ...details);
-    void this.#endProcess(this.#shouldRunAgain);
+    void this.#endProcess();
   }
 
   /** Hands the shutdown over first, because a relaunch is refused while the install owns it. */
-  async #endProcess(shouldRelaunch: boolean): Promise<void> {
+  async #endProcess(): Promise<void> {
     this.forgetHandoff();
+    const shouldRelaunch = this.#shouldRunAgain;
     if (!replaceFailedUpdateInstallShutdown(shouldRelaunch ? "relaunch" : "quit")) return;
     if (shouldRelaunch && (await relaunchApp())) return;
     claimTerminalAction("quit");
