@@ -60,11 +60,11 @@ function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
   if (!fullScreens.has(entry)) {
     const window = listenTo(host);
     window.on("resize", () => coverHost(host, entry));
-    window.on("leave-full-screen", () => exitHtmlFullScreen(entry));
+    window.on("leave-full-screen", () => endPageFullScreen(entry));
     // Otherwise the window would stay in full screen for another tab, which can't end it with Escape.
     const stopFollowingTabs = subscribeActiveWorkspaceChange(() => {
       if (isActiveEntry(entry)) return;
-      exitHtmlFullScreen(entry);
+      endPageFullScreen(entry);
       // Not left to the page: if its tab is being closed, it is gone before it can answer.
       endWindowFullScreen();
     });
@@ -82,7 +82,7 @@ function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
 }
 
 /** Electron itself ends the full screen only of a window's own page, not that of a page in a view. */
-function exitHtmlFullScreen(entry: WorkspaceViewEntry): void {
+function endPageFullScreen(entry: WorkspaceViewEntry): void {
   leaveHtmlFullScreen(entry);
   const exit = "document.fullscreenElement && document.exitFullscreen()";
   runInDocument(entry.webContents, exit).catch((error) =>
