@@ -54,6 +54,7 @@ export class SyncRequestHandler {
         return this.#page.permissions.check(frame, request.permission, request.details);
     }
   }
+
   async #allowSocket(frame: WebFrameMain, url: string): Promise<boolean> {
     const { contents, session } = this.#page;
     const { cancel } = await session.webRequest.ask("onBeforeRequest", {

@@ -28,7 +28,7 @@ export function getLatestVisibilityIntent(): VisibilityIntent | undefined {
   return latestIntent;
 }
 
-/** Restores, shows and focuses a window, in front of other applications. Works for any window, not only the root window. */
+/** Restores, shows and focuses any window, in front of other applications. */
 export function revealWindow(window: BrowserWindow): void {
   if (window.isDestroyed() || (window === getLiveRootWindow() && isRootWindowInTerminalDrain())) return;
   // On macOS, `focus()` does not bring the app in front of another one, such as the browser after a sign-in.

@@ -48,7 +48,6 @@ export function getCaptureSession(): Session {
   installLocalAppProtocol(captureSession);
   captureSession.setPermissionRequestHandler((contents, permission, respond, details) => {
     const mediaTypes = ("mediaTypes" in details && details.mediaTypes) || [];
-    // For a display capture, older versions of Electron ask for "media" without a type.
     const isWanted =
       permission === "display-capture" ||
       (permission === "media" && mediaTypes.every((type) => type === "audio"));

@@ -29,7 +29,7 @@ function unhideFloatingWindows(): void {
     return;
   }
   const others = listWindowsThatUnhide();
-  // Hiding them would cancel the dialog, so the user's Command+H counts for the floating windows too.
+  // Hiding a window would cancel its dialog, so the floating windows stay hidden as well.
   if (others.some(hasSheet)) return;
   for (const window of others) hideWindow(window);
   app.show();
@@ -38,7 +38,7 @@ function unhideFloatingWindows(): void {
 
 function returnWindows(windows: readonly BrowserWindow[]): void {
   const remaining = windows.filter((window) => !window.isDestroyed());
-  // Set if the app became active because one of them was revealed. It may not have the focus yet.
+  // If one of them is visible, revealing it has activated the app. It may not have the focus yet.
   const revealed = remaining.find((window) => window.isVisible());
   for (const window of remaining) if (!window.isVisible()) revealWindow(window);
   revealed?.focus();

@@ -40,8 +40,8 @@ export function createFloatingBrowserWindow({
   floatAboveAll(window, "screen-saver");
   // Windows shows its window menu for a right click on a drag region.
   window.on("system-context-menu", (event) => event.preventDefault());
-  // While the user drags a window that is not focusable, Windows leaves it where it was until the release. The new
-  // bounds were converted as on the display that the window is still on, so `placeWindow` would misplace it.
+  // Windows moves a window that is not focusable only at the end of a drag. `placeWindow` would misplace it: Electron
+  // has converted `bounds` with the scale factor of the window's present display, and so does `setBounds`.
   if (process.platform === "win32") window.on("will-move", (_event, bounds) => window.setBounds(bounds));
   return window;
 }

@@ -16,9 +16,9 @@ export function applySystemSpellCheckerLanguages(session: Session): void {
 }
 
 /**
- * Chromium has no "en" or "pt" dictionary, only a few regional ones. For another region or none, use that of
- * another preferred language, so that "en" after "en-GB" does not add the American dictionary, or the one that
- * Chromium chose for its locale, such as "en-GB" for "en-NZ".
+ * Returns a dictionary for each language that has one. For English and Portuguese, Chromium has only a few regional
+ * dictionaries. A language without its own gets, in this order, that of another preferred region ("en-GB" for "en"
+ * if the user prefers both), that of Chromium's own locale ("en-GB" for "en-NZ"), or any other.
  */
 function pickDictionaries(languages: readonly string[], available: readonly string[]): string[] {
   const findDictionary = (language: string) => {

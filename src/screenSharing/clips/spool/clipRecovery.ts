@@ -8,7 +8,10 @@ import { getRootWindow } from "../../../rootWindow/rootWindow.ts";
 import { areUrlsEquivalent } from "../../../servers/tabMatching.shared.ts";
 import { reloadView } from "../../../serverView/viewRequestHandlers.ts";
 import { getServerTabContents } from "../../../serverView/views/registry.ts";
-import { captureWorkspaceDocumentLifetime } from "../../../workspaceContents/documentLifetimes.ts";
+import {
+  captureWorkspaceDocumentLifetime,
+  getDocumentUrl,
+} from "../../../workspaceContents/documentLifetimes.ts";
 import { listLeftoverTakes } from "./leftoverTakes.ts";
 import { deleteTake, readVideo } from "./takeFiles.ts";
 import type { TakeHeader } from "./takeHeader.ts";
@@ -71,9 +74,9 @@ export class ClipRecovery {
     const url = new URL(RECORDER_PATH, serverUrl).href;
     const { tab } = focusWorkspaceTarget(serverUrl, url);
     const page = tab && getServerTabContents(tab);
-    // A tab that already shows the recorder, for example for an earlier clip, is not loaded again by itself. If
-    // one is only on its way there, as `getURL()` would say, a reload would bring back its present document.
-    if (page && this.#donePages.get(page)?.() && areUrlsEquivalent(page.mainFrame.url, url)) {
+    // A tab that already shows the recorder, for example for an earlier clip, is not loaded again by itself. Not
+    // `getURL()`: while the recorder is still loading, a reload would bring back the previous document.
+    if (page && this.#donePages.get(page)?.() && areUrlsEquivalent(getDocumentUrl(page), url)) {
       await reloadView(tab, await getRootWindow());
     }
   }
