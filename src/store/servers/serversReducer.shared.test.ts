@@ -216,6 +216,16 @@ test("adds a synced workspace once, updates it, and merges it with a server adde
   assert.equal(add(state, { url: "ftp://x" }), state);
 });
 
+test("a sync undoes no change to the tabs that it has not seen yet", () => {
+  const synced: Server = { ...acme, tabs: [tab("closed", true), tab("kept")] };
+  const inWorkspace = { serverUrl: acmeId, tabUrl: acmeUrl };
+  let state = reduce([], actions.PALVIX_ADD_WORKSPACE, { server: synced });
+  assert.deepEqual(state[0]!.tabs, synced.tabs);
+  state = reduce(state, actions.SERVER_TAB_REMOVED, { ...inWorkspace, tabId: "closed" });
+  state = reduce(state, actions.SERVER_TAB_ADDED, { ...inWorkspace, tabId: "opened" });
+  assert.equal(reduce(state, actions.PALVIX_ADD_WORKSPACE, { server: synced }), state);
+});
+
 test("migrates a workspace's tabs when its origin changes", () => {
   const before = "https://acme.eu.palvix.example/";
   const old: Server = {

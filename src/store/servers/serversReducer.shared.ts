@@ -146,6 +146,10 @@ function getTabsOn(url: string, existing: Server): Server["tabs"] {
   return canonicalizeWorkspaceTabs(existing.tabs, url, [existing.url, existing.displayUrl]);
 }
 
+/**
+ * A workspace that is already in the store keeps its own tabs. Those in the payload are a copy that the root page's
+ * sync made: since then the user may have closed or opened a tab.
+ */
 function reduceAddWorkspace(state: Servers, { server }: ActionPayloads["palvix/add-workspace"]): Servers {
   const candidate = tryNormalizeServer(server);
   if (!candidate) return state;
@@ -160,7 +164,7 @@ function reduceAddWorkspace(state: Servers, { server }: ActionPayloads["palvix/a
     ...existing,
     ...candidate,
     title: isAdopted ? (existing.title ?? candidate.title) : (candidate.title ?? existing.title),
-    tabs: server.tabs ?? getTabsOn(candidate.url, existing),
+    tabs: getTabsOn(candidate.url, existing),
   });
   return merged && !areJsonValuesEqual(existing, merged) ? state.with(index, merged) : state;
 }
