@@ -32,18 +32,25 @@ test("relaunches only after a second GPU process crash within a minute", async (
   assert.deepEqual(zorbel.platform.relaunches, [["--disable-gpu"]]);
 });
 
-test("an unpackaged relaunch keeps custom switches, drops one-time arguments, and needs an X server for X11", async (t) => {
+test("an unpackaged relaunch keeps custom switches but drops one-time arguments", async (t) => {
   const given = ["--lang=en-GB", "--reset-app-data", "--ozone-platform=wayland", "ai.palvix.desktop://open"];
-  for (const DISPLAY of [":0", ""]) {
-    const argv = [process.execPath, ".", ...given];
-    const zorbel = await watchGpu(t, { platform: "linux", argv, env: { DISPLAY } });
+  const zorbel = await watchGpu(t, { platform: "darwin", argv: [process.execPath, ".", ...given] });
+  emitChildProcessGone();
+  emitChildProcessGone();
+  await zorbel.advanceTime();
+  assert.deepEqual(zorbel.platform.relaunches, [[app.getAppPath(), "--disable-gpu", "--lang=en-GB"]]);
+});
+
+test("on Linux, relaunches on X11 if there is an X server", async (t) => {
+  for (const [DISPLAY, switches] of [
+    [":0", ["--disable-gpu", "--ozone-platform=x11"]],
+    ["", ["--disable-gpu"]],
+  ] as const) {
+    const zorbel = await watchGpu(t, { platform: "linux", env: { DISPLAY } });
     emitChildProcessGone();
     emitChildProcessGone();
     await zorbel.advanceTime();
-    const x11 = DISPLAY ? ["--ozone-platform=x11"] : [];
-    assert.deepEqual(zorbel.platform.relaunches, [
-      [app.getAppPath(), "--disable-gpu", ...x11, "--lang=en-GB"],
-    ]);
+    assert.deepEqual(zorbel.platform.relaunches, [[app.getAppPath(), ...switches]]);
   }
 });
 
