@@ -40,6 +40,7 @@ test("uses no backdrop on older Windows, and sets the page's scheme again on dom
     times: 1,
   });
   root.setRootChromeScheme("dark");
+  await settle();
   assert.equal(root.countLogged("Could not apply the workspace theme"), 1);
   root.page.emit("dom-ready");
   assert.deepEqual(describeChrome(root), ["auto", "#0b0b0f", "#0b0b0f", "#ffffff", "dark"]);

@@ -8,6 +8,7 @@ import {
 import { listenTo } from "../lang/listenTo.ts";
 import type { Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { runInDocument } from "../workspaceContents/documentLifetimes.ts";
 import { CHROME_BAR_HEIGHT, supportsWindowsBackdropMaterial } from "./chromeBar.shared.ts";
 import { isLaunchSplashVisible, ZORBEL_NATIVE_SPLASH_COLOR } from "./launchSplash/launchSplashView.ts";
 import { getLiveRootWindow, hasTransparentRootWindow } from "./rootWindow.ts";
@@ -164,8 +165,7 @@ async function syncRendererColorScheme(): Promise<void> {
   const script =
     scheme === getOsChromeScheme() ? `delete ${dataset}.colorScheme` : `${dataset}.colorScheme = "${scheme}"`;
   try {
-    // Unlike `contents.executeJavaScript`, this does not wait until the page has finished loading.
-    await contents.mainFrame.executeJavaScript(script);
+    await runInDocument(contents, script);
   } catch (error) {
     logger.warn("Could not apply the workspace theme to the window chrome", error);
   }

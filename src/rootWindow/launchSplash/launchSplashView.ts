@@ -5,6 +5,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { withPromiseTimeout } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { runInDocument } from "../../workspaceContents/documentLifetimes.ts";
 import { getActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 import { CHROME_BAR_HEIGHT } from "../chromeBar.shared.ts";
 import { type WorkspaceOutcome, watchActiveWorkspace } from "./launchSplashProbe.ts";
@@ -158,7 +159,7 @@ function hideLaunchSplash(reason: LaunchSplashHideReason): void {
 
 async function fadeOut(contents: WebContents): Promise<void> {
   if (contents.isDestroyed() || contents.isCrashed()) return;
-  const faded = contents.mainFrame.executeJavaScript("globalThis.zorbelLaunchSplash?.hide()", true);
+  const faded = runInDocument(contents, "globalThis.zorbelLaunchSplash?.hide()");
   // The view is removed even if the fade fails or times out.
   await withPromiseTimeout(faded, LAUNCH_SPLASH_HIDE_BUDGET_MS, "The splash did not fade").catch(() => {});
 }
