@@ -5,8 +5,8 @@ import { t } from "../../i18n/translate.shared.ts";
 import { relaunchApp } from "../../lifecycle/relaunch.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { isWindowOnScreen } from "../../platform/windowPresence.ts";
-import { showDialog } from "../../rootWindow/messageBoxes.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
+import { showDialog } from "../../rootWindow/showDialog.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 
 const logger = createLogger("app");

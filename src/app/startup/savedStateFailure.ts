@@ -3,7 +3,7 @@ import { t } from "../../i18n/translate.shared.ts";
 import { relaunchApp } from "../../lifecycle/relaunch.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { showDialog } from "../../rootWindow/messageBoxes.ts";
+import { showDialog } from "../../rootWindow/showDialog.ts";
 import { blockStateWritesUntilRestart } from "../../state/database/database.ts";
 import { bootstrapState } from "./bootstrap.ts";
 
