@@ -6,6 +6,7 @@ import {
   exitWithoutInstanceLock,
   handleLoadFailure,
   prepareEarlyStartup,
+  recordLockHolder,
 } from "./app/launch/prepareEarlyStartup.ts";
 import { installMainRuntime } from "./platform/mainRuntime.ts";
 
@@ -16,6 +17,7 @@ if (prepareEarlyStartup()) {
   // Child processes must not inherit it.
   delete process.env[ACTIVATION_TOKEN];
   if (isFirstInstance) {
+    recordLockHolder();
     // Imported lazily so that a second instance, which only forwards its arguments, exits quickly.
     void import("./app/start.ts").then(({ start }) => start(), handleLoadFailure);
   } else {

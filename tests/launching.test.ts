@@ -141,7 +141,14 @@ test("a profile that another computer uses is refused with a message", async () 
   symlinkSync("/tmp/only-on-the-other-computer", inProfile(application, "SingletonSocket"));
   await application.start().catch(() => {});
   assert.equal((await application.waitForExit()).code, 1);
-  assert.match(application.output, /Zorbel could not open its local profile/);
+  assert.match(application.output, /Zorbel is open on another computer/);
+});
+
+test("on Windows, a second start exits silently only if this computer uses the profile", async () => {
+  await using application = await startApplication({ packaged: true, platform: "win32" });
+  assert.equal((await application.startSecondInstance()).code, 0);
+  writeFileSync(inProfile(application, "lockfile-computer"), "OTHER-PC");
+  assert.equal((await application.startSecondInstance()).code, 1);
 });
 
 test("a disk image launch offers to move to Applications, and stays put if a link arrives", async () => {

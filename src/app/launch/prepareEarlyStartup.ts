@@ -1,4 +1,5 @@
 import fs from "node:fs";
+import { hostname } from "node:os";
 import path from "node:path";
 import { app, dialog, Menu } from "electron";
 import { startup as startupTexts } from "../../i18n/en/startup.shared.ts";
@@ -43,18 +44,44 @@ export function prepareEarlyStartup(): boolean {
  * the lock cannot be created, or if another computer holds it on a shared drive.
  */
 export function exitWithoutInstanceLock(): void {
-  if (isInstanceRunning(app.getPath("userData"))) app.exit(0);
-  else refuseProfile();
+  const profile = app.getPath("userData");
+  if (!isLocked(profile)) refuseProfile();
+  else if (isLockedElsewhere(profile))
+    refuseStartup(startupTexts.failed.title, startupTexts.failed.profileInUse);
+  else app.exit(0);
 }
 
-/** On macOS and Linux, "SingletonSocket" links to a file that only the running instance's computer has. */
-function isInstanceRunning(profile: string): boolean {
+/** On macOS and Linux, the lock links to a file that only the running instance's computer has. */
+const LOCK = process.platform === "win32" ? "lockfile" : "SingletonSocket";
+/** On Windows the lock does not tell which computer holds it. */
+const LOCK_HOLDER_FILE = "lockfile-computer";
+
+/** Must be called as soon as this process has the single-instance lock. */
+export function recordLockHolder(): void {
+  if (process.platform !== "win32") return;
+  try {
+    fs.writeFileSync(path.join(app.getPath("userData"), LOCK_HOLDER_FILE), hostname());
+  } catch (error) {
+    logger.warn("Could not record which computer uses the profile", error);
+  }
+}
+
+function isLocked(profile: string): boolean {
   try {
     fs.accessSync(profile, fs.constants.W_OK);
+    return fs.readdirSync(profile).includes(LOCK);
   } catch {
     return false;
   }
-  return fs.existsSync(path.join(profile, process.platform === "win32" ? "lockfile" : "SingletonSocket"));
+}
+
+function isLockedElsewhere(profile: string): boolean {
+  if (process.platform !== "win32") return !fs.existsSync(path.join(profile, LOCK));
+  try {
+    return fs.readFileSync(path.join(profile, LOCK_HOLDER_FILE), "utf8") !== hostname();
+  } catch {
+    return false;
+  }
 }
 
 /**
