@@ -13,7 +13,7 @@ test("knows what each OS version can do in a capture", () => {
     supportsScreenShareSystemAudio(platform, version),
     supportsCaptureExclusion(platform, version),
     supportsPillCaptureExclusion(platform, version),
-    supportsNativeClipCameraOverlay(platform, version, undefined),
+    supportsNativeClipCameraOverlay(platform, version, false),
   ];
   const cases: [platform: string, version: string, ...supported: boolean[]][] = [
     ["darwin", "12.7", false, false, false, true],
@@ -27,19 +27,6 @@ test("knows what each OS version can do in a capture", () => {
   ];
   for (const [platform, version, ...expected] of cases) {
     assert.deepEqual(supported(platform, version), expected, `${platform} ${version}`);
-  }
-});
-
-test("floats the camera unless its window would be on Wayland", () => {
-  const cases: [ozonePlatform: string, waylandDisplay: string | undefined, isWayland: boolean][] = [
-    ["", "wayland-0", true],
-    ["", " ", false],
-    ["", undefined, false],
-    ["x11", "wayland-0", false],
-    ["wayland", undefined, true],
-  ];
-  for (const [ozonePlatform, display, isWayland] of cases) {
-    assert.equal(supportsNativeClipCameraOverlay("linux", "", display, ozonePlatform), !isWayland);
   }
 });
 

@@ -41,10 +41,7 @@ export function supportsPillCaptureExclusion(platform: string, systemVersion: st
 export function supportsNativeClipCameraOverlay(
   platform: string,
   systemVersion: string,
-  waylandDisplay: string | undefined,
-  ozonePlatform = "",
+  isOnWayland: boolean,
 ): boolean {
-  if (platform === "win32") return supportsCaptureExclusion(platform, systemVersion);
-  if (platform !== "linux" || ozonePlatform === "x11") return true;
-  return ozonePlatform !== "wayland" && !waylandDisplay?.trim();
+  return platform === "win32" ? supportsCaptureExclusion(platform, systemVersion) : !isOnWayland;
 }

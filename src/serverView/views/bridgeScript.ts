@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { app, type WebPreferences } from "electron";
+import { isOnWayland } from "../../platform/displayServer.ts";
 import { areOsToastsBlocked } from "../../platform/nativeHelpers/windowsNotificationState.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { getChromeScheme } from "./chromeScheme.ts";
@@ -22,7 +23,6 @@ export function setWebContentsViewBridgeScriptPath(file: string | null): void {
 
 /** Returns the preload script and the arguments it needs before the page's first paint. */
 export function buildBridgePreferences(tabId: string, isRailBeside: boolean): WebPreferences {
-  const ozonePlatform = app.commandLine.getSwitchValue("ozone-platform");
   return {
     ...(bridgeScriptPath && { preload: bridgeScriptPath }),
     additionalArguments: [
@@ -30,7 +30,7 @@ export function buildBridgePreferences(tabId: string, isRailBeside: boolean): We
       `--zorbel-workspace-rail=${isRailBeside ? "1" : "0"}`,
       ...(areOsToastsBlocked() ? ["--zorbel-os-notifications-blocked"] : []),
       ...(tabId === HOME_TAB_ID ? ["--zorbel-home-view"] : []),
-      ...(ozonePlatform ? [`--zorbel-ozone-platform=${ozonePlatform}`] : []),
+      ...(isOnWayland() ? ["--zorbel-ozone-platform=wayland"] : []),
     ],
   };
 }

@@ -14,8 +14,7 @@ function supportsClipCameraOverlay(): boolean {
   return supportsNativeClipCameraOverlay(
     process.platform,
     process.getSystemVersion(),
-    process.env.WAYLAND_DISPLAY,
-    readLaunchArgument("--zorbel-ozone-platform"),
+    readLaunchArgument("--zorbel-ozone-platform") === "wayland",
   );
 }
 

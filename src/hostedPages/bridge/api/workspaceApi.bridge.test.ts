@@ -33,8 +33,7 @@ test("tells the page what this system supports", () => {
     [windows("10.0"), "calls notificationSettings control"],
     [linux({}), "overlay overlayCaptured control"],
     [linux({}, "wayland"), "control"],
-    [linux({ WAYLAND_DISPLAY: "wayland-0" }), ""],
-    [linux({ WAYLAND_DISPLAY: "wayland-0" }, "x11"), "overlay overlayCaptured"],
+    [linux({ WAYLAND_DISPLAY: "wayland-0" }), "overlay overlayCaptured"],
     [linux({ XDG_SESSION_TYPE: "Wayland" }), "overlay overlayCaptured"],
   ];
   for (const [process, expected] of cases) {

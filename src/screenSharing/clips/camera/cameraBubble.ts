@@ -1,4 +1,4 @@
-import { app, type Display, type Point, screen, type WebFrameMain } from "electron";
+import { type Display, type Point, screen, type WebFrameMain } from "electron";
 import type { DesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
 import { isSameWebFrame } from "../../../ipc/pageSecurity.ts";
 import { isTerminalActionActive } from "../../../lifecycle/terminalAction.ts";
@@ -7,6 +7,7 @@ import {
   supportsCaptureExclusion,
   supportsNativeClipCameraOverlay,
 } from "../../../platform/captureSupport.shared.ts";
+import { isOnWayland } from "../../../platform/displayServer.ts";
 import type {
   FloatingWindow,
   FloatingWindowFailure,
@@ -73,10 +74,9 @@ export class CameraBubble {
   /** A bubble that the capture will show must be expected by the page, and on the captured display. */
   #canShow({ isScreen }: GrantedSource, request: ShowRequest, captured: Display | undefined): boolean {
     if (this.#session.isShutdownPending) return false;
-    const { platform, env } = process;
+    const { platform } = process;
     const version = process.getSystemVersion();
-    const ozonePlatform = app.commandLine.getSwitchValue("ozone-platform");
-    if (!supportsNativeClipCameraOverlay(platform, version, env.WAYLAND_DISPLAY, ozonePlatform)) return false;
+    if (!supportsNativeClipCameraOverlay(platform, version, isOnWayland())) return false;
     const isBurnedIn = isScreen && !supportsCaptureExclusion(platform, version);
     return !isBurnedIn || (request.allowCapturedPreview === true && captured !== undefined);
   }
