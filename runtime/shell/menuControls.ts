@@ -2,7 +2,7 @@ import type { Input, KeyboardEvent } from "electron";
 import { matchesAccelerator } from "./accelerators.ts";
 import { grantForeground } from "./applicationVisibility.ts";
 import { BaseWindow } from "./baseWindow.ts";
-import { openWindows } from "./desktop.ts";
+import { focusWindow, openWindows } from "./desktop.ts";
 import { Menu, type MenuItem } from "./menu.ts";
 import { nativeWindow } from "./nativeWindow.ts";
 import { closePopupMenu, openMenu } from "./popupMenu.ts";
@@ -116,6 +116,8 @@ export const menuControls = {
       .map(({ looks }) => looks.title),
   /** Picks by path, id or label. */
   pick(owner: MenuOwner, wanted: string | readonly number[]) {
+    // On Windows, opening a tray menu takes the focus from the application's window.
+    if (process.platform === "win32" && typeof owner === "object" && "tray" in owner) focusWindow(undefined);
     const menu = findMenu(owner);
     if (!menu) throw new Error("There is no such menu");
     const item = findItem(menu, wanted);

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { app, Menu } from "electron";
+import { nativeWindow } from "../../../runtime/shell/nativeWindow.ts";
 import { PERSISTED_ATOM_KEYS } from "../../store/atomKeys.shared.ts";
 import { driveMenu, showWindowForMenus, WORKSPACE } from "../../testing/testMenus.ts";
 import { controls, settle } from "../../testing/testRootWindow.ts";
@@ -108,6 +109,20 @@ test("workspaces get literal labels and nine accelerators, and one of the two ba
     menu.pick(hidden);
     assert.equal(menu.item(kept)?.enabled, false);
     menu.pick(hidden);
+  }
+});
+
+test("the full-screen item also ends the full screen of a page, which does not tick it", async (t) => {
+  const { root, menu } = await setUpMenu(t, "win32");
+  const readState = async () => {
+    await root.advanceTime(0);
+    return [root.window.isFullScreen(), menu.item("showFullScreen")?.checked];
+  };
+  nativeWindow(root.window).setHtmlFullScreen(true);
+  assert.deepEqual(await readState(), [true, false]);
+  for (const isFullScreen of [false, true, false]) {
+    menu.pick("showFullScreen");
+    assert.deepEqual(await readState(), [isFullScreen, isFullScreen]);
   }
 });
 

@@ -197,6 +197,7 @@ test("Windows: the balloon explains the first close, but not a minimise or a hid
   async function hideAndReveal(hide: () => void): Promise<boolean> {
     hide();
     await root.advanceTime(2001);
+    assert.equal(root.window.isVisible(), false);
     const hasBalloon = readTray().balloon !== undefined;
     if (hasBalloon) controls.tray.clickBalloon(id);
     else controls.tray.click(id);

@@ -29,7 +29,8 @@ export class TrayWindow {
 
   get isInFront(): boolean {
     const { visible, minimized } = desktopStore.get(rootWindowStateAtom);
-    return visible && !minimized && this.#isFocused;
+    // On Windows, the click that opens the tray menu has already taken the focus from the window.
+    return visible && !minimized && (this.#isFocused || process.platform === "win32");
   }
 
   /** Calls `listener` whenever `isInFront` changes. */
