@@ -16,6 +16,9 @@ const KILL_SWITCH = "Control+Alt+Escape";
 
 const appPath = installBrokenApplication({ after }, {});
 installAgentDesktop(appPath, "darwin");
+/** Used by the tests on Linux. */
+const session = createLinuxSession();
+after(session.remove);
 
 // The tests share one application and run in order.
 const application = await startSignedIn(
@@ -228,14 +231,12 @@ test("refuses commands while another program holds the kill switch, and new requ
   ]);
 });
 
-test("on Linux, every action has its effect, on displays of different scale, until the screen is locked", async (t) => {
+test("on Linux, every action has its effect, on displays of different scale", async () => {
   await application.automation.shortcuts.setTaken(KILL_SWITCH, false);
   await application.quit();
   for (const tool of ["pactl", "playerctl"])
     writeFileSync(join(appPath, tool), '#!/bin/sh\necho "$@" > "$0.log"\n', { mode: 0o755 });
   installAgentDesktop(appPath, "linux");
-  const session = createLinuxSession();
-  t.after(session.remove);
   const environment = { ZORBEL_DEV_USER_DATA: profile, PATH: `${appPath}:${session.PATH}` };
   await application.restart({ platform: "linux", environment });
   await application.waitForOutput(/initialization completed/);
@@ -307,13 +308,18 @@ test("on Linux, every action has its effect, on displays of different scale, unt
   assert.equal((await execute({ action: "screenshot" })).height, 720);
   await execute({ action: "mouse_move", coordinate });
   assert.deepEqual(takeAgentRequests(profile), ["--headed mouse-move --xy=960,600"]);
-  await assertScreenshotsLeaveOutIndicator();
+});
 
+test("on Linux too, the agent sees what lies under its indicator", assertScreenshotsLeaveOutIndicator);
+
+test("locking the screen ends a running helper, and no command is accepted until it is unlocked", async () => {
   const running = execute({ action: "launch_app", app_name: "Hang" });
   await application.waitFor("the helper to start", () => takeAgentRequests(profile).length > 0);
   session.setLocked(true);
   assert.equal((await running).error, "Computer control was stopped.");
   assert.match((await execute({ action: "screenshot" })).error!, /computer is locked/);
+  session.setLocked(false);
+  assert.equal((await execute({ action: "screenshot" })).ok, true);
 });
 
 test("does not report success for a setting that an administrator has locked", async () => {
