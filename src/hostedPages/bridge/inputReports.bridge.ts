@@ -8,7 +8,7 @@ import { WORKSPACE_TOUCH_GESTURE_CHANNEL } from "../../ipc/schemas.shared.ts";
  * the page makes for the same input.
  */
 
-const TOUCH_GESTURE_MIN_INTERVAL_MS = 100;
+const MIN_REPORT_INTERVAL_MS = 100;
 /** A picture-in-picture window begins to follow the pointer at this distance. */
 const DRAG_THRESHOLD_PX = 4;
 
@@ -21,10 +21,10 @@ const isTouchOrPen = ({ isTrusted, isPrimary, pointerType }: PointerEvent) =>
 /** Chromium simulates a mouse press for an assistive technology, but without a click count. */
 const isAssistivePress = ({ isTrusted, detail }: MouseEvent) => isTrusted && detail === 0;
 
-export function reportTrustedTouchGestures(): void {
+export function reportPresses(): void {
   let reportedAt = Number.NEGATIVE_INFINITY;
   const report = ({ timeStamp }: MouseEvent) => {
-    if (timeStamp - reportedAt < TOUCH_GESTURE_MIN_INTERVAL_MS) return;
+    if (timeStamp - reportedAt < MIN_REPORT_INTERVAL_MS) return;
     reportedAt = timeStamp;
     sendReport(WORKSPACE_TOUCH_GESTURE_CHANNEL);
   };

@@ -4,11 +4,7 @@ import { createWorkspaceBridge } from "./api/workspaceApi.bridge.ts";
 import { logger } from "./bridgeLog.bridge.ts";
 import { installCaptureObserver } from "./captureObserver.bridge.ts";
 import { installPipOpenBoundaryInMainWorld } from "./documentPip.bridge.ts";
-import {
-  reportPipPresses,
-  reportTrustedTouchGestures,
-  takeOverHistoryButtons,
-} from "./inputReports.bridge.ts";
+import { reportPipPresses, reportPresses, takeOverHistoryButtons } from "./inputReports.bridge.ts";
 import { getFrameKind } from "./launchArguments.bridge.ts";
 import { installLinkInterception } from "./linkInterception.bridge.ts";
 import { followOsNotificationPermission, installNotifications } from "./notificationPermission.bridge.ts";
@@ -50,7 +46,7 @@ if (frameKind === "picture-in-picture") {
 } else runStep("protect the workspace close boundary", protectWorkspaceCloseBoundary);
 
 if (frameKind === "workspace-page") {
-  runStep("report touch gestures", reportTrustedTouchGestures);
+  runStep("report presses", reportPresses);
   runStep("take over the mouse's history buttons", takeOverHistoryButtons);
   runStep("intercept links", installLinkInterception);
   runStep("handle the boot retry button", installBootRetryHandler);
