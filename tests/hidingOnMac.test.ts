@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
 import { after, test } from "node:test";
+import { POPUP_PATH } from "../service/pages/playground/addresses.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { createMenuDriver } from "./support/menus.ts";
+import { openPlayground } from "./support/playground.ts";
 import { watchRootWindow } from "./support/rootWindow.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
@@ -54,6 +56,34 @@ test("a page's dialogs are dismissed while others cover the window, and the user
   const second = await user.waitForMessageBox();
   await automation.messageBoxes.answer(second.id, { button: "OK", checkboxChecked: true });
   await page.waitFor("document.body.dataset.loop");
+});
+
+test("embedded frames and popups open no dialog while others cover their window", async () => {
+  const { page, click } = await openPlayground(application);
+  const { id } = await readWindow();
+  const confirmInFrame = (attributes: string) =>
+    page.evaluate(`new Promise((resolve) => {
+      addEventListener("message", ({ data }) => resolve(data), { once: true });
+      const frame = document.createElement("iframe");
+      Object.assign(frame, ${attributes});
+      frame.onload = () => frame.contentWindow.postMessage("confirm", "*");
+      document.body.append(frame);
+    })`);
+  await automation.windows.setCovered(id, true);
+  const ask = `<script>onmessage = () => parent.postMessage(confirm("Sure?"), "*")</script>`;
+  assert.equal(await confirmInFrame(JSON.stringify({ srcdoc: ask })), false);
+  assert.equal(await confirmInFrame(JSON.stringify({ src: `data:text/html,${ask}` })), false);
+  await automation.windows.setCovered(id, false);
+
+  await click("open-popup");
+  const popup = await application.shownPage(POPUP_PATH);
+  const confirm = popup.evaluate(`confirm("Sure?")`);
+  await user.answer("OK");
+  assert.equal(await confirm, true);
+  const window = (await automation.windows.list()).find(({ parent }) => parent === id)!;
+  await automation.windows.setCovered(window.id, true);
+  assert.equal(await popup.evaluate(`confirm("Sure?")`), false);
+  await automation.windows.close(window.id);
 });
 
 test("while the app is hidden, a quit question shows it again, and so does the next quit", async () => {

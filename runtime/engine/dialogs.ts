@@ -1,6 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { emitVetoable } from "../shell/shellEvents.ts";
 import { getApplication, type PageDialog } from "./applicationHooks.ts";
+import { readFeatures, SUPPRESS_FOREIGN_DIALOGS } from "./chromium.ts";
 import type { Page } from "./chromiumPage.ts";
 import type { DevtoolsSession } from "./connection.ts";
 import { heartbeat } from "./heartbeat.ts";
@@ -104,6 +105,8 @@ export class Dialogs {
 
   /** Electron does not support `prompt()`, so it is cancelled immediately. */
   async #askUser({ origin }: WebFrameMain, { type, message }: Opening): Promise<boolean> {
+    const isForeign = origin !== this.#page.frames.main.origin;
+    if (isForeign && readFeatures("enable-features").includes(SUPPRESS_FOREIGN_DIALOGS)) return false;
     const shown = this.#shownByOrigin.get(origin) ?? 0;
     if (type === "prompt" || shown === Number.POSITIVE_INFINITY) return false;
     this.#shownByOrigin.set(origin, shown + 1);

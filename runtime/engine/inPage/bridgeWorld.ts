@@ -147,7 +147,14 @@ const contextBridge = {
     func: (...parameters: never[]) => unknown;
     args?: unknown[];
   }): unknown {
-    return callPage({ type: "execute", code: String(func), parameters: args.map(crossing.pack) });
+    const message: BridgeMessage = {
+      type: "execute",
+      code: String(func),
+      parameters: args.map(crossing.pack),
+    };
+    if (pageJoined) return callPage(message);
+    waitingForPage.push(() => callPage(message));
+    return undefined;
   },
   exposeInIsolatedWorld(): never {
     throw new Error("contextBridge.exposeInIsolatedWorld is not part of the stand-in");

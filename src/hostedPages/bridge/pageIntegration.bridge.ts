@@ -1,6 +1,6 @@
 import { contextBridge, webFrame } from "electron";
 import { loadingError } from "../../i18n/en/loadingError.shared.ts";
-import { sendReport, sendSync } from "../../ipc/mainMessages.bridge.ts";
+import { sendReport } from "../../ipc/mainMessages.bridge.ts";
 import { MAX_PAGE_LEAVING_URL_LENGTH, PAGE_LEAVING_CHANNEL } from "../../ipc/pageLeaving.shared.ts";
 import { invokeValidated } from "../../ipc/workspaceCalls.bridge.ts";
 import { getWorkspaceServerUrl } from "./serverUrl.bridge.ts";
@@ -21,23 +21,6 @@ export function protectWorkspaceCloseBoundary(): void {
     func: () => {
       Object.defineProperty(window, "close", { value: () => {}, writable: false, configurable: false });
     },
-  });
-}
-
-/**
- * Dismisses the page's dialogs at once while the user cannot see the page. Electron would show them over another
- * tab, and on macOS a dialog of a window that is not visible blocks the main process. Electron has no `prompt`.
- */
-export function dismissUnseenDialogs(): void {
-  contextBridge.executeInMainWorld({
-    func: (canShow: () => boolean | null) => {
-      const { alert, confirm } = window;
-      window.alert = (...message) => {
-        if (canShow()) alert(...message);
-      };
-      window.confirm = (...message) => canShow() === true && confirm(...message);
-    },
-    args: [() => sendSync("workspace-view/can-show-dialog")],
   });
 }
 

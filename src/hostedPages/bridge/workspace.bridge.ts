@@ -8,8 +8,8 @@ import { reportPipPresses, reportPresses, takeOverHistoryButtons } from "./input
 import { getFrameKind } from "./launchArguments.bridge.ts";
 import { installLinkInterception } from "./linkInterception.bridge.ts";
 import { followOsNotificationPermission, installNotifications } from "./notificationPermission.bridge.ts";
+import { dismissUnseenDialogs } from "./pageDialogs.bridge.ts";
 import {
-  dismissUnseenDialogs,
   insertWindowsWorkspaceStyles,
   installBootRetryHandler,
   protectWorkspaceCloseBoundary,
@@ -40,6 +40,8 @@ function runStep(description: string, step: () => unknown): void {
 const transcriptionCache = createTranscriptionCache();
 const frameKind = getFrameKind();
 
+runStep("dismiss unseen dialogs", dismissUnseenDialogs);
+
 if (frameKind === "picture-in-picture") {
   runStep("report presses", reportPipPresses);
   runStep("expose the PiP controls", exposePipControls);
@@ -52,7 +54,6 @@ if (frameKind === "workspace-page") {
   runStep("handle the boot retry button", installBootRetryHandler);
   runStep("draw the workspace boundary", installWorkspaceBoundary);
   runStep("insert the Windows styles", insertWindowsWorkspaceStyles);
-  runStep("dismiss unseen dialogs", dismissUnseenDialogs);
   runStep("observe media capture", installCaptureObserver);
   runStep("install the native PiP open boundary", () =>
     contextBridge.executeInMainWorld({ func: installPipOpenBoundaryInMainWorld }),

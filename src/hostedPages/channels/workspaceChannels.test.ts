@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { type BrowserWindow, clipboard, shell } from "electron";
+import { BrowserWindow, clipboard, shell } from "electron";
 import { installMainRuntime } from "../../platform/mainRuntime.ts";
 import {
   isUpdateCheckAvailableAtom,
@@ -35,7 +35,7 @@ loadTabs();
 
 const SUBFRAME = { processId: 0, frameToken: "embedded" };
 const CLIPBOARD = "server-view/write-text-to-clipboard";
-const DIALOG = "workspace-view/can-show-dialog";
+const DIALOG = "web-page/can-show-dialog";
 const OPEN = "server-view/open-url-in-new-tab";
 const RECOVER = "server-view/recover-workspace-boot";
 const UPDATE = "workspace/request-app-update";
@@ -119,6 +119,7 @@ test("no channel serves a subframe", async (t) => {
 });
 
 test("a page may show a dialog only while the user can see its tab", (t) => {
+  t.mock.method(BrowserWindow, "fromWebContents", () => window);
   const page = showPage(t);
   const ask = () => {
     const question = { sender: page, senderFrame: page.mainFrame, returnValue: undefined };

@@ -1,4 +1,4 @@
-import { type BrowserWindow, clipboard, type IpcMainInvokeEvent, type WebContents } from "electron";
+import { BrowserWindow, clipboard, type IpcMainInvokeEvent, type WebContents } from "electron";
 import { openCapturePermissionSettings } from "../../calls/capturePermissions.ts";
 import { getMediaAccessNeverAsked } from "../../calls/permissions/osMediaAccess.ts";
 import { isPipWindowFocusedForOpener } from "../../calls/pictureInPicture/pipRegistry.ts";
@@ -75,7 +75,7 @@ export function registerWorkspaceIpcHandlers(
     registerWorkspacePopupRetirementHandlers(window),
     registerDesktopChannels(isRootWindowForeground),
     registerPageStateChannels(isRootWindowForeground),
-    registerDialogChannel(window),
+    registerDialogChannel(),
     registerCallChannels(),
     registerTabChannels(window),
     registerIntegrationChannels(),
@@ -142,15 +142,19 @@ function registerPageStateChannels(isForeground: ForegroundCheck): Undo {
   );
 }
 
-/** Electron attaches a page's dialogs to the root window, also those that a click in its PiP window leads to. */
-function registerDialogChannel(window: BrowserWindow): Undo {
-  return handleSync(
-    "workspace-view/can-show-dialog",
-    (page) =>
-      window.isVisible() &&
-      !window.isMinimized() &&
-      (isActiveTrustedWorkspaceOpener(page) || isPipWindowFocusedForOpener(page)),
-    ({ sender, senderFrame }) => isMainFrame(senderFrame, sender),
+/** Electron attaches a tab's dialogs to the root window, also those that a click in its PiP window leads to. */
+function canShowDialog(page: WebContents): boolean {
+  const window = BrowserWindow.fromWebContents(page);
+  if (!window?.isVisible() || window.isMinimized()) return false;
+  return (
+    !isServerTabContents(page) || isActiveTrustedWorkspaceOpener(page) || isPipWindowFocusedForOpener(page)
+  );
+}
+
+/** Also serves the pages that have no other channel, see `createWebPagePreferences`. */
+function registerDialogChannel(): Undo {
+  return handleSync("web-page/can-show-dialog", canShowDialog, ({ sender, senderFrame }) =>
+    isMainFrame(senderFrame, sender),
   );
 }
 

@@ -8,7 +8,7 @@ import type {
   WebPreferences,
   WindowOpenHandlerResponse,
 } from "electron";
-import { createHardenedWebPreferences } from "../../ipc/pageSecurity.ts";
+import { createWebPagePreferences } from "../../ipc/pageSecurity.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { isKnownWorkspaceUrl } from "../../serverView/routing/trustedOpener.ts";
 import {
@@ -76,9 +76,9 @@ export function shouldAllowTrustedAppPopup(
   return isKnownWorkspaceUrl(url, resolveServerUrlForWindowOpen(opener, url));
 }
 
-/** A popup shares its opener's cookies, but gets no bridge script. */
+/** A popup shares its opener's cookies, but gets no API. */
 export function createPopupWebPreferences(session: Session): WebPreferences {
-  return createHardenedWebPreferences({ session, autoplayPolicy: "user-gesture-required" });
+  return createWebPagePreferences({ session });
 }
 
 /** Applies the size and position that the page asked for, as far as they fit the work area. */
