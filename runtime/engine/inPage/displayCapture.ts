@@ -29,11 +29,28 @@ export function provideDisplayMedia(): void {
   };
 
   const { getUserMedia } = MediaDevices.prototype;
-  MediaDevices.prototype.getUserMedia = async function (constraints) {
+  async function getDesktopOrUserMedia(this: MediaDevices, constraints?: MediaStreamConstraints) {
     const { mandatory } = (constraints?.video ?? {}) as { mandatory?: DesktopConstraints };
-    if (mandatory?.chromeMediaSource !== "desktop") return getUserMedia.call(this, constraints);
-    return captureScreen(Boolean(constraints?.audio), mandatory.chromeMediaSourceId ?? "screen:0:0");
-  };
+    if (!["desktop", "screen"].includes(mandatory?.chromeMediaSource ?? "")) {
+      return getUserMedia.call(this, constraints);
+    }
+    return captureScreen(Boolean(constraints?.audio), mandatory?.chromeMediaSourceId ?? "screen:0:0");
+  }
+  MediaDevices.prototype.getUserMedia = getDesktopOrUserMedia;
+
+  // The older function, which a page that replaces `mediaDevices.getUserMedia` usually forgets.
+  Object.defineProperty(Navigator.prototype, "webkitGetUserMedia", {
+    value(
+      this: Navigator,
+      constraints: MediaStreamConstraints,
+      onSuccess: (stream: MediaStream) => void,
+      onError: (error: unknown) => void,
+    ) {
+      getDesktopOrUserMedia.call(this.mediaDevices, constraints).then(onSuccess, onError);
+    },
+    configurable: true,
+    writable: true,
+  });
 }
 
 /** Electron's own constraints, with which `getUserMedia` captures the screen. */

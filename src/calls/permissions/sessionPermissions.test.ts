@@ -24,6 +24,30 @@ const AUDIO = { mediaTypes: ["audio"] };
 const VIDEO = { mediaTypes: ["video"] };
 const FOREIGN_FRAME = { isMainFrame: false, requestingUrl: THERE, embeddingOrigin: HERE };
 
+/** Sends a synchronous message when it is to be halted, as the bridge script does. */
+class HaltingPage extends TestPage {
+  readonly session = {};
+  isHalted = false;
+  #halts = 0;
+
+  send = (channel: string): void => {
+    this.#halts += 1;
+    if (!this.isHalted) this.#halt(channel);
+  };
+
+  #halt(channel: string): void {
+    if (this.#halts === 0) return;
+    this.#halts -= 1;
+    this.isHalted = true;
+    const letContinue = () => {
+      this.isHalted = false;
+      this.#halt(channel);
+    };
+    const event = Object.defineProperty({ senderFrame: this.mainFrame }, "returnValue", { set: letContinue });
+    this.ipc.emit(channel, event);
+  }
+}
+
 watchOverlayVisibility();
 let minutes = 0;
 
@@ -35,7 +59,7 @@ function setUp(t: TestContext, platform: NodeJS.Platform = "linux") {
   t.after(() => setOpenDialog(null));
   setMediaAccess("microphone", "granted");
   setMediaAccess("camera", "granted");
-  const page = Object.assign(new TestPage(t).show(), { session: {} });
+  const page = new HaltingPage(t).show();
   const describe = (details: object) => ({ isMainFrame: true, requestingUrl: page.url, ...details });
   return {
     page,
@@ -163,7 +187,7 @@ test("a request for no device needs a click", async (t) => {
   assert.equal(await request("media", { mediaTypes: [] }), true);
 });
 
-test("a page that captures the screen without the picker is restarted, whatever else it requests", async (t) => {
+test("a page gets the screen only while its scripts are halted, and is restarted without the picker", async (t) => {
   const { page, click, request } = setUp(t);
   const crash = t.mock.fn();
   Object.assign(page, { forcefullyCrashRenderer: crash });
@@ -174,38 +198,36 @@ test("a page that captures the screen without the picker is restarted, whatever 
       await settle();
     }
   };
-  const openPicker = async (delay = 0) => {
-    assert.equal(await request("display-capture"), true);
-    await pass(delay);
-    noteDisplayMediaRequest(page.contents);
-  };
   assert.equal(await request("display-capture"), false);
   click();
-  await Promise.all([openPicker(), openPicker()]);
-  await openPicker(400);
-  await pass(1000);
+  // Electron may call the handler while it is given the answer, or later.
+  for (const delay of [0, 1500]) {
+    assert.equal(await request("display-capture"), true);
+    assert.equal(page.isHalted, true);
+    await pass(delay);
+    noteDisplayMediaRequest(page.contents);
+    assert.equal(page.isHalted, false);
+  }
+  await pass(3000);
   assert.equal(crash.mock.callCount(), 0);
 
+  click();
   assert.equal(await request("display-capture"), true);
-  for (let count = 0; count < 5; count += 1) {
-    await pass(100);
-    await openPicker();
-  }
-  assert.equal(crash.mock.callCount(), 1);
+  const answer = t.mock.fn();
+  const details = { isMainFrame: true, requestingUrl: page.url };
+  await handleRequest(page.contents, "display-capture", answer, details);
+  await pass(3000);
+  assert.deepEqual([crash.mock.callCount(), page.isHalted, answer.mock.callCount()], [1, true, 0]);
+  page.emit("render-process-gone");
+  assert.deepEqual(answer.mock.calls[0]?.arguments, [false]);
 });
 
-test("macOS without the Screen Recording permission shows a page nothing, so it is not restarted", async (t) => {
+test("without the Screen Recording permission of macOS, a page is not halted", async (t) => {
   const { page, click, request } = setUp(t, "darwin");
-  const crash = t.mock.fn();
-  Object.assign(page, { forcefullyCrashRenderer: crash });
   setMediaAccess("screen", "denied");
   click();
   assert.equal(await request("display-capture"), true);
-  for (let check = 0; check < 20; check += 1) {
-    t.mock.timers.tick(50);
-    await settle();
-  }
-  assert.equal(crash.mock.callCount(), 0);
+  assert.equal(page.isHalted, false);
 });
 
 test("Windows remembers a grant for the active page, until the OS denies the device", async (t) => {

@@ -8,7 +8,7 @@ import {
   hasRecentWorkspaceUserGesture,
 } from "../../workspaceContents/userGestures.ts";
 import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
-import { expectDisplayMediaRequest } from "./hiddenCaptures.ts";
+import { grantDisplayCapture } from "./hiddenCaptures.ts";
 import {
   checkHeldMediaPermission,
   checkMediaPermission,
@@ -54,8 +54,8 @@ export function createPermissionRequestHandler(rootWindow: BrowserWindow) {
     } catch (error) {
       logger.warn("Permission request failed closed", { permission, error: sanitizeErrorForLog(error) });
     }
-    if (isGranted && permission === "display-capture") void expectDisplayMediaRequest(contents);
-    answer(isGranted);
+    if (isGranted && permission === "display-capture") grantDisplayCapture(contents, answer);
+    else answer(isGranted);
   };
 }
 
