@@ -92,11 +92,16 @@ for (const [cause, act] of Object.entries<(opened: Opened) => unknown>({
   });
 }
 
-test("does not open under a dialog", async (t) => {
+test("does not open under a dialog, or over a hidden page", async (t) => {
   const page = await mountLoaded();
+  setActiveServerWebContentsView(tab());
   setOverlayVisible(true);
   t.after(() => setOverlayVisible(false));
   const { length } = host.contentView.children;
   openWorkspaceFindBar(page.contents);
   assert.equal(host.contentView.children.length, length);
+  setOverlayVisible(false);
+  hideAllServerWebContentsViews();
+  openWorkspaceFindBar(page.contents);
+  assert.ok(host.contentView.children.length <= length);
 });

@@ -1,6 +1,7 @@
 import type { WebContents } from "electron";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
+import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 import { FindSession, logger } from "./findSession.ts";
 
 /** The application has at most one find bar. */
@@ -29,7 +30,8 @@ function createWorkspaceFindBar() {
 
     /** Opens the bar over a hosted page. If it is already open there, selects its text. */
     openWorkspaceFindBar(target: WebContents): void {
-      if (target.isDestroyed() || isModalOverlayBlockingInput()) return;
+      // The root page hides a page that has failed to load, and shows an error screen instead.
+      if (!isActiveWorkspaceTabContents(target) || isModalOverlayBlockingInput()) return;
       try {
         const open = getSessionFor(target);
         if (open) open.focus();
