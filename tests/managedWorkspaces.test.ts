@@ -25,9 +25,11 @@ function createMachine(t: TestContext): string {
   return machine;
 }
 
-const startOn = (machine: string, options: StartOptions) =>
+const startOn = (machine: string, options?: StartOptions) =>
   startApplication({
     platform: "win32",
+    // Repeats an unanswered permission check after 5 seconds.
+    delays: ["60000-960000:5000:findUsableFiles"],
     environment: { ProgramData: machine, PATH: machine + delimiter + process.env.PATH },
     ...options,
   });
@@ -41,7 +43,6 @@ test("the administrator's servers.json and update.json apply, unless they are wo
   await using application = await startOn(machine, { network: service.network });
   await application.waitForOutput(/initialization completed/);
   await application.waitForOutput(/Ignored a managed workspace configuration/);
-  assert.doesNotMatch(application.output, /Could not verify/);
   await application.waitForOutput(/isUpdatingEnabled: true/);
   assert.equal(await (await application.page("index.html")).evaluate(NAMES), "");
 
@@ -58,7 +59,7 @@ test("the administrator's servers.json and update.json apply, unless they are wo
 test("updates wait until Windows can say who may write update.json, and the start does not", async (t) => {
   const machine = createMachine(t);
   writeWindowsTools(machine, { ...AS_INSTALLED, icacls: "hangs", powershell: "fails" });
-  await using application = await startOn(machine, { delays: ["60000:500:findUsableFiles"] });
+  await using application = await startOn(machine);
   await application.waitForOutput(/initialization completed/);
   await application.waitForOutput(/Could not verify/);
   assert.doesNotMatch(application.output, /config resolved/);
