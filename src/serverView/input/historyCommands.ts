@@ -34,7 +34,7 @@ export function followHistoryCommands(window: BrowserWindow): Undo {
     const direction = APP_COMMANDS[command];
     if (!page || !direction) return;
     lastCommandAt = Date.now();
-    void step(window, page, direction);
+    void stepHistory(window, page, direction);
   });
   return combineUndos(
     events.stop,
@@ -42,14 +42,19 @@ export function followHistoryCommands(window: BrowserWindow): Undo {
       "workspace-view/history-button",
       ({ sender }, direction) => {
         if (isRecent(lastCommandAt, REPEATED_REPORT_MS)) return;
-        void step(window, sender, direction === "back" ? "Back" : "Forward");
+        void stepHistory(window, sender, direction === "back" ? "Back" : "Forward");
       },
       ({ sender, senderFrame }) => isMainFrame(senderFrame, sender) && isActiveWorkspaceTabContents(sender),
     ),
   );
 }
 
-async function step(window: BrowserWindow, page: WebContents, direction: Direction): Promise<void> {
+/** Goes one page back or forward in the active tab, after asking about work that would be lost. */
+export async function stepHistory(
+  window: BrowserWindow,
+  page: WebContents,
+  direction: Direction,
+): Promise<void> {
   const isPossible = () =>
     isActiveWorkspaceTabContents(page) &&
     !isModalOverlayBlockingInput() &&

@@ -2,6 +2,7 @@ import { BrowserWindow, type WebContents } from "electron";
 import type { Server } from "../../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
 import { getActiveTabId } from "../../servers/workspaceTabs.shared.ts";
+import { stepHistory } from "../../serverView/input/historyCommands.ts";
 import { buildNewWorkspaceTabAction } from "../../serverView/input/shortcuts.ts";
 import { requestWorkspaceTabClose, requestWorkspaceTabsClose } from "../../serverView/routing/closeTabs.ts";
 import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
@@ -54,15 +55,7 @@ export function offerForceReload(): void {
 
 export async function stepActiveHistory(window: BrowserWindow, direction: "Back" | "Forward"): Promise<void> {
   const page = getSelectedWorkspacePage();
-  if (!page) return;
-  const isPossible = () =>
-    getUsableRootWindow() !== undefined &&
-    getSelectedWorkspacePage() === page &&
-    page.navigationHistory[`canGo${direction}`]();
-  if (!isPossible() || !(await confirmWorkspaceDocumentDisruption("navigate", page, window))) return;
-  leaveDocument(page, "navigate", () => {
-    if (isPossible()) page.navigationHistory[`go${direction}`]();
-  });
+  if (page) await stepHistory(window, page, direction);
 }
 
 export function openNewTab(): void {
