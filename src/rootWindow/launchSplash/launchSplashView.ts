@@ -6,8 +6,8 @@ import { withPromiseTimeout } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { runInDocument } from "../../workspaceContents/documentLifetimes.ts";
-import { getActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 import { CHROME_BAR_HEIGHT } from "../chromeBar.shared.ts";
+import { removePageView } from "../pageFocus.ts";
 import { type WorkspaceOutcome, watchActiveWorkspace } from "./launchSplashProbe.ts";
 import {
   LAUNCH_SPLASH_MAX_MS,
@@ -171,17 +171,10 @@ function disposeLaunchSplash(): void {
   clearTimeout(maxTimer);
   stopProbe?.();
   stopFollowingWindow();
-  if (!window.isDestroyed()) detachSplashView(window, view, contents);
-  if (!contents.isDestroyed()) contents.close();
-}
-
-function detachSplashView(window: BrowserWindow, view: WebContentsView, contents: WebContents): void {
   try {
-    // A click may have focused the splash. Move the focus on, or no view would have it after the removal.
-    const hadFocus = !contents.isDestroyed() && contents.isFocused();
-    window.contentView.removeChildView(view);
-    if (hadFocus) (getActiveWorkspaceTabContents() ?? window.webContents).focus();
+    if (!window.isDestroyed()) removePageView(window, view, contents);
   } catch (error) {
     logger.warn("Could not detach the launch splash", error);
   }
+  if (!contents.isDestroyed()) contents.close();
 }
