@@ -2,6 +2,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { app } from "electron";
+import { getErrorCode } from "../../lang/values.shared.ts";
 import { resolveTrustedAppImagePath } from "../../lifecycle/appImage.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { packagedBuildInformation } from "../../platform/packageInformation.ts";
@@ -21,7 +22,7 @@ export function isLinuxAutostartEnabled(): boolean {
   try {
     return !DISABLING_LINE.test(fs.readFileSync(getEntryPath(), "utf8"));
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return false;
+    if (getErrorCode(error) === "ENOENT") return false;
     throw error;
   }
 }
