@@ -64,6 +64,9 @@ export async function startTestNotifiers(t: TestContext, count: number) {
   const contents = await load<typeof import("../workspaceContents/workspaceContents.ts")>(
     "../workspaceContents/workspaceContents.ts",
   );
+  const { trackDocuments } = await load<typeof import("../workspaceContents/documentLifetimes.ts")>(
+    "../workspaceContents/documentLifetimes.ts",
+  );
   const { setUpTranslator } = await load<typeof import("../i18n/translate.shared.ts")>(
     "../i18n/translate.shared.ts",
   );
@@ -107,6 +110,7 @@ export async function startTestNotifiers(t: TestContext, count: number) {
       this.#serverUrl = server.url;
       const page = this as unknown as WebContents;
       app.emit("web-contents-created", {}, page);
+      trackDocuments(page);
       contents.setWebContentsForServerUrl(server.url, page);
       contents.setServerReferenceForWebContentsId(this.id, this.serverId);
       contents.setTabIdForWebContentsId(this.id, tabId);
@@ -116,11 +120,11 @@ export async function startTestNotifiers(t: TestContext, count: number) {
     isCrashed = () => this.#state === "crashed";
     isLoadingMainFrame = () => this.#state === "loading";
 
-    startLoad(): void {
+    startLoad(httpResponseCode = 200): void {
       this.loadedAt = undefined;
       this.#state = "loading";
       this.emit("did-start-loading");
-      this.emit("did-navigate");
+      this.emit("did-navigate", {}, "", httpResponseCode);
     }
 
     /** As for a click on a download: the navigation ends without a new document. */
@@ -140,6 +144,7 @@ export async function startTestNotifiers(t: TestContext, count: number) {
 
     /** As in Chromium, an error page finishes loading afterwards. */
     failLoad(errorCode = -105): void {
+      this.emit("did-fail-provisional-load", {}, errorCode, "", "", true);
       this.emit("did-fail-load", {}, errorCode, "", "", true);
       this.finishLoad();
       this.loadedAt = undefined;

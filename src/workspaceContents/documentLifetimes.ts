@@ -22,7 +22,8 @@ const invalidationListeners = createListeners((error) =>
 
 const documentGenerationOf = (contents: WebContents) => documentGenerations.get(contents) ?? 0;
 
-type DocumentKind = "page" | "error page";
+/** "error page" is Chromium's own, "server error" what the service answers while it is down. */
+type DocumentKind = "page" | "error page" | "server error";
 
 /** Calls `listener` whenever the main frame commits a new document, including an error page. */
 export function onMainFrameDocumentCommitted(
@@ -30,7 +31,9 @@ export function onMainFrameDocumentCommitted(
   listener: (kind: DocumentKind) => void,
 ): Undo {
   const page = listenTo(contents);
-  page.on("did-navigate", () => listener("page"));
+  page.on("did-navigate", (_event, _url, httpResponseCode) =>
+    listener(httpResponseCode >= 500 ? "server error" : "page"),
+  );
   page.on("did-fail-provisional-load", (_event, errorCode, _description, _url, isInMainFrame) => {
     if (isInMainFrame && errorCode !== LOAD_ABORTED) listener("error page");
   });
@@ -39,7 +42,7 @@ export function onMainFrameDocumentCommitted(
 
 const latestDocuments = new WeakMap<WebContents, DocumentKind>();
 
-/** Must be called before the page's first load, for `hasCommittedDocument` and `isBlank`. */
+/** Must be called before the page's first load, for the three functions below. */
 export function trackDocuments(contents: WebContents): Undo {
   return onMainFrameDocumentCommitted(contents, (kind) => latestDocuments.set(contents, kind));
 }
@@ -54,7 +57,13 @@ export function hasCommittedDocument(contents: WebContents): boolean {
 
 /** True for a hosted page without a document, or with an error page, which is empty in Electron. */
 export function isBlank(contents: WebContents): boolean {
-  return latestDocuments.get(contents) !== "page";
+  const document = latestDocuments.get(contents);
+  return document === undefined || document === "error page";
+}
+
+/** True for a hosted page that shows the web app, and no error in its place. */
+export function showsWebApp(contents: WebContents): boolean {
+  return latestDocuments.get(contents) === "page";
 }
 
 /**

@@ -3,6 +3,7 @@ import { LOAD_ABORTED } from "../../ipc/workspaceViewEvent.shared.ts";
 import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
+import { showsWebApp } from "../../workspaceContents/documentLifetimes.ts";
 import { listWebContentsByServerReference } from "../../workspaceContents/workspaceContents.ts";
 
 /** A page needs this long after its load to connect and to show its own notifications. */
@@ -76,7 +77,7 @@ class WatchedPage {
   }
 
   isSettled(): boolean {
-    if (this.#contents.isCrashed() || this.#hasFailed) return false;
+    if (this.#contents.isCrashed() || this.#hasFailed || !showsWebApp(this.#contents)) return false;
     if (this.#state === "loading" && !this.#contents.isLoadingMainFrame()) this.#markLoaded();
     return this.#state === "settled";
   }

@@ -7,8 +7,12 @@ import { startTestNotifiers } from "../../testing/testNotifiers.ts";
 
 const TEN_MINUTES = 600_000;
 
-async function start(t: TestContext, count = 1) {
+type Started = Awaited<ReturnType<typeof startTestNotifiers>>;
+type TestPage = InstanceType<Started["TestWorkspacePage"]>;
+
+async function start(t: TestContext, count = 1, prepare: (started: Started) => void = () => {}) {
   const context = await startTestNotifiers(t, count);
+  prepare(context);
   const { load, store, notifiers, workspaces, serverIds } = context;
   const { notifierServedWorkspacesAtom } = await load<
     typeof import("../../state/live/servedWorkspaces.shared.ts")
@@ -114,6 +118,24 @@ test("takes a call over while its page reloads, and gives it back to the page", 
   await advance(6100);
   assert.equal(readRing(), undefined);
 });
+
+for (const [error, load] of Object.entries<(page: TestPage) => void>({
+  "a network error": (page) => page.failLoad(),
+  "the service's error page": (page) => {
+    page.startLoad(502);
+    page.finishLoad();
+  },
+})) {
+  test(`notifies in place of a page that showed ${error} before the notifiers started`, async (t) => {
+    const { advance, workspace, takeShown } = await start(t, 1, ({ TestWorkspacePage }) =>
+      load(new TestWorkspacePage(0)),
+    );
+    await advance(30_000);
+    workspace.receiveMessage("general");
+    await advance(1000);
+    assert.deepEqual(takeShown(), ["Grace"]);
+  });
+}
 
 test("does not repeat a page's notifications when the clock is set back", async (t) => {
   const { advance, TestWorkspacePage, workspace, takeShown } = await start(t);
