@@ -3,7 +3,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
-import { replaceDownloadedLoad } from "../../serverView/views/loading/initialLoad.ts";
+import { replaceDownloadedLoad } from "../../serverView/views/loading/downloadedLoad.ts";
 import { isExecutableDownload, resolveUniqueDownloadPath } from "./downloadFiles.ts";
 import { buildDownloadMenuItems, RecentDownloads } from "./downloadMenu.ts";
 import { type DownloadResult, showDownloadResult } from "./downloadNotifications.ts";

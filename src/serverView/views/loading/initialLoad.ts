@@ -3,19 +3,10 @@ import { LOAD_ABORTED, LOAD_FAILED, NETWORK_CHANGED } from "../../../ipc/workspa
 import { listenTo } from "../../../lang/listenTo.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
-import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
-import { SERVER_TAB_ACTIVATED } from "../../../store/actions.shared.ts";
-import { dispatch } from "../../../store/store.shared.ts";
-import { hasCommittedDocument, isBlank } from "../../../workspaceContents/documentLifetimes.ts";
-import { requestWorkspaceTabClose } from "../../routing/closeTabs.ts";
+import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
 import { reportAbortedLoad, sendToHost } from "../events.ts";
 import { logger } from "../log.ts";
-import {
-  findLiveEntryByContentsId,
-  isActiveEntry,
-  isLiveEntry,
-  type WorkspaceViewEntry,
-} from "../registry.ts";
+import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
 
 /* Retries a view's initial load, because the network may not be up yet right after launch or wake. */
 
@@ -28,7 +19,7 @@ interface LoadError {
 }
 
 const FAILED = { code: "ERR_FAILED", errno: LOAD_FAILED };
-const ABORTED = { code: "ERR_ABORTED", errno: LOAD_ABORTED };
+export const ABORTED = { code: "ERR_ABORTED", errno: LOAD_ABORTED };
 const CHANGED = { code: "ERR_NETWORK_CHANGED", errno: NETWORK_CHANGED };
 const REFUSED_REDIRECT = { code: "ERR_BLOCKED_BY_CLIENT", errno: -20 };
 
@@ -177,33 +168,9 @@ function abandonLoadRecovery(recovery: InitialLoadRecovery): void {
   recovery.stop();
 }
 
-function reportLoadRecoveryExhausted(entry: WorkspaceViewEntry, error: LoadError): void {
+export function reportLoadRecoveryExhausted(entry: WorkspaceViewEntry, error: LoadError): void {
   entry.stopLoadRecovery?.();
   sendToHost(entry, "load-retry-exhausted", { ...error });
-}
-
-/**
- * Call on 'will-download'. If the load of a blank page has become a download, its tab has nothing to show. An
- * initial load then fails like an aborted one, and each retry would download the file again.
- */
-export function replaceDownloadedLoad(contents: WebContents): void {
-  const entry = findLiveEntryByContentsId(contents.id);
-  if (!entry || !isBlank(contents)) return;
-  const { serverId, serverUrl, tabId, lastSeenUrl, replacedView } = entry;
-  entry.stopLoadRecovery?.();
-  if (tabId !== HOME_TAB_ID) {
-    // Return to the page with the link. Otherwise the closed tab's neighbour would be shown.
-    if (isActiveEntry(entry) && replacedView?.serverId === serverId) {
-      dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId: replacedView.tabId } });
-    }
-    void requestWorkspaceTabClose(serverId, tabId);
-  } else if (lastSeenUrl === serverUrl) {
-    reportLoadRecoveryExhausted(entry, ABORTED);
-  } else {
-    entry.lastSeenUrl = serverUrl;
-    // Deferred: Chromium is still turning the navigation into a download.
-    setImmediate(() => isLiveEntry(entry) && startInitialLoad(entry));
-  }
 }
 
 /**
