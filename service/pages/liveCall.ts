@@ -7,26 +7,33 @@ import type { View } from "./views.ts";
 /* The page that an accepted call opens. It takes the microphone, and in a video call the camera, at once. */
 
 let media: MediaStream | undefined;
+/** Undefined once the user has left, which can be before the devices have started. */
 let state: string | undefined;
 
 const getKind = () => new URLSearchParams(location.search).get("call");
 
 export const isCallPage = () => getKind() !== null && new URLSearchParams(location.search).has("autojoin");
 
+function stopMedia(): void {
+  for (const track of media?.getTracks() ?? []) track.stop();
+}
+
 async function join(video: boolean): Promise<void> {
   state = "Joining…";
   try {
     media = await navigator.mediaDevices.getUserMedia({ audio: true, video });
+    if (!state) return stopMedia();
     state = video ? "Your microphone and camera are on" : "Your microphone is on";
     setInMeeting(true);
   } catch (error) {
+    if (!state) return;
     state = `You cannot be heard: ${(error as Error).name}`;
     refresh();
   }
 }
 
 async function leave(): Promise<void> {
-  for (const track of media?.getTracks() ?? []) track.stop();
+  stopMedia();
   state = undefined;
   await navigate("/meetings");
   setInMeeting(false);
