@@ -44,11 +44,16 @@ export interface RuntimeSettings {
   prepare: readonly (readonly [module: string, control: string, ...parameters: unknown[]])[];
   /** Code that runs in every document's main world before its own scripts, or "". */
   pageScript: string;
+  /** Marks the command lines of this run's Chromium processes. Absent in a unit test. */
+  run?: string;
   /** After `app.relaunch()`, the PID of the previous process. Start-up waits for it to exit. */
   predecessor?: number;
 }
 
 export const SETTINGS_VARIABLE = "ZORBEL_RUNTIME_SETTINGS";
+
+/** Chromium ignores this switch. The process that started the run finds its Chromium processes by it. */
+export const RUN_SWITCH = "--zorbel-run=";
 
 /**
  * The environment that lets a process of the stand-in reuse compiled code from its first module on. Without it,

@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { fileURLToPath } from "node:url";
 import { findProcesses } from "../processList.ts";
-import { COMPILE_CACHE, type RuntimeSettings, SETTINGS_VARIABLE } from "../settings.ts";
+import { COMPILE_CACHE, RUN_SWITCH, type RuntimeSettings, SETTINGS_VARIABLE } from "../settings.ts";
 
 /** Runtime settings in which only those without a default are required. */
 export type RunSettings = Pick<RuntimeSettings, "appPath" | "appData"> & Partial<RuntimeSettings>;
@@ -51,8 +52,9 @@ process.once("exit", () => {
 });
 
 export function startRun(settings: RunSettings, environment: Readonly<Record<string, string>>): Run {
+  const id = randomUUID();
   const child = spawn(process.execPath, ARGUMENTS, {
-    env: { ...environment, ...COMPILE_CACHE, [SETTINGS_VARIABLE]: JSON.stringify(settings) },
+    env: { ...environment, ...COMPILE_CACHE, [SETTINGS_VARIABLE]: JSON.stringify({ ...settings, run: id }) },
     stdio: ["ignore", "pipe", "pipe", "ipc"],
     // Start a new process group, so that the application can be killed together with its children.
     detached: true,
@@ -97,8 +99,8 @@ export function startRun(settings: RunSettings, environment: Readonly<Record<str
     },
     end() {
       run.kill();
-      // They exit shortly after the application, and write to `appData` until then.
-      for (const browser of findProcesses(`--user-data-dir=${settings.appData}/`)) kill(browser);
+      // They exit shortly after the application, and write to `appData` until then. Each leads its own group.
+      for (const browser of findProcesses(RUN_SWITCH + id)) kill(-browser);
     },
   };
   runs.add(run);

@@ -4,7 +4,7 @@ import { mkdirSync, rmSync } from "node:fs";
 import type { Socket } from "node:net";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
-import { isApplicationRun, runSettings } from "../settings.ts";
+import { isApplicationRun, RUN_SWITCH, runSettings } from "../settings.ts";
 import { getApplication } from "./applicationHooks.ts";
 import { type Connection, createConnection } from "./connection.ts";
 import { findChromium } from "./findChromium.ts";
@@ -181,11 +181,12 @@ function chooseTemporaryFolder(): string {
 }
 
 function* commandLine(profile: string): Iterable<string> {
-  const { network, languages, microphone } = runSettings();
+  const { network, languages, microphone, run } = runSettings();
   yield* SWITCHES;
   // Chromium refuses to run as root with its sandbox.
   if (process.getuid?.() === 0) yield "--no-sandbox";
   yield `--user-data-dir=${profile}`;
+  if (run) yield RUN_SWITCH + run;
   yield `--lang=${languages[0]}`;
   yield `--accept-lang=${languages.join(",")}`;
   if (microphone) yield `--use-file-for-fake-audio-capture=${microphone}`;

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, rmSync } from "node:fs";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { startRun } from "../../runtime/automation/run.ts";
 import { startApplication } from "./application.ts";
 
 const appPath = fileURLToPath(new URL("../../runtime/automation/fixture", import.meta.url));
@@ -47,6 +48,15 @@ test("a second instance passes its arguments to the first and exits", async () =
   await application.page("window.html");
   assert.equal((await application.startSecondInstance("fixture://open/1")).code, 4);
   await application.waitForOutput(/Started again with fixture:\/\/open\/1/);
+});
+
+test("ending a run leaves the Chromium of another run with the same profile alone", async () => {
+  await using application = await startApplication({ appPath });
+  const page = await application.page("window.html");
+  const other = startRun({ appPath, appData: application.appData }, { PATH: process.env.PATH! });
+  other.end();
+  await other.exit;
+  assert.equal(await page.evaluate("6 * 7"), 42);
 });
 
 test("the driver reconnects to the new process after app.relaunch()", async () => {
