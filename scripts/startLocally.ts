@@ -147,7 +147,11 @@ async function run(): Promise<void> {
 /** The first signal requests an orderly quit, and a second one kills the application. */
 function quit(): void {
   if (isQuitting) application.end();
-  else application.interrupt();
+  else {
+    // Zorbel may be waiting for an answer in its window, for example during a call.
+    console.log("Quitting Zorbel. Press Ctrl+C again to end it at once.");
+    application.interrupt();
+  }
   isQuitting = true;
 }
 
