@@ -1,10 +1,13 @@
 import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
 import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
-import { app, type WebContents } from "electron";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { app, type BrowserWindow, dialog, type MessageBoxOptions, type WebContents } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
+import { registerRootWindow } from "../../rootWindow/rootWindow.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { NO_SCREEN_SHARING, publishNativeScreenSharingState } from "../../state/live/captureState.ts";
 import {
@@ -149,17 +152,28 @@ test("Windows: a login item with outdated arguments is adopted and repaired", (t
   assert.equal(app.getLoginItemSettings().executableWillLaunchAtLogin, false);
 });
 
-test("macOS: a login item that needs approval is explained once, and the preference stays on", (t) => {
+test("macOS: a login item that needs approval is explained once, and the preference stays on", async (t) => {
   runPackaged(t, { platform: "darwin" });
+  const window = Object.assign(new EventEmitter(), {
+    isDestroyed: () => false,
+    isMinimized: () => false,
+    isVisible: () => true,
+  }) as unknown as BrowserWindow;
+  registerRootWindow(window, { isTransparent: false });
+  t.after(() => window.emit("closed"));
+  const shown: string[] = [];
+  t.mock.method(dialog, "showMessageBox", async (_parent: BrowserWindow, { message }: MessageBoxOptions) => {
+    shown.push(message);
+    return { response: 0 };
+  });
   controls.system.setStatusOfNewLoginItem("requires-approval");
   prepareLogin(t)(false);
   for (const isEnabled of [true, false, true]) setIsLaunchAtLoginEnabled(isEnabled);
-  const boxes = controls.messageBoxes.list();
+  await nextTurn();
   assert.deepEqual(
-    [boxes.map(({ message }) => message), isPreferred()],
+    [shown, isPreferred()],
     [["Allow Zorbel in System Settings to launch it when you sign in."], true],
   );
-  controls.messageBoxes.answer(boxes[0]!.id, {});
 });
 
 test("one blocker keeps the display awake until both the meeting and the share have ended", () => {
