@@ -1,9 +1,9 @@
-import { app } from "electron";
+import { app, type MessageBoxOptions } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { showMessageBoxInFront } from "../../platform/messageBoxInFront.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
-import { showNotice } from "../../rootWindow/showDialog.ts";
 import {
   isLaunchAtLoginEnabledAtom,
   setIsLaunchAtLoginEnabled,
@@ -69,14 +69,18 @@ export class LaunchAtLogin {
     logger.warn(warning);
     if (this.#hasShownMacLoginItemStatus) return;
     this.#hasShownMacLoginItemStatus = true;
-    showNotice({
-      parent: getLiveRootWindow(),
+    const options: MessageBoxOptions = {
       type,
       title: t("dialog.launchAtLoginStatus.title"),
       message: t(`dialog.launchAtLoginStatus.${texts}.message`),
       detail: t(`dialog.launchAtLoginStatus.${texts}.detail`),
-      button: t("dialog.launchAtLoginStatus.ok"),
-    }).catch((error) => logger.warn("Could not show launch-at-login guidance", error));
+      buttons: [t("dialog.launchAtLoginStatus.ok")],
+      defaultId: 0,
+      cancelId: 0,
+    };
+    showMessageBoxInFront(options, getLiveRootWindow()).catch((error) =>
+      logger.warn("Could not show launch-at-login guidance", error),
+    );
   }
 }
 
