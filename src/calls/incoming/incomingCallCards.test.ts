@@ -207,6 +207,22 @@ test("leaves a dismissed ring without a card, until the page has another documen
   assert.deepEqual(readOpen(), ["Caller 2"]);
 });
 
+test("a call that was declined gets no new card from a late report, but the next call does", (t) => {
+  const { cards, createOwner, readOpen, actOnLast, answers } = start(t);
+  const page = createOwner(1);
+  cards.setRing(createOwner("workspace"), createRing(1));
+  actOnLast("secondary");
+  cards.setRing(page, createRing(1));
+  assert.deepEqual([readOpen(), answers], [[], ["declined Caller 1", "silenced Caller 1"]]);
+  cards.endRing(page);
+  const unidentified = createRing(2, { call_id: undefined });
+  for (const ring of [createRing(2), unidentified, unidentified]) {
+    cards.setRing(page, ring);
+    assert.deepEqual(readOpen(), ["Caller 2"]);
+    actOnLast("secondary");
+  }
+});
+
 test("dismisses a call that its page cannot accept any more", (t) => {
   const { cards, createOwner, readOpen, actOnLast, answers } = start(t);
   cards.setRing(createOwner(1, { accept: () => false }), createRing(1));

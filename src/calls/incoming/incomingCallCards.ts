@@ -202,8 +202,11 @@ export class IncomingCallCards {
       // The card may be a page's, and the tone the notifier's.
       if (report !== call) report.owner.silence(report.ring);
     }
-    if (outcome === "secondary") owner.decline(ring);
-    else if (outcome === "dismiss" || !owner.accept(ring, () => this.#offerAgain(reports))) {
+    if (outcome === "secondary") {
+      // Another report may still be on its way. Without a call id, the next call would be taken for this one.
+      if (ring.call_id) this.#dismissedRings.set(getWorkspaceKey(owner), ring);
+      owner.decline(ring);
+    } else if (outcome === "dismiss" || !owner.accept(ring, () => this.#offerAgain(reports))) {
       this.#dismiss(call);
       return;
     }
