@@ -84,8 +84,8 @@ test("tabs and settings are restored after the process is killed", async (t) => 
 
   await application.restart();
   const again = await application.page("index.html");
-  await again.waitFor(`${TABS} === 2`);
-  assert.ok(await again.evaluate(isShown("Show sidebar")));
+  // In one condition: on a busy machine, start-up can reload the root page between two.
+  await again.waitFor(`${TABS} === 2 && ${isShown("Show sidebar")}`);
 });
 
 test("a corrupt database is quarantined and logged, and the application starts empty", async (t) => {
