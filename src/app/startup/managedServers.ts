@@ -12,13 +12,14 @@ const logger = createLogger("servers/main");
 
 /**
  * Dispatches the restored workspaces immediately and merges the managed ones later, because checking their
- * file can take seconds.
+ * file can take minutes.
  */
 export function setupServers(): void {
   loadManagedServers()
     .then(applyManagedServers)
     .catch((error) => logger.warn("Could not apply the managed workspace configuration", error));
-  announceServers(mergeServers(getState().servers, []).servers);
+  const { servers } = mergeServers(getState().servers, []);
+  announceServers(servers, servers[0]);
 }
 
 /** Resolves to null if the file is missing or untrusted. */
@@ -35,13 +36,17 @@ async function loadManagedServers(): Promise<ManagedServer[] | null> {
 
 function applyManagedServers(managed: readonly ManagedServer[] | null): void {
   if (!managed) return;
-  const { servers, managedChanged } = mergeServers(getState().servers, managed);
-  if (managedChanged) announceServers(servers);
+  const known = getState().servers;
+  const { servers, managedChanged } = mergeServers(known, managed);
+  // By now the user may be signing in or creating a workspace, which selecting another one would interrupt.
+  const isAdding = known.length > 0 && desktopStore.get(currentViewAtom) === "add-new-server";
+  if (managedChanged) announceServers(servers, isAdding ? undefined : servers[0]);
 }
 
-function announceServers(servers: readonly Server[]): void {
+/** Selects `fallback` unless the window already shows one of the workspaces. */
+function announceServers(servers: readonly Server[], fallback: Server | undefined): void {
   const view = desktopStore.get(currentViewAtom);
   const shown = view === "add-new-server" ? undefined : findServerByReference(servers, view.url);
-  const selected = shown ?? servers[0];
+  const selected = shown ?? fallback;
   dispatch({ type: SERVERS_LOADED, payload: { servers, selected: selected ? getServerId(selected) : null } });
 }
