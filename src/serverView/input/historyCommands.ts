@@ -30,35 +30,37 @@ export function followHistoryCommands(window: BrowserWindow): Undo {
   let lastCommandAt = 0;
   const events = listenTo(window);
   events.on("app-command", (_event, command) => {
-    const page = getActiveWorkspaceTabContents();
     const direction = APP_COMMANDS[command];
-    if (!page || !direction) return;
+    if (!direction) return;
     lastCommandAt = Date.now();
-    void stepHistory(window, page, direction);
+    void stepHistory(window, direction);
   });
   return combineUndos(
     events.stop,
     handleOneWay(
       "workspace-view/history-button",
-      ({ sender }, direction) => {
+      (_event, direction) => {
         if (isRecent(lastCommandAt, REPEATED_REPORT_MS)) return;
-        void stepHistory(window, sender, direction === "back" ? "Back" : "Forward");
+        void stepHistory(window, direction === "back" ? "Back" : "Forward");
       },
       ({ sender, senderFrame }) => isMainFrame(senderFrame, sender) && isActiveWorkspaceTabContents(sender),
     ),
   );
 }
 
-/** Goes one page back or forward in the active tab, after asking about work that would be lost. */
+/**
+ * Goes one page back or forward, after asking about work that would be lost. `findPage` returns the page to act on,
+ * by default the visible one.
+ */
 export async function stepHistory(
   window: BrowserWindow,
-  page: WebContents,
   direction: Direction,
+  findPage: () => WebContents | null | undefined = getActiveWorkspaceTabContents,
 ): Promise<void> {
+  const page = findPage();
+  if (!page) return;
   const isPossible = () =>
-    isActiveWorkspaceTabContents(page) &&
-    !isModalOverlayBlockingInput() &&
-    page.navigationHistory[`canGo${direction}`]();
+    findPage() === page && !isModalOverlayBlockingInput() && page.navigationHistory[`canGo${direction}`]();
   if (!isPossible()) return;
   const isConfirmed = await confirmWorkspaceDocumentDisruption("navigate", page, window);
   if (!isConfirmed) return;

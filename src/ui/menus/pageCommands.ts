@@ -53,9 +53,9 @@ export function offerForceReload(): void {
   if (page) dispatch({ type: CLEAR_CACHE_TRIGGERED, payload: page.id });
 }
 
-export async function stepActiveHistory(window: BrowserWindow, direction: "Back" | "Forward"): Promise<void> {
-  const page = getSelectedWorkspacePage();
-  if (page) await stepHistory(window, page, direction);
+/** Also leaves a page that has failed to load, which an error screen has replaced. */
+export function stepActiveHistory(window: BrowserWindow, direction: "Back" | "Forward"): Promise<void> {
+  return stepHistory(window, direction, getSelectedWorkspacePage);
 }
 
 export function openNewTab(): void {
