@@ -3,12 +3,12 @@ import {
   persistPendingUpdateLaunchIntent,
 } from "./pendingLaunchIntent.ts";
 import { isRelaunchUnderWay, isSystemShutdownPending, promoteQuitToRelaunch } from "./relaunch.ts";
-import { isTerminalActionOwnedBy } from "./terminalAction.ts";
+import { isTerminalActionOwnedBy, runAgainAfterUpdateInstall } from "./terminalAction.ts";
 
 /**
  * Called when the user opens links or launches the app. During shutdown, saves the request for the next
- * process and turns a quit into a relaunch. Returns true if this process must not open the links, even if
- * saving them failed.
+ * process and makes sure that the app starts again. Returns true if this process must not open the links, even
+ * if saving them failed.
  */
 export function preserveLaunchIntentDuringQuit(links: readonly string[]): boolean {
   if (isSystemShutdownPending()) {
@@ -18,8 +18,10 @@ export function preserveLaunchIntentDuringQuit(links: readonly string[]): boolea
   }
   const isQuitting = isTerminalActionOwnedBy("quit");
   const isRelaunching = isTerminalActionOwnedBy("relaunch") && isRelaunchUnderWay();
-  if (!isQuitting && !isRelaunching && !isTerminalActionOwnedBy("update-install")) return false;
+  const isInstallingUpdate = isTerminalActionOwnedBy("update-install");
+  if (!isQuitting && !isRelaunching && !isInstallingUpdate) return false;
   persistPendingUpdateLaunchIntent(links);
   if (isQuitting) promoteQuitToRelaunch();
+  if (isInstallingUpdate) runAgainAfterUpdateInstall();
   return true;
 }

@@ -162,6 +162,26 @@ for (const trigger of ["restart", "quit"] as const) {
   }
 }
 
+test("if the user opens a link while a quit installs the update, the app starts again", async (t) => {
+  const updater = await startStaged(t);
+  const { preserveLaunchIntentDuringQuit } = await updater.load<
+    typeof import("../../lifecycle/launchDuringQuit.ts")
+  >("../lifecycle/launchDuringQuit.ts");
+  const finishDrain = updater.holdDrain();
+  app.quit();
+  await updater.wait();
+  const link = "https://larkspur.palvix.test/inbox";
+  assert.equal(preserveLaunchIntentDuringQuit([link]), true);
+  finishDrain();
+  await updater.wait();
+  assert.deepEqual(updater.client.installs, [{ isSilent: false, runAfterInstall: true }]);
+  assert.deepEqual(updater.consumePendingUpdateLaunchIntent().args, [link]);
+
+  updater.client.emit("error", new Error("Access denied"));
+  await updater.wait();
+  assert.equal(updater.platform.relaunches.length, 1);
+});
+
 test("an OS shutdown during the drain abandons the install", async (t) => {
   const updater = await startStaged(t);
   const finishDrain = updater.holdDrain();

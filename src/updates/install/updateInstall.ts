@@ -9,6 +9,7 @@ import {
   isUpdateInstallShutdownPending,
   prepareAppForQuit,
   replaceFailedUpdateInstallShutdown,
+  willRunAfterUpdateInstall,
 } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { dispatchUpdateError } from "../updateDialogs.ts";
@@ -26,7 +27,6 @@ const UPDATE_INSTALL_QUIT_TIMEOUT_MS = 60_000;
  */
 export class UpdateInstaller {
   readonly #state: UpdaterState;
-  #shouldRunAgain = true;
   #isHandedToInstaller = false;
   #installQuitWatchdog: NodeJS.Timeout | undefined;
 
@@ -34,7 +34,6 @@ export class UpdateInstaller {
     this.#state = state;
   }
 
-  /** Starts the app again afterwards, unless it was quitting. */
   installDownloadedUpdate({ fromConfirmedQuit = false } = {}): void {
     if (!this.#state.policy.canInstallUpdates) {
       dispatchUpdateError(new Error("This Zorbel build cannot install application updates"));
@@ -44,7 +43,6 @@ export class UpdateInstaller {
       dispatchUpdateError(new Error("Another shutdown action is already in progress"));
       return;
     }
-    this.#shouldRunAgain = !fromConfirmedQuit;
     try {
       repersistUnroutedPendingLaunchIntent();
       this.#state.beginUpdaterShutdown();
@@ -90,7 +88,7 @@ export class UpdateInstaller {
     const { client, stagedAppImage } = this.#state;
     if (stagedAppImage) return this.#replaceAppImage(stagedAppImage);
     this.#isHandedToInstaller = true;
-    const runAfterInstall = this.#shouldRunAgain;
+    const runAfterInstall = willRunAfterUpdateInstall();
     client.quitAndInstall({ isSilent: process.platform !== "win32" || !runAfterInstall, runAfterInstall });
   }
 
@@ -115,7 +113,7 @@ export class UpdateInstaller {
   /** Hands the shutdown over first, because a relaunch is refused while the install owns it. */
   async #endProcess(): Promise<void> {
     this.forgetHandoff();
-    const shouldRelaunch = this.#shouldRunAgain;
+    const shouldRelaunch = willRunAfterUpdateInstall();
     if (!replaceFailedUpdateInstallShutdown(shouldRelaunch ? "relaunch" : "quit")) return;
     if (shouldRelaunch && (await relaunchApp())) return;
     claimTerminalAction("quit");
