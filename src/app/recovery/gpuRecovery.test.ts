@@ -13,8 +13,8 @@ async function watchGpu(t: TestContext, launch: Parameters<typeof mockProcess>[1
   return zorbel;
 }
 
-function emitChildProcessGone(type = "GPU", reason = "crashed"): void {
-  app.emit("child-process-gone", {}, { type, reason });
+function emitChildProcessGone(type = "GPU", reason = "crashed", exitCode = 139): void {
+  app.emit("child-process-gone", {}, { type, reason, exitCode });
 }
 
 test("relaunches only after a second GPU process crash within a minute", async (t) => {
@@ -23,6 +23,8 @@ test("relaunches only after a second GPU process crash within a minute", async (
   emitChildProcessGone();
   emitChildProcessGone("GPU", "clean-exit");
   emitChildProcessGone("Utility");
+  emitChildProcessGone("GPU", "crashed", 34);
+  emitChildProcessGone("GPU", "abnormal-exit", 8704);
   await zorbel.advanceTime(61_000);
   emitChildProcessGone();
   await zorbel.advanceTime(59_000);

@@ -14,6 +14,11 @@ import { X11_ARGUMENT } from "../launch/chromiumSwitches.ts";
 
 const logger = createLogger("app");
 
+/**
+ * Chromium's `RESULT_CODE_GPU_EXIT_ON_CONTEXT_LOST`, on Windows and as a POSIX wait status. The GPU process ends
+ * itself when the graphics driver is reset, for example by a wake from sleep or a docking station.
+ */
+const CONTEXT_LOST_EXIT_CODES: readonly number[] = [34, 34 << 8];
 const REPEATED_CRASH_WINDOW_MS = MS_PER_MINUTE;
 const GPU_RECOVERY_PROMPT_RETRY_MS = 5000;
 
@@ -34,10 +39,12 @@ export function setupGpuCrashHandler(): void {
   app.once("gpu-info-update", logGpuStatus);
 }
 
-function handleChildProcessGone({ type, reason }: Details): void {
+function handleChildProcessGone({ type, reason, exitCode }: Details): void {
   if (type !== "GPU" || reason === "clean-exit" || isRelaunching) return;
-  const now = performance.now();
-  const isRepeated = now - previousCrashAt <= REPEATED_CRASH_WINDOW_MS;
+  if (CONTEXT_LOST_EXIT_CODES.includes(exitCode)) return;
+  // `performance.now()` stands still while the computer sleeps. `Date.now()` may be set back.
+  const now = Date.now();
+  const isRepeated = Math.abs(now - previousCrashAt) <= REPEATED_CRASH_WINDOW_MS;
   previousCrashAt = now;
   if (!isRepeated) {
     logger.warn("GPU process exited unexpectedly; the browser engine gets one automatic recovery attempt", {
