@@ -40,7 +40,27 @@ export function isWorkspaceViewEvent(value: unknown): value is WorkspaceViewEven
 
 /** Chromium's `ERR_ABORTED`: the load was superseded by another one or became a download. */
 export const LOAD_ABORTED = -3;
-/** Chromium's `ERR_FAILED`, which names no cause. */
-export const LOAD_FAILED = -2;
-/** Chromium's `ERR_NETWORK_CHANGED`: it aborts all requests when an address changes or a VPN connects. */
-export const NETWORK_CHANGED = -21;
+
+/** Chromium's name and number for a failed load. */
+export interface LoadError {
+  readonly code?: string;
+  readonly errno?: number;
+}
+
+export const ABORTED_LOAD = { code: "ERR_ABORTED", errno: LOAD_ABORTED } satisfies LoadError;
+/** Names no cause. */
+export const FAILED_LOAD = { code: "ERR_FAILED", errno: -2 } satisfies LoadError;
+
+const TRANSIENT_LOAD_ERRORS: readonly LoadError[] = [
+  ABORTED_LOAD,
+  FAILED_LOAD,
+  // Chromium aborts all requests when an IP address changes or a VPN connects.
+  { code: "ERR_NETWORK_CHANGED", errno: -21 },
+  // On macOS and Windows, Chromium closes all connections when the computer goes to sleep.
+  { code: "ERR_NETWORK_IO_SUSPENDED", errno: -331 },
+];
+
+/** Returns undefined unless the same load may succeed a moment later. */
+export function findTransientLoadError(errno: unknown): LoadError | undefined {
+  return TRANSIENT_LOAD_ERRORS.find((error) => error.errno === errno);
+}

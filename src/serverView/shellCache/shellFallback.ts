@@ -25,6 +25,7 @@ const CONNECTION_ERROR_CODES: ReadonlySet<number> = new Set([
   -137, // NAME_RESOLUTION_FAILED
   -138, // NETWORK_ACCESS_DENIED
   -324, // EMPTY_RESPONSE
+  -331, // NETWORK_IO_SUSPENDED
 ]);
 
 interface LoadHooks {

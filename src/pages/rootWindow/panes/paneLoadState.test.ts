@@ -32,6 +32,7 @@ test("reduceLoadState derives the pane's state from its view's events", () => {
     ["a subframe failure", [starts, fails(-105, { isMainFrame: false })], "loading"],
     ["a generic failure", [starts, fails(-2)], "load"],
     ["a generic failure with a retry pending", [starts, fails(-2, { loadRecoveryPending: true })], "loading"],
+    ["a sleep with a retry pending", [starts, fails(-331, { loadRecoveryPending: true })], "loading"],
     ["an aborted load", [starts, fails(-3)], "page"],
     ["an abort with a retry pending", [starts, fails(-3, { loadRecoveryPending: true })], "loading"],
     [

@@ -1,7 +1,6 @@
 import {
+  findTransientLoadError,
   LOAD_ABORTED,
-  LOAD_FAILED,
-  NETWORK_CHANGED,
   type WorkspaceViewEvent,
 } from "../../../ipc/workspaceViewEvent.shared.ts";
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
@@ -24,8 +23,7 @@ export const INITIAL_LOAD_STATE: LoadState = { isLoading: true, finishedLoads: 0
  */
 function classifyLoadFailure(data: WorkspaceViewEvent["data"]): "ignore" | "failed" | "loaded" {
   if (data.isMainFrame === false) return "ignore";
-  const isRetryable = [LOAD_ABORTED, LOAD_FAILED, NETWORK_CHANGED].some((code) => code === data.errorCode);
-  if (isRetryable && data.loadRecoveryPending === true) return "ignore";
+  if (data.loadRecoveryPending === true && findTransientLoadError(data.errorCode)) return "ignore";
   return data.errorCode === LOAD_ABORTED ? "loaded" : "failed";
 }
 

@@ -1,11 +1,12 @@
 import type { WebContents } from "electron";
+import { ABORTED_LOAD } from "../../../ipc/workspaceViewEvent.shared.ts";
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 import { SERVER_TAB_ACTIVATED } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
 import { isBlank } from "../../../workspaceContents/documentLifetimes.ts";
 import { requestWorkspaceTabClose } from "../../routing/closeTabs.ts";
 import { findLiveEntryByContentsId, isActiveEntry, isLiveEntry } from "../registry.ts";
-import { ABORTED, reportLoadRecoveryExhausted, startInitialLoad } from "./initialLoad.ts";
+import { reportLoadRecoveryExhausted, startInitialLoad } from "./initialLoad.ts";
 
 /**
  * Call on 'will-download'. If the load of a blank page has become a download, its tab has nothing to show. An
@@ -23,7 +24,7 @@ export function replaceDownloadedLoad(contents: WebContents): void {
     }
     void requestWorkspaceTabClose(serverId, tabId);
   } else if (lastSeenUrl === serverUrl) {
-    reportLoadRecoveryExhausted(entry, ABORTED);
+    reportLoadRecoveryExhausted(entry, ABORTED_LOAD);
   } else {
     entry.lastSeenUrl = serverUrl;
     // Deferred: Chromium is still turning the navigation into a download.

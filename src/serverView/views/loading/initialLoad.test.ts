@@ -22,9 +22,11 @@ const MINUTE = 60_000;
 test("retries a failing initial load four times with backoff, then reports it", async () => {
   const failed = { code: "ERR_FAILED", errno: -2 };
   const changed = { code: "ERR_NETWORK_CHANGED", errno: -21 };
+  const suspended = { code: "ERR_NETWORK_IO_SUSPENDED", errno: -331 };
   const cases: Record<string, [fail: (page: TestViewPage) => void, retry: string, error: object]> = {
     "error page": [(page) => page.fail(-2), "reload", failed],
     "a VPN connects": [(page) => page.fail(-21), "reload", changed],
+    "the computer sleeps": [(page) => page.fail(-331), "reload", suspended],
     "nothing to reload": [(page) => page.failBeforeCommit(-2), LOAD, failed],
     "aborted midway": [(page) => page.abortAfterCommit(), "reload", { code: "ERR_ABORTED", errno: -3 }],
   };

@@ -1,5 +1,10 @@
 import type { WebContents } from "electron";
-import { LOAD_ABORTED, LOAD_FAILED, NETWORK_CHANGED } from "../../../ipc/workspaceViewEvent.shared.ts";
+import {
+  FAILED_LOAD,
+  findTransientLoadError,
+  LOAD_ABORTED,
+  type LoadError,
+} from "../../../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../../../lang/listenTo.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
@@ -13,14 +18,6 @@ import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from 
 const MAX_RECOVERY_RELOADS = 4;
 const FIRST_RECOVERY_DELAY_MS = 600;
 
-interface LoadError {
-  readonly code?: string;
-  readonly errno?: number;
-}
-
-const FAILED = { code: "ERR_FAILED", errno: LOAD_FAILED };
-export const ABORTED = { code: "ERR_ABORTED", errno: LOAD_ABORTED };
-const CHANGED = { code: "ERR_NETWORK_CHANGED", errno: NETWORK_CHANGED };
 const REFUSED_REDIRECT = { code: "ERR_BLOCKED_BY_CLIENT", errno: -20 };
 
 interface InitialLoadRecovery {
@@ -68,14 +65,17 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
   page.on("did-finish-load", () => finishLoadRecovery(recovery));
   page.on("did-fail-load", (_event, errno, _description, _url, isMainFrame) => {
     if (!isMainFrame) return;
-    if (errno !== LOAD_ABORTED) recovery.hasMainFrameLoadFailed = true;
-    if (errno === LOAD_FAILED || errno === NETWORK_CHANGED) recovery.hasUnshownFailure = true;
-    handleLoadFailure(recovery, findTransientError(errno));
+    const transientError = findTransientLoadError(errno);
+    if (errno !== LOAD_ABORTED) {
+      recovery.hasMainFrameLoadFailed = true;
+      if (transientError) recovery.hasUnshownFailure = true;
+    }
+    handleLoadFailure(recovery, transientError);
   });
   page.on("did-stop-loading", () => {
     // The only event for a load that is aborted before it commits, unless our `loadURL` call rejects.
     const isOtherLoad = recovery.reloadCount > 0 || recovery.isReplaced;
-    if (isOtherLoad && !entry.webContents.isLoading()) handleLoadFailure(recovery, FAILED);
+    if (isOtherLoad && !entry.webContents.isLoading()) handleLoadFailure(recovery, FAILED_LOAD);
   });
   loadTarget(recovery);
 }
@@ -84,17 +84,13 @@ function isRecoveryActive({ entry, stop }: InitialLoadRecovery): boolean {
   return entry.stopLoadRecovery === stop && isLiveEntry(entry);
 }
 
-function findTransientError(errno: unknown): LoadError | undefined {
-  return [FAILED, ABORTED, CHANGED].find((error) => error.errno === errno);
-}
-
 function loadTarget(recovery: InitialLoadRecovery): void {
   const { entry, loadTargetUrl: url } = recovery;
   entry.webContents.loadURL(url).then(
     () => finishLoadRecovery(recovery),
     (error: unknown) => {
       if (!isLiveEntry(entry)) return;
-      const transientError = findTransientError(isRecord(error) && error.errno);
+      const transientError = findTransientLoadError(isRecord(error) && error.errno);
       logger[transientError ? "warn" : "error"]("[wcv] loadURL failed", { key: entry.key, url }, error);
       // Once retries have started, this is a late rejection of a load that they superseded.
       if (recovery.reloadCount === 0) handleLoadFailure(recovery, transientError);
@@ -163,7 +159,7 @@ function abandonLoadRecovery(recovery: InitialLoadRecovery): void {
   // If that load is aborted, the page is left on the failure.
   recovery.isReplaced = isLoading && hasUnshownFailure && !hasMainFrameLoadFailed;
   if (recovery.isReplaced) return;
-  if (hasUnshownFailure) reportLoadRecoveryExhausted(entry, FAILED);
+  if (hasUnshownFailure) reportLoadRecoveryExhausted(entry, FAILED_LOAD);
   else if (!isLoading) reportAbortedLoad(entry, latestMainFrameNavigationUrl);
   recovery.stop();
 }
