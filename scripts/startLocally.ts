@@ -78,7 +78,12 @@ async function startOnStandIn(network: Network): Promise<StartedApplication> {
       arguments: ownArguments,
       network,
       ...packaged?.settings,
-      prepare: [["systemBrowser", "makeDefault"], ...(packaged?.settings.prepare ?? [])],
+      prepare: [
+        ["systemBrowser", "makeDefault"],
+        // The call island needs a notch, which only a built-in display has.
+        ["displays", "change", 1, { internal: platform === "darwin" }],
+        ...(packaged?.settings.prepare ?? []),
+      ],
     },
     { ...environment, ...packaged?.environment },
   );
