@@ -1,4 +1,4 @@
-import type { BrowserWindow, MenuItemConstructorOptions } from "electron";
+import type { BaseWindow, BrowserWindow, MenuItemConstructorOptions, WebContents } from "electron";
 import type { Atom } from "jotai/vanilla";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
@@ -60,6 +60,12 @@ export function getRootWindowForMenuAction(): BrowserWindow | undefined {
   return window;
 }
 
+/** Returns the window if it is a popup or sign-in window, which belong to the root window. */
+export function findChildOfRootWindow(window: BaseWindow | undefined): BrowserWindow | undefined {
+  const children = getUsableRootWindow()?.getChildWindows();
+  return children?.find((child) => child === window);
+}
+
 /** Runs a menu item's action, and logs `warning` if it throws or rejects. */
 export async function runMenuAction(action: () => unknown, warning = "A menu action failed"): Promise<void> {
   try {
@@ -78,6 +84,22 @@ export function revealing<Args extends unknown[]>(
       const window = getRootWindowForMenuAction();
       return window && action(window, ...args);
     });
+}
+
+/**
+ * Wraps a command for the shown workspace, which also needs the root window in front. The macOS menu bar serves
+ * every window, so in a popup the command runs `actInPopup` on the popup's page instead, or does nothing.
+ * Reloading the workspace, for example, would close its popup.
+ */
+export function onFocusedPage(
+  action: (window: BrowserWindow) => unknown,
+  actInPopup?: (page: WebContents) => unknown,
+): NonNullable<MenuEntry["click"]> {
+  return (_item, focusedWindow) => {
+    const popup = findChildOfRootWindow(focusedWindow);
+    if (popup) void runMenuAction(() => actInPopup?.(popup.webContents));
+    else revealing(action)();
+  };
 }
 
 /** An item that starts an action. Disabled while a dialog is open. */

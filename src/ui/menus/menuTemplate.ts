@@ -25,6 +25,7 @@ import {
   createPreferenceCheckbox,
   isMac,
   type MenuEntry,
+  onFocusedPage,
   onlyIf,
   revealing,
   runMenuAction,
@@ -73,7 +74,12 @@ function createEditMenu(): MenuEntry {
       ...onlyIf(isMac(), item("pasteAndMatchStyle"), item("delete")),
       item("selectAll"),
       SEPARATOR,
-      { id: "find", label: t("menus.find"), accelerator: "CommandOrControl+F", click: revealing(findInPage) },
+      {
+        id: "find",
+        label: t("menus.find"),
+        accelerator: "CommandOrControl+F",
+        click: onFocusedPage(findInPage),
+      },
     ],
   };
 }

@@ -20,7 +20,13 @@ import {
   getWebContentsByServerReference,
   getWebContentsByServerUrl,
 } from "../../workspaceContents/workspaceContents.ts";
-import { getRootWindowForMenuAction, getUsableRootWindow, isMac, logger } from "./menuItems.ts";
+import {
+  findChildOfRootWindow,
+  getRootWindowForMenuAction,
+  getUsableRootWindow,
+  isMac,
+  logger,
+} from "./menuItems.ts";
 
 export function getSelectedServer(): Server | undefined {
   const reference = getSelectedReference();
@@ -72,7 +78,7 @@ export async function closeAllTabs(window: BrowserWindow): Promise<void> {
 export async function closeTabOrWindow(focusedWindow: Electron.BaseWindow | undefined): Promise<void> {
   // The macOS menu bar serves every window of the app, so the command may be meant for another one.
   if (isMac() && focusedWindow !== getUsableRootWindow()) {
-    if (isChildOfRootWindow(focusedWindow)) focusedWindow?.close();
+    findChildOfRootWindow(focusedWindow)?.close();
     return;
   }
   const window = getRootWindowForMenuAction();
@@ -80,10 +86,6 @@ export async function closeTabOrWindow(focusedWindow: Electron.BaseWindow | unde
   const reference = getSelectedReference();
   if (reference && (await requestWorkspaceTabClose(reference, undefined, window))) return;
   getUsableRootWindow()?.close();
-}
-
-function isChildOfRootWindow(window: Electron.BaseWindow | undefined): boolean {
-  return window?.isDestroyed() === false && window.getParentWindow() === getUsableRootWindow();
 }
 
 export function openActiveWorkspaceSettings(window: BrowserWindow): void {

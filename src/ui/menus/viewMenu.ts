@@ -13,6 +13,7 @@ import {
   isWindows,
   isWorkspaceSelected,
   type MenuEntry,
+  onFocusedPage,
   onlyIf,
   revealing,
   SEPARATOR,
@@ -36,25 +37,32 @@ export function createViewMenu(refreshMenu: () => void): MenuEntry {
   const pageItem = (
     id: "reload" | "reloadClearingCache" | "back" | "forward" | "newTab" | "closeAllTabs",
     accelerator: string,
-    action: (window: Electron.BrowserWindow) => unknown,
+    click: MenuEntry["click"],
   ) =>
     actionItem({
       id,
       label: t(`menus.${id}`),
       accelerator,
       enabled: isWorkspaceSelected(),
-      click: revealing(action),
+      click,
     });
+  const stepHistory = (direction: "Back" | "Forward") =>
+    onFocusedPage(
+      (window) => stepActiveHistory(window, direction),
+      ({ navigationHistory }) => navigationHistory[`go${direction}`](),
+    );
   return {
     id: "viewMenu",
     label: t("menus.viewMenu"),
     submenu: [
-      pageItem("reload", "CommandOrControl+R", reloadActivePage),
-      pageItem("reloadClearingCache", "CommandOrControl+Shift+R", offerForceReload),
-      pageItem("back", isMac() ? "Command+[" : "Alt+Left", (window) => stepActiveHistory(window, "Back")),
-      pageItem("forward", isMac() ? "Command+]" : "Alt+Right", (window) =>
-        stepActiveHistory(window, "Forward"),
+      pageItem(
+        "reload",
+        "CommandOrControl+R",
+        onFocusedPage(reloadActivePage, (page) => page.reload()),
       ),
+      pageItem("reloadClearingCache", "CommandOrControl+Shift+R", onFocusedPage(offerForceReload)),
+      pageItem("back", isMac() ? "Command+[" : "Alt+Left", stepHistory("Back")),
+      pageItem("forward", isMac() ? "Command+]" : "Alt+Right", stepHistory("Forward")),
       SEPARATOR,
       createPreferenceCheckbox({
         id: "showTrayIcon",
@@ -69,8 +77,12 @@ export function createViewMenu(refreshMenu: () => void): MenuEntry {
       SEPARATOR,
       ...createZoomItems(),
       SEPARATOR,
-      pageItem("newTab", "CommandOrControl+T", openNewTab),
-      pageItem("closeAllTabs", isWindows() ? "Ctrl+Shift+W" : "CommandOrControl+Alt+W", closeAllTabs),
+      pageItem("newTab", "CommandOrControl+T", revealing(openNewTab)),
+      pageItem(
+        "closeAllTabs",
+        isWindows() ? "Ctrl+Shift+W" : "CommandOrControl+Alt+W",
+        onFocusedPage(closeAllTabs),
+      ),
     ],
   };
 }
@@ -189,7 +201,7 @@ function createZoomItems(): MenuEntry[] {
       id,
       label: t(`menus.${id}`),
       accelerator: `CommandOrControl+${key}`,
-      click: revealing((window) => adjustActiveSurfaceZoom(window, ZOOM_ADJUSTMENTS[id])),
+      click: onFocusedPage((window) => adjustActiveSurfaceZoom(window, ZOOM_ADJUSTMENTS[id])),
     });
   // An item has one accelerator, so each further key gets a hidden copy.
   const alias = (id: string, original: MenuEntry) => ({
