@@ -41,6 +41,36 @@ test("the tray menu shows the hidden app again", async () => {
   await tray.waitForItem("toggleWindow", { label: "Hide" });
 });
 
+test("embedded frames and popups open no dialog while others cover their window", async () => {
+  const { page, click } = await openPlayground(application);
+  const { id } = await readWindow();
+  await automation.windows.setCovered(id, true);
+  const confirmInOwnFrame = page.evaluate(`new Promise((resolve) => {
+    const frame = document.createElement("iframe");
+    frame.srcdoc = "<p>Embedded</p>";
+    frame.onload = () => resolve(frame.contentWindow.confirm("Sure?"));
+    document.body.append(frame);
+  })`);
+  assert.equal(await confirmInOwnFrame, false);
+  const confirmInForeignFrame = page.evaluate(`new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = ({ data }) => resolve(data);
+    frames[0].postMessage({ command: "confirm" }, "*", [port2]);
+  })`);
+  assert.equal(await confirmInForeignFrame, false);
+  await automation.windows.setCovered(id, false);
+
+  await click("open-popup");
+  const popup = await application.shownPage(POPUP_PATH);
+  const confirm = popup.evaluate(`confirm("Sure?")`);
+  await user.answer("OK");
+  assert.equal(await confirm, true);
+  const window = (await automation.windows.list()).find(({ parent }) => parent === id)!;
+  await automation.windows.setCovered(window.id, true);
+  assert.equal(await popup.evaluate(`confirm("Sure?")`), false);
+  await automation.windows.close(window.id);
+});
+
 test("a page's dialogs are dismissed while others cover the window, and the user can end a loop of them", async () => {
   const page = await user.shownPage(server!.workspaceName!);
   const { id } = await readWindow();
@@ -56,34 +86,6 @@ test("a page's dialogs are dismissed while others cover the window, and the user
   const second = await user.waitForMessageBox();
   await automation.messageBoxes.answer(second.id, { button: "OK", checkboxChecked: true });
   await page.waitFor("document.body.dataset.loop");
-});
-
-test("embedded frames and popups open no dialog while others cover their window", async () => {
-  const { page, click } = await openPlayground(application);
-  const { id } = await readWindow();
-  const confirmInFrame = (attributes: string) =>
-    page.evaluate(`new Promise((resolve) => {
-      addEventListener("message", ({ data }) => resolve(data), { once: true });
-      const frame = document.createElement("iframe");
-      Object.assign(frame, ${attributes});
-      frame.onload = () => frame.contentWindow.postMessage("confirm", "*");
-      document.body.append(frame);
-    })`);
-  await automation.windows.setCovered(id, true);
-  const ask = `<script>onmessage = () => parent.postMessage(confirm("Sure?"), "*")</script>`;
-  assert.equal(await confirmInFrame(JSON.stringify({ srcdoc: ask })), false);
-  assert.equal(await confirmInFrame(JSON.stringify({ src: `data:text/html,${ask}` })), false);
-  await automation.windows.setCovered(id, false);
-
-  await click("open-popup");
-  const popup = await application.shownPage(POPUP_PATH);
-  const confirm = popup.evaluate(`confirm("Sure?")`);
-  await user.answer("OK");
-  assert.equal(await confirm, true);
-  const window = (await automation.windows.list()).find(({ parent }) => parent === id)!;
-  await automation.windows.setCovered(window.id, true);
-  assert.equal(await popup.evaluate(`confirm("Sure?")`), false);
-  await automation.windows.close(window.id);
 });
 
 test("while the app is hidden, a quit question shows it again, and so does the next quit", async () => {

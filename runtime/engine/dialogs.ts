@@ -105,7 +105,8 @@ export class Dialogs {
 
   /** Electron does not support `prompt()`, so it is cancelled immediately. */
   async #askUser({ origin }: WebFrameMain, { type, message }: Opening): Promise<boolean> {
-    const isForeign = origin !== this.#page.frames.main.origin;
+    // Chromium does not count the page's own sandboxed frames and `data:` URLs as foreign.
+    const isForeign = !["null", this.#page.frames.main.origin].includes(origin);
     if (isForeign && readFeatures("enable-features").includes(SUPPRESS_FOREIGN_DIALOGS)) return false;
     const shown = this.#shownByOrigin.get(origin) ?? 0;
     if (type === "prompt" || shown === Number.POSITIVE_INFINITY) return false;

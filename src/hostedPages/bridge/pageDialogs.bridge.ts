@@ -19,7 +19,8 @@ export function dismissUnseenDialogs(): void {
           const embedded = (target as HTMLIFrameElement).contentDocument?.defaultView;
           if (embedded) guard(embedded);
         };
-        frame.addEventListener("load", guardEmbedded, true);
+        // Not on the window, which an element's 'load' event never reaches.
+        frame.document.addEventListener("load", guardEmbedded, true);
       };
       guard(window);
     },

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { BrowserWindow, clipboard, shell } from "electron";
+import { type BrowserWindow, clipboard, shell } from "electron";
 import { installMainRuntime } from "../../platform/mainRuntime.ts";
 import {
   isUpdateCheckAvailableAtom,
@@ -119,7 +119,6 @@ test("no channel serves a subframe", async (t) => {
 });
 
 test("a page may show a dialog only while the user can see its tab", (t) => {
-  t.mock.method(BrowserWindow, "fromWebContents", () => window);
   const page = showPage(t);
   const ask = () => {
     const question = { sender: page, senderFrame: page.mainFrame, returnValue: undefined };

@@ -75,7 +75,7 @@ export function registerWorkspaceIpcHandlers(
     registerWorkspacePopupRetirementHandlers(window),
     registerDesktopChannels(isRootWindowForeground),
     registerPageStateChannels(isRootWindowForeground),
-    registerDialogChannel(),
+    registerDialogChannel(window),
     registerCallChannels(),
     registerTabChannels(window),
     registerIntegrationChannels(),
@@ -143,18 +143,20 @@ function registerPageStateChannels(isForeground: ForegroundCheck): Undo {
 }
 
 /** Electron attaches a tab's dialogs to the root window, also those that a click in its PiP window leads to. */
-function canShowDialog(page: WebContents): boolean {
-  const window = BrowserWindow.fromWebContents(page);
-  if (!window?.isVisible() || window.isMinimized()) return false;
+function canShowDialog(page: WebContents, rootWindow: BrowserWindow): boolean {
+  const window = BrowserWindow.fromWebContents(page) ?? rootWindow;
+  if (!window.isVisible() || window.isMinimized()) return false;
   return (
     !isServerTabContents(page) || isActiveTrustedWorkspaceOpener(page) || isPipWindowFocusedForOpener(page)
   );
 }
 
 /** Also serves the pages that have no other channel, see `createWebPagePreferences`. */
-function registerDialogChannel(): Undo {
-  return handleSync("web-page/can-show-dialog", canShowDialog, ({ sender, senderFrame }) =>
-    isMainFrame(senderFrame, sender),
+function registerDialogChannel(rootWindow: BrowserWindow): Undo {
+  return handleSync(
+    "web-page/can-show-dialog",
+    (page) => canShowDialog(page, rootWindow),
+    ({ sender, senderFrame }) => isMainFrame(senderFrame, sender),
   );
 }
 
