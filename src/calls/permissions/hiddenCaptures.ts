@@ -1,6 +1,7 @@
 import type { IpcMainEvent, WebContents } from "electron";
 import { createValidatedIpcListener } from "../../ipc/gate.ts";
 import { isMainFrame } from "../../ipc/pageSecurity.ts";
+import { createConcurrencyLimiter } from "../../lang/concurrency.shared.ts";
 import { sleep } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { restartRenderer } from "../../serverView/views/loading/hungRenderer.ts";
@@ -27,7 +28,13 @@ const HALT_CHANNEL = "screen-sharing/halt";
  * out what blocks the main process.
  */
 const CHECK_INTERVAL_MS = 50;
-const MAX_CHECKS = 40;
+const MAX_CHECKS = 20;
+
+/**
+ * True once Electron has called the handler while it was given the answer, so that a halt cannot prevent the call.
+ * False if a page was restarted before that: in case the halt was to blame, pages then continue at once.
+ */
+let isHaltSafe: boolean | undefined;
 
 type Answer = (isGranted: boolean) => void;
 
@@ -35,22 +42,20 @@ type Answer = (isGranted: boolean) => void;
 class DisplayCaptureGrants {
   readonly #contents: WebContents;
   readonly #waiting: Answer[] = [];
-  /** The message that halts the page until its `returnValue` is set. */
+  readonly #inTurn = createConcurrencyLimiter(1);
+  /** Set from a grant until the handler is called. Halts the page until its `returnValue` is set. */
   #halt: IpcMainEvent | undefined;
 
   constructor(contents: WebContents) {
     this.#contents = contents;
     contents.ipc.on(
       HALT_CHANNEL,
-      createValidatedIpcListener(
-        HALT_CHANNEL,
-        (event) => void this.#grantNext(event),
-        ({ senderFrame }) => isMainFrame(senderFrame, contents),
-      ),
+      createValidatedIpcListener(HALT_CHANNEL, (event) => void this.#inTurn(() => this.#grantNext(event))),
     );
     onDocumentGone(contents, () => {
-      this.#halt = undefined;
       for (const answer of this.#waiting.splice(0)) answer(false);
+      // The old document's process may also run other pages.
+      this.letPageContinue();
     });
   }
 
@@ -60,12 +65,18 @@ class DisplayCaptureGrants {
   }
 
   async #grantNext(halt: IpcMainEvent): Promise<void> {
+    const answer = isMainFrame(halt.senderFrame, this.#contents) ? this.#waiting.shift() : undefined;
+    if (!answer || isHaltSafe === false) halt.returnValue = null;
+    if (!answer) return;
     this.#halt = halt;
-    const answer = this.#waiting.shift();
-    if (answer) answer(true);
-    else this.letPageContinue();
+    answer(true);
+    if (this.#halt !== halt) {
+      isHaltSafe = true;
+      return;
+    }
     for (let check = 0; check < MAX_CHECKS && this.#halt === halt; check += 1) await sleep(CHECK_INTERVAL_MS);
     if (this.#halt !== halt) return;
+    isHaltSafe ??= false;
     logger.error("A page captured the screen without the picker; restarting its renderer");
     restartRenderer(this.#contents);
   }

@@ -80,6 +80,13 @@ function setUp(t: TestContext, platform: NodeJS.Platform = "linux") {
 
 type Setting = ReturnType<typeof setUp>;
 
+async function pass(t: TestContext, milliseconds: number): Promise<void> {
+  for (let passed = 0; passed < milliseconds; passed += 50) {
+    t.mock.timers.tick(50);
+    await settle();
+  }
+}
+
 const WITHOUT_GESTURE = ["fullscreen", "display-capture", "speaker-selection", "clipboard-sanitized-write"];
 const WITH_GESTURE = ["media", "clipboard-read"];
 const NEVER = ["notifications", "geolocation", "hid"];
@@ -187,28 +194,53 @@ test("a request for no device needs a click", async (t) => {
   assert.equal(await request("media", { mediaTypes: [] }), true);
 });
 
+test("if the first halted page is restarted, others continue until the halt is known to be safe", async (t) => {
+  const { page, click, request } = setUp(t);
+  const crash = t.mock.fn();
+  Object.assign(page, { forcefullyCrashRenderer: crash });
+  t.mock.method(console, "error", () => {});
+  click();
+  assert.equal(await request("display-capture"), true);
+  assert.equal(page.isHalted, true);
+  await pass(t, 3000);
+  assert.equal(crash.mock.callCount(), 1);
+  page.emit("render-process-gone");
+
+  click();
+  assert.equal(await request("display-capture"), true);
+  assert.equal(page.isHalted, false);
+  // The second request waits, so that it cannot hide that the first never reaches the handler.
+  const callHandler = t.mock.fn((_isGranted: boolean) => noteDisplayMediaRequest(page.contents));
+  const details = { isMainFrame: true, requestingUrl: page.url };
+  await handleRequest(page.contents, "display-capture", callHandler, details);
+  assert.equal(callHandler.mock.callCount(), 0);
+  await pass(t, 500);
+  noteDisplayMediaRequest(page.contents);
+  await pass(t, 3000);
+  assert.deepEqual([crash.mock.callCount(), callHandler.mock.callCount()], [1, 1]);
+
+  assert.equal(await request("display-capture"), true);
+  assert.equal(page.isHalted, true);
+  noteDisplayMediaRequest(page.contents);
+});
+
 test("a page gets the screen only while its scripts are halted, and is restarted without the picker", async (t) => {
   const { page, click, request } = setUp(t);
   const crash = t.mock.fn();
   Object.assign(page, { forcefullyCrashRenderer: crash });
   t.mock.method(console, "error", () => {});
-  const pass = async (milliseconds: number) => {
-    for (let passed = 0; passed < milliseconds; passed += 50) {
-      t.mock.timers.tick(50);
-      await settle();
-    }
-  };
   assert.equal(await request("display-capture"), false);
   click();
   // Electron may call the handler while it is given the answer, or later.
-  for (const delay of [0, 1500]) {
+  for (const delay of [0, 500]) {
     assert.equal(await request("display-capture"), true);
     assert.equal(page.isHalted, true);
-    await pass(delay);
+    await pass(t, delay);
     noteDisplayMediaRequest(page.contents);
     assert.equal(page.isHalted, false);
+    await pass(t, 50);
   }
-  await pass(3000);
+  await pass(t, 3000);
   assert.equal(crash.mock.callCount(), 0);
 
   click();
@@ -216,7 +248,7 @@ test("a page gets the screen only while its scripts are halted, and is restarted
   const answer = t.mock.fn();
   const details = { isMainFrame: true, requestingUrl: page.url };
   await handleRequest(page.contents, "display-capture", answer, details);
-  await pass(3000);
+  await pass(t, 3000);
   assert.deepEqual([crash.mock.callCount(), page.isHalted, answer.mock.callCount()], [1, true, 0]);
   page.emit("render-process-gone");
   assert.deepEqual(answer.mock.calls[0]?.arguments, [false]);
