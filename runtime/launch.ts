@@ -4,15 +4,15 @@ import { resolve } from "node:path";
 import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { startAutomation } from "./automation/automation.ts";
-import { startBrowser, stopBrowsers } from "./engine/browser.ts";
-import { setOnline } from "./engine/netState.ts";
+import { startBrowser, stopBrowsers } from "./engine/browser/browser.ts";
+import { setOnline } from "./engine/network/netState.ts";
 import { runSettings } from "./settings.ts";
-import { isQuitting, quit, setExitHandler } from "./shell/appQuit.ts";
-import { commandLine } from "./shell/commandLine.ts";
+import { isQuitting, quit, setExitHandler } from "./shell/application/appQuit.ts";
+import { commandLine } from "./shell/application/commandLine.ts";
+import { createUserDataFolder, readPackageInformation } from "./shell/application/paths.ts";
+import { becomeReady } from "./shell/application/readiness.ts";
 import { controls } from "./shell/controls.ts";
-import { createUserDataFolder, readPackageInformation } from "./shell/paths.ts";
-import { becomeReady } from "./shell/readiness.ts";
-import { chooseStorageBackend } from "./shell/safeStorage.ts";
+import { chooseStorageBackend } from "./shell/system/safeStorage.ts";
 // Imported for its side effect: connects engine/ to shell/ before either is used.
 import "electron";
 

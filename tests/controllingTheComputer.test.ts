@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
-import { decodePng } from "../runtime/shell/png.ts";
+import { decodePng } from "../runtime/shell/images/png.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { installAgentDesktop, takeAgentRequests } from "../src/testing/testAgentDesktop.ts";
 import { createLinuxSession } from "../src/testing/testLinuxSession.ts";

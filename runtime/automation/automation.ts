@@ -1,10 +1,10 @@
-import { audioControls } from "../engine/audioDevices.ts";
-import { setOnline } from "../engine/netState.ts";
-import { readPreconnects } from "../engine/session.ts";
-import { spellingControls } from "../engine/spelling.ts";
+import { audioControls } from "../engine/media/audioDevices.ts";
+import { setOnline } from "../engine/network/netState.ts";
+import { spellingControls } from "../engine/pages/spelling.ts";
+import { readPreconnects } from "../engine/session/session.ts";
 import type { RuntimeSettings } from "../settings.ts";
+import { getName } from "../shell/application/paths.ts";
 import { controls } from "../shell/controls.ts";
-import { getName } from "../shell/paths.ts";
 import { pages, setDefaultOutput } from "./pages.ts";
 import { announceAddress } from "./runningApplications.ts";
 import { createScreen } from "./screenSession.ts";

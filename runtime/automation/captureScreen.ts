@@ -2,9 +2,9 @@
 // Chromium, so that taking a screenshot does not affect the application.
 import { writeFile } from "node:fs/promises";
 import { getErrorMessage } from "../../src/lang/errors.shared.ts";
-import { startBrowser, stopBrowsers } from "../engine/browser.ts";
-import { keepProcess } from "../engine/keepProcess.ts";
-import { createWebContents, pageControl } from "../engine/webContents.ts";
+import { startBrowser, stopBrowsers } from "../engine/browser/browser.ts";
+import { keepProcess } from "../engine/browser/keepProcess.ts";
+import { createWebContents, pageControl } from "../engine/pages/webContents.ts";
 
 async function captureScreen(url: string, file: string): Promise<void> {
   let bounds = { x: 0, y: 0, width: 1280, height: 800 };

@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from "node:util";
 import { controls } from "../shell/controls.ts";
-import { openWindows } from "../shell/desktop.ts";
-import { screen } from "../shell/displays.ts";
-import { getMaximizedBounds } from "../shell/frameMetrics.ts";
-import type { NativeWindow } from "../shell/nativeWindow.ts";
+import { openWindows } from "../shell/windows/desktop.ts";
+import { screen } from "../shell/windows/displays.ts";
+import { getMaximizedBounds } from "../shell/windows/frameMetrics.ts";
+import type { NativeWindow } from "../shell/windows/nativeWindow.ts";
 import type { Area, DisplaySize } from "./desktop.shared.ts";
 
 /** A window's bounds (`area`) and the space that was available to it before a display change. */

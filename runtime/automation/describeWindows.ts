@@ -1,13 +1,13 @@
-import { webContents } from "../engine/webContents.ts";
-import { hasMenuBar } from "../shell/frameMetrics.ts";
-import { menuControls } from "../shell/menuControls.ts";
+import { webContents } from "../engine/pages/webContents.ts";
+import { menuControls } from "../shell/menus/menuControls.ts";
+import { hasMenuBar } from "../shell/windows/frameMetrics.ts";
 import {
   getGroundColor,
   type PageDescription,
   toCssColor,
   type WindowDescription,
   windowControls,
-} from "../shell/windowControls.ts";
+} from "../shell/windows/windowControls.ts";
 import type { ShownPage, ShownWindow } from "./desktop.shared.ts";
 
 const TRAFFIC_LIGHTS = { x: 12, y: 12 };

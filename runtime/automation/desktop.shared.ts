@@ -1,4 +1,4 @@
-import type { PageInput } from "../engine/pageHost.ts";
+import type { PageInput } from "../engine/pages/pageHost.ts";
 
 /** A snapshot of the desktop as the user sees it. */
 export interface Desktop {

@@ -1,5 +1,5 @@
 import { sleep } from "../../src/lang/time.shared.ts";
-import { type WebContents, webContents } from "../engine/webContents.ts";
+import { type WebContents, webContents } from "../engine/pages/webContents.ts";
 import { controls } from "../shell/controls.ts";
 import type { HitTestResult } from "./desktop.shared.ts";
 

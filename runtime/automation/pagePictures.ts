@@ -1,6 +1,6 @@
-import type { Page } from "../engine/chromiumPage.ts";
-import { getDisplayMatching } from "../shell/displays.ts";
-import { readPngSize } from "../shell/png.ts";
+import type { Page } from "../engine/pages/chromiumPage.ts";
+import { readPngSize } from "../shell/images/png.ts";
+import { getDisplayMatching } from "../shell/windows/displays.ts";
 
 /** Receives a PNG of the page. A low-resolution one (`isSharp` false) is followed by a sharp one. */
 type FrameListener = (picture: Buffer, isSharp: boolean) => void | Promise<void>;

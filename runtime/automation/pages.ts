@@ -1,8 +1,8 @@
-import { countOutputChange } from "../engine/audioDevices.ts";
-import type { Page } from "../engine/chromiumPage.ts";
-import { heartbeat } from "../engine/heartbeat.ts";
-import type { PageInput } from "../engine/pageHost.ts";
-import { listPages, pageControl, type WebContents, webContents } from "../engine/webContents.ts";
+import { countOutputChange } from "../engine/media/audioDevices.ts";
+import type { Page } from "../engine/pages/chromiumPage.ts";
+import { heartbeat } from "../engine/pages/heartbeat.ts";
+import type { PageInput } from "../engine/pages/pageHost.ts";
+import { listPages, pageControl, type WebContents, webContents } from "../engine/pages/webContents.ts";
 import { controls } from "../shell/controls.ts";
 import { recordInput } from "./pagePictures.ts";
 

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { onProcessExit } from "../shell/processExit.ts";
+import { onProcessExit } from "../shell/application/processExit.ts";
 
 /** The record that a running application writes so that commands like `npm run picture` can find it. */
 export interface RunningApplication {

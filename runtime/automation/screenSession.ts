@@ -1,11 +1,11 @@
-import { toKeyboardInput } from "../engine/input.ts";
-import type { PageInput } from "../engine/pageHost.ts";
-import { webContents } from "../engine/webContents.ts";
-import { BaseWindow } from "../shell/baseWindow.ts";
+import { toKeyboardInput } from "../engine/input/input.ts";
+import type { PageInput } from "../engine/pages/pageHost.ts";
+import { webContents } from "../engine/pages/webContents.ts";
 import { controls } from "../shell/controls.ts";
-import { screen as displays } from "../shell/displays.ts";
-import { pressAccelerator } from "../shell/menuControls.ts";
-import { nativeTheme } from "../shell/nativeTheme.ts";
+import { pressAccelerator } from "../shell/menus/menuControls.ts";
+import { nativeTheme } from "../shell/system/nativeTheme.ts";
+import { BaseWindow } from "../shell/windows/baseWindow.ts";
+import { screen as displays } from "../shell/windows/displays.ts";
 import { changeDisplay } from "./changeDisplay.ts";
 import { describeWindows } from "./describeWindows.ts";
 import type { Desktop, HitTestResult, Screen } from "./desktop.shared.ts";

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { startApplication } from "../../tests/support/application.ts";
-import { decodePng } from "../shell/png.ts";
+import { decodePng } from "../shell/images/png.ts";
 
 const appPath = fileURLToPath(new URL("fixture", import.meta.url));
 

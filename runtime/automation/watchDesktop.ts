@@ -1,6 +1,6 @@
 import { sleep } from "../../src/lang/time.shared.ts";
-import type { Page } from "../engine/chromiumPage.ts";
-import { pageControl, webContents } from "../engine/webContents.ts";
+import type { Page } from "../engine/pages/chromiumPage.ts";
+import { pageControl, webContents } from "../engine/pages/webContents.ts";
 import type { Desktop, Viewer } from "./desktop.shared.ts";
 import { watchPage } from "./pagePictures.ts";
 

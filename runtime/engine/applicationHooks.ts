@@ -9,8 +9,8 @@ import type {
 } from "electron";
 import { runSettings } from "../settings.ts";
 import type { SourcePicture } from "./inPage/worldSettings.ts";
-import type { Session } from "./session.ts";
-import type { WebContents } from "./webContents.ts";
+import type { WebContents } from "./pages/webContents.ts";
+import type { Session } from "./session/session.ts";
 
 /**
  * The calls that engine/ makes into shell/, registered once with `connectApplication`. The defaults below let

@@ -4,8 +4,8 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { WebPreferences } from "electron";
-import type { PageHost } from "./pageHost.ts";
-import { createWebContents, type WebContents } from "./webContents.ts";
+import type { PageHost } from "./pages/pageHost.ts";
+import { createWebContents, type WebContents } from "./pages/webContents.ts";
 
 /** Shared by the engine tests: pages with a controllable host, and a small HTTP server. */
 

@@ -1,16 +1,16 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type * as Electron from "electron";
-import type { Cookies } from "./cookies.ts";
-import type { Debugger } from "./debugger.ts";
-import type { IpcMain } from "./ipcMain.ts";
-import type { NavigationHistory } from "./navigationHistory.ts";
-import { net } from "./net.ts";
-import { protocol } from "./protocol.ts";
-import { type Session, session } from "./session.ts";
-import type { WebContents } from "./webContents.ts";
-import type { WebFrameMain } from "./webFrameMain.ts";
-import type { WebRequest } from "./webRequest.ts";
+import type { IpcMain } from "./ipc/ipcMain.ts";
+import type { NavigationHistory } from "./navigation/navigationHistory.ts";
+import { net } from "./network/net.ts";
+import { protocol } from "./network/protocol.ts";
+import type { WebRequest } from "./network/webRequest.ts";
+import type { Debugger } from "./pages/debugger.ts";
+import type { WebContents } from "./pages/webContents.ts";
+import type { WebFrameMain } from "./pages/webFrameMain.ts";
+import type { Cookies } from "./session/cookies.ts";
+import { type Session, session } from "./session/session.ts";
 
 /** Members that Electron declares but that are neither implemented nor stubbed. Must be `never`. */
 type Forgotten =

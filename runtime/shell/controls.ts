@@ -1,20 +1,20 @@
-import { applicationControls } from "./applicationControls.ts";
-import { updateControls } from "./autoUpdater.ts";
-import { clipboardControls } from "./clipboard.ts";
-import { displayControls } from "./displays.ts";
-import { shortcutControls } from "./globalShortcut.ts";
-import { menuControls } from "./menuControls.ts";
-import { messageBoxControls } from "./messageBoxRegistry.ts";
-import { themeControls } from "./nativeTheme.ts";
-import { notificationControls } from "./notification.ts";
-import { powerControls } from "./power.ts";
-import { credentialStoreControls } from "./safeStorage.ts";
-import { systemBrowserControls } from "./systemBrowser.ts";
-import { systemIntegrationControls } from "./systemIntegration.ts";
-import { preferenceControls } from "./systemPreferences.ts";
-import { systemShellControls } from "./systemShell.ts";
-import { trayControls } from "./tray.ts";
-import { windowControls } from "./windowControls.ts";
+import { applicationControls } from "./application/applicationControls.ts";
+import { updateControls } from "./application/autoUpdater.ts";
+import { messageBoxControls } from "./dialogs/messageBoxRegistry.ts";
+import { menuControls } from "./menus/menuControls.ts";
+import { trayControls } from "./menus/tray.ts";
+import { notificationControls } from "./notifications/notification.ts";
+import { clipboardControls } from "./system/clipboard.ts";
+import { shortcutControls } from "./system/globalShortcut.ts";
+import { themeControls } from "./system/nativeTheme.ts";
+import { powerControls } from "./system/power.ts";
+import { credentialStoreControls } from "./system/safeStorage.ts";
+import { systemBrowserControls } from "./system/systemBrowser.ts";
+import { systemIntegrationControls } from "./system/systemIntegration.ts";
+import { preferenceControls } from "./system/systemPreferences.ts";
+import { systemShellControls } from "./system/systemShell.ts";
+import { displayControls } from "./windows/displays.ts";
+import { windowControls } from "./windows/windowControls.ts";
 
 /** The automation controls: they simulate user and OS actions, and inspect the resulting state. */
 export const controls = {

@@ -3,7 +3,7 @@ import { existsSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { beforeEach, mock, type TestContext, test } from "node:test";
 import { app } from "electron";
-import { systemIntegrationControls as system } from "../../runtime/shell/systemIntegration.ts";
+import { systemIntegrationControls as system } from "../../runtime/shell/system/systemIntegration.ts";
 import { useNewProfile } from "../testing/testLaunch.ts";
 import {
   isDesktopAppAuthProtocolRegistered,

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { BrowserWindow, type Display, type Rectangle, screen } from "electron";
 import { runSettings } from "../../runtime/settings.ts";
-import { displayControls } from "../../runtime/shell/displays.ts";
+import { displayControls } from "../../runtime/shell/windows/displays.ts";
 import { bringOnScreen, resolveRootWindowBounds } from "./rootWindowBounds.ts";
 
 type Bounds = readonly [x: number, y: number, width: number, height: number];

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app } from "electron";
-import { nativeWindow } from "../../runtime/shell/nativeWindow.ts";
+import { nativeWindow } from "../../runtime/shell/windows/nativeWindow.ts";
 import { controls, createTestRootWindow, settle, type TestRootWindow } from "../testing/testRootWindow.ts";
 
 const BOUNDS = { x: 100, y: 120, width: 900, height: 700 };

@@ -20,9 +20,9 @@ const smallElectron: Plugin = {
   setup({ onLoad }) {
     onLoad({ filter: /runtime[\\/]electron\.ts$/ }, () => ({
       contents: `
-        import { getPath, setPath } from "./shell/paths.ts";
-        import { becomeReady } from "./shell/readiness.ts";
-        export { safeStorage } from "./shell/safeStorage.ts";
+        import { getPath, setPath } from "./shell/application/paths.ts";
+        import { becomeReady } from "./shell/application/readiness.ts";
+        export { safeStorage } from "./shell/system/safeStorage.ts";
         export const app = { getPath, setPath, getAppPath: process.cwd };
         export const dialog = {};
         becomeReady();`,

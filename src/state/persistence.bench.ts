@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { app } from "electron";
-import { becomeReady } from "../../runtime/shell/readiness.ts";
+import { becomeReady } from "../../runtime/shell/application/readiness.ts";
 import { createRandomId } from "../lang/randomId.shared.ts";
 import type { Server, ServerTab } from "../servers/server.shared.ts";
 import { SERVER_TAB_TITLE_UPDATED, SERVERS_LOADED } from "../store/actions.shared.ts";

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { app } from "electron";
-import { becomeReady } from "../../runtime/shell/readiness.ts";
+import { becomeReady } from "../../runtime/shell/application/readiness.ts";
 import { freshModules } from "./freshModules.ts";
 
 /* Support for persistence tests. Each launch loads fresh module instances on the same profile. */

@@ -1,5 +1,5 @@
 import type { TestContext } from "node:test";
-import type { MenuEntry, MenuOwner } from "../../runtime/shell/menuControls.ts";
+import type { MenuEntry, MenuOwner } from "../../runtime/shell/menus/menuControls.ts";
 import type { ExternalMeetingState } from "../state/live/meetingState.shared.ts";
 import { controls, createTestRootWindow } from "./testRootWindow.ts";
 

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { TestContext } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import type { Session } from "electron";
-import { becomeReady } from "../../runtime/shell/readiness.ts";
+import { becomeReady } from "../../runtime/shell/application/readiness.ts";
 import { registerLoggerSink } from "../logging/logger.shared.ts";
 import { createRefreshToken } from "./tokenFixtures.ts";
 

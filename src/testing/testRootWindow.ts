@@ -3,7 +3,7 @@ import { setImmediate as settle } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { app, nativeTheme } from "electron";
 import { controls } from "../../runtime/shell/controls.ts";
-import { nativeWindow } from "../../runtime/shell/nativeWindow.ts";
+import { nativeWindow } from "../../runtime/shell/windows/nativeWindow.ts";
 import type { Server } from "../servers/server.shared.ts";
 import { freshModules } from "./freshModules.ts";
 import type { BrowserWindow } from "./testElectron.ts";

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { TestContext } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { type BrowserWindow, dialog, type MessageBoxOptions } from "electron";
-import { openMessageBox } from "../../runtime/shell/messageBoxRegistry.ts";
+import { openMessageBox } from "../../runtime/shell/dialogs/messageBoxRegistry.ts";
 import { registerRootWindow } from "../rootWindow/rootWindow.ts";
 import * as live from "../state/live/updateStatus.shared.ts";
 import * as settings from "../state/settings/updateSettings.shared.ts";

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, mock } from "node:test";
 import { app, BrowserWindow, type Cookie, session, type WebContents } from "electron";
-import { pageControl } from "../../runtime/engine/webContents.ts";
-import { becomeReady } from "../../runtime/shell/readiness.ts";
+import { pageControl } from "../../runtime/engine/pages/webContents.ts";
+import { becomeReady } from "../../runtime/shell/application/readiness.ts";
 import { setUpTranslator } from "../i18n/translate.shared.ts";
 import type { WorkspaceViewEvent } from "../ipc/workspaceViewEvent.shared.ts";
 import { DEVELOPMENT_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";

@@ -1,4 +1,4 @@
-import type { MenuEntry, MenuOwner } from "../../runtime/shell/menuControls.ts";
+import type { MenuEntry, MenuOwner } from "../../runtime/shell/menus/menuControls.ts";
 import type { Application } from "./application.ts";
 
 const flatten = (entries: readonly MenuEntry[]): MenuEntry[] =>

@@ -1,4 +1,4 @@
-import type { ShownNotification } from "../../runtime/shell/notification.ts";
+import type { ShownNotification } from "../../runtime/shell/notifications/notification.ts";
 import type { Application } from "./application.ts";
 import { createCardDriver } from "./cards.ts";
 import type { Playground } from "./playground.ts";

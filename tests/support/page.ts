@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import type { Automation } from "../../runtime/automation/automation.ts";
 import type { Remote } from "../../runtime/automation/rpc.shared.ts";
-import type { Modifier, PageInput, PressInput } from "../../runtime/engine/pageHost.ts";
+import type { Modifier, PageInput, PressInput } from "../../runtime/engine/pages/pageHost.ts";
 import type { WaitFor, WaitOptions } from "./waiting.ts";
 
 interface Point {

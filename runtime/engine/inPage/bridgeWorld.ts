@@ -1,4 +1,4 @@
-import { createCloner } from "../clone.shared.ts";
+import { createCloner } from "../ipc/clone.shared.ts";
 import { createCrossing, type Packed } from "./crossing.ts";
 import { provideDisplayMedia } from "./displayCapture.ts";
 import { followVisibility } from "./documentVisibility.ts";

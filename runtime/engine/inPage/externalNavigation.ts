@@ -1,4 +1,4 @@
-import { isBrowserScheme } from "../browserSchemes.shared.ts";
+import { isBrowserScheme } from "../network/browserSchemes.shared.ts";
 import { report } from "./reportSender.ts";
 import { settings } from "./worldSettings.ts";
 

@@ -1,4 +1,4 @@
-import type { PointDescription } from "../pageTools.shared.ts";
+import type { PointDescription } from "../scripting/pageTools.shared.ts";
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 

@@ -1,4 +1,4 @@
-import type { PageTools } from "../pageTools.shared.ts";
+import type { PageTools } from "../scripting/pageTools.shared.ts";
 import { describePoint, readImage, readSelection, selectWord } from "./pointerTarget.ts";
 import { activateMatch, search, stopSearch } from "./textSearch.ts";
 

@@ -1,5 +1,5 @@
 import type { Screen } from "../../automation/desktop.shared.ts";
-import type { Modifier, MouseInput, PageInput } from "../../engine/pageHost.ts";
+import type { Modifier, MouseInput, PageInput } from "../../engine/pages/pageHost.ts";
 import { element } from "./dom.ts";
 
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { mock, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { app, type BrowserWindow, shell } from "electron";
-import { applicationControls as system } from "../../../runtime/shell/applicationControls.ts";
+import { applicationControls as system } from "../../../runtime/shell/application/applicationControls.ts";
 import { emitVetoable } from "../../../runtime/shell/shellEvents.ts";
 import {
   clearPendingLaunchIntent,

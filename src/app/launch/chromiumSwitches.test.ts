@@ -6,8 +6,8 @@ import path from "node:path";
 import { afterEach, test } from "node:test";
 import { app, BaseWindow, View } from "electron";
 import { runSettings } from "../../../runtime/settings.ts";
-import { readBrowserArguments } from "../../../runtime/shell/commandLine.ts";
-import { viewNode } from "../../../runtime/shell/view.ts";
+import { readBrowserArguments } from "../../../runtime/shell/application/commandLine.ts";
+import { viewNode } from "../../../runtime/shell/windows/view.ts";
 import { registerLoggerSink } from "../../logging/logger.shared.ts";
 import { applyChromiumSwitches, chooseDisplayServer } from "./chromiumSwitches.ts";
 

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app } from "electron";
-import { applicationControls as system } from "../../../runtime/shell/applicationControls.ts";
+import { applicationControls as system } from "../../../runtime/shell/application/applicationControls.ts";
 import { emitVetoable } from "../../../runtime/shell/shellEvents.ts";
 import { consumeEarlyOpenUrls, takeEarlySecondInstanceArgv } from "./earlyLaunchCapture.ts";
 

@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { beforeEach, mock, test } from "node:test";
 import { app, dialog } from "electron";
-import { setExitHandler } from "../../../runtime/shell/appQuit.ts";
-import { messageBoxControls as messageBoxes } from "../../../runtime/shell/messageBoxRegistry.ts";
-import { becomeReady } from "../../../runtime/shell/readiness.ts";
-import { systemIntegrationControls as system } from "../../../runtime/shell/systemIntegration.ts";
+import { setExitHandler } from "../../../runtime/shell/application/appQuit.ts";
+import { becomeReady } from "../../../runtime/shell/application/readiness.ts";
+import { messageBoxControls as messageBoxes } from "../../../runtime/shell/dialogs/messageBoxRegistry.ts";
+import { systemIntegrationControls as system } from "../../../runtime/shell/system/systemIntegration.ts";
 import { setUpTranslator } from "../../i18n/translate.shared.ts";
 import { offerMacInstallation } from "./macInstallation.ts";
 

@@ -5,7 +5,7 @@ import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { test } from "node:test";
 import { app } from "electron";
-import { systemIntegrationControls as system } from "../../../runtime/shell/systemIntegration.ts";
+import { systemIntegrationControls as system } from "../../../runtime/shell/system/systemIntegration.ts";
 import { useNewProfile } from "../../testing/testLaunch.ts";
 import { applyReadyAppBranding } from "./developmentDockIcon.ts";
 

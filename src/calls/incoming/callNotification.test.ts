@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app } from "electron";
-import { getPosted } from "../../../runtime/shell/notificationCentre.ts";
+import { getPosted } from "../../../runtime/shell/notifications/notificationCentre.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import { mockProcess } from "../../testing/testProcess.ts";
 

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { becomeReady } from "../../../runtime/shell/application/readiness.ts";
 import { controls } from "../../../runtime/shell/controls.ts";
-import { becomeReady } from "../../../runtime/shell/readiness.ts";
 import { setUpTranslator } from "../../i18n/translate.shared.ts";
 import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
 import type { NativeCardOutcome, NativeCardSpec } from "../../notifications/cards/nativeCards.ts";

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { type BrowserWindow, systemPreferences } from "electron";
-import { preferenceControls } from "../../../runtime/shell/systemPreferences.ts";
+import { preferenceControls } from "../../../runtime/shell/system/systemPreferences.ts";
 import { setOpenDialog } from "../../rootWindow/overlay/openDialog.shared.ts";
 import { watchOverlayVisibility } from "../../rootWindow/overlay/openDialogMirror.ts";
 import { answerMessageBoxes, CANCEL, HERE, TestPage, THERE } from "../../testing/testPages.ts";

@@ -3,7 +3,7 @@ import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { createContext, runInContext } from "node:vm";
 import { app, BaseWindow } from "electron";
-import { becomeReady } from "../../../runtime/shell/readiness.ts";
+import { becomeReady } from "../../../runtime/shell/application/readiness.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import type { FakeWebContents } from "../../testing/testElectron.ts";
 

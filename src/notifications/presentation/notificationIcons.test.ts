@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { nativeImage, type Session } from "electron";
-import { encodePng } from "../../../runtime/shell/png.ts";
+import { encodePng } from "../../../runtime/shell/images/png.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { createTestFetch, flush, hang, type SentRequest } from "../../testing/testFetch.ts";
 import { createIconResolver, decodeNotificationIcon } from "./notificationIcons.ts";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { session } from "electron";
-import { credentialStoreControls } from "../../../runtime/shell/safeStorage.ts";
+import { credentialStoreControls } from "../../../runtime/shell/system/safeStorage.ts";
 import { JONAH, MARA } from "../../../service/users.ts";
 import { PALVIX_ACCOUNT_DISCONNECTED, PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
 import {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { Server } from "node:net";
 import { beforeEach, type TestContext, test } from "node:test";
-import { credentialStoreControls } from "../../../runtime/shell/safeStorage.ts";
+import { credentialStoreControls } from "../../../runtime/shell/system/safeStorage.ts";
 import { flush } from "../../testing/testFetch.ts";
 import { useNewProfile } from "../../testing/testLaunch.ts";
 import { startSignIn } from "../../testing/testSignIn.ts";

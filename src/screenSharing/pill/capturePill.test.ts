@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
 import { app, type WebContents, type WebFrameMain } from "electron";
-import { displayControls } from "../../../runtime/shell/displays.ts";
+import { displayControls } from "../../../runtime/shell/windows/displays.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import { BrowserWindow } from "../../testing/testElectron.ts";
 import type { GrantedSource } from "../captureGrant.ts";

@@ -2,10 +2,10 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { type DesktopCapturerSource, desktopCapturer, nativeImage, type SourcesOptions } from "electron";
-import { displayControls } from "../../../runtime/shell/displays.ts";
-import { encodePng } from "../../../runtime/shell/png.ts";
-import { powerControls } from "../../../runtime/shell/power.ts";
-import { preferenceControls } from "../../../runtime/shell/systemPreferences.ts";
+import { encodePng } from "../../../runtime/shell/images/png.ts";
+import { powerControls } from "../../../runtime/shell/system/power.ts";
+import { preferenceControls } from "../../../runtime/shell/system/systemPreferences.ts";
+import { displayControls } from "../../../runtime/shell/windows/displays.ts";
 import { setUpTranslator } from "../../i18n/translate.shared.ts";
 import { CaptureSources } from "./captureSources.ts";
 

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
 import { net, type Session, type WebContents } from "electron";
-import { ProtocolHandlers } from "../../../runtime/engine/protocolHandlers.ts";
+import { ProtocolHandlers } from "../../../runtime/engine/network/protocolHandlers.ts";
 import { flush } from "../../testing/testFetch.ts";
 import {
   answerDocument,

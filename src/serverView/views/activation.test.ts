@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { mock, test } from "node:test";
-import { themeControls } from "../../../runtime/shell/nativeTheme.ts";
-import { windowControls } from "../../../runtime/shell/windowControls.ts";
+import { themeControls } from "../../../runtime/shell/system/nativeTheme.ts";
+import { windowControls } from "../../../runtime/shell/windows/windowControls.ts";
 import {
   advanceTime,
   cookies,

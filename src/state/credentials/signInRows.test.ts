@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { credentialStoreControls } from "../../../runtime/shell/safeStorage.ts";
+import { credentialStoreControls } from "../../../runtime/shell/system/safeStorage.ts";
 import { PRODUCTION_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import { launch, loseCredentialKey, useNewProfile } from "../../testing/testLaunch.ts";
 import type { PersistedPalvixOAuthRequest } from "./oauthCheckpoints.ts";

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { credentialStoreControls } from "../../../runtime/shell/safeStorage.ts";
+import { credentialStoreControls } from "../../../runtime/shell/system/safeStorage.ts";
 import { launch, loseCredentialKey, useNewProfile } from "../../testing/testLaunch.ts";
 
 type Zorbel = Awaited<ReturnType<typeof launch>>;

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { app, Menu } from "electron";
-import { nativeWindow } from "../../../runtime/shell/nativeWindow.ts";
+import { nativeWindow } from "../../../runtime/shell/windows/nativeWindow.ts";
 import { PERSISTED_ATOM_KEYS } from "../../store/atomKeys.shared.ts";
 import { driveMenu, showWindowForMenus, WORKSPACE } from "../../testing/testMenus.ts";
 import { controls, settle } from "../../testing/testRootWindow.ts";

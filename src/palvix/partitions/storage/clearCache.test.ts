@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { messageBoxControls } from "../../../../runtime/shell/messageBoxRegistry.ts";
+import { messageBoxControls } from "../../../../runtime/shell/dialogs/messageBoxRegistry.ts";
 import {
   CLEAR_CACHE_DIALOG_DELETE_LOGIN_DATA_CLICKED,
   CLEAR_CACHE_DIALOG_KEEP_LOGIN_DATA_CLICKED,

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { messageBoxControls as dialogs } from "../../../../runtime/shell/messageBoxRegistry.ts";
+import { messageBoxControls as dialogs } from "../../../../runtime/shell/dialogs/messageBoxRegistry.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import {
   advanceTime,

@@ -1,0 +1,65 @@
+import type { GlobalShortcut } from "electron";
+import { runSettings } from "../../settings.ts";
+import { grantForeground } from "../application/applicationVisibility.ts";
+import { requireReady } from "../application/readiness.ts";
+import { normalizeAccelerator } from "../menus/accelerators.ts";
+import { getDesktopName } from "./systemIntegration.ts";
+
+const registered = new Map<string, () => void>();
+/** Shortcuts registered by other applications. */
+const taken = new Set<string>();
+let failure: string | undefined;
+let suspended = false;
+
+/**
+ * On Wayland, the desktop portal ignores the shortcuts of an app whose desktop name is not a reverse-DNS id, yet
+ * `register` returns true.
+ */
+const isKnownToPortal = () =>
+  !runSettings().platform.wayland ||
+  getDesktopName()
+    .replace(/\.desktop$/, "")
+    .includes(".");
+
+function register(accelerator: string, callback: () => void): boolean {
+  requireReady("globalShortcut");
+  if (failure !== undefined) throw new Error(failure);
+  const keys = normalizeAccelerator(accelerator);
+  if (suspended || taken.has(keys) || registered.has(keys)) return false;
+  registered.set(keys, callback);
+  return true;
+}
+
+export const globalShortcut: GlobalShortcut = {
+  register,
+  registerAll(accelerators, callback) {
+    for (const accelerator of accelerators) register(accelerator, callback);
+  },
+  isRegistered: (accelerator) => registered.has(normalizeAccelerator(accelerator)),
+  unregister: (accelerator) => void registered.delete(normalizeAccelerator(accelerator)),
+  unregisterAll: () => registered.clear(),
+  isSuspended: () => suspended,
+  setSuspended(value) {
+    suspended = value;
+  },
+};
+
+export const shortcutControls = {
+  list: () => [...registered.keys()],
+  /** Returns false if the shortcut is not registered or has no effect. */
+  press(accelerator: string): boolean {
+    const isActive = !suspended && isKnownToPortal();
+    const callback = isActive ? registered.get(normalizeAccelerator(accelerator)) : undefined;
+    if (callback) grantForeground();
+    callback?.();
+    return callback !== undefined;
+  },
+  setTaken(accelerator: string, isTaken: boolean) {
+    if (isTaken) taken.add(normalizeAccelerator(accelerator));
+    else taken.delete(normalizeAccelerator(accelerator));
+  },
+  /** Makes `register()` throw this message. Pass `undefined` to reset. */
+  setFailure(message: string | undefined) {
+    failure = message;
+  },
+};
