@@ -134,14 +134,26 @@ test("a development profile that is a symlink or a relative path is refused", as
   await expectRefusal(application.restart({ environment: {} }));
 });
 
-test("a profile that another computer uses is refused with a message", async () => {
+test("a profile that another computer seems to use is opened only if the user insists", async () => {
   await using application = new Application({ packaged: true });
   fillProfile(application, "Preferences");
   symlinkSync("other-computer-4711", inProfile(application, "SingletonLock"));
   symlinkSync("/tmp/only-on-the-other-computer", inProfile(application, "SingletonSocket"));
-  await application.start().catch(() => {});
+  const answer = async (button: string) => {
+    const { id } = await application.waitFor("the question", async () =>
+      (await application.automation.messageBoxes.list()).find(({ message }) =>
+        message.startsWith("Zorbel is open on another computer"),
+      ),
+    );
+    await application.automation.messageBoxes.answer(id, { button });
+  };
+  await application.start();
+  await answer("Quit");
   assert.equal((await application.waitForExit()).code, 1);
-  assert.match(application.output, /Zorbel is open on another computer/);
+
+  await application.restart();
+  await answer("Open Anyway");
+  await application.waitForOutput(STARTED);
 });
 
 test("on Windows, a second start exits silently only if this computer uses the profile", async () => {

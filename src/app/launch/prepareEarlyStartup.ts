@@ -46,13 +46,15 @@ export function prepareEarlyStartup(): boolean {
 export function exitWithoutInstanceLock(): void {
   const profile = app.getPath("userData");
   if (!isLocked(profile)) refuseProfile();
-  else if (isLockedElsewhere(profile))
-    refuseStartup(startupTexts.failed.title, startupTexts.failed.profileInUse);
-  else app.exit(0);
+  else if (!isLockedElsewhere(profile)) app.exit(0);
+  else if (process.platform === "linux") void app.whenReady().then(() => offerToUnlock(profile));
+  else refuseStartup(startupTexts.failed.title, startupTexts.failed.profileInUse);
 }
 
 /** On macOS and Linux, the lock links to a file that only the running instance's computer has. */
 const LOCK = process.platform === "win32" ? "lockfile" : "SingletonSocket";
+/** Chromium's names for the parts of the lock on Linux. */
+const LOCK_LINKS = ["SingletonLock", "SingletonCookie", LOCK];
 /** On Windows the lock does not tell which computer holds it. */
 const LOCK_HOLDER_FILE = "lockfile-computer";
 
@@ -82,6 +84,30 @@ function isLockedElsewhere(profile: string): boolean {
   } catch {
     return false;
   }
+}
+
+/**
+ * On Linux, Chromium also refuses a lock that a crash has left if the computer's name has changed since. Zorbel would
+ * never start again if the user could not remove it.
+ */
+async function offerToUnlock(profile: string): Promise<void> {
+  const { title, profileInUse, staleLock } = startupTexts.failed;
+  logger.error(profileInUse);
+  const { response } = await dialog.showMessageBox({
+    type: "error",
+    title,
+    message: profileInUse,
+    detail: staleLock.detail,
+    buttons: [staleLock.quit, staleLock.open],
+    defaultId: 0,
+    cancelId: 0,
+    noLink: true,
+  });
+  if (response !== 1) return app.exit(1);
+  for (const link of LOCK_LINKS) fs.rmSync(path.join(profile, link), { force: true });
+  // Too late to start here: much has to happen before Electron is ready.
+  const { relaunchAppWithPolicy } = await import("../../lifecycle/relaunch.ts");
+  await relaunchAppWithPolicy(true);
 }
 
 /**
