@@ -157,23 +157,69 @@ test("shows one card for a call that a page and the notifier of its workspace re
   assert.deepEqual(readOpen(), []);
 });
 
-test("a failed accept brings back the card of a call that a page reports too", (t) => {
-  const { cards, createOwner, readOpen, actOnLast } = start(t);
-  let fail = () => {};
-  const notifier = createOwner("workspace", {
-    accept(_ring, onFailure) {
-      fail = onFailure;
-      return true;
-    },
-  });
-  cards.setRing(notifier, createRing(1));
-  cards.setRing(createOwner(1), createRing(1));
-  actOnLast("primary");
-  cards.sync();
-  assert.deepEqual(readOpen(), []);
-  fail();
-  cards.setRing(notifier, createRing(1));
+test("keeps the card, and its place, while a page and the notifier take over from each other", (t) => {
+  const { cards, createOwner, readOpen, shown, answers } = start(t);
+  const [page, notifier] = [createOwner(1), createOwner("workspace")];
+  const [pageRing, notifierRing] = [createRing(1), createRing(1, { expires_at: Date.now() + 44_995 })];
+  cards.setRing(notifier, notifierRing);
+  cards.setRing(createOwner(2, { serverReference: "other" }), createRing(2));
+  for (let round = 0; round < 2; round += 1) {
+    cards.setRing(page, pageRing);
+    cards.endRing(notifier);
+    cards.setRing(page, pageRing);
+    cards.setRing(notifier, notifierRing);
+    cards.forgetOwner(page);
+  }
+  assert.deepEqual([readOpen(), shown.length], [["Caller 1", "Caller 2"], 2]);
+  controls.shortcuts.press("CommandOrControl+Shift+D");
+  assert.deepEqual(answers, ["declined Caller 2"]);
+
+  cards.setRing(page, { ...pageRing, caller_name: "Ana" });
   assert.deepEqual(readOpen(), ["Caller 1"]);
+  cards.endRing(notifier);
+  assert.deepEqual(readOpen(), ["Ana"]);
+  cards.endRing(page);
+  assert.deepEqual([readOpen(), controls.shortcuts.list()], [[], []]);
+});
+
+test("replaces an expired card only if another owner lets the call ring for clearly longer", (t) => {
+  for (const [longerMs, open] of [
+    [5, []],
+    [15_000, ["Caller 1"]],
+  ] as const) {
+    const { cards, createOwner, readOpen, actOnLast, tick } = start(t);
+    const expires_at = Date.now() + RINGS_FOR_MS + longerMs;
+    cards.setRing(createOwner("workspace"), createRing(1));
+    cards.setRing(createOwner(1), createRing(1, { expires_at }));
+    tick(RINGS_FOR_MS);
+    actOnLast("dismiss");
+    assert.deepEqual(readOpen(), open);
+    tick(longerMs);
+    assert.deepEqual(readOpen(), []);
+    t.mock.timers.reset();
+  }
+});
+
+test("a failed accept brings back the card of a call that a page reports too", (t) => {
+  for (const isReportedFirst of [true, false]) {
+    const { cards, createOwner, readOpen, actOnLast } = start(t);
+    let fail = () => {};
+    const notifier = createOwner("workspace", {
+      accept(_ring, onFailure) {
+        fail = onFailure;
+        return "pending";
+      },
+    });
+    cards.setRing(notifier, createRing(1));
+    if (isReportedFirst) cards.setRing(createOwner(1), createRing(1));
+    actOnLast("primary");
+    cards.setRing(createOwner(1), createRing(1));
+    assert.deepEqual(readOpen(), []);
+    fail();
+    cards.setRing(notifier, createRing(1));
+    assert.deepEqual(readOpen(), ["Caller 1"]);
+    t.mock.timers.reset();
+  }
 });
 
 test("silences the notifier of a call whose card was the page's", (t) => {
@@ -205,6 +251,18 @@ test("leaves a dismissed ring without a card, until the page has another documen
   assert.deepEqual(readOpen(), ["Caller 1"]);
   cards.setRing(page, createRing(2));
   assert.deepEqual(readOpen(), ["Caller 2"]);
+});
+
+test("a reloading page does not bring back a call that was dismissed on the notifier's card", (t) => {
+  const { cards, createOwner, readOpen, actOnLast } = start(t);
+  const [page, notifier] = [createOwner(1), createOwner("workspace")];
+  cards.setRing(notifier, createRing(1));
+  actOnLast("dismiss");
+  cards.setRing(page, createRing(1));
+  cards.endRing(notifier);
+  cards.forgetOwner(page);
+  cards.setRing(page, createRing(1));
+  assert.deepEqual(readOpen(), []);
 });
 
 test("a call that was declined gets no new card from a late report, but the next call does", (t) => {

@@ -3,6 +3,7 @@ import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared
 import { callAt } from "../../lang/callAt.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { describeCaller } from "../../notifications/cards/callerTexts.ts";
+import { isCardExpiry } from "../../notifications/cards/cardExpiry.ts";
 import type {
   actOnNativeCard,
   NativeCardHandle,
@@ -20,16 +21,23 @@ const MAX_RETRIES = 3;
 
 type OwnerId = RingOwner["id"];
 
+interface Report {
+  readonly owner: RingOwner;
+  readonly ring: IncomingCallState;
+  readonly expiryTimer: NodeJS.Timeout;
+}
+
 interface RingingCall {
-  owner: RingOwner;
-  ring: IncomingCallState;
+  /** Never empty. The card shows the first report, and the first report's owner gets the answer. */
+  readonly reports: Map<OwnerId, Report>;
   card?: NativeCardHandle | undefined;
-  /** The user has closed or answered a card of this call, which another owner may have reported. */
+  /** The report that the card shows. */
+  shownReport?: Report | undefined;
+  /** True if the call gets no card: the user has closed or answered one, or none could be shown. */
   isDismissed: boolean;
   /** How often the card could not be shown since the user last answered one. */
   presentationFailures: number;
   retryTimer?: NodeJS.Timeout | undefined;
-  expiryTimer?: NodeJS.Timeout | undefined;
 }
 
 interface NativeCardFunctions {
@@ -39,14 +47,15 @@ interface NativeCardFunctions {
 
 /**
  * Shows a card for each incoming call that the user does not see in its own page. Several owners may report the
- * same call: two tabs of a workspace, or its notifier and a page that has just loaded. It still gets one card.
+ * same call: two tabs of a workspace, or its notifier and a page that has just loaded. It still gets one card,
+ * which stays open while one owner takes over from another.
  */
 export class IncomingCallCards {
   readonly #nativeCards: NativeCardFunctions;
   /** In the order in which they began to ring. */
-  readonly #calls = new Map<OwnerId, RingingCall>();
-  /** By workspace. Outlives the ring, because a page may report it again. */
-  readonly #dismissedRings = new Map<OwnerId, IncomingCallState>();
+  readonly #calls = new Set<RingingCall>();
+  /** Each owner's last report of a call that the user closed or declined. The call may be reported again. */
+  readonly #dismissedReports = new Map<OwnerId, Report>();
   readonly #shortcuts = new CallShortcuts((answer) => this.#answerNewestCard(answer));
 
   constructor(nativeCards: NativeCardFunctions) {
@@ -55,45 +64,48 @@ export class IncomingCallCards {
 
   /** Returns false if the call is no longer ringing, or older than the workspace's latest one. */
   setRing(owner: RingOwner, ring: IncomingCallState): boolean {
-    const current = this.#calls.get(owner.id);
-    const isSame = current !== undefined && isSameCall(current.ring, ring);
     if (hasExpired(ring)) {
-      if (isSame) this.#endCall(current);
+      const current = this.#findReport(owner.id);
+      if (current && isSameCall(current, { owner, ring })) this.endRing(owner);
       return false;
     }
     if (!observedRings.observeRing(owner.serverReference, ring)) return false;
-    if (isSame) this.#updateCall(current, owner, ring);
-    else this.#startCall(owner, ring);
+    this.#setReport({ owner, ring, expiryTimer: callAt(ring.expires_at, () => this.endRing(owner)) });
     this.sync();
     return true;
   }
 
   /** `callId` limits this to that call. */
   endRing({ id }: RingOwner, callId?: string): void {
-    const call = this.#calls.get(id);
-    if (!call || (callId !== undefined && call.ring.call_id !== callId)) return;
-    this.#endCall(call);
+    const call = this.#findCallOf(id);
+    if (!call || (callId !== undefined && call.reports.get(id)?.ring.call_id !== callId)) return;
+    this.#removeReport(call, id);
     this.sync();
   }
 
   /** Call when the owner's page has another document, or is gone. */
   forgetOwner(owner: RingOwner): void {
-    this.#dismissedRings.delete(getWorkspaceKey(owner));
+    this.#dismissedReports.delete(owner.id);
     this.endRing(owner);
   }
 
   getRing(ownerId: OwnerId): IncomingCallState | undefined {
-    const ring = this.#calls.get(ownerId)?.ring;
+    const ring = this.#findReport(ownerId)?.ring;
     return ring && !hasExpired(ring) ? ring : undefined;
   }
 
-  /** Shows and closes cards according to what the user sees now. */
+  /** Shows, redraws and closes cards according to what is reported and what the user sees now. */
   sync(): void {
     try {
-      for (const call of this.#calls.values()) {
-        const reports = this.#findReportsOf(call);
-        if (reports.some(({ owner }) => owner.isInView())) this.#closeCard(call);
-        else if (!reports.some(({ card, isDismissed }) => card?.isOpen || isDismissed)) this.#showCard(call);
+      for (const call of this.#calls) {
+        const [report] = call.reports.values();
+        if (!report || [...call.reports.values()].some(({ owner }) => owner.isInView())) {
+          this.#closeCard(call);
+        } else if (!call.isDismissed) {
+          if (call.shownReport && !isShownAlike(call.shownReport, report)) this.#closeCard(call);
+          if (!call.card?.isOpen) this.#showCard(call, report);
+          else call.shownReport = report;
+        }
       }
     } catch (error) {
       logger.warn("Failed to synchronize incoming-call cards", error);
@@ -101,56 +113,55 @@ export class IncomingCallCards {
   }
 
   clear(): void {
-    this.#dismissedRings.clear();
+    this.#dismissedReports.clear();
     observedRings.clear();
-    for (const call of this.#calls.values()) this.#endCall(call);
+    for (const call of this.#calls) {
+      for (const ownerId of call.reports.keys()) this.#removeReport(call, ownerId);
+    }
   }
 
-  #startCall(owner: RingOwner, ring: IncomingCallState): void {
-    const previous = this.#calls.get(owner.id);
-    if (previous) this.#endCall(previous);
-    const dismissed = this.#dismissedRings.get(getWorkspaceKey(owner));
-    const isDismissed = dismissed !== undefined && !hasExpired(dismissed) && isSameCall(dismissed, ring);
-    const call: RingingCall = { owner, ring, isDismissed, presentationFailures: 0 };
-    this.#calls.set(owner.id, call);
-    this.#armExpiry(call);
-    if (isDismissed) owner.silence(ring);
+  #findCallOf(ownerId: OwnerId): RingingCall | undefined {
+    return [...this.#calls].find(({ reports }) => reports.has(ownerId));
   }
 
-  #updateCall(call: RingingCall, owner: RingOwner, ring: IncomingCallState): void {
-    const previous = call.ring;
-    call.owner = owner;
-    call.ring = ring;
-    if (ring.expires_at !== previous.expires_at) this.#armExpiry(call);
-    if (!isShownAlike(ring, previous)) this.#closeCard(call);
+  #findReport(ownerId: OwnerId): Report | undefined {
+    return this.#findCallOf(ownerId)?.reports.get(ownerId);
   }
 
-  #armExpiry(call: RingingCall): void {
-    clearTimeout(call.expiryTimer);
-    call.expiryTimer = callAt(call.ring.expires_at, () => this.endRing(call.owner));
+  /** Replaces the owner's previous report. */
+  #setReport(report: Report): void {
+    const { owner, ring } = report;
+    const previousCall = this.#findCallOf(owner.id);
+    const call = this.#findOrCreateCall(report);
+    if (previousCall !== call) {
+      if (previousCall) this.#removeReport(previousCall, owner.id);
+      if (call.isDismissed) owner.silence(ring);
+    }
+    clearTimeout(call.reports.get(owner.id)?.expiryTimer);
+    call.reports.set(owner.id, report);
+    this.#calls.add(call);
   }
 
-  #endCall(call: RingingCall): void {
-    clearTimeout(call.expiryTimer);
-    if (this.#isRinging(call)) this.#calls.delete(call.owner.id);
+  #findOrCreateCall(report: Report): RingingCall {
+    const isReported = (reports: Iterable<Report>) => [...reports].some((other) => isSameCall(other, report));
+    const known = [...this.#calls].find(({ reports }) => isReported(reports.values()));
+    if (known) return known;
+    const dismissed = this.#dismissedReports.values().filter(({ ring }) => !hasExpired(ring));
+    return { reports: new Map(), isDismissed: isReported(dismissed), presentationFailures: 0 };
+  }
+
+  /** The call ends with its last report. */
+  #removeReport(call: RingingCall, ownerId: OwnerId): void {
+    clearTimeout(call.reports.get(ownerId)?.expiryTimer);
+    call.reports.delete(ownerId);
+    if (call.reports.size > 0) return;
+    this.#calls.delete(call);
     this.#closeCard(call);
   }
 
-  #isRinging(call: RingingCall): boolean {
-    return this.#calls.get(call.owner.id) === call;
-  }
-
-  /** Includes `call` itself. */
-  #findReportsOf({ owner, ring }: RingingCall): RingingCall[] {
-    const workspace = getWorkspaceKey(owner);
-    return [...this.#calls.values()].filter(
-      (other) => getWorkspaceKey(other.owner) === workspace && isSameCall(other.ring, ring),
-    );
-  }
-
-  #showCard(call: RingingCall): void {
-    if (call.retryTimer || call.presentationFailures > MAX_RETRIES || hasExpired(call.ring)) return;
-    const { ring } = call;
+  #showCard(call: RingingCall, report: Report): void {
+    const { ring } = report;
+    if (call.retryTimer || hasExpired(ring)) return;
     const isInvite = ring.kind === "invite";
     const primaryLabel = t(isInvite ? "nativeCard.call.join" : "nativeCard.call.accept");
     const secondaryLabel = t(isInvite ? "nativeCard.call.dismiss" : "nativeCard.call.decline");
@@ -165,9 +176,10 @@ export class IncomingCallCards {
         primaryLabel,
         secondaryLabel,
         expiresAt: ring.expires_at,
-        onAction: (outcome: NativeCardOutcome) => this.#handleOutcome(call, ring, outcome),
+        onAction: (outcome: NativeCardOutcome) => this.#handleOutcome(call, ring.expires_at, outcome),
       } as const;
-      call.card = this.#nativeCards.showCallCard(card, () => call.owner.bringForward());
+      call.card = this.#nativeCards.showCallCard(card, () => call.shownReport?.owner.bringForward());
+      call.shownReport = report;
     } finally {
       this.#syncShortcuts();
     }
@@ -178,51 +190,66 @@ export class IncomingCallCards {
     call.retryTimer = undefined;
     call.card?.close();
     call.card = undefined;
+    call.shownReport = undefined;
     this.#syncShortcuts();
   }
 
-  #handleOutcome(call: RingingCall, shownRing: IncomingCallState, outcome: NativeCardOutcome): void {
-    this.#syncShortcuts();
-    const { owner, ring } = call;
-    if (!this.#isRinging(call) || !isSameCall(ring, shownRing)) return;
-    if (!owner.isCurrent(ring) || hasExpired(ring)) {
-      this.endRing(owner);
-      return;
+  #handleOutcome(call: RingingCall, cardExpiresAt: number, outcome: NativeCardOutcome): void {
+    this.#closeCard(call);
+    for (const { owner, ring } of call.reports.values()) {
+      const isOver = hasExpired(ring) || isCardExpiry(outcome, ring.expires_at) || !owner.isCurrent(ring);
+      if (isOver) this.#removeReport(call, owner.id);
     }
-    call.card = undefined;
-    if (outcome === "unavailable") {
+    const [report, ...others] = call.reports.values();
+    if (!report) return;
+    if (isCardExpiry(outcome, cardExpiresAt)) {
+      // Another owner has reported a later expiry.
+      this.sync();
+    } else if (outcome === "unavailable") {
       this.#retryLater(call);
-      return;
-    }
-    call.presentationFailures = 0;
-    const reports = this.#findReportsOf(call);
-    // Before the answer, because the owner may end its ring at once, which shows the card of another report.
-    for (const report of reports) {
-      report.isDismissed = true;
+    } else {
+      call.presentationFailures = 0;
+      // Before the answer, because the owner may end its ring at once, which synchronizes the cards.
+      call.isDismissed = true;
       // The card may be a page's, and the tone the notifier's.
-      if (report !== call) report.owner.silence(report.ring);
+      for (const other of others) other.owner.silence(other.ring);
+      this.#answer(call, report, outcome);
     }
+  }
+
+  #answer(call: RingingCall, { owner, ring }: Report, outcome: CallAnswer | "dismiss"): void {
     if (outcome === "secondary") {
       // Another report may still be on its way. Without a call id, the next call would be taken for this one.
-      if (ring.call_id) this.#dismissedRings.set(getWorkspaceKey(owner), ring);
+      if (ring.call_id) this.#rememberDismissal(call);
       owner.decline(ring);
-    } else if (outcome === "dismiss" || !owner.accept(ring, () => this.#offerAgain(reports))) {
-      this.#dismiss(call);
+      this.#removeReport(call, owner.id);
       return;
     }
-    this.#endCall(call);
+    const acceptance = outcome === "primary" && owner.accept(ring, () => this.#offerAgain(call));
+    if (acceptance === "pending") return;
+    if (acceptance) {
+      this.#removeReport(call, owner.id);
+      return;
+    }
+    this.#rememberDismissal(call);
+    owner.silence(ring);
   }
 
-  #offerAgain(reports: readonly RingingCall[]): void {
-    for (const report of reports) report.isDismissed = false;
+  #rememberDismissal({ reports }: RingingCall): void {
+    for (const [ownerId, report] of reports) this.#dismissedReports.set(ownerId, report);
+  }
+
+  #offerAgain(call: RingingCall): void {
+    call.isDismissed = false;
     this.sync();
   }
 
   #retryLater(call: RingingCall): void {
     call.presentationFailures += 1;
     if (call.presentationFailures > MAX_RETRIES) {
+      call.isDismissed = true;
       // Without a card the user could not stop the tone.
-      call.owner.silence(call.ring);
+      for (const { owner, ring } of call.reports.values()) owner.silence(ring);
       return;
     }
     const delay = FIRST_RETRY_MS * 2 ** (call.presentationFailures - 1);
@@ -232,13 +259,8 @@ export class IncomingCallCards {
     }, delay).unref();
   }
 
-  #dismiss(call: RingingCall): void {
-    call.owner.silence(call.ring);
-    this.#dismissedRings.set(getWorkspaceKey(call.owner), call.ring);
-  }
-
   #findNewestOpenCard(): NativeCardHandle | undefined {
-    return [...this.#calls.values()].findLast(({ card }) => card?.isOpen)?.card;
+    return [...this.#calls].findLast(({ card }) => card?.isOpen)?.card;
   }
 
   #answerNewestCard(answer: CallAnswer): void {
@@ -261,13 +283,20 @@ function hasExpired({ expires_at }: IncomingCallState): boolean {
   return expires_at <= Date.now();
 }
 
-function isSameCall(one: IncomingCallState, other: IncomingCallState): boolean {
-  return one.meeting_hash === other.meeting_hash && one.call_id === other.call_id;
+function isSameCall(one: Pick<Report, "owner" | "ring">, other: Pick<Report, "owner" | "ring">): boolean {
+  return (
+    getWorkspaceKey(one.owner) === getWorkspaceKey(other.owner) &&
+    one.ring.meeting_hash === other.ring.meeting_hash &&
+    one.ring.call_id === other.ring.call_id
+  );
 }
 
-function isShownAlike(one: IncomingCallState, other: IncomingCallState): boolean {
-  return (["caller_name", "kind", "call_kind", "expires_at"] as const).every(
-    (key) => one[key] === other[key],
+/** The expiry counts only within one owner's reports, because each owner measures it a little differently. */
+function isShownAlike(one: Report, other: Report): boolean {
+  return (
+    describeCaller(one.ring).title === describeCaller(other.ring).title &&
+    describeKind(one.ring) === describeKind(other.ring) &&
+    (one.owner.id !== other.owner.id || one.ring.expires_at === other.ring.expires_at)
   );
 }
 

@@ -26,8 +26,11 @@ export interface RingOwner {
   isInView(): boolean;
   /** False if a newer call of the workspace has replaced `ring`. */
   isCurrent(ring: IncomingCallState): boolean;
-  /** Returns false if the call cannot be accepted. Calls `onFailure` if that turns out later, and it rings on. */
-  accept(ring: IncomingCallState, onFailure: () => void): boolean;
+  /**
+   * Returns false if the call cannot be accepted. "pending" means that the owner will end its ring, or call
+   * `onFailure` if the call rings on.
+   */
+  accept(ring: IncomingCallState, onFailure: () => void): boolean | "pending";
   decline(ring: IncomingCallState): void;
   silence(ring: IncomingCallState): void;
   /** Shows the user the page that rings, or the workspace, without answering. */
@@ -76,7 +79,7 @@ export function createNotifierRingOwner(notifier: NotifierRingOwner): RingOwner 
     isCurrent: (ring) => observedRings.isObservedRing(serverReference, ring),
     accept(ring, onFailure) {
       notifier.accept(ring, onFailure);
-      return true;
+      return "pending";
     },
     decline: (ring) => notifier.decline(ring),
     silence: (ring) => notifier.silence(ring),
