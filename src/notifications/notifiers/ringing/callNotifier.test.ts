@@ -14,11 +14,19 @@ function startCalls(t: TestContext) {
     lease: { lease_ms: 6000 } as object,
     applied: true,
     isDown: false,
+    /** Runs once the next answer to a call has been carried out. The response is then lost. */
+    loseResponse: undefined as (() => void) | undefined,
   };
   const network = fakeNotifierNetwork(t, ({ url }) => {
     if (service.isDown) throw new Error("net::ERR_CONNECTION_RESET");
     if (url.endsWith("/ringtone")) return service.lease;
-    if (!url.includes("/call/active")) return { applied: service.applied };
+    if (!url.includes("/call/active")) {
+      const { loseResponse } = service;
+      service.loseResponse = undefined;
+      if (!loseResponse) return { applied: service.applied };
+      loseResponse();
+      throw new Error("net::ERR_CONNECTION_RESET");
+    }
     const { incoming } = service;
     return { workspace_id: 7, call_identity_version: 1, incoming, terminals: [], ...service.snapshot };
   });
@@ -289,6 +297,42 @@ test("accepts and declines on the service, and rings on if accepting fails", asy
     ["m/call/accept", undefined],
     ["m/call/decline", undefined],
   ]);
+});
+
+test("an accept whose response was lost opens the call, unless another device took it", async (t) => {
+  const { ring, receive, calls, service, takeAnswers, requests } = startCalls(t);
+  for (const [number, applied] of [true, false].entries()) {
+    const call = { generation: "a", call_id: callId(2 * number + 1), call_order: 2 * number + 1 };
+    await ring(call.call_order);
+    requests.length = 0;
+    service.applied = applied;
+    service.loseResponse = () =>
+      void receive("ring:accepted", { ...call, revision: call.call_order + 1, callee_user_id: 42 });
+    assert.equal(await calls.accept(calls.currentRing!), applied ? "answered" : "ended");
+    const accepts = requests.filter(({ url }) => url.endsWith("/accept"));
+    assert.equal(accepts[0]!.body.answer_device, accepts[1]!.body.answer_device);
+    assert.equal(takeAnswers().length, 2);
+  }
+});
+
+test("declines a call again instead of ringing if the service has not received it", async (t) => {
+  const { ring, calls, service, takeAnswers, takeRings, advance } = startCalls(t);
+  await ring(1);
+  service.isDown = true;
+  await calls.decline(calls.currentRing!);
+  service.isDown = false;
+  takeRings();
+  takeAnswers();
+  service.incoming = { meeting_hash: "m", call_id: callId(1), call_order: 1 };
+  service.snapshot = { generation: "a", revision: 1 };
+  assert.equal(await calls.reconcile(), true);
+  await advance();
+  assert.deepEqual(
+    [takeRings(), takeAnswers()[1], calls.currentRing],
+    [[], ["m/call/v2/decline", callId(1)], undefined],
+  );
+  await ring(2);
+  assert.deepEqual(takeRings(), [callId(2)]);
 });
 
 test("builds the URL that joins a call", () => {

@@ -79,6 +79,8 @@ export class CallNotifier {
   #userId: number | undefined;
   #ringer: AudibleRinger | undefined;
   #quietRing: IncomingCallState | undefined;
+  /** The call that the user declined last. The service may not have received that. */
+  #declinedRing: IncomingCallState | undefined;
   #snapshotRead: Promise<boolean> | undefined;
   #isSnapshotWanted = false;
 
@@ -133,11 +135,8 @@ export class CallNotifier {
     if (this.#isStopped || !this.#isCurrent(ring)) return "superseded";
     const epoch = this.#ringEpoch;
     this.silence(ring);
-    const { call_id } = ring;
     try {
-      const data = await (call_id
-        ? this.#post(ring, "v2/accept", { call_id, answer_device: ANSWER_DEVICE })
-        : this.#post(ring, "accept"));
+      const data = await this.#postAnswer(ring, "accept", { answer_device: ANSWER_DEVICE });
       if (this.#ringEpoch !== epoch) return "superseded";
       this.clear(ring);
       return isRecord(data) && data.applied === true ? "answered" : "ended";
@@ -154,12 +153,8 @@ export class CallNotifier {
 
   async decline(ring: IncomingCallState): Promise<void> {
     if (this.#isStopped || !this.clear(ring)) return;
-    const { call_id } = ring;
-    try {
-      await (call_id ? this.#post(ring, "v2/decline", { call_id }) : this.#post(ring, "decline"));
-    } catch (error) {
-      this.#log.warn("Workspace notifier call decline failed", { error: getErrorMessage(error) });
-    }
+    this.#declinedRing = ring;
+    await this.#sendDecline(ring);
   }
 
   /** Handles a frame whose type starts with "meeting:ring". */
@@ -221,7 +216,43 @@ export class CallNotifier {
     return requestNotifierData(this.#target, this.#getToken, path, { method: "POST", body });
   }
 
+  /**
+   * Sends the answer once more if that fails, because the service may have carried it out and only the response
+   * was lost. "meeting:ring:accepted" does not say which device took the call, but the service compares
+   * `answer_device`. Without a call id, the second answer could reach the next call.
+   */
+  async #postAnswer(
+    ring: IncomingCallState,
+    answer: "accept" | "decline",
+    device?: object,
+  ): Promise<unknown> {
+    const { call_id } = ring;
+    if (!call_id) return this.#post(ring, answer);
+    const epoch = this.#ringEpoch;
+    const send = () => this.#post(ring, `v2/${answer}`, { call_id, ...device });
+    try {
+      return await send();
+    } catch (error) {
+      if (this.#isStopped || this.#ringEpoch !== epoch) throw error;
+      return send();
+    }
+  }
+
+  async #sendDecline(ring: IncomingCallState): Promise<void> {
+    try {
+      await this.#postAnswer(ring, "decline");
+    } catch (error) {
+      this.#log.warn("Workspace notifier call decline failed", { error: getErrorMessage(error) });
+    }
+  }
+
   #setRing(next: IncomingCallState | undefined): void {
+    if (next && this.#declinedRing && sameRing(next, this.#declinedRing)) {
+      // The decline was lost, and the caller is still waiting.
+      void this.#sendDecline(next);
+      this.#setRing(undefined);
+      return;
+    }
     const previous = this.#ring;
     this.#ring = next;
     const isSame = previous && next && sameRing(previous, next);
