@@ -59,6 +59,18 @@ export function testMenuItems(application: Application, platform: keyof typeof P
   const press = (chord: string) => application.press(chord);
   let menu: ReturnType<typeof createMenuDriver>;
 
+  /** On Windows, which has no menu bar, the user opens the menu with a button of the root page. */
+  async function pickFromShownMenu(id: string): Promise<void> {
+    if (platform !== "win32") return menu.pick(id);
+    const openMenu = createMenuDriver(application, "open");
+    await (await rootPage()).click('button[aria-label="Settings and more"]');
+    const { path } = await waitFor("the button's menu", async () =>
+      (await openMenu.list()).find(({ label }) => label === "All App Menus…"),
+    );
+    await application.automation.menus.pick("open", path);
+    await openMenu.pick(id);
+  }
+
   test(`${platform}: editing and the accelerators act on the page, its tabs and the workspaces`, async () => {
     await (await rootPage()).click(`.workspace-button[title^="${LARKSPUR.workspaceName}"]`);
     const home = await shownPage(LARKSPUR.workspaceName!);
@@ -83,7 +95,7 @@ export function testMenuItems(application: Application, platform: keyof typeof P
       ["undo", true],
       ["redo", false],
     ] as const) {
-      await menu.pick(id);
+      await pickFromShownMenu(id);
       await home.waitFor(`(${role} === "") === ${isEmpty}`);
     }
     const loadedAt = await home.evaluate("performance.timeOrigin");

@@ -11,7 +11,7 @@ interface PopupMenu {
   readonly x: number;
   readonly y: number;
   readonly sourceType: PopupOptions["sourceType"];
-  readonly closed: (() => void) | undefined;
+  closed(): void;
 }
 
 let open: PopupMenu | undefined;
@@ -30,6 +30,7 @@ export function openPopupMenu(
   { x, y, sourceType, callback }: PopupOptions,
 ): void {
   closePopupMenu();
+  const close = () => closePopupMenu(menu);
   const content = window.getContentBounds();
   const cursor = screen.getCursorScreenPoint();
   open = {
@@ -38,9 +39,12 @@ export function openPopupMenu(
     x: x === undefined ? cursor.x : content.x + x,
     y: y === undefined ? cursor.y : content.y + y,
     sourceType,
-    closed: callback,
+    closed() {
+      window.off("blur", close);
+      callback?.();
+    },
   };
-  if (process.platform === "win32") window.once("blur", () => closePopupMenu(menu));
+  if (process.platform === "win32") window.on("blur", close);
   emitVetoable(menu, "menu-will-show");
 }
 
@@ -51,5 +55,5 @@ export function closePopupMenu(menu?: Menu, pick?: () => void): void {
   open = undefined;
   emitVetoable(closing.menu, "menu-will-close");
   pick?.();
-  closing.closed?.();
+  closing.closed();
 }

@@ -16,6 +16,7 @@ import {
 } from "../../state/settings/updateSettings.shared.ts";
 import { workspaceLifecycleAtom } from "../../state/settings/workspaceSettings.shared.ts";
 import { desktopStore, watch } from "../../store/store.shared.ts";
+import { getActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 import { isMac, logger } from "./menuItems.ts";
 import { createMenuTemplate } from "./menuTemplate.ts";
 import { syncRootWindowZoomForCurrentView } from "./menuZoom.ts";
@@ -68,6 +69,8 @@ class MenuBar {
 
   /** Shows all menus as one popup. On Windows, which has no menu bar, this is the only way to see them. */
   popupApplicationMenu(window: BrowserWindow, { x, y }: Point): void {
+    // The Edit menu's roles act on the focused page, and a click on the button for this menu focuses the root page.
+    if (window.webContents.isFocused()) getActiveWorkspaceTabContents()?.focus();
     this.#menu?.popup({ window, x: Math.max(0, Math.round(x)), y: Math.max(0, Math.round(y)) });
   }
 
