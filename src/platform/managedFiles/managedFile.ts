@@ -5,9 +5,13 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { packagedBuildInformation, packageJsonInformation } from "../packageInformation.ts";
 import { findTrustedFiles } from "./managedFileTrust.ts";
 
-const logger = createLogger("servers/main");
+/** Each file's subject in the log, and the logger of the code that reads it. */
+const MANAGED_FILES = {
+  "servers.json": { subject: "workspace", logger: createLogger("servers/main") },
+  "update.json": { subject: "update", logger: createLogger("updates") },
+};
 
-const MANAGED_FILES = ["servers.json", "update.json"] as const;
+const FILE_NAMES = Object.keys(MANAGED_FILES) as (keyof typeof MANAGED_FILES)[];
 
 /** Allows an attempt 80 seconds, and 16 minutes until the next. */
 const MAX_PATIENCE = 16;
@@ -20,7 +24,7 @@ const usableFiles = new Map<string, Promise<readonly string[]>>();
  * undefined if it is missing or untrusted. On Windows this can take minutes, so nothing that the user waits for
  * may depend on it.
  */
-export async function findManagedFile(name: (typeof MANAGED_FILES)[number]): Promise<string | undefined> {
+export async function findManagedFile(name: keyof typeof MANAGED_FILES): Promise<string | undefined> {
   const folder = getManagedFolder();
   if (!folder) return undefined;
   const files = usableFiles.get(folder) ?? findUsableFiles(folder);
@@ -40,9 +44,12 @@ async function findUsableFiles(folder: string): Promise<readonly string[]> {
     if (process.platform !== "win32" || files.length === 0) return files;
     const trustedFiles = await findTrustedFiles(folder, files, patience);
     if (trustedFiles) {
-      const ignored = files.filter((file) => !trustedFiles.includes(file));
-      if (ignored.length > 0)
-        logger.warn("Ignored a managed workspace configuration that a non-administrator can write", ignored);
+      for (const name of FILE_NAMES) {
+        const file = path.join(folder, name);
+        if (!files.includes(file) || trustedFiles.includes(file)) continue;
+        const { subject, logger } = MANAGED_FILES[name];
+        logger.warn(`Ignored a managed ${subject} configuration that a non-administrator can write`, file);
+      }
       return trustedFiles;
     }
     const delay = patience * MS_PER_MINUTE;
@@ -51,7 +58,7 @@ async function findUsableFiles(folder: string): Promise<readonly string[]> {
 }
 
 async function findExistingFiles(folder: string): Promise<string[]> {
-  const files = MANAGED_FILES.map((name) => path.join(folder, name));
+  const files = FILE_NAMES.map((name) => path.join(folder, name));
   const outcomes = await Promise.allSettled(files.map((file) => lstat(file)));
   return files.filter((_file, index) => outcomes[index]!.status === "fulfilled");
 }
