@@ -6,7 +6,7 @@ import { createLogger } from "../logging/logger.shared.ts";
 import { supportsPillCaptureExclusion } from "../platform/captureSupport.shared.ts";
 import { showFloating } from "../rootWindow/floatingWindow/floatAbove.ts";
 import { createFloatingBrowserWindow } from "../rootWindow/floatingWindow/floatingAppearance.ts";
-import { placeWindow } from "../rootWindow/rootWindowBounds.ts";
+import { placeWindow } from "../rootWindow/placeWindow.ts";
 import { buildIndicatorPage, INDICATOR_BACKGROUND, STOP_URL } from "./indicatorPage.ts";
 
 const logger = createLogger("computer-control/indicator");

@@ -2,10 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { type BrowserWindow, type Display, type Rectangle, screen } from "electron";
 import { isOnWayland } from "../platform/displayServer.ts";
 import type { RootWindowState } from "../state/settings/settings.shared.ts";
-
-const MIN_VISIBLE_WINDOW_EXTENT = 80;
-/** How far the title bar may extend above the work area and still be draggable. */
-const WORK_AREA_TOP_SLACK = 8;
+import { isInsideSomeScreen, placeWindow } from "./placeWindow.ts";
 
 interface Extent {
   readonly min: number;
@@ -20,27 +17,6 @@ function getFirstRunWindow(): { fraction: number; width: Extent; height: Extent 
 
 function resolveFirstRunExtent(available: number, fraction: number, { min, max }: Extent): number {
   return Math.min(available, Math.min(max, Math.max(min, available * fraction)));
-}
-
-function overlap(startA: number, lengthA: number, startB: number, lengthB: number): number {
-  return Math.min(startA + lengthA, startB + lengthB) - Math.max(startA, startB);
-}
-
-/**
- * True if enough of the rectangle, including its top edge, is on a display for the user to drag it. Always true on
- * Wayland: `getBounds()` returns 0, 0 for every position there, and the desktop keeps windows on screen itself.
- */
-export function isInsideSomeScreen({ x, y, width, height }: Rectangle): boolean {
-  if (isOnWayland()) return true;
-  return screen
-    .getAllDisplays()
-    .some(
-      ({ workArea }) =>
-        overlap(x, width, workArea.x, workArea.width) >= Math.min(MIN_VISIBLE_WINDOW_EXTENT, width) &&
-        overlap(y, height, workArea.y, workArea.height) >= Math.min(MIN_VISIBLE_WINDOW_EXTENT, height) &&
-        y >= workArea.y - WORK_AREA_TOP_SLACK &&
-        y < workArea.y + workArea.height,
-    );
 }
 
 function firstRunBounds({ workArea }: Display): Rectangle {
@@ -88,29 +64,6 @@ export function bringOnScreen(window: BrowserWindow): void {
   if (!window.isNormal()) return;
   const bounds = window.getBounds();
   if (!isInsideSomeScreen(bounds)) placeWindow(window, resolveRootWindowBounds({ bounds }));
-}
-
-/**
- * Sets the bounds of a window that may be on another display. On Windows, `setBounds` converts them to pixels with
- * the origin and scale factor of the display that the window is on, so the window must get to the right one first.
- */
-export function placeWindow(window: BrowserWindow, bounds: Rectangle): void {
-  if (process.platform === "win32") {
-    const current = screen.getDisplayMatching(window.getBounds());
-    if (current.id !== screen.getDisplayMatching(bounds).id) {
-      const { x, y } = screen.screenToDipRect(window, screen.dipToScreenRect(null, bounds));
-      window.setBounds({ ...bounds, x, y });
-    }
-  }
-  window.setBounds(bounds);
-}
-
-/** Windows may scale a hidden window for its display only when it is shown. Restores its bounds then. */
-export function showInPlace(window: BrowserWindow, show: () => void): void {
-  const bounds = window.getNormalBounds();
-  show();
-  if (process.platform !== "win32" || !window.isNormal()) return;
-  if (!isDeepStrictEqual(window.getNormalBounds(), bounds)) placeWindow(window, bounds);
 }
 
 /**

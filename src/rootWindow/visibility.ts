@@ -1,8 +1,9 @@
 import { app, type BrowserWindow } from "electron";
 import { isRootWindowInTerminalDrain, markRootWindowQuitting } from "../lifecycle/closeGate.ts";
 import { hideWindow, isWindowHidden } from "../platform/windowPresence.ts";
+import { showInPlace } from "./placeWindow.ts";
 import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
-import { bringOnScreen, showInPlace } from "./rootWindowBounds.ts";
+import { bringOnScreen } from "./rootWindowBounds.ts";
 import { isInitialRootWindowStateApplied, storeLastRootWindowState } from "./windowState.ts";
 
 /** The macOS animation takes about a second. */

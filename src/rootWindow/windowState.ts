@@ -9,8 +9,8 @@ import {
   setRootWindowState,
 } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
+import { placeWindow, showInPlace } from "./placeWindow.ts";
 import { getLiveRootWindow } from "./rootWindow.ts";
-import { placeWindow, showInPlace } from "./rootWindowBounds.ts";
 
 const STATE_WRITE_DELAY_MS = 1000;
 

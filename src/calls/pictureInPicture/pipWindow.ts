@@ -4,7 +4,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
 import { floatAboveAll, showFloating } from "../../rootWindow/floatingWindow/floatAbove.ts";
-import { isInsideSomeScreen, placeWindow, showInPlace } from "../../rootWindow/rootWindowBounds.ts";
+import { isInsideSomeScreen, placeWindow, showInPlace } from "../../rootWindow/placeWindow.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
 import { bindPipMediaInput } from "../../workspaceContents/mediaControlInput.ts";
 import {

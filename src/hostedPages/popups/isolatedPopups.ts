@@ -4,7 +4,7 @@ import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserLikeUserAgent.ts";
 import { showWithParent, trackWindowPresence } from "../../platform/windowPresence.ts";
-import { placeWindow, showInPlace } from "../../rootWindow/rootWindowBounds.ts";
+import { placeWindow, showInPlace } from "../../rootWindow/placeWindow.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { buildDisruptionPrompt, confirmDisruptionPrompt } from "../../workspaceContents/disruptionPrompts.ts";
 import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";

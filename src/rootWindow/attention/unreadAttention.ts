@@ -10,7 +10,8 @@ import {
 import { selectGlobalBadge } from "../../store/servers/globalBadge.shared.ts";
 import { desktopStore, select, watch } from "../../store/store.shared.ts";
 import { guardWindowUpdate } from "../guardWindowUpdate.ts";
-import { bringOnScreen, showInPlace } from "../rootWindowBounds.ts";
+import { showInPlace } from "../placeWindow.ts";
+import { bringOnScreen } from "../rootWindowBounds.ts";
 import { isRootWindowMaximized } from "../windowState.ts";
 
 function rank(badge: Server["badge"]): number {

@@ -1,6 +1,6 @@
 import { app, type BrowserWindow } from "electron";
 import { hasSheet, hideWindow, listWindowsThatUnhide } from "../../platform/windowPresence.ts";
-import { showInPlace } from "../rootWindowBounds.ts";
+import { showInPlace } from "../placeWindow.ts";
 import { revealWindow } from "../visibility.ts";
 
 /** Keeps a window above all others, on every workspace, and on screen while the rest of the app is hidden. */

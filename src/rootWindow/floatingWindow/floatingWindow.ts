@@ -19,7 +19,7 @@ import {
 import { listenTo } from "../../lang/listenTo.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { getAppBackgroundColor } from "../chrome.ts";
-import { placeWindow } from "../rootWindowBounds.ts";
+import { placeWindow } from "../placeWindow.ts";
 import { showFloating } from "./floatAbove.ts";
 import { createFloatingBrowserWindow, type FloatingAppearance } from "./floatingAppearance.ts";
 

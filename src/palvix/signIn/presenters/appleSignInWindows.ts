@@ -7,8 +7,8 @@ import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts"
 import { parseCurrentDesktopAppAuthCallback } from "../../../palvixProtocol/appAuthCallback.shared.ts";
 import { showWithParent, trackWindowPresence } from "../../../platform/windowPresence.ts";
 import { CHROME_SURFACE_COLOR, CHROME_SURFACE_COLOR_LIGHT } from "../../../rootWindow/chrome.ts";
+import { placeWindow, showInPlace } from "../../../rootWindow/placeWindow.ts";
 import { getRootWindow } from "../../../rootWindow/rootWindow.ts";
-import { placeWindow, showInPlace } from "../../../rootWindow/rootWindowBounds.ts";
 import { hostnameMatchesDomain } from "../../../servers/serviceHosts.shared.ts";
 import { openExternal } from "../../../state/settings/externalProtocols.ts";
 import {
