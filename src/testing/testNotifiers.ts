@@ -11,9 +11,6 @@ import { ADA, createAdaToken, fakeNotifierNetwork, TestSocket } from "./testNoti
 
 /* Starts the notifiers of several workspaces, with simulated pages and a simulated service. */
 
-// Without a listener, closing the ring tone's window would quit the process.
-app.on("window-all-closed", () => {});
-
 function createRecords({ label, workspaceId, workspaceUserId }: SimulatedWorkspace) {
   const url = `https://${label}.${PRODUCTION_ROOT}/`;
   const partition = buildPalvixPartition(workspaceUserId, url)!;

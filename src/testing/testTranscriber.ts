@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { TestContext } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
-import { app, BaseWindow, type Session, session, type WebContents } from "electron";
+import { BaseWindow, type Session, session, type WebContents } from "electron";
 import { controls } from "../../runtime/shell/controls.ts";
 import type { CaptureCallbacks } from "../external-meeting/capture/audioCaptureWindow.ts";
 import type { DetectedMeeting } from "../external-meeting/detection/detectedMeeting.ts";
@@ -18,9 +18,6 @@ import { createTestFetch, type SentRequest } from "./testFetch.ts";
 import { createAccessToken, ISSUED_AT } from "./tokenFixtures.ts";
 
 /* An orchestrator on a mock clock. The service, the capture page and the OS are simulated. */
-
-// Without a listener, closing the card window would quit the process.
-app.on("window-all-closed", () => {});
 
 const CLOCK_STEP_MS = 1000;
 const ADA = { userId: 42, userHash: "ada" };

@@ -1,10 +1,8 @@
 import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
-import { app, BaseWindow, type Input, Menu } from "electron";
+import { BaseWindow, type Input, Menu } from "electron";
 import { matchesAccelerator } from "./accelerators.ts";
 import { menuControls as menus, pressAccelerator } from "./menuControls.ts";
-
-app.removeAllListeners("window-all-closed");
 
 afterEach(() => {
   Menu.setApplicationMenu(null);

@@ -1,14 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { app, BaseWindow } from "electron";
+import { BaseWindow } from "electron";
 import { messageBoxControls } from "../dialogs/messageBoxRegistry.ts";
 import { decodePng } from "../images/png.ts";
 import { displayControls } from "../windows/displays.ts";
 import { windowControls } from "../windows/windowControls.ts";
 import { desktopCapturer } from "./desktopCapturer.ts";
-
-// Without a listener, closing the last window quits.
-app.on("window-all-closed", () => {});
 
 test("lists the screens and the windows in the taskbar, with pictures in the asked size", async () => {
   displayControls.add({ bounds: { x: 1920, y: 0, width: 1000, height: 1000 } });

@@ -1,12 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { app } from "electron";
 import { getPosted } from "../../../runtime/shell/notifications/notificationCentre.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import { mockProcess } from "../../testing/testProcess.ts";
-
-// Without a listener, closing the last window quits.
-app.on("window-all-closed", () => {});
 
 test("a click on the notification only brings the call forward, and its buttons answer", async (t) => {
   mockProcess(t, { platform: "linux", env: { ...process.env, XDG_SESSION_TYPE: "wayland" } });

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { mock, type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
-import { app, BaseWindow, desktopCapturer, type Streams, session, type WebFrameMain } from "electron";
+import { BaseWindow, desktopCapturer, type Streams, session, type WebFrameMain } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import type { FakeWebContents } from "../../testing/testElectron.ts";
@@ -12,8 +12,6 @@ const load = freshModules(import.meta.url, {
 const { AudioCaptureWindow } =
   await load<typeof import("./audioCaptureWindow.ts")>("./audioCaptureWindow.ts");
 
-// Without a listener, closing the last window quits.
-app.on("window-all-closed", () => {});
 for (const level of ["warn", "error"] as const) mock.method(console, level, () => {});
 
 const MICROPHONE = { micDeviceId: null, micLabel: null };

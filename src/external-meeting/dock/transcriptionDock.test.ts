@@ -1,14 +1,10 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
-import { app } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import { BrowserWindow } from "../../testing/testElectron.ts";
 import { placeDock } from "./placeDock.ts";
-
-// Without a listener, closing the last window quits.
-app.on("window-all-closed", () => {});
 
 const STREAMING = { status: "streaming", label: "", startedAt: 0, pausedAt: null, pausedTotalMs: 0 } as const;
 

@@ -1,15 +1,12 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { app, BaseWindow, powerMonitor, screen } from "electron";
+import { BaseWindow, powerMonitor, screen } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import type { FakeWebContents } from "../../testing/testElectron.ts";
 import { mockProcess } from "../../testing/testProcess.ts";
 import type { NativeCardState } from "./nativeCardProtocol.shared.ts";
 import type { NativeCardSpec } from "./nativeCards.ts";
-
-// Without a listener, closing the last window quits.
-app.on("window-all-closed", () => {});
 
 type CardWindow = BaseWindow & { readonly webContents: FakeWebContents };
 

@@ -2,13 +2,11 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { createContext, runInContext } from "node:vm";
-import { app, BaseWindow } from "electron";
+import { BaseWindow } from "electron";
 import { becomeReady } from "../../../runtime/shell/application/readiness.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import type { FakeWebContents } from "../../testing/testElectron.ts";
 
-// Without a listener, closing the last window quits.
-app.on("window-all-closed", () => {});
 becomeReady();
 
 async function load(t: TestContext) {

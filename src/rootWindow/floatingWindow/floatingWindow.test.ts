@@ -1,15 +1,12 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
-import { app, type Rectangle } from "electron";
+import type { Rectangle } from "electron";
 import { displayControls } from "../../../runtime/shell/windows/displays.ts";
 import { windowControls } from "../../../runtime/shell/windows/windowControls.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import type { FakeWebContents } from "../../testing/testElectron.ts";
 import type { FloatingWindow, FloatingWindowOptions } from "./floatingWindow.ts";
-
-// Without a listener, closing the last window quits.
-app.on("window-all-closed", () => {});
 
 async function open(t: TestContext, options: Partial<FloatingWindowOptions> = {}) {
   t.mock.timers.enable({ apis: ["setTimeout"] });

@@ -1,16 +1,13 @@
 import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
-import { app, type WebContents, type WebFrameMain } from "electron";
+import type { WebContents, WebFrameMain } from "electron";
 import { displayControls } from "../../../runtime/shell/windows/displays.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import { BrowserWindow } from "../../testing/testElectron.ts";
 import type { GrantedSource } from "../captureGrant.ts";
 import type { CaptureSession } from "../captureSession.ts";
 import type { CapturePill } from "./capturePill.ts";
-
-// Without a listener, closing the last window quits.
-app.on("window-all-closed", () => {});
 
 /** The first display is 1920 × 1080 with a panel at the top. The second is to its right. */
 const FIRST = displayControls.list()[0]!.id;

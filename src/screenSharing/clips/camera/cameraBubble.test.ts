@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
-import { app, session as electronSession, type WebContents, type WebFrameMain } from "electron";
+import { session as electronSession, type WebContents, type WebFrameMain } from "electron";
 import { displayControls } from "../../../../runtime/shell/windows/displays.ts";
 import { LOCAL_APP_SCHEME } from "../../../ipc/localPages.ts";
 import { freshModules } from "../../../testing/freshModules.ts";
@@ -9,9 +9,6 @@ import { BrowserWindow } from "../../../testing/testElectron.ts";
 import type { CaptureGrant, GrantedSource } from "../../captureGrant.ts";
 import type { CaptureSession } from "../../captureSession.ts";
 import type { CameraBubble, CameraBubbleRequest } from "./cameraBubble.ts";
-
-// Without a listener, closing the last window quits.
-app.on("window-all-closed", () => {});
 
 const FIRST = displayControls.list()[0]!.id;
 const CENTRE = { x: 0.5, y: 0.5 };
