@@ -100,6 +100,21 @@ test("a download that breaks off is reported with a sound, and ends the progress
   assert.match(await playground.page.evaluate("location.href"), /\/playground$/);
 });
 
+test("a download goes on after the computer slept", async () => {
+  await using laptop = await startSignedIn({ platform: "darwin" });
+  const { click } = await openPlayground(laptop);
+  const sleeper = createUser(laptop);
+  await click("download-slow");
+  const { detail } = await sleeper.waitForMessageBox();
+  await sleeper.answer("Save");
+  const readProgress = async () => (await laptop.automation.windows.list())[0]!.looks.progress;
+  await laptop.waitFor("some progress", async () => (await readProgress()) > 0);
+  await laptop.automation.power.raise("suspend");
+  await laptop.waitFor("the notice", async () => (await laptop.automation.notifications.list()).length > 0);
+  assert.equal((await laptop.automation.notifications.list())[0]!.title, "Download complete");
+  assert.equal(statSync(join(detail.replace("Save in ", ""), "slow.zip")).size, 40 * 64 * 1024);
+});
+
 test("quit asks while a file is being saved, but not while its save dialog is open", async () => {
   await playground.click("download-slow");
   await save("slow.zip");

@@ -1,7 +1,10 @@
 import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { type Application, startApplication } from "./support/application.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
+import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
@@ -46,4 +49,19 @@ test("on Windows, 'query-session-end' saves state without quitting, and 'session
   assert.deepEqual(window.content, bounds);
   await application.automation.windows.endSession(window.id);
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
+});
+
+test("a Windows shutdown leaves no incomplete download behind, even if it kills the process at once", async () => {
+  await using application = await startSignedIn({ platform: "win32" });
+  const user = createUser(application);
+  await (await openPlayground(application)).click("download-slow");
+  const { detail } = await user.waitForMessageBox();
+  const path = join(detail.replace("Save in ", ""), "slow.zip");
+  await user.answer("Save");
+  await application.waitFor("the incomplete file", () => existsSync(path));
+  const { id } = (await application.automation.windows.list())[0]!;
+  // The process ends before it can answer.
+  application.automation.windows.endSession(id, { isImpatient: true }).catch(() => {});
+  assert.deepEqual(await application.waitForExit(), { code: null, signal: "SIGKILL" });
+  assert.equal(existsSync(path), false);
 });

@@ -13,7 +13,7 @@ import {
 import { serveForeignSite } from "./foreignSite.ts";
 import { CALLBACK_BINDING_PATH, createIntegrationBinding } from "./integrationBinding.ts";
 import { createPlainPage, redirectTo } from "./plainPage.ts";
-import { createAttachment, findSampleFile, REPORT_CSV } from "./sampleFiles.ts";
+import { createAttachment, createSampleFiles, REPORT_CSV } from "./sampleFiles.ts";
 
 const CLOSE_BUTTON = '<button onclick="window.close()">Close</button>';
 
@@ -29,6 +29,7 @@ const createFile = (body: string | Uint8Array<ArrayBuffer>, type: string) =>
 /** Returns the handler for what the playground's controls request. It gives undefined for other requests. */
 export function createPlayground(): (request: Request) => Promise<Response | undefined> {
   const integration = createIntegrationBinding();
+  const findSampleFile = createSampleFiles();
   return async (request) => {
     const url = new URL(request.url);
     if (url.hostname === FOREIGN_HOST) return serveForeignSite(url);

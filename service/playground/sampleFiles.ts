@@ -30,8 +30,17 @@ function createSlowFile(name: string, breakAfter = Number.POSITIVE_INFINITY): Re
   });
 }
 
-export function findSampleFile(name: string): Response | undefined {
-  if (name === "report.csv") return createAttachment(name, REPORT_CSV);
-  if (name === "slow.zip") return createSlowFile(name);
-  return name === "broken.zip" ? createSlowFile(name, CHUNKS_BEFORE_BREAK) : undefined;
+export function createSampleFiles(): (name: string) => Response | undefined {
+  let isBrokenFileGone = false;
+  return (name) => {
+    if (name === "report.csv") return createAttachment(name, REPORT_CSV);
+    if (name === "slow.zip") return createSlowFile(name);
+    if (name !== "broken.zip") return undefined;
+    // The first response breaks off, and the request that resumes the download is refused.
+    const response = isBrokenFileGone
+      ? new Response(null, { status: 404 })
+      : createSlowFile(name, CHUNKS_BEFORE_BREAK);
+    isBrokenFileGone = !isBrokenFileGone;
+    return response;
+  };
 }

@@ -12,6 +12,19 @@ export function setOnline(value: boolean): void {
   for (const listener of [...listeners]) listener(value);
 }
 
+const connectionClosers = new Set<() => void>();
+
+/** Closes all connections, as Chromium does on macOS and Windows when the computer goes to sleep. */
+export function closeConnections(): void {
+  for (const close of [...connectionClosers]) close();
+}
+
+/** `close` is called when all connections close. */
+export function onConnectionsClosed(close: () => void): () => void {
+  connectionClosers.add(close);
+  return () => void connectionClosers.delete(close);
+}
+
 export function onOnlineChanged(listener: (online: boolean) => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);

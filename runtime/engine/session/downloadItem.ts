@@ -1,8 +1,9 @@
-import { copyFileSync, mkdirSync, rmSync } from "node:fs";
+import { copyFileSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { createEvent, emitSafely, emitVetoable } from "../../shell/shellEvents.ts";
 import { emitterWith, unbuilt } from "../../shell/unbuilt.ts";
 import { getApplication } from "../applicationHooks.ts";
+import { onConnectionsClosed } from "../network/netState.ts";
 import type { WebContents } from "../pages/webContents.ts";
 import type { Session } from "./session.ts";
 
@@ -15,10 +16,14 @@ export interface Transfer {
   readonly stagingPath: string;
   readonly totalBytes: number;
   abort(): void;
+  /** Requests the file of an interrupted `item` again. Returns a function that aborts the new request. */
+  restart(item: DownloadItem): () => void;
 }
 
+/** A "broken" transfer may succeed when it is restarted. A "refused" one will not. */
+export type TransferOutcome = "completed" | "broken" | "refused";
+
 const NOT_BUILT = [
-  "canResume",
   "getContentDisposition",
   "getCurrentBytesPerSecond",
   "getETag",
@@ -32,12 +37,12 @@ const NOT_BUILT = [
   "hasUserGesture",
   "isPaused",
   "pause",
-  "resume",
   "setSaveDialogOptions",
 ] as const;
 
 export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)) {
   readonly #transfer: Transfer;
+  #abort: () => void;
   readonly #saveDialog = new AbortController();
   #state: State = "progressing";
   #isDone = false;
@@ -46,17 +51,23 @@ export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)
   #receivedBytes = 0;
   #totalBytes: number;
   /** How the transfer ended. Not reported until there is a save path. */
-  #outcome: "completed" | "interrupted" | undefined;
+  #outcome: TransferOutcome | undefined;
+
+  readonly #unwatchNetwork = onConnectionsClosed(() => {
+    if (this.#state === "progressing" && !this.#outcome) this.#abort();
+  });
 
   /** Emits 'will-download', and then asks for a save path unless a listener set one. */
   constructor(session: Session, contents: WebContents | undefined, transfer: Transfer) {
     super();
     this.#transfer = transfer;
+    this.#abort = transfer.abort;
     this.#totalBytes = transfer.totalBytes;
     const isPrevented = emitVetoable(session, "will-download", this, contents);
     this.#acceptsSavePath = false;
     if (isPrevented) this.cancel();
-    else if (!this.#savePath && !this.#isDone) void this.#askForSavePath(contents);
+    else if (this.#savePath) this.#createFile();
+    else if (!this.#isDone) void this.#askForSavePath(contents);
   }
 
   getURL = () => this.#transfer.url;
@@ -73,8 +84,21 @@ export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)
 
   cancel(): void {
     if (this.#isDone) return;
-    this.#transfer.abort();
+    this.#abort();
     this.#finish("cancelled");
+  }
+
+  canResume = () => this.#state === "interrupted" && !this.#isDone;
+
+  /** Starts over, as Electron does if the server's response had no strong validator. */
+  resume(): void {
+    if (!this.canResume()) return;
+    this.#state = "progressing";
+    this.#outcome = undefined;
+    this.#receivedBytes = 0;
+    this.#createFile();
+    this.#abort = this.#transfer.restart(this);
+    this.#emitUpdate();
   }
 
   /** Internal: called by the transfer. */
@@ -86,7 +110,7 @@ export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)
   }
 
   /** Internal: called by the transfer. */
-  endTransfer(outcome: "completed" | "interrupted"): void {
+  endTransfer(outcome: TransferOutcome): void {
     this.#outcome = outcome;
     if (this.#isDone) this.#removeStagingFile();
     else if (this.#savePath) this.#reportOutcome();
@@ -96,19 +120,34 @@ export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)
     const path = await getApplication().chooseSavePath(contents, this.getFilename(), this.#saveDialog.signal);
     if (!path || this.#isDone) return this.cancel();
     this.#savePath = path;
+    this.#createFile();
     this.#emitUpdate();
     if (this.#outcome && !this.#isDone) this.#reportOutcome();
   }
 
+  /** Electron writes straight to the chosen path, so an incomplete file is there until the download ends. */
+  #createFile(): void {
+    try {
+      mkdirSync(dirname(this.#savePath), { recursive: true });
+      writeFileSync(this.#savePath, "");
+    } catch {
+      // Reported at the end of the transfer.
+    }
+  }
+
   #reportOutcome(): void {
-    if (this.#outcome === "interrupted") {
+    if (this.#outcome === "refused") {
+      this.#finish("interrupted");
+      return;
+    }
+    if (this.#outcome === "broken") {
       // Chromium can resume after a network error, so Electron emits 'updated' and no 'done'.
       this.#state = "interrupted";
+      rmSync(this.#savePath, { force: true });
       this.#emitUpdate();
       return;
     }
     try {
-      mkdirSync(dirname(this.#savePath), { recursive: true });
       copyFileSync(this.#transfer.stagingPath, this.#savePath);
     } catch {
       this.#finish("interrupted");
@@ -124,8 +163,10 @@ export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)
   #finish(state: State): void {
     this.#state = state;
     this.#isDone = true;
+    this.#unwatchNetwork();
     this.#saveDialog.abort();
     this.#removeStagingFile();
+    if (state !== "completed" && this.#savePath) rmSync(this.#savePath, { force: true });
     emitSafely(this, "done", createEvent(), state);
   }
 

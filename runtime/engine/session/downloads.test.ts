@@ -16,6 +16,8 @@ const attachment = (name: string) => ({ "content-disposition": `attachment; file
 const own = session.fromPartition("downloading");
 let server: TestServer;
 let page: WebContents;
+/** True while "/broken" sends the whole file. */
+let isMended = false;
 let saveDialog: PromiseWithResolvers<string | undefined>;
 
 before(async () => {
@@ -24,7 +26,8 @@ before(async () => {
     "/report": (_request, response) => response.writeHead(200, attachment("report.csv")).end("a,b"),
     "/broken": (_request, response) => {
       response.writeHead(200, { ...attachment("big.zip"), "content-length": 100_000 });
-      response.write(Buffer.alloc(5000), () => setTimeout(() => response.destroy(), 50));
+      if (isMended) response.end(Buffer.alloc(100_000));
+      else response.write(Buffer.alloc(5000), () => setTimeout(() => response.destroy(), 50));
     },
   });
   connectApplication({ chooseSavePath: () => saveDialog.promise });
@@ -63,13 +66,22 @@ for (const [name, start] of Object.entries(STARTERS)) {
       assert.deepEqual([item.getReceivedBytes(), item.getSavePath()], [3, ""]);
     });
 
-    test("stays interrupted, without 'done', after its connection breaks", async () => {
+    test("stays interrupted, without 'done', after its connection breaks, until it is resumed", async () => {
       const item = await download("/broken");
-      item.on("done", () => assert.fail("'done' was emitted"));
+      const onDone = () => assert.fail("'done' was emitted");
+      item.on("done", onDone);
       saveDialog.resolve(savePath);
+      await once(item, "updated");
+      assert.ok(existsSync(savePath));
       while (item.getState() === "progressing") await once(item, "updated");
       assert.equal(item.getState(), "interrupted");
       assert.ok(!existsSync(savePath));
+      item.off("done", onDone);
+      isMended = true;
+      item.resume();
+      assert.equal((await once(item, "done"))[1], "completed");
+      assert.equal(readFileSync(savePath).length, 100_000);
+      isMended = false;
     });
 
     test("is saved where the dialog says, whatever a late `setSavePath` says", async () => {

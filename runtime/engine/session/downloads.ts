@@ -8,6 +8,9 @@ import type { WebContents } from "../pages/webContents.ts";
 import { DownloadItem } from "./downloadItem.ts";
 import type { Session } from "./session.ts";
 
+/** Chromium does not offer to resume after these. */
+const UNRESUMABLE_STATUSES: readonly number[] = [401, 403, 404];
+
 const getStagingFolder = () => join(runSettings().appData, "Download staging");
 
 /** Makes Chromium save a browser context's downloads in the staging folder, and report them. */
@@ -34,6 +37,7 @@ export function followPageDownloads(browser: Browser): void {
         const { id: browserContextId } = await session.openContext();
         devtools.sendAndForget("Browser.cancelDownload", { guid, browserContextId });
       },
+      restart: (item) => restart(session, item, join(getStagingFolder(), guid)),
     });
     items.set(guid, item);
   });
@@ -43,7 +47,7 @@ export function followPageDownloads(browser: Browser): void {
     if (state !== "canceled") item?.advance(receivedBytes, totalBytes);
     if (state === "inProgress") return;
     items.delete(guid);
-    item?.endTransfer(state === "completed" ? "completed" : "interrupted");
+    item?.endTransfer(state === "completed" ? "completed" : "broken");
   });
 }
 
@@ -70,7 +74,20 @@ async function transfer(session: Session, url: URL, contents: WebContents | unde
     stagingPath,
     totalBytes: Number(response?.headers.get("content-length") ?? 0),
     abort: () => aborter.abort(),
+    restart: (item) => restart(session, item, stagingPath),
   });
+  await receive(item, stagingPath, response);
+}
+
+function restart(session: Session, item: DownloadItem, stagingPath: string): () => void {
+  const aborter = new AbortController();
+  const request = session.fetch(item.getURL(), { signal: aborter.signal }).catch(() => undefined);
+  void request.then((response) => receive(item, stagingPath, response));
+  return () => aborter.abort();
+}
+
+async function receive(item: DownloadItem, stagingPath: string, response?: Response): Promise<void> {
+  if (response && UNRESUMABLE_STATUSES.includes(response.status)) return item.endTransfer("refused");
   try {
     if (!response?.ok) throw new Error("The request failed");
     await mkdir(getStagingFolder(), { recursive: true });
@@ -82,7 +99,7 @@ async function transfer(session: Session, url: URL, contents: WebContents | unde
       item.advance(receivedBytes);
     }
   } catch {
-    return item.endTransfer("interrupted");
+    return item.endTransfer("broken");
   }
   item.endTransfer("completed");
 }

@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { PowerMonitor, PowerSaveBlocker } from "electron";
+import { closeConnections } from "../../engine/network/netState.ts";
 import { emitSafely, emitVetoable, withMembers } from "../shellEvents.ts";
 import { unbuilt } from "../unbuilt.ts";
 
@@ -65,6 +66,7 @@ export const powerControls = {
   raise(event: PowerEvent) {
     if (process.platform === "linux" && !LINUX_EVENTS.includes(event)) return;
     if (event === "on-ac" || event === "on-battery") onBattery = event === "on-battery";
+    if (event === "suspend" && process.platform !== "linux") closeConnections();
     emitSafely(powerMonitor, event);
   },
   /** Emits 'shutdown'. Returns true if the application called `preventDefault()` to delay it. */

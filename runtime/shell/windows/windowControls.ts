@@ -199,7 +199,11 @@ export const windowControls = {
 
   /** Simulates a Windows shutdown. Returns true if the window prevented 'query-session-end'. */
   querySessionEnd: (id: number) => emitSessionEnd(id, "query-session-end"),
-  endSession: (id: number) => void emitSessionEnd(id, "session-end"),
+  /** Windows gives the process no time after its handlers for 'session-end' if `isImpatient` is true. */
+  endSession(id: number, { isImpatient = false } = {}): void {
+    emitSessionEnd(id, "session-end");
+    if (isImpatient) process.kill(process.pid, "SIGKILL");
+  },
 
   setFullScreenDelay,
   setThumbarButtonsAccepted,

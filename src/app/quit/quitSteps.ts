@@ -1,4 +1,5 @@
 import { cleanupTranscriptionDock } from "../../external-meeting/dock/transcriptionDock.ts";
+import { cancelDownloadsForShutdown } from "../../hostedPages/downloads/workspaceDownloads.ts";
 import { allowRootWindowTeardownAfterQuitFlush } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { closeAllNativeCards } from "../../notifications/cards/nativeCards.ts";
@@ -42,6 +43,7 @@ const closeShellAdmission: readonly DrainStep[] = [
   { name: "terminal-drain admission", run: () => dispatch({ type: APP_TERMINAL_DRAIN_STARTED }) },
   { name: "terminal window hide", run: hideRootWindowForTerminalDrain },
   { name: "workspace gesture revocation", run: () => forgetAllWorkspaceUserGestures() },
+  { name: "download cancellation", run: cancelDownloadsForShutdown },
   { name: "shell cache stop", run: stopShellStore },
 ];
 

@@ -1,4 +1,5 @@
 import { type BrowserWindow, powerMonitor } from "electron";
+import { cancelDownloadsForShutdown } from "../../hostedPages/downloads/workspaceDownloads.ts";
 import { withPromiseTimeout } from "../../lang/time.shared.ts";
 import { finishQuit } from "../../lifecycle/finishQuit.ts";
 import { cancelPendingRelaunchForSystemShutdown } from "../../lifecycle/relaunch.ts";
@@ -67,7 +68,12 @@ async function prepareAndQuit(): Promise<void> {
 }
 
 function markSystemSessionEnding(): void {
-  if (process.platform === "win32") checkpointState();
+  if (process.platform === "win32") {
+    // Windows may kill the process as soon as the event handler returns, and Chromium deletes the incomplete files
+    // on another thread. So this comes first.
+    cancelDownloadsForShutdown();
+    checkpointState();
+  }
   startSystemSessionDeadline();
 }
 

@@ -49,7 +49,7 @@ function toCancelItem(item: DownloadItem): MenuItemConstructorOptions {
   return {
     label: toLiteralMenuLabel(label),
     click() {
-      if (item.getState() === "progressing") item.cancel();
+      if (item.getState() !== "completed") item.cancel();
     },
   };
 }
@@ -58,7 +58,7 @@ export function buildDownloadMenuItems(
   active: readonly DownloadItem[],
   recent: RecentDownloads,
 ): MenuItemConstructorOptions[] {
-  const running = active.filter((item) => item.getState() === "progressing").map(toCancelItem);
+  const running = active.map(toCancelItem);
   const completed = recent.getMenuItems();
   const needsSeparator = running.length > 0 && completed.length > 0;
   return [...running, ...(needsSeparator ? [{ type: "separator" } as const] : []), ...completed];

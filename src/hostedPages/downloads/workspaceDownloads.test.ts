@@ -28,6 +28,7 @@ class Item extends EventEmitter {
   getTotalBytes = () => this.total;
   setSavePath = (path: string) => Object.assign(this, { path });
   cancel = () => this.finish("cancelled");
+  canResume = () => true;
 
   update(changes: Partial<Item>): this {
     Object.assign(this, changes).emit("updated", {}, this.state);
@@ -49,8 +50,8 @@ function setUp(t: TestContext) {
   const progress: number[] = [];
   const window = { isDestroyed: () => false, setProgressBar: (value: number) => progress.push(value) };
   const session = Object.assign(new EventEmitter(), { downloadURL: t.mock.fn((_url: string) => {}) });
-  const { installWorkspaceDownloadHandling, isSavingDownload, getDownloadMenuItems } =
-    createWorkspaceDownloads();
+  const { installWorkspaceDownloadHandling, ...downloads } = createWorkspaceDownloads();
+  const { getDownloadMenuItems } = downloads;
   for (const _view of ["first", "second"]) {
     installWorkspaceDownloadHandling(session as unknown as Session, window as unknown as BrowserWindow);
   }
@@ -66,8 +67,7 @@ function setUp(t: TestContext) {
     start,
     show,
     readNotifications,
-    isSavingDownload,
-    getDownloadMenuItems,
+    ...downloads,
     downloadURL: session.downloadURL.mock,
     complete: (name: string) =>
       start(name)
@@ -102,10 +102,25 @@ test("a download counts as being saved from the choice of its location until it 
     assert.equal(isSavingDownload(), false);
     item.update({ path: "/a" });
     assert.equal(isSavingDownload(), true);
-    if (end === "interrupted") item.update({ state: end });
-    else item.finish(end);
+    // The connection broke, and the download can be resumed.
+    item.update({ state: "interrupted" });
+    assert.equal(isSavingDownload(), true);
+    item.finish(end);
     assert.equal(isSavingDownload(), false);
   }
+});
+
+test("a shutdown cancels the running downloads without a notice, and starts no queued one", (t) => {
+  const { start, cancelDownloadsForShutdown, readRestarted, readNotices } = setUp(t);
+  const saving = start("a").update({ path: "/a", received: 5 });
+  const broken = start("b").update({ path: "/b", received: 5, state: "interrupted" });
+  const items = [saving, broken, start("c"), start("d")];
+  cancelDownloadsForShutdown();
+  assert.deepEqual(
+    items.map(({ state, isPrevented }) => isPrevented || state),
+    ["cancelled", "cancelled", "cancelled", true],
+  );
+  assert.deepEqual([readRestarted(), readNotices()], [[], []]);
 });
 
 test("the queue waits for a restarted download's response, but not for ever", (t) => {
@@ -155,7 +170,7 @@ test("the indicator combines the running downloads, and the menu can cancel each
   ]);
   second.update({ received: 71, total: 300 });
   (getDownloadMenuItems()[1]!.click as () => void)();
-  first.update({ state: "interrupted" });
+  first.finish("interrupted");
   assert.deepEqual(progress, [2, 0.29, 2, 0.25, 0.29, -1]);
   assert.deepEqual(readNotices().slice(1), ["Download cancelled: b.zip", "Download failed: Q&amp;A.zip"]);
 });

@@ -8,6 +8,7 @@ import { isExecutableDownload, resolveUniqueDownloadPath } from "./downloadFiles
 import { buildDownloadMenuItems, RecentDownloads } from "./downloadMenu.ts";
 import { type DownloadResult, showDownloadResult } from "./downloadNotifications.ts";
 import { updateNativeProgress } from "./downloadProgress.ts";
+import { resumeWhenInterrupted } from "./interruptedDownload.ts";
 
 const logger = createLogger("serverView/downloads");
 
@@ -43,6 +44,7 @@ export function createWorkspaceDownloads() {
   const recentDownloads = new RecentDownloads();
   /** Set from `downloadURL` until its 'will-download', so that the next download cannot overtake it. */
   let restartTimer: NodeJS.Timeout | undefined;
+  let isShuttingDown = false;
 
   const isSaveSheetOpen = () => [...activeDownloads].some(isAwaitingSaveLocation);
 
@@ -89,6 +91,7 @@ export function createWorkspaceDownloads() {
     const events = listenTo(item);
     const finish = (state: DownloadResult) => {
       events.stop();
+      stopResuming();
       activeDownloads.delete(item);
       showProgress(session);
       const savePath = state === "completed" ? item.getSavePath() : "";
@@ -97,20 +100,18 @@ export function createWorkspaceDownloads() {
       // then, because Electron downloads while the dialog is open.
       const isDismissed =
         state === "cancelled" && (item.getSavePath() === "" || item.getReceivedBytes() === 0);
-      if (!isDismissed) notify(item.getFilename(), state, savePath);
+      if (!isDismissed && !isShuttingDown) notify(item.getFilename(), state, savePath);
       if (state === "interrupted") logger.warn("Workspace download did not complete", { state });
       startNextQueuedDownload();
     };
     events.on("done", (_event, state) => finish(state));
-    events.on("updated", (_event, state) => {
-      if (state === "interrupted") {
-        // Electron emits no 'done' for a broken download that could be resumed, and nothing here resumes one.
-        finish(state);
-        item.cancel();
-        return;
-      }
+    events.on("updated", () => {
       showProgress(session);
       startNextQueuedDownload();
+    });
+    const stopResuming = resumeWhenInterrupted(item, () => {
+      finish("interrupted");
+      item.cancel();
     });
   }
 
@@ -153,9 +154,16 @@ export function createWorkspaceDownloads() {
     },
     /** False for a download that still waits for the user to choose a location. */
     isSavingDownload(): boolean {
-      return [...activeDownloads].some(
-        (item) => item.getState() === "progressing" && !isAwaitingSaveLocation(item),
-      );
+      return [...activeDownloads].some((item) => !isAwaitingSaveLocation(item));
+    },
+    /**
+     * Electron writes straight to the file that the user chose. Cancelling the download deletes it, where a
+     * process that just ends would leave an incomplete file behind.
+     */
+    cancelDownloadsForShutdown(): void {
+      isShuttingDown = true;
+      queuedDownloads.length = 0;
+      for (const item of activeDownloads) item.cancel();
     },
     /** Running downloads, then recent ones. Empty if there are neither. */
     getDownloadMenuItems(): MenuItemConstructorOptions[] {
@@ -164,5 +172,9 @@ export function createWorkspaceDownloads() {
   };
 }
 
-export const { installWorkspaceDownloadHandling, isSavingDownload, getDownloadMenuItems } =
-  createWorkspaceDownloads();
+export const {
+  installWorkspaceDownloadHandling,
+  isSavingDownload,
+  cancelDownloadsForShutdown,
+  getDownloadMenuItems,
+} = createWorkspaceDownloads();

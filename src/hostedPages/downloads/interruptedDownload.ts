@@ -1,0 +1,72 @@
+import { constants } from "node:fs";
+import { access, statfs } from "node:fs/promises";
+import { dirname } from "node:path";
+import { type DownloadItem, net } from "electron";
+import { listenTo } from "../../lang/listenTo.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
+
+const MAX_ATTEMPTS = 5;
+const FIRST_RETRY_DELAY_MS = 2000;
+
+/**
+ * Resumes a download after its connection broke. Chromium closes all connections when the computer goes to sleep
+ * or changes networks, and leaves it to the application to resume. Calls `giveUp` after five attempts in a row
+ * that brought nothing new, not counting the time without a network.
+ */
+export function resumeWhenInterrupted(item: DownloadItem, giveUp: () => void): Undo {
+  let attempts = 0;
+  let furthestByte = 0;
+  let isWaiting = false;
+  let isStopped = false;
+  let retryTimer: NodeJS.Timeout | undefined;
+
+  async function prepareRetry(): Promise<void> {
+    const canRetry = attempts < MAX_ATTEMPTS && item.canResume() && (await canStillSave(item));
+    if (isStopped) return;
+    if (canRetry) scheduleRetry();
+    else giveUp();
+  }
+
+  function scheduleRetry(): void {
+    retryTimer = setTimeout(retry, FIRST_RETRY_DELAY_MS * 2 ** attempts).unref();
+  }
+
+  function retry(): void {
+    if (!net.isOnline()) {
+      scheduleRetry();
+      return;
+    }
+    isWaiting = false;
+    attempts += 1;
+    item.resume();
+  }
+
+  const events = listenTo(item);
+  events.on("updated", (_event, state) => {
+    // A server without range support sends the file from its start again. That alone is no progress.
+    if (item.getReceivedBytes() > furthestByte) {
+      furthestByte = item.getReceivedBytes();
+      attempts = 0;
+    }
+    if (state !== "interrupted" || isWaiting) return;
+    isWaiting = true;
+    void prepareRetry();
+  });
+  return () => {
+    isStopped = true;
+    clearTimeout(retryTimer);
+    events.stop();
+  };
+}
+
+/** Electron does not say whether the network or the disk interrupted a download. */
+async function canStillSave(item: DownloadItem): Promise<boolean> {
+  const folder = dirname(item.getSavePath());
+  try {
+    await access(folder, constants.W_OK);
+    const { bavail, bsize } = await statfs(folder);
+    return bavail * bsize > item.getTotalBytes() - item.getReceivedBytes();
+  } catch {
+    return false;
+  }
+}
