@@ -57,6 +57,15 @@ test("a call gets a card only while its page is out of view, and the shortcut ac
   await leaveCall(page);
 });
 
+test("a call gets a card while a dialog covers its page, and its microphone once it is accepted", async () => {
+  const root = await user.rootPage();
+  await root.evaluate(`desktopIpc.send("action-bus/action-forwarded", { type: "menu-bar/about-clicked" })`);
+  await application.shownPage("overlay.html");
+  calls.ring();
+  await cards.answerCard("Ines Okafor: Incoming voice call", "Accept");
+  await leaveCall(await waitForCall(application, "Your microphone is on"));
+});
+
 test("on Wayland, a notification goes with the call's card, and a click shows the call", async () => {
   const findCall = () => findNotification(application, "Decline");
   await automation.windows.blur(windowId);

@@ -4,6 +4,8 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import type { NotifierRingOwner } from "../../notifications/notifiers/notifierRings.ts";
 import { observedRings } from "../../notifications/notifiers/observedRings.ts";
 import { focusWorkspace } from "../../notifications/presentation/workspaceFocus.ts";
+import { closeDialogForCall } from "../../rootWindow/overlay/openDialogMirror.ts";
+import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isWindowInForeground } from "../../rootWindow/visibility.ts";
 import { prepareIncomingCall } from "../../workspaceContents/callIntents.ts";
@@ -22,7 +24,7 @@ export interface RingOwner {
   /** The page's `WebContents` id, or the server reference of a workspace that a notifier serves. */
   readonly id: number | string;
   readonly serverReference: string | undefined;
-  /** True while the user is looking at the page that rings, which needs no card. */
+  /** True while the user can answer in the page that rings, which needs no card. */
   isInView(): boolean;
   /** False if a newer call of the workspace has replaced `ring`. */
   isCurrent(ring: IncomingCallState): boolean;
@@ -54,12 +56,14 @@ export function createPageRingOwner(page: WebContents): RingOwner {
     serverReference: getServerReferenceByWebContentsId(id),
     isInView() {
       const window = getLiveRootWindow();
-      return window !== undefined && isWindowInForeground(window) && isActiveWorkspaceTabContents(page);
+      if (!window || isModalOverlayBlockingInput()) return false;
+      return isWindowInForeground(window) && isActiveWorkspaceTabContents(page);
     },
     isCurrent: () => true,
     accept(ring) {
       // The page continues the call in a new tab, which needs the intent to open and to use the microphone.
       if (!prepareIncomingCall(page, ring)) return false;
+      closeDialogForCall();
       bringCallWorkspaceForward(id);
       sendAction("accept", ring);
       return true;

@@ -5,6 +5,7 @@ import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { actOnNativeCard } from "../../notifications/cards/nativeCards.ts";
 import { subscribeToNotifierRings } from "../../notifications/notifiers/notifierRings.ts";
 import { watchWindowAttention } from "../../rootWindow/attention/windowAttention.ts";
+import { subscribeModalOverlayBlocking } from "../../rootWindow/overlay/overlayView.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
 import { hasPreparedIncomingCall, prepareIncomingCall } from "../../workspaceContents/callIntents.ts";
@@ -51,6 +52,7 @@ export function setupIncomingCallCards(): Undo {
     pages.stop,
     rootWindow ? watchWindowAttention(rootWindow, sync) : () => {},
     subscribeActiveWorkspaceChange(sync),
+    subscribeModalOverlayBlocking(sync),
     handle(
       "incoming-call/set",
       (page, ring, callId) => ({ accepted: setPageRing(page, ring, callId) }),

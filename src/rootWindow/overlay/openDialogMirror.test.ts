@@ -7,14 +7,16 @@ import {
 } from "../../state/live/screenSourcePresets.shared.ts";
 import { setNewUpdateVersion } from "../../state/live/updateStatus.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
-import { desktopStore, internalDispatch } from "../../store/store.shared.ts";
+import { desktopStore, internalDispatch, listen, markStoreReady } from "../../store/store.shared.ts";
 import {
   clearCacheTargetWebContentsIdAtom,
   type OpenDialogKey,
   openDialogAtom,
   setOpenDialog,
 } from "./openDialog.shared.ts";
-import { wireOpenDialogMirror } from "./openDialogMirror.ts";
+import { closeDialogForCall, wireOpenDialogMirror } from "./openDialogMirror.ts";
+
+markStoreReady();
 
 type Step = [act: () => void, openDialog: OpenDialogKey | null];
 
@@ -81,6 +83,28 @@ test("an update offer waits for the open dialog, and returns after one that repl
     [openAbout, "about"],
     [closeAbout, null],
   ));
+
+test("a call postpones the update offer, also one that waits, and closes any other dialog", async (t) => {
+  const closed: string[] = [];
+  const isClosing = ({ type }: actions.DesktopAction) => /dismissed|later/.test(type);
+  t.after(listen(isClosing, ({ type }) => closed.push(type)));
+  // The updater answers "remind me later" with a dismissal, but only while there is an offer to postpone.
+  let isPostponable = true;
+  const isPostponed = ({ type }: actions.DesktopAction) =>
+    isPostponable && type === actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED;
+  t.after(listen(isPostponed, send(actions.UPDATE_DIALOG_DISMISSED)));
+
+  const postponed = [actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED, actions.UPDATE_DIALOG_DISMISSED];
+  await run([closeDialogForCall, null], [openAbout, "about"], [closeDialogForCall, null]);
+  assert.deepEqual(closed.splice(0), [actions.ABOUT_DIALOG_DISMISSED]);
+  await run([offerUpdate, "update"], [closeDialogForCall, null]);
+  assert.deepEqual(closed.splice(0), postponed);
+  await run([openAbout, "about"], [offerUpdate, "about"], [closeDialogForCall, null]);
+  assert.deepEqual(closed.splice(0), [...postponed, actions.ABOUT_DIALOG_DISMISSED]);
+  isPostponable = false;
+  await run([offerUpdate, "update"], [closeDialogForCall, null]);
+  assert.deepEqual(closed, postponed);
+});
 
 test("an offer that is withdrawn or installed closes, and does not return", async () => {
   for (const end of [() => setNewUpdateVersion(null), send(actions.UPDATES_INSTALL_REQUEST_SETTLED)]) {

@@ -9,9 +9,10 @@ import { newUpdateVersionAtom } from "../../state/live/updateStatus.shared.ts";
 import { isResponse } from "../../store/actionRecords.shared.ts";
 import type { DesktopAction } from "../../store/actions.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
-import { desktopStore, listen } from "../../store/store.shared.ts";
+import { desktopStore, dispatch, listen } from "../../store/store.shared.ts";
 import { forgetAllWorkspaceUserGestures } from "../../workspaceContents/userGestures.ts";
 import {
+  DIALOG_DISMISSALS,
   type OpenDialogKey,
   openDialogAtom,
   setClearCacheTargetWebContentsId,
@@ -132,6 +133,19 @@ export function wireOpenDialogMirror(): Undo {
     desktopStore.sub(openDialogAtom, presentPendingUpdate),
     desktopStore.sub(newUpdateVersionAtom, () => hasUpdateOffer() || closeUpdate()),
   );
+}
+
+/**
+ * Closes the open dialog, under which a page would get neither input nor the microphone. Call when the user accepts
+ * a call, before its page is told.
+ */
+export function closeDialogForCall(): void {
+  if (getOpenDialog() === null) return;
+  // An offer that waits for another dialog would open next. A plain dismissal silences the version for a day.
+  if (hasUpdateOffer()) dispatch({ type: actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED });
+  // Still open if it is another dialog, or an update that is being downloaded.
+  const dialog = getOpenDialog();
+  if (dialog !== null) dispatch({ type: DIALOG_DISMISSALS[dialog] });
 }
 
 /** Shows the overlay while a dialog is open, including one that was opened before this call. */

@@ -19,7 +19,7 @@ export function isModalOverlayBlockingInput(): boolean {
 }
 
 /** Calls `listener` at once, and whenever `isModalOverlayBlockingInput` changes. */
-function subscribeModalOverlayBlocking(listener: (isBlocking: boolean) => void): Undo {
+export function subscribeModalOverlayBlocking(listener: (isBlocking: boolean) => void): Undo {
   return overlay.subscribeBlocking(listener);
 }
 

@@ -1,6 +1,7 @@
 import { session } from "electron";
 import type { IncomingCallState } from "../../../ipc/contracts/callContracts.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
+import { closeDialogForCall } from "../../../rootWindow/overlay/openDialogMirror.ts";
 import { revealRootWindowForUserActivation } from "../../../rootWindow/visibility.ts";
 import { prepareNotifierIncomingCall } from "../../../workspaceContents/callIntents.ts";
 import { showCallEndedCard } from "../../cards/callEndedCard.ts";
@@ -94,6 +95,7 @@ function openAcceptedCall(target: NotifierTarget, ring: IncomingCallState): void
       targetUrl,
     });
   }
+  closeDialogForCall();
   revealRootWindowForUserActivation().catch((error) =>
     logger.warn("Failed to reveal Zorbel for an accepted call", error),
   );
