@@ -168,7 +168,8 @@ test("the indicator combines the running downloads, and the menu can cancel each
     "separator",
     "Show “c.zip” in Folder",
   ]);
-  second.update({ received: 71, total: 300 });
+  // An interrupted download waits for the network, and can still be cancelled.
+  second.update({ received: 71, total: 300, state: "interrupted" });
   (getDownloadMenuItems()[1]!.click as () => void)();
   first.finish("interrupted");
   assert.deepEqual(progress, [2, 0.29, 2, 0.25, 0.29, -1]);
