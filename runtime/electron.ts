@@ -48,8 +48,8 @@ connectApplication({
   pressAccelerator: (contents, input) =>
     !isForeignPage(contents) && pressAccelerator(findWindow(contents), input),
   showPageDialog: (contents, shown) => showPageDialog(findWindow(contents), shown),
-  chooseSavePath: (contents, name, signal) =>
-    showDownloadDialog(contents && findWindow(contents), name, signal),
+  chooseSavePath: (contents, shown, signal) =>
+    showDownloadDialog(contents && findWindow(contents), shown, signal),
   drawCaptureSource: drawSourceById,
   // Fire and forget: the permission was already granted, and the page gets no result.
   openExternal: (url) => void shell.openExternal(url).catch(() => {}),

@@ -12,12 +12,13 @@ const { automation, waitFor } = application;
 const user = createUser(application);
 const playground = await openPlayground(application);
 
-/** Waits for the save dialog, which must be the only one. Returns the path that it offers. */
+/** Waits for the save dialog, which must be the only one and belong to the root window. Returns its path. */
 async function waitForSaveDialog(name: string): Promise<string> {
   const { detail } = await user.waitForMessageBox();
+  const [rootWindow] = await automation.windows.list();
   assert.deepEqual(
-    (await automation.messageBoxes.list()).map(({ title, message }) => [title, message]),
-    [["Save File", name]],
+    (await automation.messageBoxes.list()).map(({ title, message, window }) => [title, message, window]),
+    [["Save File", name, rootWindow!.id]],
   );
   return join(detail.replace("Save in ", ""), name);
 }
@@ -69,6 +70,16 @@ test("a new tab whose first load becomes a download closes, and downloads only o
     application.service.requests.filter(({ url }) => url.endsWith("/playground/export")).length,
     1,
   );
+});
+
+test("a popup whose first load becomes a download closes, each time", async () => {
+  await playground.page.evaluate(`void (document.querySelector("h1").innerHTML =
+    '<a id="export-popup" href="/playground/export" target="export">Export</a>')`);
+  for (const _time of ["first", "second"]) {
+    await playground.page.click("#export-popup");
+    await save("export.csv");
+    await waitFor("the popup to close", async () => (await automation.windows.list()).length === 1);
+  }
 });
 
 test("during a save dialog, a web download waits its turn and a blob is saved at once", async () => {

@@ -33,10 +33,13 @@ export interface Application {
   pressAccelerator(contents: WebContents, input: Input): boolean;
   /** Shows a page's `alert` or `confirm`. The page is blocked until the promise resolves. */
   showPageDialog(contents: WebContents, dialog: PageDialog): Promise<PageDialogAnswer>;
-  /** Shows the save dialog of a download. Resolves to undefined if the user or `signal` cancels it. */
+  /**
+   * Shows the save dialog of a download, over the window of `contents`. Resolves to undefined if the user or
+   * `signal` cancels it.
+   */
   chooseSavePath(
     contents: WebContents | undefined,
-    fileName: string,
+    dialog: SaveDialog,
     signal: AbortSignal,
   ): Promise<string | undefined>;
   /** Draws a screen or window. Resolves to null if it no longer exists. */
@@ -52,6 +55,13 @@ export interface Application {
    * constructor passes to `createWebContents` as `opened`.
    */
   createWindow(options: BrowserWindowConstructorOptions): BrowserWindow;
+}
+
+export interface SaveDialog {
+  readonly title: string;
+  /** Offered in the Downloads folder unless `defaultPath` is set. */
+  readonly fileName: string;
+  readonly defaultPath: string | undefined;
 }
 
 type Theme = Pick<

@@ -27,8 +27,9 @@ export function watchRoutes(t: TestContext) {
   t.mock.method(shell, "openExternal", async (url: string) => void routes.push(`OS ${url}`));
   return {
     rootWindow,
-    /** Returns a session whose downloads are recorded under `name`. */
-    createSession: (name: string) => ({
+    /** Returns the members that give a page a session of its own and record its downloads under `name`. */
+    createDownloader: (name: string) => ({
+      session: {},
       downloadURL: (url: string) => routes.push(`${name} downloads ${url}`),
     }),
     async takeRoutes(): Promise<string[]> {
@@ -67,10 +68,10 @@ export class TestPopup extends EventEmitter {
 
 /** Installs the window-open routing on a new, active page. */
 export function createOpener(t: TestContext, serverId?: string, serverUrl?: string) {
-  const { rootWindow, createSession, takeRoutes } = watchRoutes(t);
+  const { rootWindow, createDownloader, takeRoutes } = watchRoutes(t);
   let handler: (details: HandlerDetails) => WindowOpenHandlerResponse;
   const page = Object.assign(new TestPage(t, undefined, serverId, serverUrl).show(), {
-    session: createSession("opener"),
+    ...createDownloader("opener"),
     setWindowOpenHandler: (given: typeof handler) => (handler = given),
   });
   installWorkspaceChildWindowTracking(page.contents);
@@ -92,5 +93,5 @@ export function createOpener(t: TestContext, serverId?: string, serverUrl?: stri
     return open(...args);
   }
 
-  return { page, open, clickAndOpen, createSession, takeRoutes };
+  return { page, open, clickAndOpen, createDownloader, takeRoutes };
 }

@@ -39,6 +39,8 @@ export class Browser {
   readonly devtools: DevtoolsSession;
   /** The downloads in progress, by their DevTools id. */
   readonly downloads = new Map<string, DownloadItem>();
+  /** The URLs that each frame's latest document request went through, by frame id. */
+  readonly documentRequests = new Map<string, readonly string[]>();
   /** Maps frame ids to pages, because paused requests carry only a frame id. */
   readonly #pages = new Map<string, Page>();
   readonly #sessions = new Map<string, Session>();
@@ -133,6 +135,7 @@ export class Browser {
 
   releaseFrame(frameId: string): void {
     this.#pages.delete(frameId);
+    this.documentRequests.delete(frameId);
   }
 
   #forget(page: Page): void {

@@ -82,7 +82,12 @@ function followLink(event: MouseEvent): void {
   const hidesReferrer = link.relList.contains("noreferrer") || link.referrerPolicy === "no-referrer";
   // The handler sees no features for a link, whatever its `rel` says.
   const request = { url: link.href, target, features: "", disposition, hidesReferrer } as const;
-  open(request, link.relList.contains("opener") ? "" : "noopener");
+  open(request, hasOpener(link, target) ? "" : "noopener");
+}
+
+function hasOpener({ relList }: HTMLAnchorElement, target: string): boolean {
+  if (relList.contains("noopener") || relList.contains("noreferrer")) return false;
+  return target.toLowerCase() !== "_blank" || relList.contains("opener");
 }
 
 /** Asks the handler about a form that targets a new window. Chromium opens that window itself. */

@@ -19,6 +19,12 @@ interface Attempt {
   status?: { code: number; text: string };
 }
 
+const CLIENT_REDIRECTS: readonly Protocol.Page.ClientNavigationReason[] = [
+  "scriptInitiated",
+  "metaTagRefresh",
+  "httpHeaderRefresh",
+];
+
 /** Translates DevTools navigation events into Electron's events, in Electron's order. */
 export class Navigation {
   readonly #page: Page;
@@ -29,6 +35,8 @@ export class Navigation {
   readonly #requested = new Map<string, string>();
   /** Frames whose latest navigation the page or the user started. Only those get 'will-navigate'. */
   readonly #pageInitiated = new Set<string>();
+  /** Frames whose latest navigation a script or a `<meta>` refresh requested. */
+  readonly #clientRedirected = new Set<string>();
   /** URLs from `load` and `reload` that emitted 'did-start-navigation' before Chromium started them. */
   readonly #announced: string[] = [];
   /** The `blob:` URL that the main frame's own script may navigate to. Chromium has not started to load it. */
@@ -91,8 +99,10 @@ export class Navigation {
 
   follow(devtools: DevtoolsSession): void {
     // Use `watch`: `allows` needs this state as soon as a request arrives, even while events are held.
-    devtools.watch("Page.frameRequestedNavigation", ({ frameId, url }) => {
+    devtools.watch("Page.frameRequestedNavigation", ({ frameId, url, reason }) => {
       this.#requested.set(frameId, url);
+      if (CLIENT_REDIRECTS.includes(reason)) this.#clientRedirected.add(frameId);
+      else this.#clientRedirected.delete(frameId);
       if (this.#page.frames.isMain(frameId))
         this.#blobRequest = url.startsWith("blob:") ? { url } : undefined;
     });
@@ -141,6 +151,15 @@ export class Navigation {
     if (url === this.#page.worlds.settings.refused) return false;
     const isAnnounced = isRedirect || this.#pageInitiated.has(frameId);
     return !isAnnounced || this.#ask(frameId, url, isRedirect);
+  }
+
+  /**
+   * Returns the URL of the frame's document if that document's script is what sends the frame elsewhere.
+   * Chromium counts this as a redirect by the page, and puts the document's URL first in a download's URL chain.
+   */
+  findRedirectingDocument(frameId: string): string | undefined {
+    const isRedirected = this.#pageInitiated.has(frameId) && this.#clientRedirected.has(frameId);
+    return isRedirected ? this.#page.frames.find(frameId)?.url || undefined : undefined;
   }
 
   /** Like `allows`, for a navigation to a `blob:` URL that the main frame is about to start. */
@@ -223,6 +242,7 @@ export class Navigation {
   forget(frameId: string): void {
     this.#attempts.delete(frameId);
     this.#pageInitiated.delete(frameId);
+    this.#clientRedirected.delete(frameId);
     this.loading.stop(frameId);
   }
 

@@ -41,7 +41,13 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
   const fail = (errorReason: ErrorReason) =>
     devtools.sendAndForget("Fetch.failRequest", { requestId, errorReason });
   // The request of an `<a download>` link has the type "Document" too, but no `networkId`.
-  if (resourceType === "Document" && page && paused.networkId !== undefined) {
+  const isNavigation = resourceType === "Document" && paused.networkId !== undefined;
+  if (resourceType === "Document") {
+    const source = isNavigation ? page?.navigation.findRedirectingDocument(frameId) : undefined;
+    const earlier = isRedirect(paused) ? browser.documentRequests.get(frameId) : source && [source];
+    browser.documentRequests.set(frameId, [...(earlier ?? []), readUrl(paused)]);
+  }
+  if (isNavigation && page) {
     await page.isReady;
     if (!page.navigation.allows(frameId, readUrl(paused), isRedirect(paused))) return fail("Aborted");
   }

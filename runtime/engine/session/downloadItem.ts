@@ -1,17 +1,23 @@
 import { copyFileSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import type { SaveDialogOptions } from "electron";
 import { createEvent, emitSafely, emitVetoable } from "../../shell/shellEvents.ts";
 import { emitterWith, unbuilt } from "../../shell/unbuilt.ts";
 import { getApplication } from "../applicationHooks.ts";
 import { onConnectionsClosed } from "../network/netState.ts";
 import type { WebContents } from "../pages/webContents.ts";
+import type { WebFrameMain } from "../pages/webFrameMain.ts";
 import type { Session } from "./session.ts";
 
 type State = "progressing" | "completed" | "cancelled" | "interrupted";
 
 /** The network side of a download. It writes to a staging file, without waiting for a path. */
 export interface Transfer {
-  readonly url: string;
+  /** The page and frame that started the download. `session.downloadURL` has neither. */
+  readonly contents: WebContents | undefined;
+  readonly frame: WebFrameMain | undefined;
+  /** The URLs from the first request to the one that returned the file. */
+  readonly urlChain: readonly string[];
   readonly fileName: string;
   readonly stagingPath: string;
   readonly totalBytes: number;
@@ -31,13 +37,10 @@ const NOT_BUILT = [
   "getLastModifiedTime",
   "getMimeType",
   "getPercentComplete",
-  "getSaveDialogOptions",
   "getStartTime",
-  "getURLChain",
   "hasUserGesture",
   "isPaused",
   "pause",
-  "setSaveDialogOptions",
 ] as const;
 
 export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)) {
@@ -46,8 +49,9 @@ export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)
   readonly #saveDialog = new AbortController();
   #state: State = "progressing";
   #isDone = false;
-  #acceptsSavePath = true;
+  #acceptsChoices = true;
   #savePath = "";
+  #saveDialogOptions: SaveDialogOptions = {};
   #receivedBytes = 0;
   #totalBytes: number;
   /** How the transfer ended. Not reported until there is a save path. */
@@ -58,19 +62,21 @@ export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)
   });
 
   /** Emits 'will-download', and then asks for a save path unless a listener set one. */
-  constructor(session: Session, contents: WebContents | undefined, transfer: Transfer) {
+  constructor(session: Session, transfer: Transfer) {
     super();
+    const { contents, frame = null } = transfer;
     this.#transfer = transfer;
     this.#abort = transfer.abort;
     this.#totalBytes = transfer.totalBytes;
-    const isPrevented = emitVetoable(session, "will-download", this, contents);
-    this.#acceptsSavePath = false;
+    const isPrevented = emitVetoable(session, "will-download", this, contents, frame);
+    this.#acceptsChoices = false;
     if (isPrevented) this.cancel();
     else if (this.#savePath) this.#createFile();
     else if (!this.#isDone) void this.#askForSavePath(contents);
   }
 
-  getURL = () => this.#transfer.url;
+  getURL = () => this.#transfer.urlChain.at(-1)!;
+  getURLChain = () => [...this.#transfer.urlChain];
   getFilename = () => this.#transfer.fileName;
   getState = () => this.#state;
   getSavePath = () => this.#savePath;
@@ -79,7 +85,14 @@ export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)
 
   /** As in Electron, this has no effect outside the 'will-download' event. */
   setSavePath(path: string): void {
-    if (this.#acceptsSavePath) this.#savePath = path;
+    if (this.#acceptsChoices) this.#savePath = path;
+  }
+
+  getSaveDialogOptions = () => this.#saveDialogOptions;
+
+  /** As in Electron, this has no effect outside the 'will-download' event. */
+  setSaveDialogOptions(options: SaveDialogOptions): void {
+    if (this.#acceptsChoices) this.#saveDialogOptions = options;
   }
 
   cancel(): void {
@@ -117,7 +130,13 @@ export class DownloadItem extends emitterWith(unbuilt("downloadItem", NOT_BUILT)
   }
 
   async #askForSavePath(contents: WebContents | undefined): Promise<void> {
-    const path = await getApplication().chooseSavePath(contents, this.getFilename(), this.#saveDialog.signal);
+    // Electron's own title is the URL, with its query.
+    const { title = this.getURL(), defaultPath } = this.#saveDialogOptions;
+    const path = await getApplication().chooseSavePath(
+      contents,
+      { title, defaultPath, fileName: this.getFilename() },
+      this.#saveDialog.signal,
+    );
     if (!path || this.#isDone) return this.cancel();
     this.#savePath = path;
     this.#createFile();

@@ -24,6 +24,7 @@ before(async () => {
   server = await serve({
     "/": "<title>Files</title>",
     "/report": (_request, response) => response.writeHead(200, attachment("report.csv")).end("a,b"),
+    "/moved": (_request, response) => response.writeHead(302, { location: "/report" }).end(),
     "/broken": (_request, response) => {
       response.writeHead(200, { ...attachment("big.zip"), "content-length": 100_000 });
       if (isMended) response.end(Buffer.alloc(100_000));
@@ -41,12 +42,21 @@ after(async () => {
   await stopBrowsers();
 });
 
+/** Each with the URLs that come before the download's own in `getURLChain`. */
 const STARTERS = {
-  "a navigation": (url: string) => page.executeJavaScript(`void (location.href = "${url}")`),
-  downloadURL: (url: string) => own.downloadURL(url),
+  "a script's navigation": {
+    start: (url: string) => page.executeJavaScript(`void (location.href = "${url}")`),
+    sources: ["/"],
+  },
+  "a link": {
+    start: (url: string) =>
+      page.executeJavaScript(`void Object.assign(document.createElement("a"), { href: "${url}" }).click()`),
+    sources: [],
+  },
+  downloadURL: { start: (url: string) => own.downloadURL(url), sources: [] },
 };
 
-for (const [name, start] of Object.entries(STARTERS)) {
+for (const [name, { start, sources }] of Object.entries(STARTERS)) {
   describe(`a download started by ${name}`, () => {
     const savePath = join(runSettings().appData, name, "saved");
 
@@ -64,6 +74,13 @@ for (const [name, start] of Object.entries(STARTERS)) {
       saveDialog.resolve(undefined);
       assert.equal((await once(item, "done"))[1], "cancelled");
       assert.deepEqual([item.getReceivedBytes(), item.getSavePath()], [3, ""]);
+    });
+
+    test("knows the URLs that led to it", async () => {
+      const item = await download("/moved");
+      const expected = [...sources, "/moved", "/report"].map((path) => server.origin + path);
+      assert.deepEqual([item.getURLChain(), item.getURL()], [expected, expected.at(-1)]);
+      item.cancel();
     });
 
     test("stays interrupted, without 'done', after its connection breaks, until it is resumed", async () => {

@@ -28,8 +28,14 @@ export function followPageDownloads(browser: Browser): void {
   const { devtools, downloads: items } = browser;
   devtools.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
     const session = browser.sessionOf(frameId);
-    const item = new DownloadItem(session, browser.pageOf(frameId)?.contents, {
-      url: fromBrowserUrl(url),
+    const page = browser.pageOf(frameId);
+    const address = fromBrowserUrl(url);
+    const urlChain = browser.documentRequests.get(frameId) ?? [];
+    const item = new DownloadItem(session, {
+      contents: page?.contents,
+      frame: page?.frames.find(frameId),
+      // A `blob:` URL is not requested, so the frame's last request was for something else.
+      urlChain: urlChain.at(-1) === address ? urlChain : [address],
       fileName: suggestedFilename,
       stagingPath: join(getStagingFolder(), guid),
       totalBytes: 0,
@@ -51,8 +57,9 @@ export function followPageDownloads(browser: Browser): void {
   });
 }
 
-function readFileName(url: URL, response: Response | undefined): string {
+function readFileName(address: string, response: Response | undefined): string {
   const given = /filename="?([^";]+)/.exec(response?.headers.get("content-disposition") ?? "")?.[1];
+  const url = new URL(address);
   return basename(given ?? (url.protocol === "data:" ? "" : url.pathname)) || "download";
 }
 
@@ -65,12 +72,17 @@ export function downloadUrl(session: Session, address: string, contents?: WebCon
 async function transfer(session: Session, url: URL, contents: WebContents | undefined): Promise<void> {
   const aborter = new AbortController();
   const { signal } = aborter;
-  const request = url.protocol === "data:" ? fetch(url) : session.fetch(url.href, { signal });
+  const urlChain = [url.href];
+  const onRedirect = (_status: number, _method: string, next: string) => urlChain.push(next);
+  const request = url.protocol === "data:" ? fetch(url) : session.fetch(url.href, { signal, onRedirect });
   const response = await request.catch(() => undefined);
   const stagingPath = join(getStagingFolder(), randomUUID());
-  const item = new DownloadItem(session, contents, {
-    url: url.href,
-    fileName: readFileName(url, response),
+  const source = contents?.isDestroyed() ? undefined : contents;
+  const item = new DownloadItem(session, {
+    contents: source,
+    frame: source?.mainFrame,
+    urlChain,
+    fileName: readFileName(urlChain.at(-1)!, response),
     stagingPath,
     totalBytes: Number(response?.headers.get("content-length") ?? 0),
     abort: () => aborter.abort(),

@@ -1,6 +1,6 @@
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { BaseWindow, Dialog, MessageBoxOptions } from "electron";
-import type { PageDialog, PageDialogAnswer } from "../../engine/applicationHooks.ts";
+import type { PageDialog, PageDialogAnswer, SaveDialog } from "../../engine/applicationHooks.ts";
 import { getPath } from "../application/paths.ts";
 import { isReady } from "../application/readiness.ts";
 import { unbuilt } from "../unbuilt.ts";
@@ -50,23 +50,22 @@ export async function showPageDialog(
   return { accept: response === 0, checkboxChecked };
 }
 
-/** A download's save dialog, reduced to a message box that offers the Downloads folder. */
+/** A download's save dialog, reduced to a message box that offers one path. */
 export async function showDownloadDialog(
   window: BaseWindow | null | undefined,
-  fileName: string,
+  { title, fileName, defaultPath = join(getPath("downloads"), fileName) }: SaveDialog,
   signal: AbortSignal,
 ): Promise<string | undefined> {
-  const folder = getPath("downloads");
   const { response } = await openMessageBox(
     {
-      title: "Save File",
-      message: fileName,
-      detail: `Save in ${folder}`,
+      title,
+      message: basename(defaultPath),
+      detail: `Save in ${dirname(defaultPath)}`,
       buttons: ["Save", "Cancel"],
       signal,
     },
     window ?? undefined,
     { isFileDialog: true },
   );
-  return response === 0 ? join(folder, fileName) : undefined;
+  return response === 0 ? defaultPath : undefined;
 }

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { app, type BrowserWindow, Notification, type Session } from "electron";
+import { app, type BrowserWindow, Notification, type SaveDialogOptions, type Session } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
 import { emitVetoable } from "../../../runtime/shell/shellEvents.ts";
 import { setUpTranslator } from "../../i18n/translate.shared.ts";
@@ -15,18 +15,24 @@ await setUpTranslator();
 
 class Item extends EventEmitter {
   url = "";
+  fileName: string | undefined;
+  /** The URLs that redirected to `url`. */
+  redirects: readonly string[] = [];
+  dialog: SaveDialogOptions = {};
   state = "progressing";
   path = "";
   received = 0;
   total = 0;
   isPrevented = false;
   getURL = () => this.url;
-  getFilename = () => basename(this.url);
+  getURLChain = () => [...this.redirects, this.url];
+  getFilename = () => this.fileName ?? basename(this.url);
   getState = () => this.state;
   getSavePath = () => this.path;
   getReceivedBytes = () => this.received;
   getTotalBytes = () => this.total;
   setSavePath = (path: string) => Object.assign(this, { path });
+  setSaveDialogOptions = (dialog: SaveDialogOptions) => Object.assign(this, { dialog });
   cancel = () => this.finish("cancelled");
   canResume = () => true;
 
@@ -56,9 +62,12 @@ function setUp(t: TestContext) {
     installWorkspaceDownloadHandling(session as unknown as Session, window as unknown as BrowserWindow);
   }
 
-  function start(name: string, scheme = "https"): Item {
-    const item = Object.assign(new Item(), { url: `${scheme}://here.example/${name}` });
-    return Object.assign(item, { isPrevented: emitVetoable(session, "will-download", item) });
+  function start(name: string, scheme = "https", changes: Partial<Item> = {}, documentUrl?: string): Item {
+    const item = Object.assign(new Item(), { url: `${scheme}://here.example/${name}` }, changes);
+    const frame = documentUrl && { url: documentUrl, isDestroyed: () => false };
+    return Object.assign(item, {
+      isPrevented: emitVetoable(session, "will-download", item, undefined, frame),
+    });
   }
 
   return {
@@ -93,6 +102,29 @@ test("web downloads wait for an open save dialog, in order, and one that cannot 
   assert.deepEqual(readRestarted(), ["b", "c"]);
   start("c").update({ received: 5 }).cancel();
   assert.deepEqual([readRestarted(), readNotices()], [["b", "c", "d"], ["Download failed: b"]]);
+});
+
+test("a queued download starts again from its first URL, and offers the same name in the last folder", (t) => {
+  const { folder, start, downloadURL } = setUp(t);
+  const page = "https://here.example/files";
+  const link = "https://here.example/report";
+  const stored = { url: "https://storage.example/7f3a?signature=1", fileName: "Report.pdf" };
+  const first = start("a");
+  start("", "", { ...stored, redirects: [link] });
+  // A script that sets `location` makes its own page the first URL.
+  start("", "", { ...stored, redirects: [page, link] }, page);
+  first.update({ path: join(folder, "chosen", "a") });
+  const restarted = start("", "", { url: stored.url, redirects: [link] });
+  restarted.cancel();
+  assert.deepEqual(
+    downloadURL.calls.map(({ arguments: [url] }) => url),
+    [link, link],
+  );
+  const title = "Save File";
+  assert.deepEqual(
+    [first.dialog, restarted.dialog],
+    [{ title }, { title, defaultPath: join(folder, "chosen", "Report.pdf") }],
+  );
 });
 
 test("a download counts as being saved from the choice of its location until it ends", (t) => {

@@ -1,14 +1,26 @@
-import type { BrowserWindow, DownloadItem, Event, MenuItemConstructorOptions, Session } from "electron";
+import { dirname, join } from "node:path";
+import {
+  app,
+  type BrowserWindow,
+  type DownloadItem,
+  type Event,
+  type MenuItemConstructorOptions,
+  type Session,
+  type WebFrameMain,
+} from "electron";
+import { t } from "../../i18n/translate.shared.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
 import { replaceDownloadedLoad } from "../../serverView/views/loading/downloadedLoad.ts";
+import { closeDownloadedPopup } from "../popups/isolatedPopups.ts";
 import { isExecutableDownload, resolveUniqueDownloadPath } from "./downloadFiles.ts";
 import { buildDownloadMenuItems, RecentDownloads } from "./downloadMenu.ts";
 import { type DownloadResult, showDownloadResult } from "./downloadNotifications.ts";
 import { updateNativeProgress } from "./downloadProgress.ts";
 import { resumeWhenInterrupted } from "./interruptedDownload.ts";
+import { requestDownload } from "./requestDownload.ts";
 
 const logger = createLogger("serverView/downloads");
 
@@ -20,6 +32,18 @@ interface QueuedDownload {
   readonly session: Session;
   readonly url: string;
   readonly fileName: string;
+}
+
+type DownloadedPopup = ReturnType<typeof closeDownloadedPopup>;
+
+/**
+ * Returns the URL with which to request the download again. Not `getURL()`, which is the last one after redirects
+ * and may be valid only once. If a page's script started the download by setting `location`, the page's own URL
+ * comes first in the chain.
+ */
+function getRequestUrl(item: DownloadItem, frame: WebFrameMain | null): string {
+  const documentUrl = frame?.isDestroyed() ? undefined : frame?.url;
+  return item.getURLChain().find((url) => isHttpUrl(url) && url !== documentUrl) ?? item.getURL();
 }
 
 /** Electron shows its save dialog for an item until the item has a path. */
@@ -45,6 +69,10 @@ export function createWorkspaceDownloads() {
   /** Set from `downloadURL` until its 'will-download', so that the next download cannot overtake it. */
   let restartTimer: NodeJS.Timeout | undefined;
   let isShuttingDown = false;
+  /** The names of restarted downloads, by URL. A new request loses the one from a link's `download` attribute. */
+  const restartedNames = new Map<string, string>();
+  /** The folder that the user chose last. Electron offers it by itself unless a `defaultPath` is set. */
+  let saveFolder: string | undefined;
 
   const isSaveSheetOpen = () => [...activeDownloads].some(isAwaitingSaveLocation);
 
@@ -52,25 +80,46 @@ export function createWorkspaceDownloads() {
     updateNativeProgress(rootWindowBySession.get(session)!, [...activeDownloads]);
   }
 
-  function admit(session: Session, event: Event, item: DownloadItem): void {
+  function admit(event: Event, item: DownloadItem, download: QueuedDownload, popup: DownloadedPopup): void {
     stopAwaitingRestart();
-    const outcome = isSaveSheetOpen() ? divertFromSaveDialog(session, item) : "admitted";
-    if (outcome === "refused") notify(item.getFilename(), "interrupted");
-    if (outcome === "admitted") track(session, item);
-    else event.preventDefault();
+    const fileName = restartedNames.get(download.url) ?? download.fileName;
+    restartedNames.delete(download.url);
+    // A hidden popup's dialog would be as hidden, so the download is requested again without the popup.
+    const canAsk = !popup && !isSaveSheetOpen();
+    const isRepeatable = isHttpUrl(download.url) && !popup?.isPosted;
+    const outcome = canAsk ? "admitted" : divertFromSaveDialog(item, { ...download, fileName }, isRepeatable);
+    if (outcome === "refused") notify(fileName, "interrupted");
+    if (outcome === "admitted") {
+      prepareSaveDialog(item, fileName);
+      track(download.session, item);
+    } else {
+      event.preventDefault();
+    }
+    if (popup) setImmediate(startNextQueuedDownload);
   }
 
-  function divertFromSaveDialog(session: Session, item: DownloadItem): "admitted" | "queued" | "refused" {
-    const url = item.getURL();
-    if (isHttpUrl(url)) {
+  function prepareSaveDialog(item: DownloadItem, fileName: string): void {
+    // Electron's own title is the whole URL, with any signature in it.
+    const title = t("downloads.saveDialogTitle");
+    const isRenamed = fileName !== item.getFilename();
+    const folder = saveFolder ?? app.getPath("downloads");
+    item.setSaveDialogOptions(isRenamed ? { title, defaultPath: join(folder, fileName) } : { title });
+  }
+
+  function divertFromSaveDialog(
+    item: DownloadItem,
+    download: QueuedDownload,
+    isRepeatable: boolean,
+  ): "admitted" | "queued" | "refused" {
+    if (isRepeatable) {
       if (queuedDownloads.length >= MAX_QUEUED_DOWNLOADS) {
         logger.warn("Refused a download because too many are waiting for a save sheet");
         return "refused";
       }
-      queuedDownloads.push({ session, url, fileName: item.getFilename() });
+      queuedDownloads.push(download);
       return "queued";
     }
-    // A `blob:` or `data:` URL cannot be requested again later, so the file is saved without asking.
+    // A `blob:` or `data:` URL or a form's POST cannot be requested again, so the file is saved without asking.
     if (isExecutableDownload(item.getFilename())) {
       logger.warn("Refused an executable download while a save sheet was open");
       return "refused";
@@ -89,9 +138,14 @@ export function createWorkspaceDownloads() {
     activeDownloads.add(item);
     showProgress(session);
     const events = listenTo(item);
+    const isAsking = isAwaitingSaveLocation(item);
+    const rememberFolder = () => {
+      if (isAsking && item.getSavePath()) saveFolder = dirname(item.getSavePath());
+    };
     const finish = (state: DownloadResult) => {
       events.stop();
       stopResuming();
+      rememberFolder();
       activeDownloads.delete(item);
       showProgress(session);
       const savePath = state === "completed" ? item.getSavePath() : "";
@@ -106,6 +160,7 @@ export function createWorkspaceDownloads() {
     };
     events.on("done", (_event, state) => finish(state));
     events.on("updated", () => {
+      rememberFolder();
       showProgress(session);
       startNextQueuedDownload();
     });
@@ -124,7 +179,8 @@ export function createWorkspaceDownloads() {
     if (restartTimer || isSaveSheetOpen()) return;
     for (let next = queuedDownloads.shift(); next; next = queuedDownloads.shift()) {
       try {
-        next.session.downloadURL(next.url);
+        requestDownload(next.session, next.url);
+        restartedNames.set(next.url, next.fileName);
         restartTimer = setTimeout(() => {
           stopAwaitingRestart();
           startNextQueuedDownload();
@@ -146,8 +202,9 @@ export function createWorkspaceDownloads() {
         if (previousWindow !== rootWindow) showProgress(session);
         return;
       }
-      session.on("will-download", (event, item, page) => {
-        admit(session, event, item);
+      session.on("will-download", (event, item, page, frame) => {
+        const download = { session, url: getRequestUrl(item, frame), fileName: item.getFilename() };
+        admit(event, item, download, page ? closeDownloadedPopup(page) : undefined);
         // A download that `session.downloadURL` started has no page.
         if (page) replaceDownloadedLoad(page);
       });

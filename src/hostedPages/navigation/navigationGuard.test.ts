@@ -23,8 +23,8 @@ const FILE = `${HERE}api/v1/file/report.pdf?file_hash=1`;
 
 function setUp(t: TestContext, install = installWorkspaceNavigationGuard) {
   loadTabs();
-  const { rootWindow, createSession, takeRoutes } = watchRoutes(t);
-  const page = Object.assign(new TestPage(t).show(), { session: createSession("page") });
+  const { rootWindow, createDownloader, takeRoutes } = watchRoutes(t);
+  const page = Object.assign(new TestPage(t).show(), createDownloader("page"));
   const signIns: string[] = [];
   const loginFallback = {
     isTrustedDesktopLoginNavigation: (url: string) => url.startsWith(`${HERE}login`),

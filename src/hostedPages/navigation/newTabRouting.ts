@@ -14,6 +14,7 @@ import {
   getServerUrlByWebContentsId,
   getWebContentsByServerUrl,
 } from "../../workspaceContents/workspaceContents.ts";
+import { requestDownload } from "../downloads/requestDownload.ts";
 
 const logger = createLogger("serverView/openTab");
 
@@ -78,7 +79,7 @@ export function downloadWithWorkspaceSession(
   const owner = findOwner(sender, url, knownUrls) ?? sender;
   if (owner.isDestroyed()) return false;
   try {
-    owner.session.downloadURL(url);
+    requestDownload(owner.session, url);
     return true;
   } catch (error) {
     const fields = { url: sanitizeUrlForLog(url), error: sanitizeErrorForLog(error) };

@@ -7,7 +7,7 @@ import { showWithParent, trackWindowPresence } from "../../platform/windowPresen
 import { placeWindow, showInPlace } from "../../rootWindow/placeWindow.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { buildDisruptionPrompt, confirmDisruptionPrompt } from "../../workspaceContents/disruptionPrompts.ts";
-import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
+import { getDocumentUrl, onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
 import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
 import { isOAuthPopup } from "./oauthPopups.ts";
 import { denyWindowOpen } from "./popupPolicy.ts";
@@ -21,6 +21,8 @@ interface IsolatedPopup {
   readonly requestUrl: string;
   readonly frameName: string;
   readonly isOAuth: boolean;
+  /** True if a form opened the popup with a POST request. */
+  readonly isPosted: boolean;
 }
 
 const popupsByOpener = new Map<WebContents, IsolatedPopup>();
@@ -60,6 +62,7 @@ export function setUpIsolatedPopupWindow(
   opener: WebContents,
   window: BrowserWindow,
   { url, frameName, options }: Pick<DidCreateWindowDetails, "url" | "frameName" | "options">,
+  { isPosted = false } = {},
 ): void {
   if (!isHttpUrl(url)) {
     window.destroy();
@@ -72,7 +75,7 @@ export function setUpIsolatedPopupWindow(
     return;
   }
   const isOAuth = isOAuthPopup(frameName, url, getServerUrlByWebContentsId(opener.id) ?? "");
-  popupsByOpener.set(opener, { window, requestUrl: url, frameName, isOAuth });
+  popupsByOpener.set(opener, { window, requestUrl: url, frameName, isOAuth, isPosted });
   window.once("closed", () => {
     if (popupsByOpener.get(opener)?.window === window) popupsByOpener.delete(opener);
   });
@@ -87,6 +90,20 @@ export function setUpIsolatedPopupWindow(
   window.once("ready-to-show", () => {
     if (!window.isDestroyed()) showInPlace(window, () => showWithParent(window));
   });
+}
+
+/**
+ * Call on 'will-download'. If the first load of a popup has become a download, the popup has nothing to show and
+ * would stay hidden: Electron emits no 'ready-to-show'. Closes the popup and returns it in that case.
+ */
+export function closeDownloadedPopup(contents: WebContents): Pick<IsolatedPopup, "isPosted"> | undefined {
+  const popup = popupsByOpener
+    .values()
+    .find(({ window }) => !window.isDestroyed() && window.webContents === contents);
+  if (!popup || isHttpUrl(getDocumentUrl(contents))) return undefined;
+  // Deferred: Chromium is still turning the navigation into a download.
+  setImmediate(() => popup.window.isDestroyed() || popup.window.destroy());
+  return popup;
 }
 
 /** Allows every web page, because a sign-in passes through the identity provider's own. */

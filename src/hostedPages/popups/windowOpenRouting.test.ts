@@ -10,8 +10,8 @@ const FROM_FRAME = { referrer: { url: OUTSIDE, policy: "default" } } as const;
 beforeEach(() => loadTabs());
 
 test("sends each request to exactly one place", async (t) => {
-  const { clickAndOpen, createSession, takeRoutes } = createOpener(t);
-  Object.assign(new TestPage(t, undefined, THERE), { session: createSession("owner") });
+  const { clickAndOpen, createDownloader, takeRoutes } = createOpener(t);
+  Object.assign(new TestPage(t, undefined, THERE), createDownloader("owner"));
   for (const [url, changes, expected] of [
     [`${HERE}a`, {}, `tab ${HERE}a`],
     [`${HERE}a`, { frameName: "_BLANK" }, `tab ${HERE}a`],

@@ -58,10 +58,12 @@ const ROUTING_FAILURES = {
 interface OpenContext {
   readonly rootWindow: BrowserWindow;
   readonly opener: WebContents;
+  /** True if a form opens the latest popup with a POST request. Only the handler is sure to get its body. */
+  isPosted?: boolean;
 }
 
 export function installWorkspaceWindowOpenRouting(opener: WebContents, rootWindow: BrowserWindow): void {
-  const context = { rootWindow, opener };
+  const context: OpenContext = { rootWindow, opener };
   opener.setWindowOpenHandler((request) => handleWorkspaceWindowOpen(context, request));
   opener.on("did-create-window", (window, details) => setUpCreatedWindow(context, window, details));
 }
@@ -127,12 +129,14 @@ function handleTabLikeWindowOpen(context: OpenContext, request: HandlerDetails):
 }
 
 function allowIsolatedPopup(
-  { rootWindow, opener }: OpenContext,
-  { url, frameName, features }: HandlerDetails,
+  context: OpenContext,
+  { url, frameName, features, postBody }: HandlerDetails,
   defaultSize: Size,
 ): WindowOpenHandlerResponse {
+  const { rootWindow, opener } = context;
   if (focusExistingIsolatedPopup(opener, url)) return denyWindowOpen();
   releasePopupName(frameName);
+  context.isPosted = Boolean(postBody);
   const { workArea } = screen.getDisplayMatching(rootWindow.getBounds());
   const map = parseWindowFeatureMap(features);
   return {
@@ -162,7 +166,7 @@ function setUpCreatedWindow(
       routeAsNewTab(context, url, "blankWindowNavigation"),
     );
   } else {
-    setUpIsolatedPopupWindow(opener, window, details);
+    setUpIsolatedPopupWindow(opener, window, details, context);
   }
 }
 
