@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { assertAccessible } from "./support/accessibility.ts";
-import { waitForCall } from "./support/calls.ts";
 import { createCardDriver } from "./support/cards.ts";
+import { waitForCall } from "./support/media/calls.ts";
 import { findNotification } from "./support/notifications.ts";
 import type { Page } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";

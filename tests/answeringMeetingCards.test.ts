@@ -1,7 +1,7 @@
 import { after, test } from "node:test";
 import { createCardDriver } from "./support/cards.ts";
 import { waitForDialog } from "./support/dialog.ts";
-import { simulateMicrophoneUsers } from "./support/microphoneUsers.ts";
+import { simulateMicrophoneUsers } from "./support/media/microphoneUsers.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
 /** On a busy machine, the page of the cards can take longer than 4 s to start. Reminders come after 5 minutes. */

@@ -7,7 +7,7 @@ import {
   type PanelBehavior,
   type ProbeBehavior,
   writeIslandHelpers,
-} from "../src/testing/testIslandHelpers.ts";
+} from "../src/testing/nativePrograms/testIslandHelpers.ts";
 import { assertAccessible } from "./support/accessibility.ts";
 import type { Page } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";

@@ -3,7 +3,7 @@ import { after, test } from "node:test";
 import { startService } from "../service/service.ts";
 import { MARA } from "../service/users.ts";
 import { type StartOptions, startApplication } from "./support/application.ts";
-import { createToneFile, measurePitch } from "./support/sound.ts";
+import { createToneFile, measurePitch } from "./support/media/sound.ts";
 
 const MICROPHONE_PITCH = 700;
 /** The stand-in plays a tone of this pitch as the system audio. */

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
-import { createSystemBrowser } from "./support/systemBrowser.ts";
 
 const application = await startSignedIn();
 const browser = createSystemBrowser(application);

@@ -1,7 +1,7 @@
 import { after, test } from "node:test";
 import { startService } from "../service/service.ts";
 import { createCardDriver } from "./support/cards.ts";
-import { simulateMicrophoneUsers } from "./support/microphoneUsers.ts";
+import { simulateMicrophoneUsers } from "./support/media/microphoneUsers.ts";
 import { type SignedInOptions, startSignedIn } from "./support/signedIn.ts";
 
 /** On a busy machine, the page of the cards can take longer than 4 s to start. */

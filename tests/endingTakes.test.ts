@@ -2,10 +2,10 @@ import { after, test } from "node:test";
 import { startService } from "../service/service.ts";
 import { MS_PER_HOUR, MS_PER_MINUTE, MS_PER_SECOND } from "../src/lang/time.shared.ts";
 import { createCardDriver } from "./support/cards.ts";
-import { simulateMicrophoneUsers } from "./support/microphoneUsers.ts";
+import { simulateMicrophoneUsers } from "./support/media/microphoneUsers.ts";
+import { createToneFile } from "./support/media/sound.ts";
+import { listenToTranscription } from "./support/media/transcribing.ts";
 import { startSignedIn } from "./support/signedIn.ts";
-import { createToneFile } from "./support/sound.ts";
-import { listenToTranscription } from "./support/transcribing.ts";
 import { createUser } from "./support/user.ts";
 
 const LIT_DOTS = `document.querySelectorAll("#dots > [data-lit]").length`;

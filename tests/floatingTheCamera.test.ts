@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { assertAccessible } from "./support/accessibility.ts";
-import { startCapturing } from "./support/capturing.ts";
+import { startCapturing } from "./support/media/capturing.ts";
 
 test("Linux: the camera floats in the clip, is dragged and paused, and the clip ends with it", async () => {
   const { application, automation, playground, user, waitForPicker, waitForPillToGo } = await startCapturing({

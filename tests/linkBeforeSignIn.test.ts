@@ -3,8 +3,8 @@ import { startService } from "../service/service.ts";
 import { MARA } from "../service/users.ts";
 import { WORKSPACES, workspaceUrl } from "../service/workspaces.ts";
 import { PRODUCTION_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { startApplication } from "./support/application.ts";
-import { createSystemBrowser } from "./support/systemBrowser.ts";
 
 test("a link that starts the application waits for the sign-in, then opens in its workspace", async (t) => {
   const service = await startService();

@@ -1,3 +1,3 @@
-import { testAccountsUnderFaults } from "./support/accountFaults.ts";
+import { testAccountsUnderFaults } from "./support/accounts/accountFaults.ts";
 
 await testAccountsUnderFaults({ seed: 4, isLinked: true });

@@ -3,9 +3,9 @@ import { test } from "node:test";
 import { API_PATHS } from "../service/sites.ts";
 import { MARA } from "../service/users.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
-import { readState, waitForAccounts } from "./support/accounts.ts";
+import { readState, waitForAccounts } from "./support/accounts/accounts.ts";
+import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { startSignedIn } from "./support/signedIn.ts";
-import { createSystemBrowser } from "./support/systemBrowser.ts";
 import { createUser } from "./support/user.ts";
 
 const LARKSPUR = WORKSPACE_SERVERS[0]!;

@@ -5,7 +5,7 @@ import { delimiter, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { startService } from "../service/service.ts";
 import { WORKSPACES, workspaceUrl } from "../service/workspaces.ts";
-import { AS_INSTALLED, writeWindowsTools } from "../src/testing/testWindowsTools.ts";
+import { AS_INSTALLED, writeWindowsTools } from "../src/testing/nativePrograms/testWindowsTools.ts";
 import { type StartOptions, startApplication } from "./support/application.ts";
 
 const NAMES = `[...document.querySelectorAll(".workspace-button")].map(({ title }) => title).join()`;

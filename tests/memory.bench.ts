@@ -2,9 +2,9 @@ import { execFileSync } from "node:child_process";
 import { type Service, startService } from "../service/service.ts";
 import { MS_PER_MINUTE, sleep } from "../src/lang/time.shared.ts";
 import { startApplication } from "./support/application.ts";
-import { listWorkspaces } from "./support/manyWorkspaces.ts";
 import { takeOverClock } from "./support/pageClock.ts";
 import { createSignedInProfile } from "./support/signedIn.ts";
+import { listWorkspaces } from "./support/workspaces/manyWorkspaces.ts";
 
 /** The root page, the selected workspace's home page, and nothing else. */
 const PAGE_COUNT = 2;

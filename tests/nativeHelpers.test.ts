@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { writeWindowsHelper } from "../src/testing/testWindowsHelper.ts";
+import { writeWindowsHelper } from "../src/testing/nativePrograms/testWindowsHelper.ts";
 import { startApplication } from "./support/application.ts";
 
 test("on Windows, runs the helper from the resources folder and kills it if it hangs", async (context) => {

@@ -1,9 +1,9 @@
 import { type Service, startService } from "../service/service.ts";
 import { sleep } from "../src/lang/time.shared.ts";
 import { startApplication } from "./support/application.ts";
-import { listWorkspaces } from "./support/manyWorkspaces.ts";
 import { measureMedians } from "./support/medians.ts";
 import { createSignedInProfile } from "./support/signedIn.ts";
+import { listWorkspaces } from "./support/workspaces/manyWorkspaces.ts";
 
 const WORKSPACES = 20;
 const MESSAGES = 15;

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { MS_PER_MINUTE } from "../src/lang/time.shared.ts";
-import { waitForCall } from "./support/calls.ts";
 import { createCardDriver } from "./support/cards.ts";
+import { waitForCall } from "./support/media/calls.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import { findNotification } from "./support/notifications.ts";
 import { takeOverClock } from "./support/pageClock.ts";

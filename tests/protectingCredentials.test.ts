@@ -3,10 +3,10 @@ import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { JONAH, MARA } from "../service/users.ts";
-import { openSavedAccounts, pickFromTopBarMenu, waitForAccounts } from "./support/accounts.ts";
+import { openSavedAccounts, pickFromTopBarMenu, waitForAccounts } from "./support/accounts/accounts.ts";
+import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
+import { SERVERS_OF_BOTH } from "./support/accounts/twoAccounts.ts";
 import { startSignedIn } from "./support/signedIn.ts";
-import { createSystemBrowser } from "./support/systemBrowser.ts";
-import { SERVERS_OF_BOTH } from "./support/twoAccounts.ts";
 import { createUser } from "./support/user.ts";
 
 test("with a locked credential store a disconnect names the cause, and signing out of all works", async () => {

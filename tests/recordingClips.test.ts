@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { startCapturing } from "./support/capturing.ts";
+import { startCapturing } from "./support/media/capturing.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import type { Page } from "./support/page.ts";
 

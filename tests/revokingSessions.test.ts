@@ -2,9 +2,14 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { JONAH, MARA } from "../service/users.ts";
 import { MS_PER_MINUTE } from "../src/lang/time.shared.ts";
-import { openSavedAccounts, pickFromTopBarMenu, readState, waitForAccounts } from "./support/accounts.ts";
+import {
+  openSavedAccounts,
+  pickFromTopBarMenu,
+  readState,
+  waitForAccounts,
+} from "./support/accounts/accounts.ts";
+import { SERVERS_OF_BOTH, waitForSyncOfBoth } from "./support/accounts/twoAccounts.ts";
 import { startSignedIn } from "./support/signedIn.ts";
-import { SERVERS_OF_BOTH, waitForSyncOfBoth } from "./support/twoAccounts.ts";
 import { createUser } from "./support/user.ts";
 
 for (const isLinked of [false, true]) {

@@ -1,9 +1,9 @@
 import { startService } from "../service/service.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
 import { startApplication } from "./support/application.ts";
-import { listWorkspaces, withUnloadedTabs } from "./support/manyWorkspaces.ts";
 import { measureMedians } from "./support/medians.ts";
 import { createSignedInProfile } from "./support/signedIn.ts";
+import { listWorkspaces, withUnloadedTabs } from "./support/workspaces/manyWorkspaces.ts";
 
 const ROUNDS = 61;
 

@@ -5,12 +5,12 @@ import { HOME_TAB_ID, type Server } from "../src/servers/server.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
 import { WORKSPACE_VIEW_USER_LOGGED_IN } from "../src/store/actions.shared.ts";
 import { assertAccessible, readFocus, tabThrough } from "./support/accessibility.ts";
-import { releaseBackgroundHomes } from "./support/backgroundHomes.ts";
-import { listWorkspaces, withUnloadedTabs } from "./support/manyWorkspaces.ts";
 import type { Page } from "./support/page.ts";
 import { TAKE_OVER_TIMEOUTS } from "./support/pageClock.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
+import { releaseBackgroundHomes } from "./support/workspaces/backgroundHomes.ts";
+import { listWorkspaces, withUnloadedTabs } from "./support/workspaces/manyWorkspaces.ts";
 
 /** Gives each load of the root page a clock, and makes it fail to start while `isBroken` is stored. */
 const PAGE_SCRIPT = /* js */ `

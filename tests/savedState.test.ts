@@ -7,8 +7,8 @@ import { test } from "node:test";
 import { app } from "electron";
 import { createSignedInState } from "../service/signedInState.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import { createRefreshToken } from "../src/testing/accounts/tokenFixtures.ts";
 import { launch, useNewProfile } from "../src/testing/testLaunch.ts";
-import { createRefreshToken } from "../src/testing/tokenFixtures.ts";
 import { type StartOptions, startApplication } from "./support/application.ts";
 import { createUser } from "./support/user.ts";
 

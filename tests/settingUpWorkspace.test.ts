@@ -5,10 +5,10 @@ import { MARA, NOOR } from "../service/users.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { readFocus, tabThrough } from "./support/accessibility.ts";
-import { openAccountScreens } from "./support/accountScreens.ts";
-import { pickFromTopBarMenu, waitForAccounts } from "./support/accounts.ts";
+import { openAccountScreens } from "./support/accounts/accountScreens.ts";
+import { pickFromTopBarMenu, waitForAccounts } from "./support/accounts/accounts.ts";
+import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { startSignedIn } from "./support/signedIn.ts";
-import { createSystemBrowser } from "./support/systemBrowser.ts";
 import { createUser } from "./support/user.ts";
 
 const application = await startSignedIn({ users: [MARA] }, WORKSPACE_SERVERS.slice(0, 1));

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
-import { createLinuxSession } from "../src/testing/testLinuxSession.ts";
+import { createLinuxSession } from "../src/testing/nativePrograms/testLinuxSession.ts";
 import { assertAccessible } from "./support/accessibility.ts";
-import { startCapturing } from "./support/capturing.ts";
+import { startCapturing } from "./support/media/capturing.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import { openPlayground } from "./support/playground.ts";
 import { watchRootWindow } from "./support/rootWindow.ts";

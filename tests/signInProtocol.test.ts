@@ -5,10 +5,10 @@ import { API_PATHS } from "../service/sites.ts";
 import { JONAH, MARA } from "../service/users.ts";
 import { MS_PER_HOUR, MS_PER_MINUTE } from "../src/lang/time.shared.ts";
 import { REGIONAL_AUTHORITY } from "../src/palvixProtocol/serviceHostNames.shared.ts";
-import { readState, waitForAccounts } from "./support/accounts.ts";
+import { readState, waitForAccounts } from "./support/accounts/accounts.ts";
+import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { type Application, type StartOptions, startApplication } from "./support/application.ts";
 import { waitForLaunchSplashToLeave } from "./support/page.ts";
-import { createSystemBrowser } from "./support/systemBrowser.ts";
 import { createUser } from "./support/user.ts";
 
 async function startSignedOut(options: StartOptions = {}) {

@@ -5,12 +5,12 @@ import { API_PATHS } from "../service/sites.ts";
 import { JONAH, MARA } from "../service/users.ts";
 import { DEVELOPMENT_ROOT, PRODUCTION_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { readFocus, tabThrough } from "./support/accessibility.ts";
-import { openAccountScreens } from "./support/accountScreens.ts";
-import { pickFromTopBarMenu, readState, waitForAccounts } from "./support/accounts.ts";
+import { openAccountScreens } from "./support/accounts/accountScreens.ts";
+import { pickFromTopBarMenu, readState, waitForAccounts } from "./support/accounts/accounts.ts";
+import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { startApplication } from "./support/application.ts";
 import { waitForLaunchSplashToLeave } from "./support/page.ts";
 import { takeOverClock } from "./support/pageClock.ts";
-import { createSystemBrowser } from "./support/systemBrowser.ts";
 import { createUser } from "./support/user.ts";
 
 // These tests follow one newcomer, and each continues where the previous one ended.

@@ -9,10 +9,10 @@ import { after, test } from "node:test";
 import { listen } from "../service/httpMessages.ts";
 import { startService } from "../service/service.ts";
 import { JONAH, MARA } from "../service/users.ts";
-import { createCallbackLink, pickFromTopBarMenu, waitForAccounts } from "./support/accounts.ts";
+import { createCallbackLink, pickFromTopBarMenu, waitForAccounts } from "./support/accounts/accounts.ts";
+import { chooseAccount, createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { startApplication } from "./support/application.ts";
 import { waitForLaunchSplashToLeave } from "./support/page.ts";
-import { chooseAccount, createSystemBrowser } from "./support/systemBrowser.ts";
 
 const service = await startService();
 const sheets = createServer();

@@ -3,10 +3,10 @@ import { test } from "node:test";
 import { API_PATHS } from "../service/sites.ts";
 import { JONAH, MARA } from "../service/users.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
-import { openAccountScreens } from "./support/accountScreens.ts";
-import { pickFromTopBarMenu, waitForAccounts } from "./support/accounts.ts";
+import { openAccountScreens } from "./support/accounts/accountScreens.ts";
+import { pickFromTopBarMenu, waitForAccounts } from "./support/accounts/accounts.ts";
+import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { startSignedIn } from "./support/signedIn.ts";
-import { createSystemBrowser } from "./support/systemBrowser.ts";
 import { createUser } from "./support/user.ts";
 
 const [LARKSPUR, TIDEWATER] = WORKSPACE_SERVERS;

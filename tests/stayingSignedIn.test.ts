@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { API_PATHS } from "../service/sites.ts";
 import { JONAH, MARA } from "../service/users.ts";
-import { openSavedAccounts, readState, waitForAccounts } from "./support/accounts.ts";
+import { openSavedAccounts, readState, waitForAccounts } from "./support/accounts/accounts.ts";
+import { SERVERS_OF_BOTH, waitForSyncOfBoth } from "./support/accounts/twoAccounts.ts";
 import { startSignedIn } from "./support/signedIn.ts";
-import { SERVERS_OF_BOTH, waitForSyncOfBoth } from "./support/twoAccounts.ts";
 import { createUser } from "./support/user.ts";
 
 for (const isLinked of [false, true]) {

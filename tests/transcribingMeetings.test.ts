@@ -2,12 +2,12 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { MARA } from "../service/users.ts";
 import { assertAccessible } from "./support/accessibility.ts";
-import { pickFromTopBarMenu } from "./support/accounts.ts";
+import { pickFromTopBarMenu } from "./support/accounts/accounts.ts";
 import type { StartOptions } from "./support/application.ts";
 import { createCardDriver } from "./support/cards.ts";
+import { createToneFile, measurePitch } from "./support/media/sound.ts";
+import { BYTES_PER_SECOND, listenToTranscription } from "./support/media/transcribing.ts";
 import { startSignedIn } from "./support/signedIn.ts";
-import { createToneFile, measurePitch } from "./support/sound.ts";
-import { BYTES_PER_SECOND, listenToTranscription } from "./support/transcribing.ts";
 import { createUser } from "./support/user.ts";
 
 const MICROPHONE_PITCH = 700;

@@ -12,7 +12,7 @@ import { DEVELOPMENT_ROOT, PRODUCTION_ROOT } from "../src/palvixProtocol/service
 import type { Server } from "../src/servers/server.shared.ts";
 import { startApplication } from "./support/application.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
-import { createCaptureDriver } from "./support/capturing.ts";
+import { createCaptureDriver } from "./support/media/capturing.ts";
 import { openPlayground } from "./support/playground.ts";
 import { createSignedInProfile } from "./support/signedIn.ts";
 import { createUpdateResources, createUpdatingUser } from "./support/updating.ts";

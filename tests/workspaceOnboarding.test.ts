@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { NOOR } from "../service/users.ts";
+import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { startSignedIn } from "./support/signedIn.ts";
-import { createSystemBrowser } from "./support/systemBrowser.ts";
 
 const application = await startSignedIn({ users: [NOOR] }, []);
 const { automation, service } = application;

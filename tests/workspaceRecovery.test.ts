@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { after, test } from "node:test";
 import { startService } from "../service/service.ts";
 import type { Page } from "./support/page.ts";
-import { LARKSPUR, startWithTabs, TIDEWATER } from "./support/tabbedWorkspaces.ts";
 import { createUser } from "./support/user.ts";
+import { LARKSPUR, startWithTabs, TIDEWATER } from "./support/workspaces/tabbedWorkspaces.ts";
 
 // The tests share one application: each continues from the state that the previous one leaves.
 const service = await startService();

@@ -4,7 +4,7 @@ import type { Rectangle } from "electron";
 import { startService } from "../service/service.ts";
 import type { Page } from "./support/page.ts";
 import { ACCOUNTS } from "./support/signedIn.ts";
-import { LARKSPUR, startWithTabs, TIDEWATER } from "./support/tabbedWorkspaces.ts";
+import { LARKSPUR, startWithTabs, TIDEWATER } from "./support/workspaces/tabbedWorkspaces.ts";
 
 const LARKSPUR_SECOND_ACCOUNT = {
   ...LARKSPUR,

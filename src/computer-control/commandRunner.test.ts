@@ -8,7 +8,7 @@ import { setImmediate as nextTask } from "node:timers/promises";
 import { runInNewContext } from "node:vm";
 import { app, ClipboardItem, clipboard, desktopCapturer } from "electron";
 import { displayControls } from "../../runtime/shell/windows/displays.ts";
-import { installAgentDesktop, takeAgentRequests } from "../testing/testAgentDesktop.ts";
+import { installAgentDesktop, takeAgentRequests } from "../testing/nativePrograms/testAgentDesktop.ts";
 import { useNewProfile } from "../testing/testLaunch.ts";
 import { AgentDesktop } from "./agentDesktop.ts";
 import { CommandRunner } from "./commandRunner.ts";

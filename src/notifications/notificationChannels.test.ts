@@ -3,7 +3,11 @@ import { test } from "node:test";
 import type { IpcMainInvokeEvent } from "electron";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
 import { installMainRuntime } from "../platform/mainRuntime.ts";
-import { createTestNotifications, settle, shownNotifications } from "../testing/testNotifications.ts";
+import {
+  createTestNotifications,
+  settle,
+  shownNotifications,
+} from "../testing/notifications/testNotifications.ts";
 import { HERE, TestPage } from "../testing/testPages.ts";
 import { registerNotificationChannels } from "./notificationChannels.ts";
 

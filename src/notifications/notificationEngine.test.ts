@@ -1,7 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
-import { createTestNotifications, settle, shownNotifications } from "../testing/testNotifications.ts";
+import {
+  createTestNotifications,
+  settle,
+  shownNotifications,
+} from "../testing/notifications/testNotifications.ts";
 import { HERE, THERE } from "../testing/testPages.ts";
 
 const ICON =

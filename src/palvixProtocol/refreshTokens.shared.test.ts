@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { registerLoggerSink } from "../logging/logger.shared.ts";
-import { createRefreshToken, createToken, ISSUED_AT } from "../testing/tokenFixtures.ts";
+import { createRefreshToken, createToken, ISSUED_AT } from "../testing/accounts/tokenFixtures.ts";
 import {
   buildAccountRefreshLineageKey,
   compareWorkspaceRefreshTokenFreshness,

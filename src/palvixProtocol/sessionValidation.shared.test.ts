@@ -1,6 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createAccessToken, createRefreshToken, createToken, ISSUED_AT } from "../testing/tokenFixtures.ts";
+import {
+  createAccessToken,
+  createRefreshToken,
+  createToken,
+  ISSUED_AT,
+} from "../testing/accounts/tokenFixtures.ts";
 import { decodeJwtPayload, resolveAccessTokenExpiry } from "./jsonWebTokens.shared.ts";
 import {
   hasBoundAccessTokenIdentity,

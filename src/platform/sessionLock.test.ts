@@ -3,7 +3,7 @@ import { type TestContext, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { powerMonitor } from "electron";
 import { registerLoggerSink } from "../logging/logger.shared.ts";
-import { createLinuxSession } from "../testing/testLinuxSession.ts";
+import { createLinuxSession } from "../testing/nativePrograms/testLinuxSession.ts";
 import { isSessionLocked, SessionLockWatch } from "./sessionLock.ts";
 
 async function waitUntil(isTrue: () => boolean): Promise<void> {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { getNativeScreenSharingState } from "../state/live/captureState.ts";
-import { pickWindow, setUpCaptures } from "../testing/testCaptures.ts";
+import { pickWindow, setUpCaptures } from "../testing/media/testCaptures.ts";
 import { hasServerWebContentsActiveCapture } from "../workspaceContents/mediaOwnership.ts";
 import { createStopActions } from "./stopActions.ts";
 

@@ -8,8 +8,8 @@ import { MS_PER_DAY } from "../lang/time.shared.ts";
 import { DESKTOP_APP_AUTH_HANDLER } from "../palvixProtocol/appLinks.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
 import * as actions from "../store/actions.shared.ts";
+import { createRefreshToken } from "../testing/accounts/tokenFixtures.ts";
 import { launch, start, useNewProfile } from "../testing/testLaunch.ts";
-import { createRefreshToken } from "../testing/tokenFixtures.ts";
 
 type Zorbel = Awaited<ReturnType<typeof start>>;
 

@@ -15,7 +15,7 @@ import {
 } from "../state/settings/updateSettings.shared.ts";
 import * as actions from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState, markStoreReady } from "../store/store.shared.ts";
-import { createRefreshToken } from "./tokenFixtures.ts";
+import { createRefreshToken } from "./accounts/tokenFixtures.ts";
 
 /*
  * The child process that crash.test.ts kills. It prints the state it loaded at start-up, then signs accounts

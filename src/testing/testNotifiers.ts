@@ -6,8 +6,8 @@ import type { Server } from "../servers/server.shared.ts";
 import { buildPalvixPartition, getServerId } from "../servers/serverIdentity.shared.ts";
 import type { WorkspaceEntry } from "../store/accounts/accounts.shared.ts";
 import { freshModules } from "./freshModules.ts";
-import { SimulatedWorkspace } from "./simulatedPalvix.ts";
-import { ADA, createAdaToken, fakeNotifierNetwork, TestSocket } from "./testNotifierNetwork.ts";
+import { SimulatedWorkspace } from "./notifications/simulatedPalvix.ts";
+import { ADA, createAdaToken, fakeNotifierNetwork, TestSocket } from "./notifications/testNotifierNetwork.ts";
 
 /* Starts the notifiers of several workspaces, with simulated pages and a simulated service. */
 

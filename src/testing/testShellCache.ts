@@ -6,8 +6,8 @@ import { DEVELOPMENT_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
 import type { ShellWarmTarget } from "../serverView/shellCache/shellRequests.ts";
 import { ShellStore } from "../serverView/shellCache/shellStore.ts";
 import { ShellStoreWarmer } from "../serverView/shellCache/shellWarmer.ts";
+import { recordLog } from "./accounts/testPartitions.ts";
 import { flush } from "./testFetch.ts";
-import { recordLog } from "./testPartitions.ts";
 
 export const GROUP = DEVELOPMENT_ROOT;
 export const ORIGIN = `https://larkspur.${GROUP}`;

@@ -11,9 +11,9 @@ import { type Exit, type Run, type RunSettings, startRun } from "../../runtime/a
 import { findAddress } from "../../runtime/automation/runningApplications.ts";
 import { takePicture } from "../../runtime/automation/takePicture.ts";
 import { createPlatformProfile, type RuntimeSettings } from "../../runtime/settings.ts";
-import { HOLD_BACKGROUND_HOMES } from "./backgroundHomes.ts";
 import { createPage, type Page, readKeys } from "./page.ts";
 import { createWaiting, type WaitFor, type WaitOptions } from "./waiting.ts";
+import { HOLD_BACKGROUND_HOMES } from "./workspaces/backgroundHomes.ts";
 
 export interface StartOptions {
   /** Parent of the user-data folder. Defaults to an empty temporary folder that is removed on dispose. */

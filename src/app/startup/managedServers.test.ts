@@ -9,8 +9,8 @@ import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { currentViewAtom, installCurrentViewWiring } from "../../state/settings/currentView.shared.ts";
 import { SERVERS_LOADED, SIDE_BAR_ADD_NEW_SERVER_CLICKED } from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState, markStoreReady } from "../../store/store.shared.ts";
+import { AS_INSTALLED, writeWindowsTools } from "../../testing/nativePrograms/testWindowsTools.ts";
 import { mockProcess } from "../../testing/testProcess.ts";
-import { AS_INSTALLED, writeWindowsTools } from "../../testing/testWindowsTools.ts";
 import { setupServers } from "./managedServers.ts";
 
 test("an administrator's workspace that arrives late does not close the sign-in view", async (t) => {

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
 import { type TestContext, test } from "node:test";
 import { createRandom, type Random } from "../../../tests/support/random.ts";
-import { type ReceivedFrame, TestSocket } from "../../testing/testTranscription.ts";
+import { type ReceivedFrame, TestSocket } from "../../testing/media/testTranscription.ts";
 import { PcmTransport } from "./pcmTransport.shared.ts";
 
 const SESSION = "2f1c6e0a-9a55-4f0e-8d0c-0a6f3a1b2c3d";

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { beforeEach, type TestContext, test } from "node:test";
 import { MS_PER_HOUR } from "../../lang/time.shared.ts";
+import { TestSocket } from "../../testing/media/testTranscription.ts";
 import { flush } from "../../testing/testFetch.ts";
-import { TestSocket } from "../../testing/testTranscription.ts";
 import { PcmTransport, type PcmTransportConfig } from "./pcmTransport.shared.ts";
 
 const SESSION = "2f1c6e0a-9a55-4f0e-8d0c-0a6f3a1b2c3d";

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createToken, startTestTranscriber } from "../../testing/testTranscriber.ts";
+import { createToken, startTestTranscriber } from "../../testing/media/testTranscriber.ts";
 
 type Transcriber = Awaited<ReturnType<typeof startTestTranscriber>>;
 

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { controls } from "../../../runtime/shell/controls.ts";
-import { createToken, startTestTranscriber, ZOOM } from "../../testing/testTranscriber.ts";
+import { createToken, startTestTranscriber, ZOOM } from "../../testing/media/testTranscriber.ts";
 import type { ManualStartOptions } from "./manualStart.ts";
 
 type Transcriber = Awaited<ReturnType<typeof startTestTranscriber>>;

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { controls } from "../../../runtime/shell/controls.ts";
-import { startTestTranscriber } from "../../testing/testTranscriber.ts";
+import { startTestTranscriber } from "../../testing/media/testTranscriber.ts";
 import type { ManualStartOptions } from "./manualStart.ts";
 
 type Transcriber = Awaited<ReturnType<typeof startTestTranscriber>>;

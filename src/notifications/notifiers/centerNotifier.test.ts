@@ -1,7 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createAdaToken, fakeNotifierNetwork, TARGET } from "../../testing/testNotifierNetwork.ts";
-import { ISSUED_AT } from "../../testing/tokenFixtures.ts";
+import { ISSUED_AT } from "../../testing/accounts/tokenFixtures.ts";
+import {
+  createAdaToken,
+  fakeNotifierNetwork,
+  TARGET,
+} from "../../testing/notifications/testNotifierNetwork.ts";
 import { NotificationCenterNotifier } from "./centerNotifier.ts";
 import type { NotifierPresentation } from "./notifierDelivery.ts";
 

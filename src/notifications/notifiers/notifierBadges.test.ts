@@ -1,6 +1,10 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { createAdaToken, fakeNotifierNetwork, TARGET } from "../../testing/testNotifierNetwork.ts";
+import {
+  createAdaToken,
+  fakeNotifierNetwork,
+  TARGET,
+} from "../../testing/notifications/testNotifierNetwork.ts";
 import { NotifierBadges } from "./notifierBadges.ts";
 
 const [A, B, C] = ["a", "b", "c"];

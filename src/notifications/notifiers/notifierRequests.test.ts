@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { fakeNotifierNetwork, TARGET } from "../../testing/notifications/testNotifierNetwork.ts";
 import { hang, refusal } from "../../testing/testFetch.ts";
-import { fakeNotifierNetwork, TARGET } from "../../testing/testNotifierNetwork.ts";
 import { requestNotifierData } from "./notifierRequests.ts";
 
 test("sends the account's token through the workspace's session, without cookies, cache or redirects", async (t) => {

@@ -1,9 +1,13 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { createPalvixApiError } from "../../palvix/api/apiErrors.shared.ts";
+import { createAccessToken, ISSUED_AT } from "../../testing/accounts/tokenFixtures.ts";
 import { freshModules } from "../../testing/freshModules.ts";
-import { createAdaToken, fakeNotifierNetwork, TARGET } from "../../testing/testNotifierNetwork.ts";
-import { createAccessToken, ISSUED_AT } from "../../testing/tokenFixtures.ts";
+import {
+  createAdaToken,
+  fakeNotifierNetwork,
+  TARGET,
+} from "../../testing/notifications/testNotifierNetwork.ts";
 import { NotifierSocket } from "./notifierSocket.ts";
 import type { TokenSource } from "./notifierTarget.ts";
 

@@ -2,7 +2,11 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { Notification, powerMonitor, type WebContents } from "electron";
 import { createRandom } from "../../../tests/support/random.ts";
-import type { SimulatedCall, SimulatedMessage, SimulatedWorkspace } from "../../testing/simulatedPalvix.ts";
+import type {
+  SimulatedCall,
+  SimulatedMessage,
+  SimulatedWorkspace,
+} from "../../testing/notifications/simulatedPalvix.ts";
 import { startTestNotifiers } from "../../testing/testNotifiers.ts";
 import type { NativeCardSpec } from "../cards/nativeCards.ts";
 

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { Notification, net, powerMonitor } from "electron";
 import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
-import { createAdaToken } from "../../testing/testNotifierNetwork.ts";
+import { createAdaToken } from "../../testing/notifications/testNotifierNetwork.ts";
 import { startTestNotifiers } from "../../testing/testNotifiers.ts";
 
 const TEN_MINUTES = 600_000;

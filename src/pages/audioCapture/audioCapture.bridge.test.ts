@@ -1,9 +1,13 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { AudioCaptureApi } from "../../external-meeting/capture/audioCapture.shared.ts";
+import {
+  TestMediaDevices,
+  type TestMicrophone,
+  TestTrackProcessor,
+} from "../../testing/media/testMicrophones.ts";
+import { TestSocket } from "../../testing/media/testTranscription.ts";
 import { loadBridge, settle } from "../../testing/testBridge.ts";
-import { TestMediaDevices, type TestMicrophone, TestTrackProcessor } from "../../testing/testMicrophones.ts";
-import { TestSocket } from "../../testing/testTranscription.ts";
 
 const DEFAULT_CHOICE = { micDeviceId: null, micLabel: null };
 const START = {

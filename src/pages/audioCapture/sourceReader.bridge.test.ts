@@ -3,9 +3,9 @@ import { test } from "node:test";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { PcmTransport } from "../../external-meeting/capture/pcmTransport.shared.ts";
+import { TestStream, TestTrack, TestTrackProcessor } from "../../testing/media/testMicrophones.ts";
+import { TestSocket } from "../../testing/media/testTranscription.ts";
 import { flush } from "../../testing/testFetch.ts";
-import { TestStream, TestTrack, TestTrackProcessor } from "../../testing/testMicrophones.ts";
-import { TestSocket } from "../../testing/testTranscription.ts";
 import { SourceReader } from "./sourceReader.bridge.ts";
 
 Object.assign(globalThis, { MediaStreamTrackProcessor: TestTrackProcessor });

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { app, ipcMain } from "electron";
 import { MARA } from "../../../service/users.ts";
 import { MS_PER_HOUR, MS_PER_MINUTE } from "../../lang/time.shared.ts";
-import { PAGE, service, startWithAccounts } from "../../testing/testAccounts.ts";
+import { PAGE, service, startWithAccounts } from "../../testing/accounts/testAccounts.ts";
 
 test("focusing a window retries the queued revocations at most once a minute", async (t) => {
   const zorbel = await startWithAccounts(t, [await service.signIn(MARA.userHash)]);

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { JONAH, MARA } from "../../../service/users.ts";
 import * as actions from "../../store/actions.shared.ts";
-import { PAGE, service, startWithAccounts } from "../../testing/testAccounts.ts";
+import { PAGE, service, startWithAccounts } from "../../testing/accounts/testAccounts.ts";
 
 const mara = await service.signIn(MARA.userHash);
 const jonah = await service.signIn(JONAH.userHash);

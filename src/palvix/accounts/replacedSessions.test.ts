@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { SignedInAccount } from "../../../service/scriptedSignIn.ts";
 import { JONAH, MARA } from "../../../service/users.ts";
 import { PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
-import { PAGE, service, signInLinked, startWithAccounts } from "../../testing/testAccounts.ts";
+import { PAGE, service, signInLinked, startWithAccounts } from "../../testing/accounts/testAccounts.ts";
 
 type Zorbel = Awaited<ReturnType<typeof startWithAccounts>>;
 

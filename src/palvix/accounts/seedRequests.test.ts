@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { JONAH, MARA, NOOR } from "../../../service/users.ts";
-import { PAGE, service, startWithAccounts } from "../../testing/testAccounts.ts";
+import { PAGE, service, startWithAccounts } from "../../testing/accounts/testAccounts.ts";
 
 test("workspaces of accounts without a valid session fail, and the others are seeded", async (t) => {
   const accounts = await Promise.all([MARA, JONAH].map(({ userHash }) => service.signIn(userHash)));

@@ -2,7 +2,13 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { JONAH, MARA } from "../../../service/users.ts";
 import { PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
-import { PAGE, service, signInLinked, startAccounts, startWithAccounts } from "../../testing/testAccounts.ts";
+import {
+  PAGE,
+  service,
+  signInLinked,
+  startAccounts,
+  startWithAccounts,
+} from "../../testing/accounts/testAccounts.ts";
 
 const { userHash } = MARA;
 

@@ -11,7 +11,7 @@ import {
   signInLinked,
   startAccounts,
   startWithAccounts,
-} from "../../testing/testAccounts.ts";
+} from "../../testing/accounts/testAccounts.ts";
 
 const signInBoth = () => Promise.all([MARA, JONAH].map(({ userHash }) => service.signIn(userHash)));
 const BOTH = [MARA.userHash, JONAH.userHash];

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createToken } from "../../testing/tokenFixtures.ts";
+import { createToken } from "../../testing/accounts/tokenFixtures.ts";
 import { getAccessTokenWorkspaceUser, WorkspaceAccessTokenIdentityError } from "./accessTokenUser.shared.ts";
 
 const read = (claims: object) => getAccessTokenWorkspaceUser(createToken(claims), { accountUserHash: "ada" });

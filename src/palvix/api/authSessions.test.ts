@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { mock, test } from "node:test";
 import { setUpTranslator } from "../../i18n/translate.shared.ts";
+import { createAccessToken, createRefreshToken, ISSUED_AT } from "../../testing/accounts/tokenFixtures.ts";
 import { createTestFetch, refusal } from "../../testing/testFetch.ts";
-import { createAccessToken, createRefreshToken, ISSUED_AT } from "../../testing/tokenFixtures.ts";
 import { getAccountsDirect, resolveAuthSessionDirect } from "./authSessions.ts";
 
 const NOW = ISSUED_AT * 1000;

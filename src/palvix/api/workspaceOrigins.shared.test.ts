@@ -5,7 +5,7 @@ import {
   REGIONAL_AUTHORITY,
   PRODUCTION_ROOT as ROOT,
 } from "../../palvixProtocol/serviceHostNames.shared.ts";
-import { createRefreshToken, ISSUED_AT } from "../../testing/tokenFixtures.ts";
+import { createRefreshToken, ISSUED_AT } from "../../testing/accounts/tokenFixtures.ts";
 import { buildWorkspaceSessionCookieSeeds } from "./cookieSeeds.ts";
 import { buildWorkspaceSessionOrigins } from "./workspaceOrigins.shared.ts";
 

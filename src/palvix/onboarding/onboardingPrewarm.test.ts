@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { session } from "electron";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
-import { hangUntilAborted, mockClock, recordLog } from "../../testing/testPartitions.ts";
+import { hangUntilAborted, mockClock, recordLog } from "../../testing/accounts/testPartitions.ts";
 import { prewarmWorkspaceOnboardingPages } from "./onboardingPrewarm.ts";
 
 const PAGE = "https://palvix.test/workspace/create";

@@ -5,7 +5,7 @@ import { activateSelectedView } from "../../serverView/viewRequestHandlers.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { isSideBarEnabledAtom } from "../../state/settings/settings.shared.ts";
 import { desktopStore, INITIAL_STATE, rootStateAtom } from "../../store/store.shared.ts";
-import { recordLog } from "../../testing/testPartitions.ts";
+import { recordLog } from "../../testing/accounts/testPartitions.ts";
 import { findTestPage, host, SERVER_ID, SERVER_URL, settle, tab } from "../../testing/testViews.ts";
 import { selectRetainedWorkspaceOnboardingPartitions } from "./onboardingPartitions.ts";
 import {

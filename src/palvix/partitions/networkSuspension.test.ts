@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
 import { session } from "electron";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
-import { recordLog } from "../../testing/testPartitions.ts";
+import { recordLog } from "../../testing/accounts/testPartitions.ts";
 import {
   isWorkspaceNetworkSuspendedBy,
   releaseWorkspaceNetworkSuspension,

@@ -2,8 +2,13 @@ import assert from "node:assert/strict";
 import { randomUUID } from "node:crypto";
 import { type TestContext, test } from "node:test";
 import { session } from "electron";
-import { createLiveRefreshToken, listCookies, recordLog, settle } from "../../testing/testPartitions.ts";
-import { createRefreshToken } from "../../testing/tokenFixtures.ts";
+import {
+  createLiveRefreshToken,
+  listCookies,
+  recordLog,
+  settle,
+} from "../../testing/accounts/testPartitions.ts";
+import { createRefreshToken } from "../../testing/accounts/tokenFixtures.ts";
 import { suspendWorkspaceAuthSeeding } from "../tokens/seedAuthority.ts";
 import { purgeInheritedWorkspaceAuthCookies } from "./authCookieRemoval.ts";
 import { inspectStartupBrowserSessions } from "./browserAuthInspection.ts";

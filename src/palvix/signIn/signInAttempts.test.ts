@@ -2,9 +2,9 @@ import assert from "node:assert/strict";
 import { Server } from "node:net";
 import { beforeEach, type TestContext, test } from "node:test";
 import { credentialStoreControls } from "../../../runtime/shell/system/safeStorage.ts";
+import { startSignIn } from "../../testing/accounts/testSignIn.ts";
 import { flush } from "../../testing/testFetch.ts";
 import { useNewProfile } from "../../testing/testLaunch.ts";
-import { startSignIn } from "../../testing/testSignIn.ts";
 
 beforeEach((t) => void useNewProfile(t as TestContext));
 

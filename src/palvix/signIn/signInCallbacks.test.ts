@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { beforeEach, type TestContext, test } from "node:test";
 import { DEVELOPMENT_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
+import { EXCHANGED_SESSION, startSignIn } from "../../testing/accounts/testSignIn.ts";
 import { flush } from "../../testing/testFetch.ts";
 import { useNewProfile } from "../../testing/testLaunch.ts";
-import { EXCHANGED_SESSION, startSignIn } from "../../testing/testSignIn.ts";
 
 beforeEach((t) => void useNewProfile(t as TestContext));
 

@@ -4,9 +4,9 @@ import { net } from "electron";
 import { MS_PER_DAY, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNTS_LOADED, PALVIX_LOGIN_SUCCEEDED } from "../../store/actions.shared.ts";
+import { createAccessToken, createRefreshToken, ISSUED_AT } from "../../testing/accounts/tokenFixtures.ts";
 import { createTestFetch, flush, refusal } from "../../testing/testFetch.ts";
 import { start, useNewProfile } from "../../testing/testLaunch.ts";
-import { createAccessToken, createRefreshToken, ISSUED_AT } from "../../testing/tokenFixtures.ts";
 import { buildRotatedLineageAccounts } from "./lineageCommit.ts";
 
 beforeEach((t) => void useNewProfile(t as TestContext));

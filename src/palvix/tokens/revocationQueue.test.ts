@@ -5,8 +5,8 @@ import type {
   PersistedPalvixRevocationJob,
   RevocationQueue,
 } from "../../state/credentials/revocationJobs.ts";
+import { createAccessToken, ISSUED_AT } from "../../testing/accounts/tokenFixtures.ts";
 import { createTestFetch, flush, refusal, type SentRequest } from "../../testing/testFetch.ts";
-import { createAccessToken, ISSUED_AT } from "../../testing/tokenFixtures.ts";
 import { createRevocationQueue } from "./revocationQueue.ts";
 
 const ROOT = "palvix.test";

@@ -4,7 +4,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { AS_INSTALLED, type FakeMachine, writeWindowsTools } from "../../testing/testWindowsTools.ts";
+import {
+  AS_INSTALLED,
+  type FakeMachine,
+  writeWindowsTools,
+} from "../../testing/nativePrograms/testWindowsTools.ts";
 import { findTrustedFiles } from "./managedFileTrust.ts";
 import { parseSddl } from "./securityDescriptors.ts";
 import { isListedWithOwner } from "./windowsToolOutput.ts";

@@ -10,7 +10,7 @@ import {
   type PanelBehavior,
   type ProbeBehavior,
   writeIslandHelpers,
-} from "../../testing/testIslandHelpers.ts";
+} from "../../testing/nativePrograms/testIslandHelpers.ts";
 import { IslandPanel } from "./islandPanel.ts";
 import { createNotchFinder } from "./notchProbe.ts";
 

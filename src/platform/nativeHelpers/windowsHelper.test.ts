@@ -4,7 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import { after, before, beforeEach, mock, test } from "node:test";
 import { app } from "electron";
-import { writeWindowsHelper } from "../../testing/testWindowsHelper.ts";
+import { writeWindowsHelper } from "../../testing/nativePrograms/testWindowsHelper.ts";
 import { watchWindowsMicrophoneConsent } from "./microphoneConsentWatch.ts";
 import { backOffWindowsHelperCommand, runWindowsHelper } from "./windowsHelper.ts";
 import {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { getNativeScreenSharingState } from "../../state/live/captureState.ts";
-import { type CapturingPage, setUpCaptures } from "../../testing/testCaptures.ts";
+import { type CapturingPage, setUpCaptures } from "../../testing/media/testCaptures.ts";
 import { hasServerWebContentsActiveCapture } from "../../workspaceContents/mediaOwnership.ts";
 
 const MINUTE = 60_000;

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { PRODUCTION_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import { getRootDomain, setRootDomain } from "../../servers/serviceHosts.shared.ts";
-import { createRefreshToken } from "../../testing/tokenFixtures.ts";
+import { createRefreshToken } from "../../testing/accounts/tokenFixtures.ts";
 import * as actions from "../actions.shared.ts";
 import type { PalvixState, StoredAccount, WorkspaceEntry } from "./accounts.shared.ts";
 import { palvix } from "./accountsReducer.shared.ts";

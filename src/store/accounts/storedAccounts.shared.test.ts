@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createRefreshToken, type FixtureUser } from "../../testing/tokenFixtures.ts";
+import { createRefreshToken, type FixtureUser } from "../../testing/accounts/tokenFixtures.ts";
 import type { WorkspaceEntry } from "./accounts.shared.ts";
 import { coercePendingLogin, coercePersistedPalvixState, coerceWorkspace } from "./storedAccounts.shared.ts";
 

@@ -1,7 +1,11 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { IncomingCallState } from "../../../ipc/contracts/callContracts.shared.ts";
-import { createAdaToken, fakeNotifierNetwork, TARGET } from "../../../testing/testNotifierNetwork.ts";
+import {
+  createAdaToken,
+  fakeNotifierNetwork,
+  TARGET,
+} from "../../../testing/notifications/testNotifierNetwork.ts";
 import { buildLiveCallUrl, CallNotifier } from "./callNotifier.ts";
 
 const callId = (number: number) => `${String(number).padStart(8, "0")}-0000-4000-8000-000000000000`;

@@ -3,7 +3,11 @@ import { type TestContext, test } from "node:test";
 import { currentServerAtom, setCurrentViewState } from "../../../state/settings/currentView.shared.ts";
 import { PALVIX_ADD_WORKSPACE } from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../../../store/store.shared.ts";
-import { apiSuccess, createAccountList, createMembership } from "../../../testing/accountListFixtures.ts";
+import {
+  apiSuccess,
+  createAccountList,
+  createMembership,
+} from "../../../testing/accounts/accountListFixtures.ts";
 import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
 import { createLoginCompletion } from "./loginCompletion.ts";
 

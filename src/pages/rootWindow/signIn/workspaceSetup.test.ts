@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { PALVIX_WORKSPACE_ONBOARDING_STATE } from "../../../store/actions.shared.ts";
-import { apiFailure, apiSuccess } from "../../../testing/accountListFixtures.ts";
+import { apiFailure, apiSuccess } from "../../../testing/accounts/accountListFixtures.ts";
 import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
 import { WorkspaceSetup } from "./workspaceSetup.ts";
 

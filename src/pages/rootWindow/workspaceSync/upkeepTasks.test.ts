@@ -4,7 +4,7 @@ import { createPalvixApiError } from "../../../palvix/api/apiErrors.shared.ts";
 import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
 import * as actions from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../../../store/store.shared.ts";
-import { createMembership } from "../../../testing/accountListFixtures.ts";
+import { createMembership } from "../../../testing/accounts/accountListFixtures.ts";
 import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
 import { answerSyncRequests, completePendingLogin, completeWorkspaceLogins } from "./upkeepTasks.ts";
 import { toWorkspaceEntry } from "./workspaceEntries.ts";

@@ -5,7 +5,7 @@ import {
   REGIONAL_AUTHORITY,
   PRODUCTION_ROOT as ROOT,
 } from "../../../palvixProtocol/serviceHostNames.shared.ts";
-import { createAccountList, createMembership } from "../../../testing/accountListFixtures.ts";
+import { createAccountList, createMembership } from "../../../testing/accounts/accountListFixtures.ts";
 import { collectWorkspaceEntries, toWorkspaceEntry } from "./workspaceEntries.ts";
 
 const toEntry = (workspace: object) => toWorkspaceEntry(createMembership(7, workspace), "", "mara");

@@ -15,7 +15,7 @@ import {
   apiSuccess,
   createAccountList,
   createMembership,
-} from "../../../testing/accountListFixtures.ts";
+} from "../../../testing/accounts/accountListFixtures.ts";
 import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
 import { createWorkspaceSync } from "./workspaceSync.ts";

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { JONAH, MARA, NOOR } from "../../../../service/users.ts";
 import { PALVIX_LOGIN_SUCCEEDED } from "../../../store/actions.shared.ts";
-import { PAGE, service, signInLinked, startWithAccounts } from "../../../testing/testAccounts.ts";
+import { PAGE, service, signInLinked, startWithAccounts } from "../../../testing/accounts/testAccounts.ts";
 
 const signInThree = async () => [
   ...(await signInLinked(MARA.userHash, JONAH.userHash)),

@@ -8,7 +8,7 @@ import {
   listCookies,
   mockClock,
   recordLog,
-} from "../../../testing/testPartitions.ts";
+} from "../../../testing/accounts/testPartitions.ts";
 import { hydrateRootBrowserSession } from "../browserSessions.ts";
 import { mintAndExchangeHandoff } from "./handoff.ts";
 import { isPermanentWorkspaceHandoffError, isStaleWorkspaceHandoffSourceError } from "./handoffErrors.ts";

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { beforeEach, test } from "node:test";
 import { app, session } from "electron";
 import { desktopStore, INITIAL_STATE, rootStateAtom } from "../../../store/store.shared.ts";
-import { listCookies, recordLog } from "../../../testing/testPartitions.ts";
+import { listCookies, recordLog } from "../../../testing/accounts/testPartitions.ts";
 import { admitWorkspacePartitionIdentity, runWorkspacePartitionMutation } from "../partitionMutations.ts";
 import {
   clearAllWorkspaceSessions,

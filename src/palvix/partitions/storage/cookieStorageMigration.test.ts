@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { session } from "electron";
-import { listCookies, recordLog } from "../../../testing/testPartitions.ts";
+import { listCookies, recordLog } from "../../../testing/accounts/testPartitions.ts";
 import { encryptPlaintextZorbelCookies } from "./cookieReencryption.ts";
 import {
   COOKIE_REENCRYPTION_PENDING_MARKER,

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { session } from "electron";
 import { desktopStore, INITIAL_STATE, rootStateAtom } from "../../../store/store.shared.ts";
-import { mockClock, recordLog } from "../../../testing/testPartitions.ts";
+import { mockClock, recordLog } from "../../../testing/accounts/testPartitions.ts";
 import { createPartitionCookieFlush } from "./partitionCookieFlush.ts";
 
 const REFRESH = "zorbel_refresh_token";

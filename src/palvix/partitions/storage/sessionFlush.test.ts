@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { test } from "node:test";
 import { session, type WebContents } from "electron";
-import { mockClock } from "../../../testing/testPartitions.ts";
+import { mockClock } from "../../../testing/accounts/testPartitions.ts";
 import { installWorkspaceSessionFlush } from "./sessionFlush.ts";
 
 test("flushes 2 seconds after the last navigation of any tab, and at once when a tab closes", async (t) => {

@@ -4,8 +4,8 @@ import { inspect } from "node:util";
 import { CompactSign, exportJWK, generateKeyPair } from "jose";
 import { setUpTranslator } from "../../../i18n/translate.shared.ts";
 import { DESKTOP_APP_AUTH_HANDLER } from "../../../palvixProtocol/appLinks.shared.ts";
+import { createAccessToken, createRefreshToken, ISSUED_AT } from "../../../testing/accounts/tokenFixtures.ts";
 import { createTestFetch, flush, hang, refusal, type SentRequest } from "../../../testing/testFetch.ts";
-import { createAccessToken, createRefreshToken, ISSUED_AT } from "../../../testing/tokenFixtures.ts";
 import type { OAuthError } from "../signInErrors.ts";
 import { createCodeExchange, takeUnadoptedAppAuthExchangeSession } from "./codeExchange.ts";
 

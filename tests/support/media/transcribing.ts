@@ -1,5 +1,5 @@
-import type { Service } from "../../service/service.ts";
-import type { Application } from "./application.ts";
+import type { Service } from "../../../service/service.ts";
+import type { Application } from "../application.ts";
 
 export const BYTES_PER_SECOND = 96_000;
 

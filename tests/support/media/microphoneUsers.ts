@@ -1,6 +1,6 @@
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { installBrokenApplication } from "./brokenApplication.ts";
+import { installBrokenApplication } from "../brokenApplication.ts";
 
 const CONSENT_STORE = "HKEY_CURRENT_USER\\SOFTWARE\\ConsentStore\\microphone\\NonPackaged";
 

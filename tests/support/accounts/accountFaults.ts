@@ -1,16 +1,16 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { Fault } from "../../service/faults.ts";
-import type { Service } from "../../service/service.ts";
-import { API_PATHS } from "../../service/sites.ts";
-import { USERS, type User } from "../../service/users.ts";
-import { WORKSPACE_SERVERS } from "../../service/workspaces.ts";
-import { sleep } from "../../src/lang/time.shared.ts";
+import type { Fault } from "../../../service/faults.ts";
+import type { Service } from "../../../service/service.ts";
+import { API_PATHS } from "../../../service/sites.ts";
+import { USERS, type User } from "../../../service/users.ts";
+import { WORKSPACE_SERVERS } from "../../../service/workspaces.ts";
+import { sleep } from "../../../src/lang/time.shared.ts";
+import type { Application } from "../application.ts";
+import { createRandom, type Random } from "../random.ts";
+import { startSignedIn } from "../signedIn.ts";
+import { createUser } from "../user.ts";
 import { createCallbackLink, openSavedAccounts, pickFromTopBarMenu, readState } from "./accounts.ts";
-import type { Application } from "./application.ts";
-import { createRandom, type Random } from "./random.ts";
-import { startSignedIn } from "./signedIn.ts";
-import { createUser } from "./user.ts";
 
 const KILL_COUNT = 4;
 /** A stalled request stops all progress, so the kill does not wait for more requests beyond this. */

@@ -1,7 +1,7 @@
-import { API_PATHS } from "../../service/sites.ts";
-import { JONAH } from "../../service/users.ts";
-import { WORKSPACE_SERVERS } from "../../service/workspaces.ts";
-import type { startSignedIn } from "./signedIn.ts";
+import { API_PATHS } from "../../../service/sites.ts";
+import { JONAH } from "../../../service/users.ts";
+import { WORKSPACE_SERVERS } from "../../../service/workspaces.ts";
+import type { startSignedIn } from "../signedIn.ts";
 
 /** Mara's Larkspur and Jonah's Tidewater. */
 export const SERVERS_OF_BOTH = [

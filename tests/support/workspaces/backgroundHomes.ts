@@ -1,4 +1,4 @@
-import type { Page } from "./page.ts";
+import type { Page } from "../page.ts";
 
 /**
  * The root page loads the homes of background workspaces 20 seconds after it starts. Whether a test met them

@@ -1,6 +1,6 @@
-import type { ExchangeRequest } from "../palvix/signIn/exchange/codeExchange.ts";
-import type { ExchangedSession } from "../palvix/signIn/exchange/exchangeResponse.ts";
-import { start } from "./testLaunch.ts";
+import type { ExchangeRequest } from "../../palvix/signIn/exchange/codeExchange.ts";
+import type { ExchangedSession } from "../../palvix/signIn/exchange/exchangeResponse.ts";
+import { start } from "../testLaunch.ts";
 import { createAccessToken, createRefreshToken } from "./tokenFixtures.ts";
 
 /* Runs the browser sign-in on a real profile, with a scripted presenter, exchange and revocation. */
@@ -23,16 +23,16 @@ type ScriptedExchange = PromiseWithResolvers<ExchangedSession> & {
 export async function startSignIn() {
   const zorbel = await start();
   const { load } = zorbel;
-  const { setUpTranslator } = await load<typeof import("../i18n/translate.shared.ts")>(
+  const { setUpTranslator } = await load<typeof import("../../i18n/translate.shared.ts")>(
     "../i18n/translate.shared.ts",
   );
-  const { AppAuthLoopback } = await load<typeof import("../palvix/signIn/loopback/loopbackServer.ts")>(
+  const { AppAuthLoopback } = await load<typeof import("../../palvix/signIn/loopback/loopbackServer.ts")>(
     "../palvix/signIn/loopback/loopbackServer.ts",
   );
-  const { createSignInAttempts } = await load<typeof import("../palvix/signIn/signInAttempts.ts")>(
+  const { createSignInAttempts } = await load<typeof import("../../palvix/signIn/signInAttempts.ts")>(
     "../palvix/signIn/signInAttempts.ts",
   );
-  const { createSignInCallbacks } = await load<typeof import("../palvix/signIn/signInCallbacks.ts")>(
+  const { createSignInCallbacks } = await load<typeof import("../../palvix/signIn/signInCallbacks.ts")>(
     "../palvix/signIn/signInCallbacks.ts",
   );
   await setUpTranslator();
@@ -63,7 +63,7 @@ export async function startSignIn() {
     ...zorbel,
     ...attempts,
     ...callbacks,
-    ...(await load<typeof import("../palvix/signIn/signInErrors.ts")>("../palvix/signIn/signInErrors.ts")),
+    ...(await load<typeof import("../../palvix/signIn/signInErrors.ts")>("../palvix/signIn/signInErrors.ts")),
     loopback,
     presented,
     settled,

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { PALVIX_CLIENT_ID, REFRESH_SUCCESSOR_LABEL } from "../palvixProtocol/clientRegistration.shared.ts";
+import { PALVIX_CLIENT_ID, REFRESH_SUCCESSOR_LABEL } from "../../palvixProtocol/clientRegistration.shared.ts";
 
 // Test tokens in the service's format. The signature is a placeholder, since these tests never verify it.
 

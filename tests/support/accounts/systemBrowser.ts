@@ -1,6 +1,6 @@
-import type { User } from "../../service/users.ts";
-import type { Application } from "./application.ts";
-import { createPage, type Page } from "./page.ts";
+import type { User } from "../../../service/users.ts";
+import type { Application } from "../application.ts";
+import { createPage, type Page } from "../page.ts";
 
 type Account = Pick<User, "userHash">;
 

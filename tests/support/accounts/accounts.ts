@@ -1,13 +1,13 @@
 import { join } from "node:path";
 import { app } from "electron";
-import type { SignInParameters } from "../../service/authority/appSignIn.ts";
-import { chooseAccount } from "../../service/scriptedSignIn.ts";
-import type { Service } from "../../service/service.ts";
-import type { User } from "../../service/users.ts";
-import type { PalvixState } from "../../src/store/accounts/accounts.shared.ts";
-import type { RootState } from "../../src/store/rootState.shared.ts";
-import { launch } from "../../src/testing/testLaunch.ts";
-import type { Application } from "./application.ts";
+import type { SignInParameters } from "../../../service/authority/appSignIn.ts";
+import { chooseAccount } from "../../../service/scriptedSignIn.ts";
+import type { Service } from "../../../service/service.ts";
+import type { User } from "../../../service/users.ts";
+import type { PalvixState } from "../../../src/store/accounts/accounts.shared.ts";
+import type { RootState } from "../../../src/store/rootState.shared.ts";
+import { launch } from "../../../src/testing/testLaunch.ts";
+import type { Application } from "../application.ts";
 
 /** Returns the main process's state as the root page would receive it. */
 export async function readState(application: Application): Promise<RootState> {

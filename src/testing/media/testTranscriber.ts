@@ -2,20 +2,20 @@ import { EventEmitter } from "node:events";
 import type { TestContext } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { BaseWindow, type Session, session, type WebContents } from "electron";
-import { controls } from "../../runtime/shell/controls.ts";
-import type { CaptureCallbacks } from "../external-meeting/capture/audioCaptureWindow.ts";
-import type { DetectedMeeting } from "../external-meeting/detection/detectedMeeting.ts";
-import type { MicrophoneUsers } from "../external-meeting/detection/microphoneUsers.ts";
-import type { NativeCardState, NativeCardView } from "../notifications/cards/nativeCardProtocol.shared.ts";
-import type { NativeCardOutcome } from "../notifications/cards/nativeCards.ts";
-import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
-import type { Server } from "../servers/server.shared.ts";
-import { buildPalvixPartition, getServerId } from "../servers/serverIdentity.shared.ts";
-import type { WorkspaceEntry } from "../store/accounts/accounts.shared.ts";
-import { freshModules } from "./freshModules.ts";
-import type { FakeWebContents } from "./testElectron.ts";
-import { createTestFetch, type SentRequest } from "./testFetch.ts";
-import { createAccessToken, ISSUED_AT } from "./tokenFixtures.ts";
+import { controls } from "../../../runtime/shell/controls.ts";
+import type { CaptureCallbacks } from "../../external-meeting/capture/audioCaptureWindow.ts";
+import type { DetectedMeeting } from "../../external-meeting/detection/detectedMeeting.ts";
+import type { MicrophoneUsers } from "../../external-meeting/detection/microphoneUsers.ts";
+import type { NativeCardState, NativeCardView } from "../../notifications/cards/nativeCardProtocol.shared.ts";
+import type { NativeCardOutcome } from "../../notifications/cards/nativeCards.ts";
+import { PRODUCTION_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
+import type { Server } from "../../servers/server.shared.ts";
+import { buildPalvixPartition, getServerId } from "../../servers/serverIdentity.shared.ts";
+import type { WorkspaceEntry } from "../../store/accounts/accounts.shared.ts";
+import { createAccessToken, ISSUED_AT } from "../accounts/tokenFixtures.ts";
+import { freshModules } from "../freshModules.ts";
+import type { FakeWebContents } from "../testElectron.ts";
+import { createTestFetch, type SentRequest } from "../testFetch.ts";
 
 /* An orchestrator on a mock clock. The service, the capture page and the OS are simulated. */
 
@@ -172,31 +172,31 @@ export async function startTestTranscriber(
   };
   t.mock.method(session, "fromPartition", fromPartition);
 
-  const load = freshModules(import.meta.url, { electron: import.meta.resolve("./testElectron.ts") });
-  const store = await load<typeof import("../store/store.shared.ts")>("../store/store.shared.ts");
-  const contents = await load<typeof import("../workspaceContents/workspaceContents.ts")>(
-    "../workspaceContents/workspaceContents.ts",
+  const load = freshModules(import.meta.url, { electron: import.meta.resolve("../testElectron.ts") });
+  const store = await load<typeof import("../../store/store.shared.ts")>("../../store/store.shared.ts");
+  const contents = await load<typeof import("../../workspaceContents/workspaceContents.ts")>(
+    "../../workspaceContents/workspaceContents.ts",
   );
-  const cards = await load<typeof import("../notifications/cards/nativeCards.ts")>(
-    "../notifications/cards/nativeCards.ts",
+  const cards = await load<typeof import("../../notifications/cards/nativeCards.ts")>(
+    "../../notifications/cards/nativeCards.ts",
   );
-  const live = await load<typeof import("../state/live/transcriptionIndicator.ts")>(
-    "../state/live/transcriptionIndicator.ts",
+  const live = await load<typeof import("../../state/live/transcriptionIndicator.ts")>(
+    "../../state/live/transcriptionIndicator.ts",
   );
-  const { externalMeetingAtom } = await load<typeof import("../state/live/meetingState.shared.ts")>(
-    "../state/live/meetingState.shared.ts",
+  const { externalMeetingAtom } = await load<typeof import("../../state/live/meetingState.shared.ts")>(
+    "../../state/live/meetingState.shared.ts",
   );
-  const { setUpTranslator } = await load<typeof import("../i18n/translate.shared.ts")>(
-    "../i18n/translate.shared.ts",
+  const { setUpTranslator } = await load<typeof import("../../i18n/translate.shared.ts")>(
+    "../../i18n/translate.shared.ts",
   );
   const { ExternalMeetingOrchestrator } = await load<
-    typeof import("../external-meeting/orchestrator/externalMeetingOrchestrator.ts")
-  >("../external-meeting/orchestrator/externalMeetingOrchestrator.ts");
+    typeof import("../../external-meeting/orchestrator/externalMeetingOrchestrator.ts")
+  >("../../external-meeting/orchestrator/externalMeetingOrchestrator.ts");
   const { createMeetingDetection } = await load<
-    typeof import("../external-meeting/detection/meetingDetection.ts")
-  >("../external-meeting/detection/meetingDetection.ts");
-  const { setCurrentViewState } = await load<typeof import("../state/settings/currentView.shared.ts")>(
-    "../state/settings/currentView.shared.ts",
+    typeof import("../../external-meeting/detection/meetingDetection.ts")
+  >("../../external-meeting/detection/meetingDetection.ts");
+  const { setCurrentViewState } = await load<typeof import("../../state/settings/currentView.shared.ts")>(
+    "../../state/settings/currentView.shared.ts",
   );
   await setUpTranslator();
   store.markStoreReady();

@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import type { TestContext } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import type { Session } from "electron";
-import { becomeReady } from "../../runtime/shell/application/readiness.ts";
-import { registerLoggerSink } from "../logging/logger.shared.ts";
+import { becomeReady } from "../../../runtime/shell/application/readiness.ts";
+import { registerLoggerSink } from "../../logging/logger.shared.ts";
 import { createRefreshToken } from "./tokenFixtures.ts";
 
 /* Support for tests of partitions. The stand-in's sessions need no Chromium without a page. */

@@ -8,7 +8,7 @@ export function installAgentDesktop(appPath: string, platform: string): void {
 }
 
 export function writeAgentDesktop(folder: string, platform: string): void {
-  const script = fileURLToPath(new URL("../../tests/fixtures/agentDesktop.ts", import.meta.url));
+  const script = fileURLToPath(new URL("../../../tests/fixtures/agentDesktop.ts", import.meta.url));
   const launcher = `#!/bin/sh\nexec "${process.execPath}" "${script}" "$@"\n`;
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, platform === "win32" ? "agent-desktop.exe" : "agent-desktop"), launcher, {

@@ -1,4 +1,7 @@
-import type { PalvixAccountList, WorkspaceUserRecord } from "../palvixProtocol/bootstrapAccounts.shared.ts";
+import type {
+  PalvixAccountList,
+  WorkspaceUserRecord,
+} from "../../palvixProtocol/bootstrapAccounts.shared.ts";
 
 export function createMembership(
   id: number,

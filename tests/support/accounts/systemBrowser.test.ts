@@ -3,19 +3,19 @@ import { createHash, generateKeyPairSync, randomUUID, sign } from "node:crypto";
 import { createServer, type OutgoingHttpHeaders } from "node:http";
 import { after, test } from "node:test";
 import { fileURLToPath } from "node:url";
-import { listen } from "../../service/httpMessages.ts";
-import { createSignInAttempt } from "../../service/scriptedSignIn.ts";
-import { startService } from "../../service/service.ts";
-import { MARA, NOOR } from "../../service/users.ts";
-import { DEVELOPMENT_ROOT } from "../../src/palvixProtocol/serviceHostNames.shared.ts";
-import { startApplication } from "./application.ts";
+import { listen } from "../../../service/httpMessages.ts";
+import { createSignInAttempt } from "../../../service/scriptedSignIn.ts";
+import { startService } from "../../../service/service.ts";
+import { MARA, NOOR } from "../../../service/users.ts";
+import { DEVELOPMENT_ROOT } from "../../../src/palvixProtocol/serviceHostNames.shared.ts";
+import { startApplication } from "../application.ts";
 import { chooseAccount, createSystemBrowser } from "./systemBrowser.ts";
 
 const ORIGIN = `https://${DEVELOPMENT_ROOT}`;
 
 const service = await startService();
 after(() => service.stop());
-const appPath = fileURLToPath(new URL("../fixtures/linkReceiver", import.meta.url));
+const appPath = fileURLToPath(new URL("../../fixtures/linkReceiver", import.meta.url));
 const application = await startApplication({ appPath, network: service.network });
 after(() => application[Symbol.asyncDispose]());
 await application.waitForOutput(/ready/);

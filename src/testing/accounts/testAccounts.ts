@@ -1,11 +1,11 @@
 import { after, type TestContext } from "node:test";
 import { net } from "electron";
-import type { SignedInAccount } from "../../service/scriptedSignIn.ts";
-import { startService } from "../../service/service.ts";
-import { createSignedInState } from "../../service/signedInState.ts";
-import { DEVELOPMENT_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
-import type { Server } from "../servers/server.shared.ts";
-import { launch, start, useNewProfile } from "./testLaunch.ts";
+import type { SignedInAccount } from "../../../service/scriptedSignIn.ts";
+import { startService } from "../../../service/service.ts";
+import { createSignedInState } from "../../../service/signedInState.ts";
+import { DEVELOPMENT_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
+import type { Server } from "../../servers/server.shared.ts";
+import { launch, start, useNewProfile } from "../testLaunch.ts";
 
 /* Support for account tests: the real store and database, against the local service in this process. */
 
@@ -60,13 +60,15 @@ export async function startAccounts(test: TestContext) {
   const rotationsBefore = service.authority.rotations.length;
   return {
     ...zorbel,
-    ...(await load<typeof import("../palvix/accounts/accountDiscovery.ts")>("accountDiscovery")),
-    ...(await load<typeof import("../palvix/accounts/pageActions.ts")>("pageActions")),
-    ...(await load<typeof import("../palvix/accounts/pendingLogin.ts")>("pendingLogin")),
-    ...(await load<typeof import("../palvix/accounts/seedRequests.ts")>("seedRequests")),
-    ...(await load<typeof import("../palvix/accounts/sessionResolution.ts")>("sessionResolution")),
-    ...(await load<typeof import("../palvix/accounts/signOut.ts")>("signOut")),
-    ...(await load<typeof import("../palvix/accounts/restore/sessionRestore.ts")>("restore/sessionRestore")),
+    ...(await load<typeof import("../../palvix/accounts/accountDiscovery.ts")>("accountDiscovery")),
+    ...(await load<typeof import("../../palvix/accounts/pageActions.ts")>("pageActions")),
+    ...(await load<typeof import("../../palvix/accounts/pendingLogin.ts")>("pendingLogin")),
+    ...(await load<typeof import("../../palvix/accounts/seedRequests.ts")>("seedRequests")),
+    ...(await load<typeof import("../../palvix/accounts/sessionResolution.ts")>("sessionResolution")),
+    ...(await load<typeof import("../../palvix/accounts/signOut.ts")>("signOut")),
+    ...(await load<typeof import("../../palvix/accounts/restore/sessionRestore.ts")>(
+      "restore/sessionRestore",
+    )),
     network: connectToService(test),
     readAccounts: () => zorbel.getState().palvix.accounts,
     listUsers: () => zorbel.getState().palvix.accounts.map(({ userHash }) => userHash),

@@ -1,10 +1,10 @@
 import type { TestContext } from "node:test";
 import { type DesktopCapturerSource, type WebFrameMain, webContents } from "electron";
-import { CaptureGrants } from "../screenSharing/captureGrants.ts";
-import { CaptureSession } from "../screenSharing/captureSession.ts";
-import { ClipRecordings } from "../screenSharing/clips/clipRecordings.ts";
-import { ShareStopper } from "../screenSharing/shareStopper.ts";
-import { TestPage } from "./testPages.ts";
+import { CaptureGrants } from "../../screenSharing/captureGrants.ts";
+import { CaptureSession } from "../../screenSharing/captureSession.ts";
+import { ClipRecordings } from "../../screenSharing/clips/clipRecordings.ts";
+import { ShareStopper } from "../../screenSharing/shareStopper.ts";
+import { TestPage } from "../testPages.ts";
 
 export const pickWindow = (name: string) => ({
   source: { id: `window:${name}:0`, name, display_id: "" } as DesktopCapturerSource,

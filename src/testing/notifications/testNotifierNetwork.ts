@@ -1,9 +1,9 @@
 import type { TestContext } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { net, type Session, session, type WebSocketOptions } from "electron";
-import type { NotifierTarget } from "../notifications/notifiers/notifierTarget.ts";
-import { createTestFetch, type SentRequest } from "./testFetch.ts";
-import { createAccessToken, ISSUED_AT } from "./tokenFixtures.ts";
+import type { NotifierTarget } from "../../notifications/notifiers/notifierTarget.ts";
+import { createAccessToken, ISSUED_AT } from "../accounts/tokenFixtures.ts";
+import { createTestFetch, type SentRequest } from "../testFetch.ts";
 
 /* Support for notifier tests: the service's answers and sockets, without a network. */
 

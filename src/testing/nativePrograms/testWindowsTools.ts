@@ -1,6 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
-import { getWindowsSystemToolPath } from "../platform/windowsSystem.ts";
+import { getWindowsSystemToolPath } from "../../platform/windowsSystem.ts";
 
 type Account = keyof typeof NAMES;
 

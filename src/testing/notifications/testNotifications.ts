@@ -1,14 +1,14 @@
 import type { TestContext } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { type WebContents, type WebFrameMain, webContents, webFrameMain } from "electron";
-import { controls } from "../../runtime/shell/controls.ts";
-import type { DirectEventAnswer } from "../notifications/directEvents.ts";
-import { createNotificationEngine } from "../notifications/notificationEngine.ts";
-import { NotificationRegistry } from "../notifications/notificationRegistry.ts";
-import { createWorkspaceFocus } from "../notifications/presentation/workspaceFocus.ts";
-import { listen } from "../store/store.shared.ts";
-import { useNewProfile } from "./testLaunch.ts";
-import { HERE, loadTabs, TestPage } from "./testPages.ts";
+import { controls } from "../../../runtime/shell/controls.ts";
+import type { DirectEventAnswer } from "../../notifications/directEvents.ts";
+import { createNotificationEngine } from "../../notifications/notificationEngine.ts";
+import { NotificationRegistry } from "../../notifications/notificationRegistry.ts";
+import { createWorkspaceFocus } from "../../notifications/presentation/workspaceFocus.ts";
+import { listen } from "../../store/store.shared.ts";
+import { useNewProfile } from "../testLaunch.ts";
+import { HERE, loadTabs, TestPage } from "../testPages.ts";
 
 export const shownNotifications = controls.notifications;
 

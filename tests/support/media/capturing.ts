@@ -1,8 +1,8 @@
-import type { Application, StartOptions } from "./application.ts";
-import { waitForDialog } from "./dialog.ts";
-import { openPlayground } from "./playground.ts";
-import { startSignedIn } from "./signedIn.ts";
-import { createUser } from "./user.ts";
+import type { Application, StartOptions } from "../application.ts";
+import { waitForDialog } from "../dialog.ts";
+import { openPlayground } from "../playground.ts";
+import { startSignedIn } from "../signedIn.ts";
+import { createUser } from "../user.ts";
 
 /** A busy machine can need more than the 3 s that the pill has to appear. */
 const PATIENT = "3000:30000";

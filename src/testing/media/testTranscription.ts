@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import type { PcmSocket } from "../external-meeting/capture/pcmTransport.shared.ts";
+import type { PcmSocket } from "../../external-meeting/capture/pcmTransport.shared.ts";
 
 /* A fake of the transcription service's WebSocket, driven by the test. */
 

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { WORKSPACE_SERVERS } from "../../service/workspaces.ts";
-import type { Server } from "../../src/servers/server.shared.ts";
-import { getServerId } from "../../src/servers/serverIdentity.shared.ts";
-import type { Page } from "./page.ts";
-import { type SignedInOptions, startSignedIn } from "./signedIn.ts";
+import { WORKSPACE_SERVERS } from "../../../service/workspaces.ts";
+import type { Server } from "../../../src/servers/server.shared.ts";
+import { getServerId } from "../../../src/servers/serverIdentity.shared.ts";
+import type { Page } from "../page.ts";
+import { type SignedInOptions, startSignedIn } from "../signedIn.ts";
 
 function withTabs(server: Server, paths: readonly string[]): Server {
   const tabs = paths.map((path) => ({

@@ -1,4 +1,4 @@
-import type { SentRequest } from "./testFetch.ts";
+import type { SentRequest } from "../testFetch.ts";
 import type { TestSocket } from "./testNotifierNetwork.ts";
 import { ADA } from "./testNotifierNetwork.ts";
 

@@ -1,5 +1,5 @@
-import { assertAccessible } from "./accessibility.ts";
-import type { Application } from "./application.ts";
+import { assertAccessible } from "../accessibility.ts";
+import type { Application } from "../application.ts";
 
 /** Drives the sign-in and the set-up screen. */
 export async function openAccountScreens(application: Application) {

@@ -1,5 +1,5 @@
-import { WORKSPACE_SERVERS } from "../../service/workspaces.ts";
-import type { Server } from "../../src/servers/server.shared.ts";
+import { WORKSPACE_SERVERS } from "../../../service/workspaces.ts";
+import type { Server } from "../../../src/servers/server.shared.ts";
 
 /** Returns the service's own workspaces, followed by made-up ones without a logo. */
 export function listWorkspaces(count: number): Server[] {
