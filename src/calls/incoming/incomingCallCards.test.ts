@@ -29,6 +29,7 @@ function start(t: TestContext) {
   const open = new Map<string, NativeCardSpec>();
   const shown: NativeCardSpec[] = [];
   const answers: string[] = [];
+  const silenced: string[] = [];
   let failure: Error | undefined;
 
   function act(id: string, outcome: NativeCardOutcome): void {
@@ -58,6 +59,7 @@ function start(t: TestContext) {
     cards,
     shown,
     answers,
+    silenced,
     /** Titles of the open cards. */
     readOpen: () => [...open.values()].map(({ title }) => title),
     actOnLast: (outcome: NativeCardOutcome) => act([...open.keys()].at(-1)!, outcome),
@@ -70,7 +72,7 @@ function start(t: TestContext) {
       isCurrent: () => true,
       accept: ({ caller_name }) => Boolean(answers.push(`accepted ${caller_name}`)),
       decline: ({ caller_name }) => answers.push(`declined ${caller_name}`),
-      silence: ({ caller_name }) => answers.push(`silenced ${caller_name}`),
+      silence: ({ caller_name }) => silenced.push(caller_name),
       bringForward() {},
       ...changes,
     }),
@@ -207,7 +209,7 @@ test("a failed accept brings back the card of a call that a page reports too", (
     const notifier = createOwner("workspace", {
       accept(_ring, onFailure) {
         fail = onFailure;
-        return "pending";
+        return false;
       },
     });
     cards.setRing(notifier, createRing(1));
@@ -224,27 +226,27 @@ test("a failed accept brings back the card of a call that a page reports too", (
 
 test("silences the notifier of a call whose card was the page's", (t) => {
   for (const outcome of ["primary", "secondary", "dismiss"] as const) {
-    const { cards, createOwner, readOpen, actOnLast, answers } = start(t);
-    const notifier = createOwner("workspace", { silence: () => answers.push("silenced the notifier") });
+    const { cards, createOwner, readOpen, actOnLast, silenced } = start(t);
+    const notifier = createOwner("workspace", { silence: () => silenced.push("the notifier's") });
     cards.setRing(createOwner(1), createRing(1));
     cards.setRing(notifier, createRing(1));
     actOnLast(outcome);
-    assert.deepEqual([readOpen(), answers[0]], [[], "silenced the notifier"], outcome);
+    assert.deepEqual([readOpen(), silenced], [[], ["Caller 1", "the notifier's"]], outcome);
     t.mock.timers.reset();
   }
 });
 
 test("leaves a dismissed ring without a card, until the page has another document", (t) => {
-  const { cards, createOwner, readOpen, actOnLast, answers } = start(t);
+  const { cards, createOwner, readOpen, actOnLast, silenced } = start(t);
   const page = createOwner(1);
   cards.setRing(page, createRing(1));
   actOnLast("dismiss");
   cards.sync();
   cards.endRing(page);
   cards.setRing(page, createRing(1));
-  answers.length = 0;
+  silenced.length = 0;
   cards.setRing(createOwner("workspace"), createRing(1));
-  assert.deepEqual([readOpen(), answers], [[], ["silenced Caller 1"]]);
+  assert.deepEqual([readOpen(), silenced], [[], ["Caller 1"]]);
   cards.endRing(createOwner("workspace"));
   cards.forgetOwner(page);
   cards.setRing(page, createRing(1));
@@ -266,12 +268,13 @@ test("a reloading page does not bring back a call that was dismissed on the noti
 });
 
 test("a call that was declined gets no new card from a late report, but the next call does", (t) => {
-  const { cards, createOwner, readOpen, actOnLast, answers } = start(t);
+  const { cards, createOwner, readOpen, actOnLast, answers, silenced } = start(t);
   const page = createOwner(1);
   cards.setRing(createOwner("workspace"), createRing(1));
   actOnLast("secondary");
+  silenced.length = 0;
   cards.setRing(page, createRing(1));
-  assert.deepEqual([readOpen(), answers], [[], ["declined Caller 1", "silenced Caller 1"]]);
+  assert.deepEqual([readOpen(), answers, silenced], [[], ["declined Caller 1"], ["Caller 1"]]);
   cards.endRing(page);
   const unidentified = createRing(2, { call_id: undefined });
   for (const ring of [createRing(2), unidentified, unidentified]) {
@@ -282,11 +285,11 @@ test("a call that was declined gets no new card from a late report, but the next
 });
 
 test("dismisses a call that its page cannot accept any more", (t) => {
-  const { cards, createOwner, readOpen, actOnLast, answers } = start(t);
+  const { cards, createOwner, readOpen, actOnLast, silenced } = start(t);
   cards.setRing(createOwner(1, { accept: () => false }), createRing(1));
   actOnLast("primary");
   cards.sync();
-  assert.deepEqual([readOpen(), answers], [[], ["silenced Caller 1"]]);
+  assert.deepEqual([readOpen(), silenced], [[], ["Caller 1"]]);
 });
 
 test("drops the answer to a call that a newer one has replaced", (t) => {
@@ -297,7 +300,7 @@ test("drops the answer to a call that a newer one has replaced", (t) => {
 });
 
 test("tries an unavailable card again after 1, 2 and 4 seconds, then silences the call", (t) => {
-  const { cards, createOwner, readOpen, actOnLast, answers, tick } = start(t);
+  const { cards, createOwner, readOpen, actOnLast, silenced, tick } = start(t);
   cards.setRing(createOwner("workspace"), createRing(1));
   for (const delay of [1000, 2000, 4000]) {
     actOnLast("unavailable");
@@ -307,11 +310,11 @@ test("tries an unavailable card again after 1, 2 and 4 seconds, then silences th
     tick(1);
     assert.deepEqual(readOpen(), ["Caller 1"]);
   }
-  assert.deepEqual(answers, []);
+  assert.deepEqual(silenced, []);
   actOnLast("unavailable");
   tick(10_000);
   cards.sync();
-  assert.deepEqual([readOpen(), answers], [[], ["silenced Caller 1"]]);
+  assert.deepEqual([readOpen(), silenced], [[], ["Caller 1"]]);
 });
 
 test("releases the shortcuts if the card's window cannot be created, and tries again later", (t) => {

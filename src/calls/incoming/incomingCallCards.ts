@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { t } from "../../i18n/translate.shared.ts";
 import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
 import { callAt } from "../../lang/callAt.ts";
@@ -21,6 +22,7 @@ const MAX_RETRIES = 3;
 
 type OwnerId = RingOwner["id"];
 
+/** What one owner says about a call. */
 interface Report {
   readonly owner: RingOwner;
   readonly ring: IncomingCallState;
@@ -28,6 +30,7 @@ interface Report {
 }
 
 interface RingingCall {
+  readonly key: string;
   /** Never empty. The card shows the first report, and the first report's owner gets the answer. */
   readonly reports: Map<OwnerId, Report>;
   card?: NativeCardHandle | undefined;
@@ -52,10 +55,10 @@ interface NativeCardFunctions {
  */
 export class IncomingCallCards {
   readonly #nativeCards: NativeCardFunctions;
-  /** In the order in which they began to ring. */
-  readonly #calls = new Set<RingingCall>();
-  /** Each owner's last report of a call that the user closed or declined. The call may be reported again. */
-  readonly #dismissedReports = new Map<OwnerId, Report>();
+  /** By `getCallKey`, in the order in which they began to ring. */
+  readonly #calls = new Map<string, RingingCall>();
+  /** The call that the user closed or declined last, for each owner that reported it and may do so again. */
+  readonly #dismissals = new Map<OwnerId, { readonly callKey: string; readonly ring: IncomingCallState }>();
   readonly #shortcuts = new CallShortcuts((answer) => this.#answerNewestCard(answer));
 
   constructor(nativeCards: NativeCardFunctions) {
@@ -64,28 +67,28 @@ export class IncomingCallCards {
 
   /** Returns false if the call is no longer ringing, or older than the workspace's latest one. */
   setRing(owner: RingOwner, ring: IncomingCallState): boolean {
+    const callKey = getCallKey(owner, ring);
     if (hasExpired(ring)) {
-      const current = this.#findReport(owner.id);
-      if (current && isSameCall(current, { owner, ring })) this.endRing(owner);
+      if (this.#findCallOf(owner.id)?.key === callKey) this.endRing(owner);
       return false;
     }
     if (!observedRings.observeRing(owner.serverReference, ring)) return false;
-    this.#setReport({ owner, ring, expiryTimer: callAt(ring.expires_at, () => this.endRing(owner)) });
+    const expiryTimer = callAt(ring.expires_at, () => this.endRing(owner));
+    this.#setReport(callKey, { owner, ring, expiryTimer });
     this.sync();
     return true;
   }
 
   /** `callId` limits this to that call. */
   endRing({ id }: RingOwner, callId?: string): void {
-    const call = this.#findCallOf(id);
-    if (!call || (callId !== undefined && call.reports.get(id)?.ring.call_id !== callId)) return;
-    this.#removeReport(call, id);
+    if (callId !== undefined && this.#findReport(id)?.ring.call_id !== callId) return;
+    this.#removeReport(id);
     this.sync();
   }
 
   /** Call when the owner's page has another document, or is gone. */
   forgetOwner(owner: RingOwner): void {
-    this.#dismissedReports.delete(owner.id);
+    this.#dismissals.delete(owner.id);
     this.endRing(owner);
   }
 
@@ -97,84 +100,85 @@ export class IncomingCallCards {
   /** Shows, redraws and closes cards according to what is reported and what the user sees now. */
   sync(): void {
     try {
-      for (const call of this.#calls) {
-        const [report] = call.reports.values();
-        if (!report || [...call.reports.values()].some(({ owner }) => owner.isInView())) {
-          this.#closeCard(call);
-        } else if (!call.isDismissed) {
-          if (call.shownReport && !isShownAlike(call.shownReport, report)) this.#closeCard(call);
-          if (!call.card?.isOpen) this.#showCard(call, report);
-          else call.shownReport = report;
-        }
-      }
+      for (const call of this.#calls.values()) this.#syncCard(call);
     } catch (error) {
       logger.warn("Failed to synchronize incoming-call cards", error);
     }
   }
 
   clear(): void {
-    this.#dismissedReports.clear();
+    this.#dismissals.clear();
     observedRings.clear();
-    for (const call of this.#calls) {
-      for (const ownerId of call.reports.keys()) this.#removeReport(call, ownerId);
+    for (const { reports } of this.#calls.values()) {
+      for (const ownerId of reports.keys()) this.#removeReport(ownerId);
     }
   }
 
   #findCallOf(ownerId: OwnerId): RingingCall | undefined {
-    return [...this.#calls].find(({ reports }) => reports.has(ownerId));
+    return this.#calls.values().find(({ reports }) => reports.has(ownerId));
   }
 
   #findReport(ownerId: OwnerId): Report | undefined {
     return this.#findCallOf(ownerId)?.reports.get(ownerId);
   }
 
-  /** Replaces the owner's previous report. */
-  #setReport(report: Report): void {
+  /** Replaces the owner's previous report, which may be of another call. */
+  #setReport(callKey: string, report: Report): void {
     const { owner, ring } = report;
-    const previousCall = this.#findCallOf(owner.id);
-    const call = this.#findOrCreateCall(report);
-    if (previousCall !== call) {
-      if (previousCall) this.#removeReport(previousCall, owner.id);
+    const call = this.#calls.get(callKey) ?? this.#addCall(callKey);
+    const previous = call.reports.get(owner.id);
+    if (previous) {
+      clearTimeout(previous.expiryTimer);
+    } else {
+      this.#removeReport(owner.id);
       if (call.isDismissed) owner.silence(ring);
     }
-    clearTimeout(call.reports.get(owner.id)?.expiryTimer);
     call.reports.set(owner.id, report);
-    this.#calls.add(call);
   }
 
-  #findOrCreateCall(report: Report): RingingCall {
-    const isReported = (reports: Iterable<Report>) => [...reports].some((other) => isSameCall(other, report));
-    const known = [...this.#calls].find(({ reports }) => isReported(reports.values()));
-    if (known) return known;
-    const dismissed = this.#dismissedReports.values().filter(({ ring }) => !hasExpired(ring));
-    return { reports: new Map(), isDismissed: isReported(dismissed), presentationFailures: 0 };
+  #addCall(key: string): RingingCall {
+    const isDismissed = this.#dismissals
+      .values()
+      .some(({ callKey, ring }) => callKey === key && !hasExpired(ring));
+    const call: RingingCall = { key, reports: new Map(), isDismissed, presentationFailures: 0 };
+    this.#calls.set(key, call);
+    return call;
   }
 
   /** The call ends with its last report. */
-  #removeReport(call: RingingCall, ownerId: OwnerId): void {
+  #removeReport(ownerId: OwnerId): void {
+    const call = this.#findCallOf(ownerId);
+    if (!call) return;
     clearTimeout(call.reports.get(ownerId)?.expiryTimer);
     call.reports.delete(ownerId);
     if (call.reports.size > 0) return;
-    this.#calls.delete(call);
+    this.#calls.delete(call.key);
     this.#closeCard(call);
+  }
+
+  #syncCard(call: RingingCall): void {
+    const [report] = call.reports.values();
+    if (!report || call.reports.values().some(({ owner }) => owner.isInView())) {
+      this.#closeCard(call);
+      return;
+    }
+    if (call.isDismissed) return;
+    if (call.shownReport && !isShownAlike(call.shownReport, report)) this.#closeCard(call);
+    if (call.card?.isOpen) call.shownReport = report;
+    else this.#showCard(call, report);
   }
 
   #showCard(call: RingingCall, report: Report): void {
     const { ring } = report;
     if (call.retryTimer || hasExpired(ring)) return;
-    const isInvite = ring.kind === "invite";
-    const primaryLabel = t(isInvite ? "nativeCard.call.join" : "nativeCard.call.accept");
-    const secondaryLabel = t(isInvite ? "nativeCard.call.dismiss" : "nativeCard.call.decline");
+    const texts = describeCall(ring);
     // Registered first, because the card mentions the shortcuts only if the OS accepts them.
     this.#shortcuts.register();
     try {
       const card = {
-        ...describeCaller(ring),
+        ...texts,
         kind: "call",
-        subtitle: describeKind(ring),
-        shortcutHint: this.#shortcuts.describe(primaryLabel, secondaryLabel),
-        primaryLabel,
-        secondaryLabel,
+        shortcutHint: this.#shortcuts.describe(texts.primaryLabel, texts.secondaryLabel),
         expiresAt: ring.expires_at,
         onAction: (outcome: NativeCardOutcome) => this.#handleOutcome(call, ring.expires_at, outcome),
       } as const;
@@ -198,9 +202,9 @@ export class IncomingCallCards {
     this.#closeCard(call);
     for (const { owner, ring } of call.reports.values()) {
       const isOver = hasExpired(ring) || isCardExpiry(outcome, ring.expires_at) || !owner.isCurrent(ring);
-      if (isOver) this.#removeReport(call, owner.id);
+      if (isOver) this.#removeReport(owner.id);
     }
-    const [report, ...others] = call.reports.values();
+    const [report] = call.reports.values();
     if (!report) return;
     if (isCardExpiry(outcome, cardExpiresAt)) {
       // Another owner has reported a later expiry.
@@ -210,33 +214,36 @@ export class IncomingCallCards {
     } else {
       call.presentationFailures = 0;
       // Before the answer, because the owner may end its ring at once, which synchronizes the cards.
-      call.isDismissed = true;
-      // The card may be a page's, and the tone the notifier's.
-      for (const other of others) other.owner.silence(other.ring);
+      this.#dismiss(call);
       this.#answer(call, report, outcome);
     }
   }
 
   #answer(call: RingingCall, { owner, ring }: Report, outcome: CallAnswer | "dismiss"): void {
-    if (outcome === "secondary") {
-      // Another report may still be on its way. Without a call id, the next call would be taken for this one.
-      if (ring.call_id) this.#rememberDismissal(call);
-      owner.decline(ring);
-      this.#removeReport(call, owner.id);
-      return;
+    switch (outcome) {
+      case "primary":
+        if (owner.accept(ring, () => this.#offerAgain(call))) this.#removeReport(owner.id);
+        break;
+      case "secondary":
+        // Another report may still be on its way. Without a call id, the next call would be taken for this one.
+        if (ring.call_id) this.#rememberDismissal(call);
+        owner.decline(ring);
+        this.#removeReport(owner.id);
+        break;
+      case "dismiss":
+        this.#rememberDismissal(call);
+        break;
     }
-    const acceptance = outcome === "primary" && owner.accept(ring, () => this.#offerAgain(call));
-    if (acceptance === "pending") return;
-    if (acceptance) {
-      this.#removeReport(call, owner.id);
-      return;
-    }
-    this.#rememberDismissal(call);
-    owner.silence(ring);
   }
 
-  #rememberDismissal({ reports }: RingingCall): void {
-    for (const [ownerId, report] of reports) this.#dismissedReports.set(ownerId, report);
+  /** Silences every owner: the card may have been a page's, and the tone the notifier's. */
+  #dismiss(call: RingingCall): void {
+    call.isDismissed = true;
+    for (const { owner, ring } of call.reports.values()) owner.silence(ring);
+  }
+
+  #rememberDismissal({ key: callKey, reports }: RingingCall): void {
+    for (const [ownerId, { ring }] of reports) this.#dismissals.set(ownerId, { callKey, ring });
   }
 
   #offerAgain(call: RingingCall): void {
@@ -247,9 +254,8 @@ export class IncomingCallCards {
   #retryLater(call: RingingCall): void {
     call.presentationFailures += 1;
     if (call.presentationFailures > MAX_RETRIES) {
-      call.isDismissed = true;
       // Without a card the user could not stop the tone.
-      for (const { owner, ring } of call.reports.values()) owner.silence(ring);
+      this.#dismiss(call);
       return;
     }
     const delay = FIRST_RETRY_MS * 2 ** (call.presentationFailures - 1);
@@ -260,7 +266,7 @@ export class IncomingCallCards {
   }
 
   #findNewestOpenCard(): NativeCardHandle | undefined {
-    return [...this.#calls].findLast(({ card }) => card?.isOpen)?.card;
+    return [...this.#calls.values()].findLast(({ card }) => card?.isOpen)?.card;
   }
 
   #answerNewestCard(answer: CallAnswer): void {
@@ -275,32 +281,33 @@ export class IncomingCallCards {
   }
 }
 
-function getWorkspaceKey({ id, serverReference }: RingOwner): OwnerId {
-  return serverReference ?? id;
+/** All reports of a call have the same key. */
+function getCallKey(
+  { id, serverReference }: RingOwner,
+  { meeting_hash, call_id }: IncomingCallState,
+): string {
+  return JSON.stringify([serverReference ?? id, meeting_hash, call_id]);
 }
 
 function hasExpired({ expires_at }: IncomingCallState): boolean {
   return expires_at <= Date.now();
 }
 
-function isSameCall(one: Pick<Report, "owner" | "ring">, other: Pick<Report, "owner" | "ring">): boolean {
-  return (
-    getWorkspaceKey(one.owner) === getWorkspaceKey(other.owner) &&
-    one.ring.meeting_hash === other.ring.meeting_hash &&
-    one.ring.call_id === other.ring.call_id
-  );
-}
-
 /** The expiry counts only within one owner's reports, because each owner measures it a little differently. */
 function isShownAlike(one: Report, other: Report): boolean {
   return (
-    describeCaller(one.ring).title === describeCaller(other.ring).title &&
-    describeKind(one.ring) === describeKind(other.ring) &&
+    isDeepStrictEqual(describeCall(one.ring), describeCall(other.ring)) &&
     (one.owner.id !== other.owner.id || one.ring.expires_at === other.ring.expires_at)
   );
 }
 
-function describeKind({ kind, call_kind }: IncomingCallState): string {
-  if (kind === "invite") return t("nativeCard.call.invite");
-  return t(call_kind === "video" ? "nativeCard.call.video" : "nativeCard.call.voice");
+function describeCall(ring: IncomingCallState) {
+  const isInvite = ring.kind === "invite";
+  const callKind = ring.call_kind === "video" ? "nativeCard.call.video" : "nativeCard.call.voice";
+  return {
+    ...describeCaller(ring),
+    subtitle: t(isInvite ? "nativeCard.call.invite" : callKind),
+    primaryLabel: t(isInvite ? "nativeCard.call.join" : "nativeCard.call.accept"),
+    secondaryLabel: t(isInvite ? "nativeCard.call.dismiss" : "nativeCard.call.decline"),
+  };
 }

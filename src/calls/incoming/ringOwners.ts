@@ -29,10 +29,10 @@ export interface RingOwner {
   /** False if a newer call of the workspace has replaced `ring`. */
   isCurrent(ring: IncomingCallState): boolean;
   /**
-   * Returns false if the call cannot be accepted. "pending" means that the owner will end its ring, or call
-   * `onFailure` if the call rings on.
+   * Returns true if `ring` is over, and false if the owner will end it later. Calls `onFailure` if the call may
+   * ring on.
    */
-  accept(ring: IncomingCallState, onFailure: () => void): boolean | "pending";
+  accept(ring: IncomingCallState, onFailure: () => void): boolean;
   decline(ring: IncomingCallState): void;
   silence(ring: IncomingCallState): void;
   /** Shows the user the page that rings, or the workspace, without answering. */
@@ -83,7 +83,7 @@ export function createNotifierRingOwner(notifier: NotifierRingOwner): RingOwner 
     isCurrent: (ring) => observedRings.isObservedRing(serverReference, ring),
     accept(ring, onFailure) {
       notifier.accept(ring, onFailure);
-      return "pending";
+      return false;
     },
     decline: (ring) => notifier.decline(ring),
     silence: (ring) => notifier.silence(ring),
