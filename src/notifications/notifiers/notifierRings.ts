@@ -12,7 +12,7 @@ const logger = createLogger("notifications/notifier");
 /** Lets a card answer, decline or silence a workspace's ring. */
 export interface NotifierRingOwner {
   readonly serverReference: string;
-  /** Calls `onFailure` if the service could not be reached, and the call rings on. */
+  /** Calls `onFailure` if the call was not answered, and may ring on. */
   accept(ring: IncomingCallState, onFailure: () => void): void;
   decline(ring: IncomingCallState): void;
   /** Stops the ring tone, and leaves the call ringing. */

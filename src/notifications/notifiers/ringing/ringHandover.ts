@@ -75,7 +75,8 @@ export class RingHandover {
     const getPresentTarget = this.#options.captureTarget(target);
     const revision = observedRings.getObservedRingRevision(serverId);
     const outcome = await calls.accept(ring);
-    if (outcome === "failed") onFailure();
+    // A superseded call may ring on in a page.
+    if (outcome === "failed" || outcome === "superseded") onFailure();
     if (outcome === "ended") showCallEndedCard(ring);
     if (outcome !== "answered" || observedRings.getObservedRingRevision(serverId) !== revision) return;
     const presentTarget = getPresentTarget();
