@@ -42,10 +42,10 @@ export class RecentDownloads {
   }
 }
 
-function toCancelItem(item: DownloadItem): MenuItemConstructorOptions {
+function toCancelItem([item, fileName]: readonly [DownloadItem, string]): MenuItemConstructorOptions {
   const total = item.getTotalBytes();
   const percent = total > 0 ? ` (${Math.floor((Math.max(0, item.getReceivedBytes()) * 100) / total)}%)` : "";
-  const label = t("downloads.cancelItem", { name: getDownloadName(item.getFilename()) }) + percent;
+  const label = t("downloads.cancelItem", { name: getDownloadName(fileName) }) + percent;
   return {
     label: toLiteralMenuLabel(label),
     click() {
@@ -55,10 +55,10 @@ function toCancelItem(item: DownloadItem): MenuItemConstructorOptions {
 }
 
 export function buildDownloadMenuItems(
-  active: readonly DownloadItem[],
+  active: ReadonlyMap<DownloadItem, string>,
   recent: RecentDownloads,
 ): MenuItemConstructorOptions[] {
-  const running = active.map(toCancelItem);
+  const running = [...active].map(toCancelItem);
   const completed = recent.getMenuItems();
   const needsSeparator = running.length > 0 && completed.length > 0;
   return [...running, ...(needsSeparator ? [{ type: "separator" } as const] : []), ...completed];

@@ -105,7 +105,7 @@ test("web downloads wait for an open save dialog, in order, and one that cannot 
 });
 
 test("a queued download starts again from its first URL, and offers the same name in the last folder", (t) => {
-  const { folder, start, downloadURL } = setUp(t);
+  const { folder, start, downloadURL, readMenu } = setUp(t);
   const page = "https://here.example/files";
   const link = "https://here.example/report";
   const stored = { url: "https://storage.example/7f3a?signature=1", fileName: "Report.pdf" };
@@ -115,6 +115,7 @@ test("a queued download starts again from its first URL, and offers the same nam
   start("", "", { ...stored, redirects: [page, link] }, page);
   first.update({ path: join(folder, "chosen", "a") });
   const restarted = start("", "", { url: stored.url, redirects: [link] });
+  assert.equal(readMenu()[1], "Cancel “Report.pdf”");
   restarted.cancel();
   assert.deepEqual(
     downloadURL.calls.map(({ arguments: [url] }) => url),

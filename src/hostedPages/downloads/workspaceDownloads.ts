@@ -62,7 +62,8 @@ function notify(...args: Parameters<typeof showDownloadResult>): void {
 /** Handles the downloads of all workspace sessions, with at most one save dialog open at a time. */
 export function createWorkspaceDownloads() {
   const rootWindowBySession = new WeakMap<Session, BrowserWindow>();
-  const activeDownloads = new Set<DownloadItem>();
+  /** The running downloads, and the names that were offered for them. */
+  const activeDownloads = new Map<DownloadItem, string>();
   /** Cancelled because a save dialog was open, and waiting to be requested again. */
   const queuedDownloads: QueuedDownload[] = [];
   const recentDownloads = new RecentDownloads();
@@ -74,10 +75,10 @@ export function createWorkspaceDownloads() {
   /** The folder that the user chose last. Electron offers it by itself unless a `defaultPath` is set. */
   let saveFolder: string | undefined;
 
-  const isSaveSheetOpen = () => [...activeDownloads].some(isAwaitingSaveLocation);
+  const isSaveSheetOpen = () => activeDownloads.keys().some(isAwaitingSaveLocation);
 
   function showProgress(session: Session): void {
-    updateNativeProgress(rootWindowBySession.get(session)!, [...activeDownloads]);
+    updateNativeProgress(rootWindowBySession.get(session)!, [...activeDownloads.keys()]);
   }
 
   function admit(event: Event, item: DownloadItem, download: QueuedDownload, popup: DownloadedPopup): void {
@@ -91,7 +92,7 @@ export function createWorkspaceDownloads() {
     if (outcome === "refused") notify(fileName, "interrupted");
     if (outcome === "admitted") {
       prepareSaveDialog(item, fileName);
-      track(download.session, item);
+      track(download.session, item, fileName);
     } else {
       event.preventDefault();
     }
@@ -125,7 +126,7 @@ export function createWorkspaceDownloads() {
       return "refused";
     }
     try {
-      const reservedPaths = [...activeDownloads].map((active) => active.getSavePath());
+      const reservedPaths = [...activeDownloads.keys()].map((active) => active.getSavePath());
       item.setSavePath(resolveUniqueDownloadPath(item.getFilename(), reservedPaths));
       return "admitted";
     } catch (error) {
@@ -134,8 +135,8 @@ export function createWorkspaceDownloads() {
     }
   }
 
-  function track(session: Session, item: DownloadItem): void {
-    activeDownloads.add(item);
+  function track(session: Session, item: DownloadItem, fileName: string): void {
+    activeDownloads.set(item, fileName);
     showProgress(session);
     const events = listenTo(item);
     const isAsking = isAwaitingSaveLocation(item);
@@ -154,7 +155,7 @@ export function createWorkspaceDownloads() {
       // then, because Electron downloads while the dialog is open.
       const isDismissed =
         state === "cancelled" && (item.getSavePath() === "" || item.getReceivedBytes() === 0);
-      if (!isDismissed && !isShuttingDown) notify(item.getFilename(), state, savePath);
+      if (!isDismissed && !isShuttingDown) notify(fileName, state, savePath);
       if (state === "interrupted") logger.warn("Workspace download did not complete", { state });
       startNextQueuedDownload();
     };
@@ -211,7 +212,7 @@ export function createWorkspaceDownloads() {
     },
     /** False for a download that still waits for the user to choose a location. */
     isSavingDownload(): boolean {
-      return [...activeDownloads].some((item) => !isAwaitingSaveLocation(item));
+      return activeDownloads.keys().some((item) => !isAwaitingSaveLocation(item));
     },
     /**
      * Electron writes straight to the file that the user chose. Cancelling the download deletes it, where a
@@ -220,11 +221,11 @@ export function createWorkspaceDownloads() {
     cancelDownloadsForShutdown(): void {
       isShuttingDown = true;
       queuedDownloads.length = 0;
-      for (const item of activeDownloads) item.cancel();
+      for (const item of activeDownloads.keys()) item.cancel();
     },
     /** Running downloads, then recent ones. Empty if there are neither. */
     getDownloadMenuItems(): MenuItemConstructorOptions[] {
-      return buildDownloadMenuItems([...activeDownloads], recentDownloads);
+      return buildDownloadMenuItems(activeDownloads, recentDownloads);
     },
   };
 }
