@@ -143,15 +143,16 @@ test("a download counts as being saved from the choice of its location until it 
   }
 });
 
-test("a shutdown cancels the running downloads without a notice, and starts no queued one", (t) => {
+test("a shutdown cancels the running downloads without a notice, and starts no other", (t) => {
   const { start, cancelDownloadsForShutdown, readRestarted, readNotices } = setUp(t);
   const saving = start("a").update({ path: "/a", received: 5 });
   const broken = start("b").update({ path: "/b", received: 5, state: "interrupted" });
   const items = [saving, broken, start("c"), start("d")];
   cancelDownloadsForShutdown();
+  items.push(start("e"));
   assert.deepEqual(
     items.map(({ state, isPrevented }) => isPrevented || state),
-    ["cancelled", "cancelled", "cancelled", true],
+    ["cancelled", "cancelled", "cancelled", true, true],
   );
   assert.deepEqual([readRestarted(), readNotices()], [[], []]);
 });

@@ -204,6 +204,10 @@ export function createWorkspaceDownloads() {
         return;
       }
       session.on("will-download", (event, item, page, frame) => {
+        if (isShuttingDown) {
+          event.preventDefault();
+          return;
+        }
         const download = { session, url: getRequestUrl(item, frame), fileName: item.getFilename() };
         admit(event, item, download, page ? closeDownloadedPopup(page) : undefined);
         // A download that `session.downloadURL` started has no page.
@@ -215,7 +219,7 @@ export function createWorkspaceDownloads() {
       return activeDownloads.keys().some((item) => !isAwaitingSaveLocation(item));
     },
     /**
-     * Electron writes straight to the file that the user chose. Cancelling the download deletes it, where a
+     * Cancels all downloads and refuses new ones. Electron writes straight to the file that the user chose, so a
      * process that just ends would leave an incomplete file behind.
      */
     cancelDownloadsForShutdown(): void {
