@@ -166,6 +166,26 @@ test("reports each kind of device as it comes into use and goes out of use", asy
   assert.deepEqual(takeReports(), ["video inactive"]);
 });
 
+test("a lost device is reported as such even if the page finds no other one at once", async (t) => {
+  const { useDevice, takeReports } = startPage(t);
+  const { tracks } = await useDevice("audio");
+  const copy = tracks[0]!.clone();
+  let retry: Promise<unknown> | undefined;
+  tracks[0]!.addEventListener("ended", () => {
+    copy.stop();
+    retry = useDevice("audio", refuse("NotFoundError"));
+  });
+  tracks[0]!.unplug();
+  await assert.rejects(retry!, { name: "NotFoundError" });
+  assert.deepEqual(takeReports(), ["audio active", "audio inactive-source-ended"]);
+
+  const [lost, other] = [await useDevice("audio"), await useDevice("audio")];
+  lost.tracks[0]!.unplug();
+  assert.deepEqual(takeReports(), ["audio active"]);
+  other.tracks[0]!.stop();
+  assert.deepEqual(takeReports(), ["audio inactive"]);
+});
+
 test("the page's scripts can forge neither a report nor an unplugged device", async (t) => {
   const { window, useDevice, shareScreen, takeReports } = startPage(t);
   const [camera, screen] = [await useDevice("video"), await shareScreen()];

@@ -12,6 +12,8 @@ interface Group {
   readonly name: "display" | UserMediaKind;
   tracks: number;
   pendingRequests: number;
+  /** A device has disappeared while in use, which is not reported yet. */
+  hasLostSource: boolean;
   idleCheck: ReturnType<typeof setTimeout> | undefined;
 }
 
@@ -54,6 +56,7 @@ export function trackCapturesInMainWorld(
     name,
     tracks: 0,
     pendingRequests: 0,
+    hasLostSource: false,
     idleCheck: undefined,
   });
   const display = createGroup("display");
@@ -82,11 +85,14 @@ export function trackCapturesInMainWorld(
   }
 
   /** Reports in a later task, so that swapping one track for another is not reported at all. */
-  function scheduleIdleCheck(group: Group, state: UserMediaState = "inactive"): void {
-    if (group.tracks > 0) return;
+  function scheduleIdleCheck(group: Group): void {
     cancelIdleCheck(group);
     const check = () => {
-      if (group.tracks > 0 || group.pendingRequests > 0) return;
+      // If a page asks for another device at once and there is none, the loss is reported after that request.
+      if (group.tracks === 0 && group.pendingRequests > 0) return;
+      const state = group.hasLostSource ? "inactive-source-ended" : "inactive";
+      group.hasLostSource = false;
+      if (group.tracks > 0) return;
       if (group.name === "display") reporter()?.reportState(reportToken, "tracked-stop");
       else reporter()?.reportUserMediaState(reportToken, state, group.name);
     };
@@ -98,9 +104,11 @@ export function trackCapturesInMainWorld(
     const onEnded = (event: Event) => {
       const readIsTrusted = getOwnPropertyDescriptor(event, "isTrusted")?.get;
       if (!readIsTrusted || apply(readIsTrusted, event, []) !== true || !untrackIfEnded(track)) return;
-      scheduleIdleCheck(group, "inactive-source-ended");
+      group.hasLostSource = true;
+      scheduleIdleCheck(group);
     };
     cancelIdleCheck(group);
+    group.hasLostSource = false;
     apply(set, tracked, [track, { group, onEnded }]);
     group.tracks += 1;
     apply(addEventListener, track, ["ended", onEnded]);
