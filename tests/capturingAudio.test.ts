@@ -162,6 +162,22 @@ test("goes on with the default microphone when the chosen one is unplugged, and 
   await call("stop");
 });
 
+test("goes on when the only microphone comes back", async () => {
+  const { application, call, begin, hear } = await start("darwin");
+  await using _ = application;
+  const { audio } = application.automation;
+  const microphones = ["Fake Default Audio Input", "Fake Audio Input 1", "Fake Audio Input 2"];
+  await begin();
+  await hear(1);
+  await audio.unplugMicrophone(...microphones);
+  const countAttempts = async () => (await audio.readOpenedMicrophones()).length;
+  const attempts = await countAttempts();
+  await application.waitFor("another attempt", async () => (await countAttempts()) > attempts + 1);
+  await audio.plugInMicrophone(microphones[0]!);
+  await hear(1);
+  await call("stop");
+});
+
 test("without permission or a page, a capture fails with the reason", async () => {
   const { application, call, begin, hear, waitForEvent } = await start("darwin");
   await using _ = application;

@@ -32,8 +32,11 @@ export function simulateSoundDevices(): void {
   MediaDevices.prototype.getUserMedia = async function (constraints) {
     const wanted = readExactDeviceId(constraints?.audio);
     if (constraints?.audio) ask({ type: "microphoneOpened", deviceId: wanted ?? "default" });
+    const devices = constraints?.audio ? await list(this) : [];
+    if (constraints?.audio && !devices.some(({ kind }) => kind === "audioinput")) {
+      throw new DOMException("Requested device not found", "NotFoundError");
+    }
     if (wanted === undefined) return getUserMedia.call(this, constraints);
-    const devices = await list(this);
     const device = devices.find(({ deviceId }) => deviceId === wanted);
     if (!device) throw new OverconstrainedError("deviceId");
     if (wanted !== COMMUNICATIONS) return getUserMedia.call(this, constraints);

@@ -28,11 +28,11 @@ export function countOutputChange(): void {
 
 export const audioControls = {
   /**
-   * Unplugs a microphone, such as "Fake Audio Input 1". Ends the captures of all microphones, because Chromium
+   * Unplugs microphones, such as "Fake Audio Input 1". Ends the captures of all microphones, because Chromium
    * offers no way to end those of one.
    */
-  async unplugMicrophone(label: string): Promise<void> {
-    unplugged.add(label);
+  async unplugMicrophone(...labels: string[]): Promise<void> {
+    for (const label of labels) unplugged.add(label);
     await endMicrophoneCaptures();
   },
   plugInMicrophone(label: string): void {

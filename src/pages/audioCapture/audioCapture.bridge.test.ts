@@ -80,6 +80,8 @@ function openPage(context: TestContext, { microphones, platform = "darwin" }: Pa
     process: { platform },
     globals: {
       AbortController,
+      // In a page, a `DOMException` is an `Error`.
+      Error,
       ...{ setInterval, clearInterval, setTimeout, clearTimeout, Date, Promise },
       performance: { now: () => Date.now() },
       navigator: { mediaDevices, userActivation },
@@ -270,6 +272,46 @@ test("goes on with another microphone up to five times, in the same stream", asy
     "mic: transcription integrity stopped: mic: audio track ended unexpectedly",
   ]);
   assert.equal(findTrack("system").readyState, "ended");
+});
+
+test("without another microphone, waits half a minute for the lost one, and sends the system audio", async (t) => {
+  const { capture, mediaDevices, service, finish, findTrack, takeReports, run } = openPage(t);
+  const lose = async (name: string) => {
+    mediaDevices.refuse = (source) => (source === "default" ? new DOMException("None", name) : undefined);
+    findTrack("mic").unplug();
+    await run();
+  };
+  const pass = async (seconds: number) => {
+    for (let second = 0; second < seconds; second += 1) await run(1000);
+  };
+  await finish(capture.start(START));
+  takeReports();
+  // More failed attempts than there may be losses.
+  await lose("NotFoundError");
+  await pass(29);
+  findTrack("system").play(BATCH);
+  mediaDevices.refuse = () => undefined;
+  await pass(1);
+  findTrack("mic").play(BATCH);
+  await pass(1);
+  assert.deepEqual([service.received, takeReports()], [{ mic: 2 * BATCH, system: 2 * BATCH }, []]);
+
+  await lose("NotFoundError");
+  await finish(capture.stop());
+  assert.equal(takeReports().at(-1), "all stopped");
+
+  const failure = "mic: transcription integrity stopped: mic: audio track ended unexpectedly";
+  for (const [error, timeout] of [
+    ["NotFoundError", 30],
+    ["NotAllowedError", 0],
+  ] as const) {
+    mediaDevices.refuse = () => undefined;
+    await finish(capture.start(START));
+    await lose(error);
+    let seconds = 0;
+    for (; !takeReports().includes(failure); seconds += 1) await pass(1);
+    assert.equal(seconds, timeout, error);
+  }
 });
 
 test("on Windows, follows the default output, and opens the system audio again after a long silence", async (t) => {

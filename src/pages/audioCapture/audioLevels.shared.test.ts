@@ -29,6 +29,6 @@ test("sends the microphone's level in steps and often, and the system's as it is
     levels.report("system", play(value));
   }
   assert.deepEqual(sent, ["0 mic 0.45", "0 system 0.51", "500 mic 0.45", "600 mic 0.00", "1200 system 0.00"]);
-  levels.reset();
+  levels.reset("mic", "system");
   assert.deepEqual(sent.slice(-2), ["1200 mic 0.00", "1200 system 0.00"]);
 });

@@ -61,10 +61,11 @@ export class AudioLevels {
     feed.sentAt = now;
   }
 
-  /** Reports silence for both sources immediately. */
-  reset(): void {
-    this.#feeds.clear();
-    this.#send("mic", 0);
-    this.#send("system", 0);
+  /** Reports silence immediately. */
+  reset(...sources: CaptureSource[]): void {
+    for (const source of sources) {
+      this.#feeds.delete(source);
+      this.#send(source, 0);
+    }
   }
 }

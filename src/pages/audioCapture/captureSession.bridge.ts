@@ -17,13 +17,15 @@ import {
   openSystemAudio,
   stopStreams,
 } from "./captureSources.bridge.ts";
-import { openPreferredMicrophone, stopStream } from "./microphones.bridge.ts";
+import { isPermissionError, openPreferredMicrophone, stopStream } from "./microphones.bridge.ts";
 import { OutputWatch } from "./outputWatch.bridge.ts";
 import { SourceEndedError, SourceReader } from "./sourceReader.bridge.ts";
 
 const logger = createLogger("external-meeting/audio-capture-bridge");
 
 const MAX_REOPENS = 5;
+const REOPEN_RETRY_MS = 1000;
+const REOPEN_TIMEOUT_MS = 30_000;
 const PAUSE_SETTLE_TIMEOUT_MS = 1500;
 const READER_STOP_TIMEOUT_MS = 2000;
 
@@ -51,6 +53,8 @@ export class CaptureSession {
   readonly #readers = new Set<SourceReader>();
   readonly #readerTasks = new Set<Promise<void>>();
   readonly #levels: AudioLevels;
+  /** Resolves when the streams are closed. */
+  #closing = Promise.withResolvers<void>();
   readonly #output = new OutputWatch(() => void this.#followOutput());
 
   #isHalted = false;
@@ -116,6 +120,7 @@ export class CaptureSession {
       sessionStartedAt: new Date().toISOString(),
     };
     this.#streams = streams;
+    this.#closing = Promise.withResolvers();
     this.#transports = Object.fromEntries(
       SOURCES.map((source) => [source, this.#createTransport(source, shared)]),
     );
@@ -190,35 +195,50 @@ export class CaptureSession {
     return this.isRunning && !this.#isStopRequested && !this.#isPaused && this.#streams[source] === stream;
   }
 
+  /**
+   * Retries for a while, because the only microphone may be a Bluetooth headset that is out of reach for a moment.
+   * The other source goes on meanwhile.
+   */
   async #reopenLost(source: CaptureSource, lost: MediaStream): Promise<boolean> {
     if (this.#reopens[source] === MAX_REOPENS) return false;
     this.#reopens[source] += 1;
-    return this.#reopen(source, lost);
+    const deadline = performance.now() + REOPEN_TIMEOUT_MS;
+    while (this.#isNeeded(source, lost)) {
+      try {
+        return await this.#reopen(source, lost);
+      } catch (error) {
+        logger.warn(`[AudioCapture] [${source}] Could not reopen the source:`, error);
+        if (isPermissionError(error) || performance.now() >= deadline) return false;
+      }
+      this.#levels.reset(source);
+      await Promise.race([sleep(REOPEN_RETRY_MS), this.#closing.promise]);
+    }
+    return false;
   }
 
   /** Replaces the system audio's stream, which is still live but may come from the wrong device. */
   async #followOutput(): Promise<void> {
     const { system } = this.#streams;
-    // The old stream's reader ends by itself.
-    if (system && (await this.#reopen("system", system))) this.#startReading("system");
+    if (!system) return;
+    try {
+      // The old stream's reader ends by itself.
+      if (await this.#reopen("system", system)) this.#startReading("system");
+    } catch (error) {
+      logger.warn("[AudioCapture] Could not follow the system audio output:", error);
+    }
   }
 
-  /** Returns false if the source did not open, or is no longer needed. */
+  /** Returns false if the source is no longer needed. Rejects if it did not open. */
   async #reopen(source: CaptureSource, lost: MediaStream): Promise<boolean> {
     let stream: MediaStream;
     let outcome = "The system audio output changed; reopened the loopback";
-    try {
-      const assertWanted = this.#options.watchAcquisition();
-      if (source === "system") {
-        stream = await openSystemAudio(assertWanted);
-      } else {
-        const opened = await openPreferredMicrophone(this.#config, assertWanted);
-        stream = opened.stream;
-        outcome = `The microphone went away; continuing on ${opened.microphone.label}`;
-      }
-    } catch (error) {
-      logger.warn(`[AudioCapture] [${source}] Could not reopen the source:`, error);
-      return false;
+    const assertWanted = this.#options.watchAcquisition();
+    if (source === "system") {
+      stream = await openSystemAudio(assertWanted);
+    } else {
+      const opened = await openPreferredMicrophone(this.#config, assertWanted);
+      stream = opened.stream;
+      outcome = `The microphone went away; continuing on ${opened.microphone.label}`;
     }
     if (!this.#isNeeded(source, lost)) {
       stopStream(stream);
@@ -251,6 +271,7 @@ export class CaptureSession {
   }
 
   #closeStreams(): void {
+    this.#closing.resolve();
     this.#output.stop();
     for (const reader of this.#readers) reader.cancel();
     stopStreams(this.#streams);
@@ -261,7 +282,7 @@ export class CaptureSession {
   }
 
   async #pause(): Promise<void> {
-    this.#levels.reset();
+    this.#levels.reset(...SOURCES);
     const noticed = SOURCES.map(
       (source) => new Promise<void>((resolve) => this.#pauseListeners.set(source, resolve)),
     );
@@ -335,7 +356,7 @@ export class CaptureSession {
   async tearDown({ shouldDrain }: { readonly shouldDrain: boolean }): Promise<void> {
     this.#shouldDrainTail = shouldDrain;
     this.#halt();
-    this.#levels.reset();
+    this.#levels.reset(...SOURCES);
     const errors: unknown[] = [];
     const haveReadersEnded = await Promise.race([
       Promise.all(this.#readerTasks).then(() => true),

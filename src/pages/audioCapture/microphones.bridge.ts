@@ -82,12 +82,17 @@ async function openMicrophone(deviceId?: string): Promise<MediaStream> {
   throw createNamedError("NotReadableError", "mic: the microphone returned an ended audio track");
 }
 
-/** Opens the device, or returns undefined and logs `warning`. A refused permission holds for every device. */
+/** A refused permission holds for every device, and does not come back by itself. */
+export function isPermissionError(error: unknown): boolean {
+  return error instanceof Error && ["NotAllowedError", "SecurityError"].includes(error.name);
+}
+
+/** Opens the device, or returns undefined and logs `warning`. */
 async function tryOpenMicrophone(deviceId: string, warning: string): Promise<MediaStream | undefined> {
   try {
     return await openMicrophone(deviceId);
   } catch (error) {
-    if (error instanceof Error && ["NotAllowedError", "SecurityError"].includes(error.name)) throw error;
+    if (isPermissionError(error)) throw error;
     logger.warn(warning);
     return undefined;
   }
