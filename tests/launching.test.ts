@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { Application, startApplication } from "./support/application.ts";
@@ -137,8 +137,11 @@ test("a development profile that is a symlink or a relative path is refused", as
 test("a profile that another computer seems to use is opened only if the user insists", async () => {
   await using application = new Application({ packaged: true });
   fillProfile(application, "Preferences");
-  symlinkSync("other-computer-4711", inProfile(application, "SingletonLock"));
-  symlinkSync("/tmp/only-on-the-other-computer", inProfile(application, "SingletonSocket"));
+  // A process of this computer, which has been renamed, leaves its socket behind. The id is above Linux's maximum.
+  const socket = join(application.appData, "socket");
+  writeFileSync(socket, "");
+  symlinkSync("other-computer-4194305", inProfile(application, "SingletonLock"));
+  symlinkSync(socket, inProfile(application, "SingletonSocket"));
   const answer = async (button: string) => {
     const { id } = await application.waitFor("the question", async () =>
       (await application.automation.messageBoxes.list()).find(({ message }) =>
@@ -151,6 +154,7 @@ test("a profile that another computer seems to use is opened only if the user in
   await answer("Quit");
   assert.equal((await application.waitForExit()).code, 1);
 
+  rmSync(socket);
   await application.restart();
   await answer("Open Anyway");
   await application.waitForOutput(STARTED);

@@ -47,7 +47,7 @@ export function exitWithoutInstanceLock(): void {
   const profile = app.getPath("userData");
   if (!isLocked(profile)) refuseProfile();
   else if (!isLockedElsewhere(profile)) app.exit(0);
-  else if (process.platform === "linux") void app.whenReady().then(() => offerToUnlock(profile));
+  else if (process.platform === "linux") void offerToUnlock(profile).catch(refuseProfile);
   else refuseStartup(startupTexts.failed.title, startupTexts.failed.profileInUse);
 }
 
@@ -78,9 +78,25 @@ function isLocked(profile: string): boolean {
 }
 
 function isLockedElsewhere(profile: string): boolean {
-  if (process.platform !== "win32") return !fs.existsSync(path.join(profile, LOCK));
+  if (process.platform !== "win32") {
+    return !fs.existsSync(path.join(profile, LOCK)) || isLockOfDeadProcess(profile);
+  }
   try {
     return fs.readFileSync(path.join(profile, LOCK_HOLDER_FILE), "utf8") !== hostname();
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * True on Linux if the lock names another computer and a process that does not run on this one. A crash leaves the
+ * lock's socket in place until the next boot.
+ */
+function isLockOfDeadProcess(profile: string): boolean {
+  if (process.platform !== "linux") return false;
+  try {
+    const [, name, id] = /^(.*)-(\d+)$/.exec(fs.readlinkSync(path.join(profile, "SingletonLock")))!;
+    return name !== hostname() && !fs.existsSync(`/proc/${id}`);
   } catch {
     return false;
   }
@@ -93,6 +109,7 @@ function isLockedElsewhere(profile: string): boolean {
 async function offerToUnlock(profile: string): Promise<void> {
   const { title, profileInUse, staleLock } = startupTexts.failed;
   logger.error(profileInUse);
+  await app.whenReady();
   const { response } = await dialog.showMessageBox({
     type: "error",
     title,
@@ -106,8 +123,12 @@ async function offerToUnlock(profile: string): Promise<void> {
   if (response !== 1) return app.exit(1);
   for (const link of LOCK_LINKS) fs.rmSync(path.join(profile, link), { force: true });
   // Too late to start here: much has to happen before Electron is ready.
-  const { relaunchAppWithPolicy } = await import("../../lifecycle/relaunch.ts");
-  await relaunchAppWithPolicy(true);
+  const [{ relaunchAppWithPolicy }, { getProcessArguments }] = await Promise.all([
+    import("../../lifecycle/relaunch.ts"),
+    import("../../lifecycle/launchArguments.ts"),
+  ]);
+  // The arguments may contain the link that the user opened.
+  if (!(await relaunchAppWithPolicy(true, ...getProcessArguments()))) app.exit(1);
 }
 
 /**
