@@ -1,5 +1,4 @@
-import { constants } from "node:fs";
-import { access, statfs } from "node:fs/promises";
+import { statfs } from "node:fs/promises";
 import { dirname } from "node:path";
 import { type DownloadItem, net } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
@@ -59,12 +58,13 @@ export function resumeWhenInterrupted(item: DownloadItem, giveUp: () => void): U
   };
 }
 
-/** Electron does not say whether the network or the disk interrupted a download. */
+/**
+ * Electron does not say whether the network or the disk interrupted a download. The folder's write permission tells
+ * nothing: on macOS, a save dialog may give the app access to the file alone.
+ */
 async function canStillSave(item: DownloadItem): Promise<boolean> {
-  const folder = dirname(item.getSavePath());
   try {
-    await access(folder, constants.W_OK);
-    const { bavail, bsize } = await statfs(folder);
+    const { bavail, bsize } = await statfs(dirname(item.getSavePath()));
     return bavail * bsize > item.getTotalBytes() - item.getReceivedBytes();
   } catch {
     return false;

@@ -10,7 +10,8 @@ import { getAllWebContents } from "../../workspaceContents/workspaceContents.ts"
 export function requestDownload(session: Session, url: string): void {
   // A blank page does not count. 'will-download' would take the download for the result of its first load.
   const page = getAllWebContents().find(
-    (contents) => !contents.isDestroyed() && contents.session === session && !isBlank(contents),
+    (contents) =>
+      !contents.isDestroyed() && contents.session === session && !isBlank(contents) && !contents.isCrashed(),
   );
   (page ?? session).downloadURL(url);
 }

@@ -42,7 +42,12 @@ type DownloadedPopup = ReturnType<typeof closeDownloadedPopup>;
  * comes first in the chain.
  */
 function getRequestUrl(item: DownloadItem, frame: WebFrameMain | null): string {
-  const documentUrl = frame?.isDestroyed() ? undefined : frame?.url;
+  let documentUrl: string | undefined;
+  try {
+    documentUrl = frame?.url;
+  } catch {
+    // The page has crashed since.
+  }
   return item.getURLChain().find((url) => isHttpUrl(url) && url !== documentUrl) ?? item.getURL();
 }
 
