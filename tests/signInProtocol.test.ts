@@ -116,14 +116,17 @@ test("through the loopback server", async (t) => {
   });
 });
 
-test("a sign-in that times out closes its port", async () => {
+test("a sign-in that times out closes its port, and leaves the window minimised", async () => {
   const { application, browser } = await startSignedOut({
-    delays: [`${24 * MS_PER_MINUTE}-${25 * MS_PER_MINUTE}:500`],
+    delays: [`${24 * MS_PER_MINUTE}-${25 * MS_PER_MINUTE}:3000`],
   });
   await chooseGoogle(application);
   const url = await browser.nextUrl();
+  const { windows } = application.automation;
+  await windows.minimize((await windows.list())[0]!.id);
   await waitForText(application, "Google sign-in timed out");
   assert.equal(await isLoopbackListening(url), false);
+  assert.equal((await windows.list())[0]!.state, "minimized");
 });
 
 test("a kill during the exchange finishes the sign-in at the next start, with the same session", async () => {

@@ -29,6 +29,7 @@ import {
   resumePendingPalvixOAuthExchange,
   toPalvixOAuthRendererResult,
 } from "../signIn/browserSignIn.ts";
+import { isSignInTimeout } from "../signIn/signInErrors.ts";
 import { retryPendingPalvixRevocations } from "../tokens/revocationQueue.ts";
 import { discoverLinkedAccounts } from "./accountDiscovery.ts";
 import { hasRefreshAuthority } from "./mainCredentials.ts";
@@ -82,15 +83,20 @@ function registerSignInHandlers(): Undo {
       const attempt = ++oauthAttemptGeneration;
       const window = getLiveRootWindow();
       if (window && isWindowHidden(window)) window.show();
+      let isAbandoned = false;
       try {
         const { rootDomain } = getState().palvix;
         cancelPendingPalvixOAuth("A newer sign-in attempt has replaced the previous one.", {
           requireDurableClear: true,
         });
         return toPalvixOAuthRendererResult(await authenticateWithOAuthInBrowser(rootDomain, provider));
+      } catch (error) {
+        // By then the user has long been doing something else, which the window must not interrupt.
+        isAbandoned = isSignInTimeout(error);
+        throw error;
       } finally {
         const window = getLiveRootWindow();
-        if (window && attempt === oauthAttemptGeneration) revealWindow(window);
+        if (window && !isAbandoned && attempt === oauthAttemptGeneration) revealWindow(window);
       }
     }),
     handleRoot("palvix/oauth-auth-cancel", () => ({

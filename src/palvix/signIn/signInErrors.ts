@@ -94,6 +94,11 @@ export function createTimeoutError(message: string): Error {
   return createNamedError("TimeoutError", message);
 }
 
+/** True if the user did not finish the sign-in in the browser in time. */
+export function isSignInTimeout(error: unknown): boolean {
+  return error instanceof Error && error.name === "TimeoutError";
+}
+
 /** Returns the error for the `error` parameter of a sign-in callback. */
 export function createProviderOutcomeError(outcome: string): Error {
   if (outcome === "access_denied") return createAbortError(SIGN_IN_CANCELLED_MESSAGE);
