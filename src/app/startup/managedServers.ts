@@ -36,10 +36,12 @@ async function loadManagedServers(): Promise<ManagedServer[] | null> {
 
 function applyManagedServers(managed: readonly ManagedServer[] | null): void {
   if (!managed) return;
-  const known = getState().servers;
+  const { servers: known, palvix } = getState();
   const { servers, managedChanged } = mergeServers(known, managed);
-  // By now the user may be signing in or creating a workspace, which selecting another one would interrupt.
-  const isAdding = known.length > 0 && desktopStore.get(currentViewAtom) === "add-new-server";
+  // By now the user may be signing in or creating a workspace, which selecting another one would interrupt. On a
+  // first start the sign-in view is shown anyway, and is in use only once a sign-in has begun.
+  const isInUse = known.length > 0 || palvix.isLoading || palvix.isAuthenticated;
+  const isAdding = isInUse && desktopStore.get(currentViewAtom) === "add-new-server";
   if (managedChanged) announceServers(servers, isAdding ? undefined : servers[0]);
 }
 
