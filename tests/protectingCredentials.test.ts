@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { globSync, readFileSync } from "node:fs";
+import { globSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { JONAH, MARA } from "../service/users.ts";
@@ -8,6 +8,7 @@ import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { SERVERS_OF_BOTH } from "./support/accounts/twoAccounts.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
+import { LARKSPUR, TIDEWATER } from "./support/workspaces/tabbedWorkspaces.ts";
 
 test("with a locked credential store a disconnect names the cause, and signing out of all works", async () => {
   const application = await startSignedIn({}, SERVERS_OF_BOTH);
@@ -40,6 +41,32 @@ test("with a locked credential store a disconnect names the cause, and signing o
   await application.quit();
   using saved = await openSavedAccounts(application);
   assert.deepEqual(saved.accounts, []);
+});
+
+test("after the encryption key is lost, signing in to one account keeps the other one's tabs", async () => {
+  const application = await startSignedIn({}, [
+    LARKSPUR,
+    { ...TIDEWATER, accountUserHash: JONAH.userHash, accountEmail: JONAH.email },
+  ]);
+  const user = createUser(application);
+  const browser = createSystemBrowser(application);
+  await user.shownPage("Larkspur");
+  const tabs = await user.readTabs();
+  await application.quit();
+  rmSync(join(application.appData, "stand-in-credential-store.key"));
+  // Electron encrypts the cookies with the same key.
+  application.service.authority.endBrowserSessions();
+
+  await application.restart();
+  const page = await user.rootPage();
+  await page.click("button[data-provider=google]");
+  await browser.signIn(JONAH);
+  await waitForAccounts(application, JONAH);
+  await page.click(`.side-bar [aria-label^="Larkspur"]`);
+  await page.click("button[data-provider=google]:enabled");
+  await browser.signIn(MARA);
+  await user.shownPage("Larkspur");
+  await user.waitForTabs(tabs);
 });
 
 test("no refresh token reaches a page, the log or a file in the clear", async () => {

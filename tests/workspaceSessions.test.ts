@@ -105,7 +105,9 @@ test("no partition is swept while the saved workspaces may be in a quarantined f
   mkdirSync(partitionPath(STALE), { recursive: true });
   writeFileSync(join(folder, "state.db"), "not a database".repeat(1000));
   await application.start();
-  await application.waitForOutput(/Skipping the stale partition sweep: saved workspaces were not loaded/);
+  await application.waitForOutput(
+    /Skipping the stale partition sweep: saved workspaces or accounts were not loaded/,
+  );
   await application.quit();
   await application.restart();
   await application.waitForOutput(/Skipping the stale partition sweep: saved-state quarantine remains/);

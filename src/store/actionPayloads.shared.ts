@@ -77,6 +77,8 @@ export interface ActionPayloads {
   [actions.PALVIX_WORKSPACES_LOADED]: {
     readonly workspaces: readonly WorkspaceEntry[];
     readonly hiddenWorkspaces?: readonly WorkspaceEntry[];
+    /** The accounts whose lists are new. Only they can have left a workspace. */
+    readonly syncedUserHashes: readonly string[];
   };
   [actions.PALVIX_ADD_WORKSPACE]: { readonly server: Server };
   [actions.PALVIX_SET_SYNC_STATE]: { readonly isSyncing: boolean };

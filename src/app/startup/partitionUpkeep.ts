@@ -15,6 +15,7 @@ import {
 import { trackOpenedPartitions } from "../../palvix/partitions/storage/partitionDirectories.ts";
 import { warnOnInsufficientPartitionPathBudget } from "../../palvix/partitions/storage/partitionPathBudget.ts";
 import { hasUnresolvedStateQuarantine } from "../../state/database/quarantine.ts";
+import { hasUnreadableSignIns } from "../../state/database/stateRow.ts";
 import { select } from "../../store/store.shared.ts";
 import type { StartupTask } from "./backgroundStartupTasks.ts";
 import { bootstrapState } from "./bootstrap.ts";
@@ -42,12 +43,13 @@ export function keepCookiesFlushed(): void {
   bootstrapState.unwatchPersistPartitionChanges = watchPersistPartitionChanges();
 }
 
-/** Returns no task if the store may lack saved workspaces, because their partitions would look stale. */
+/** Returns no task if the store may lack saved workspaces or accounts, because their partitions would look stale. */
 export function planStalePartitionSweep(): StartupTask[] {
-  if (bootstrapState.didHydratePersistedState && !bootstrapState.didRepairPersistedState) {
+  const { didHydratePersistedState, didRepairPersistedState } = bootstrapState;
+  if (didHydratePersistedState && !didRepairPersistedState && !hasUnreadableSignIns()) {
     return [{ name: "stale-partition-cleanup", run: sweepStalePartitions }];
   }
-  logger.warn("[Startup] Skipping the stale partition sweep: saved workspaces were not loaded");
+  logger.warn("[Startup] Skipping the stale partition sweep: saved workspaces or accounts were not loaded");
   return [];
 }
 

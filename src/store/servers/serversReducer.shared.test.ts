@@ -238,7 +238,7 @@ test("migrates a workspace's tabs when its origin changes", () => {
   assert.deepEqual(moved!.tabs, [tab("a", true)]);
 });
 
-test("removes workspaces whose membership or account is gone, and keeps other servers", () => {
+test("removes the workspaces that a synced account has left, and those of a disconnected account", () => {
   const other: Server = { url: "https://other.palvix.example/", workspaceUserId: 7, accountUserHash: "you" };
   const unowned: Server = { url: "https://unowned.palvix.example/", workspaceUserId: 8 };
   const state = load(manual, acme, other, unowned);
@@ -247,11 +247,12 @@ test("removes workspaces whose membership or account is gone, and keeps other se
     workspaceUserId,
     accountUserHash,
   });
-  const sync = (...listed: Server[]) =>
-    reduce(state, actions.PALVIX_WORKSPACES_LOADED, { workspaces: listed.map(entry) });
-  assert.equal(sync(...state), state);
-  assert.deepEqual(sync(state[2]!), [state[0], state[2]]);
-  assert.deepEqual(sync(state[3]!), [state[0], state[3]]);
+  const sync = (syncedUserHashes: string[], ...listed: Server[]) =>
+    reduce(state, actions.PALVIX_WORKSPACES_LOADED, { workspaces: listed.map(entry), syncedUserHashes });
+  assert.equal(sync(["me", "you"], ...state), state);
+  assert.deepEqual(sync(["me", "you"], state[2]!), [state[0], state[2], state[3]]);
+  assert.deepEqual(sync(["me"]), [state[0], state[2], state[3]]);
+  assert.equal(sync(["me"], { ...state[1]!, accountUserHash: "me-renamed" }), state);
 
   const disconnect = (userHash?: string) => reduce(state, actions.PALVIX_ACCOUNT_DISCONNECTED, { userHash });
   assert.deepEqual(disconnect("me"), [state[0], state[2], state[3]]);

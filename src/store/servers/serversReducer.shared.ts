@@ -105,21 +105,23 @@ function isPalvixWorkspaceServer(server: Server): boolean {
 }
 
 /**
- * Removes workspaces that no account is a member of any more. New ones arrive through `PALVIX_ADD_WORKSPACE`.
+ * Removes the workspaces that a synced account has left. New ones arrive through `PALVIX_ADD_WORKSPACE`. The
+ * workspaces of all other accounts stay, with their tabs. If the OS has lost the encryption key, the user has to
+ * sign in to each account again, and the first one's sync must not remove the workspaces of the next.
  */
 function reduceWorkspacesLoaded(
   state: Servers,
-  { workspaces }: ActionPayloads["palvix/workspaces-loaded"],
+  { workspaces, syncedUserHashes }: ActionPayloads["palvix/workspaces-loaded"],
 ): Servers {
-  const membership = (entry: Pick<Server, "accountUserHash" | "workspaceUserId">) =>
-    `${entry.workspaceUserId}:${entry.accountUserHash}`;
-  const memberships = new Set(workspaces.map(membership));
-  const ids = new Set(workspaces.map((workspace) => workspace.serverId));
-  return without(state, (server) => {
-    if (!isPalvixWorkspaceServer(server)) return false;
-    const namesMembership = server.accountUserHash && server.workspaceUserId;
-    return namesMembership ? !memberships.has(membership(server)) : !ids.has(getServerId(server));
-  });
+  const synced = new Set<string | undefined>(syncedUserHashes);
+  const ids = new Set(workspaces.map(({ serverId }) => serverId));
+  const workspaceUserIds = new Set<number | undefined>(workspaces.map((entry) => entry.workspaceUserId));
+  const isListed = (server: Server) =>
+    workspaceUserIds.has(server.workspaceUserId) || ids.has(getServerId(server));
+  return without(
+    state,
+    (server) => isPalvixWorkspaceServer(server) && synced.has(server.accountUserHash) && !isListed(server),
+  );
 }
 
 function isSameWorkspaceServer(existing: Server, candidate: Server): boolean {

@@ -95,13 +95,10 @@ export class SyncRun {
   /** An account that could not be synced keeps its previous workspaces. */
   #publishLists(results: readonly AccountSyncResult[], entries: readonly WorkspaceEntry[]): void {
     const { workspaces, hiddenWorkspaces } = this.#snapshot.accountState;
-    const replacedOwners = new Set(
-      results.flatMap((result) => [
-        result.workspaces && result.refreshedAccount?.userHash,
-        result.renamedFrom,
-      ]),
+    const syncedUserHashes = results.flatMap(({ workspaces: synced, refreshedAccount, renamedFrom }) =>
+      synced ? [refreshedAccount?.userHash, renamedFrom].filter((userHash) => userHash !== undefined) : [],
     );
-    const isKept = ({ accountUserHash }: WorkspaceEntry) => !replacedOwners.has(accountUserHash);
+    const isKept = ({ accountUserHash }: WorkspaceEntry) => !syncedUserHashes.includes(accountUserHash);
     const isHidden = ({ serverId }: WorkspaceEntry) => this.#snapshot.isHidden(serverId);
     const kept = workspaces.filter((entry) => entry.accountUserHash && isKept(entry));
     pageDispatch({
@@ -109,6 +106,7 @@ export class SyncRun {
       payload: {
         workspaces: [...kept, ...entries].filter((entry) => !isHidden(entry)),
         hiddenWorkspaces: [...hiddenWorkspaces.filter(isKept), ...entries.filter(isHidden)],
+        syncedUserHashes,
       },
     });
   }
