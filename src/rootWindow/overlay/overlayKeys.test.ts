@@ -11,14 +11,16 @@ function setPlatform(value: NodeJS.Platform): void {
 
 afterEach(() => setPlatform(platform));
 
-/** Builds a keyDown input from a key combination such as "Control+c". */
+/** Builds a keyDown input from "Control+c" or "Control+м KeyV": modifiers and `key`, then optional `code`. */
 function press(keys: string): Input {
-  const held = keys.split(/\+(?=.)/);
+  const [, typed, code = ""] = /^(.+?)(?: (\w+))?$/.exec(keys)!;
+  const held = typed!.split(/\+(?=.)/);
   const key = held.pop()!;
   const isHeld = (name: string) => held.includes(name);
   return {
     type: "keyDown",
     key,
+    code,
     shift: isHeld("Shift"),
     control: isHeld("Control"),
     alt: isHeld("Alt"),
@@ -29,8 +31,21 @@ function press(keys: string): Input {
 const cases: [platform: NodeJS.Platform, allowed: string[], blocked: string[]][] = [
   [
     "win32",
-    ["a", "Escape", "Tab", "Control+c", "Control+Y", "Control+Alt+q", "Alt+F4", "Alt+ ", "Control+ArrowLeft"],
-    ["Control+r", "Control+w", "Control+Shift+Q", "Control+Tab", "Alt+ArrowLeft", "Alt+f"],
+    [
+      "a",
+      "Escape",
+      "Tab",
+      "Control+c",
+      "Control+Y",
+      "Control+Alt+q",
+      "Alt+F4",
+      "Alt+ ",
+      "Control+ArrowLeft",
+      "Control+ה KeyV",
+      "Control+я KeyZ",
+      "Control+/ KeyQ",
+    ],
+    ["Control+r", "Control+к KeyR", "Control+w", "Control+Shift+Q", "Control+Tab", "Alt+ArrowLeft", "Alt+f"],
   ],
   [
     "darwin",

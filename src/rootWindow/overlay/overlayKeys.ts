@@ -1,4 +1,5 @@
 import type { Input } from "electron";
+import { getShortcutKey } from "../../platform/shortcutKey.ts";
 
 const EDITING_KEYS = ["a", "c", "v", "x", "z"];
 const TEXT_NAVIGATION_KEYS = [
@@ -16,7 +17,7 @@ const isMac = () => process.platform === "darwin";
 
 /** True for window and app shortcuts (quit, minimise, hide, system menu) that must always work. */
 export function isNativeWindowShortcut(input: Input): boolean {
-  const key = input.key.toLowerCase();
+  const key = getShortcutKey(input);
   if (isMac()) return input.meta && !input.alt && ["h", "m", "q"].includes(key);
   if (input.alt) return key === "f4" || key === " ";
   return input.control && !input.shift && ["q", "m"].includes(key);
@@ -31,7 +32,7 @@ export function isKeyForDialog(input: Input): boolean {
   if (input.type !== "keyDown" || !(hasPrimaryModifier || alt)) return true;
   if (alt && isComposingCharacter(input)) return true;
 
-  const key = input.key.toLowerCase();
+  const key = getShortcutKey(input);
   const editingKeys = isMac() ? EDITING_KEYS : [...EDITING_KEYS, "y"];
   if (hasPrimaryModifier && !alt && editingKeys.includes(key)) return true;
   if (isNativeWindowShortcut(input)) return true;

@@ -1,4 +1,5 @@
 import type { Input } from "electron";
+import { getShortcutKey } from "../../platform/shortcutKey.ts";
 
 export type TabDirection = "next" | "previous";
 
@@ -24,9 +25,12 @@ export function readShortcut(input: Input): Shortcut | undefined {
   const direction = readTabDirection(input);
   if (direction) return { action: "cycleTabs", direction };
   if (!(isMac() ? meta : control)) return undefined;
-  const change = alt ? undefined : readZoom(input);
+  // Check digits before zoom: on many layouts, such as French or Czech, a digit key types "+", "=" or "-".
+  const numbered = readNumberShortcut(input);
+  if (numbered || alt) return numbered;
+  const change = readZoom(input);
   if (change) return { action: "zoom", change };
-  return (!alt && !shift && readLetterShortcut(input)) || readNumberShortcut(input);
+  return shift ? undefined : readLetterShortcut(input);
 }
 
 function readTabDirection({ key, code, shift, control, alt, meta }: Input): TabDirection | undefined {
@@ -37,8 +41,10 @@ function readTabDirection({ key, code, shift, control, alt, meta }: Input): TabD
   }
   if (!isMac() || !meta || control || alt === shift) return undefined;
   if (alt) return key === "ArrowRight" ? "next" : key === "ArrowLeft" ? "previous" : undefined;
-  if (["]", "}"].includes(key) || code === "BracketRight") return "next";
-  return ["[", "{"].includes(key) || code === "BracketLeft" ? "previous" : undefined;
+  // Check `key` first: on Japanese keyboards, "[" is on the key whose code is "BracketRight".
+  if (["]", "}"].includes(key)) return "next";
+  if (["[", "{"].includes(key)) return "previous";
+  return code === "BracketRight" ? "next" : code === "BracketLeft" ? "previous" : undefined;
 }
 
 /** Ignores Shift: depending on the layout, it is needed to type "+", "=" or "0". */
@@ -50,11 +56,8 @@ function readZoom({ key, code }: Input): ZoomChange | undefined {
   return isZero ? "reset" : undefined;
 }
 
-function readLetterShortcut({ key, code }: Input): Shortcut | undefined {
-  // Non-Latin layouts such as Greek or Russian can't type these letters, so use the physical key (`code`).
-  const isOtherScript = /^(?!\p{Script=Latin})\p{Letter}/u.test(key);
-  const letter = isOtherScript ? code.replace(/^Key/, "") : key;
-  switch (letter.toLowerCase()) {
+function readLetterShortcut(input: Input): Shortcut | undefined {
+  switch (getShortcutKey(input)) {
     case "r":
       return { action: "reload" };
     case "w":
