@@ -5,6 +5,7 @@ import { createCardDriver } from "./support/cards.ts";
 import { simulateMicrophoneUsers } from "./support/media/microphoneUsers.ts";
 import { createToneFile } from "./support/media/sound.ts";
 import { listenToTranscription } from "./support/media/transcribing.ts";
+import { createMenuDriver } from "./support/menus.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
@@ -105,8 +106,14 @@ test("a take goes on if the user says so, and ends if nobody answers", async () 
   await waitForCard("Transcription stopped: no one answered");
 });
 
-test("a long pause ends a take", async () => {
+test("a take can be paused and resumed in the tray menu, and a long pause ends it", async () => {
   await startTake();
+  const [tray] = await application.automation.tray.list();
+  const trayMenu = createMenuDriver(application, { tray: tray!.id });
+  await trayMenu.pick("pauseTranscribing");
+  await trayMenu.waitForItem("pauseTranscribing", { label: "Resume Transcribing" });
+  await trayMenu.pick("pauseTranscribing");
+  await trayMenu.waitForItem("pauseTranscribing", { label: "Pause Transcribing" });
   const dock = await application.page("transcription-dock.html");
   await dock.hover("#pill");
   await dock.click("#pause");

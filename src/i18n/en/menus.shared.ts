@@ -74,6 +74,8 @@ export const menus = {
   transcribeMeeting: "Transcribe This Meeting",
   transcribeDetected: "Transcribe {{- appName}}",
   stopTranscribing: "Stop Transcribing",
+  pauseTranscribing: "Pause Transcribing",
+  resumeTranscribing: "Resume Transcribing",
   recordClip: "Record a Clip",
   allowRemoteControl: "Allow Computer Control",
   stopRemoteControl: "Stop Zorbel AI",

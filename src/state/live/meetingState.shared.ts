@@ -33,6 +33,7 @@ export const externalMeetingAtom = atom(NO_EXTERNAL_MEETING);
 export const setExternalMeeting = syncAtomFromMain(externalMeetingAtom, "externalMeeting");
 
 export const externalMeetingStatusAtom = atom((get) => get(externalMeetingAtom).status);
+export const externalMeetingPausedAtAtom = atom((get) => get(externalMeetingAtom).pausedAt);
 
 export function isExternalTranscriptionLive(status: ExternalMeetingStatus): boolean {
   return status === "accepted" || status === "creating" || status === "capturing" || status === "streaming";

@@ -1,10 +1,8 @@
 import { app } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import { supportsExternalMeetingTranscription } from "../../platform/meetingSupport.shared.ts";
-import {
-  externalMeetingStatusAtom,
-  isExternalTranscriptionLive,
-} from "../../state/live/meetingState.shared.ts";
+import { externalMeetingAtom, isExternalTranscriptionLive } from "../../state/live/meetingState.shared.ts";
+import { emitTranscriptionIndicatorCommand } from "../../state/live/transcriptionIndicator.ts";
 import {
   EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED,
   EXTERNAL_TRANSCRIPTION_BUTTON_CLICKED,
@@ -21,6 +19,7 @@ import {
   isWorkspaceSelected,
   isWorkspaceShown,
   type MenuEntry,
+  onlyIf,
   revealing,
   SEPARATOR,
 } from "./menuItems.ts";
@@ -97,28 +96,41 @@ function createCaptureItems(): MenuEntry[] {
     label: t("menus.meetingDetectionSettings"),
     click: revealing(() => dispatch({ type: EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED })),
   });
-  return [createTranscriptionItem(), recordClip, transcribeSettings, SEPARATOR];
+  return [...createTranscriptionItems(), recordClip, transcribeSettings, SEPARATOR];
 }
 
-function createTranscriptionItem(): MenuEntry {
+function createTranscriptionItems(): MenuEntry[] {
   const accelerator = isMac() ? "Command+Option+T" : "Ctrl+Shift+Y";
-  if (isExternalTranscriptionLive(desktopStore.get(externalMeetingStatusAtom))) {
-    return { ...createStopTranscribingItem(), accelerator };
-  }
-  return actionItem({
+  const transcribeMeeting = actionItem({
     id: "transcribeMeeting",
     label: t("menus.transcribeMeeting"),
     accelerator,
     enabled: isWorkspaceShown(),
     click: () => dispatch({ type: EXTERNAL_TRANSCRIPTION_BUTTON_CLICKED }),
   });
+  return createLiveTranscriptionItems(accelerator) ?? [transcribeMeeting];
 }
 
-/** Always enabled: the user must be able to stop a recording whatever else is going on. */
-export function createStopTranscribingItem(): MenuEntry {
-  return {
-    id: "stopTranscribing",
-    label: t("menus.stopTranscribing"),
-    click: () => dispatch({ type: EXTERNAL_TRANSCRIPTION_STOP_CLICKED }),
-  };
+/**
+ * Returns undefined while nothing is transcribed. The items are always enabled: the user must be able to stop or
+ * pause a recording whatever else is going on.
+ */
+export function createLiveTranscriptionItems(stopAccelerator?: string): MenuEntry[] | undefined {
+  const { status, pausedAt } = desktopStore.get(externalMeetingAtom);
+  if (!isExternalTranscriptionLive(status)) return undefined;
+  const isPaused = pausedAt !== null;
+  return [
+    {
+      id: "stopTranscribing",
+      label: t("menus.stopTranscribing"),
+      accelerator: stopAccelerator,
+      click: () => dispatch({ type: EXTERNAL_TRANSCRIPTION_STOP_CLICKED }),
+    },
+    // The transcription dock has this button too, but can't be reached by keyboard.
+    ...onlyIf(status === "streaming", {
+      id: "pauseTranscribing",
+      label: t(isPaused ? "menus.resumeTranscribing" : "menus.pauseTranscribing"),
+      click: () => emitTranscriptionIndicatorCommand(isPaused ? "resume" : "pause"),
+    }),
+  ];
 }

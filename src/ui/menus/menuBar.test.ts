@@ -26,12 +26,12 @@ for (const [platform, underDialog, checkboxes] of [
   ],
   [
     "win32",
-    `stopTranscribing quit ${EDIT} selectAll find minimize contactSupport`,
+    `stopTranscribing pauseTranscribing quit ${EDIT} selectAll find minimize contactSupport`,
     "showTrayIcon showServerList minimizeOnClose showWindowOnUnread flashFrameOnUnread loadWorkspacesOnDemand",
   ],
   [
     "darwin",
-    `stopTranscribing hide hideOthers unhide quit ${EDIT} pasteAndMatchStyle delete selectAll find ` +
+    `stopTranscribing pauseTranscribing hide hideOthers unhide quit ${EDIT} pasteAndMatchStyle delete selectAll find ` +
       "minimize zoom front contactSupport",
     "showTrayIcon showServerList showWindowOnUnread flashFrameOnUnread loadWorkspacesOnDemand transparentWindow",
   ],

@@ -3,7 +3,10 @@ import type { Atom } from "jotai/vanilla";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { openDialogAtom } from "../../rootWindow/overlay/openDialog.shared.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
-import { externalMeetingStatusAtom } from "../../state/live/meetingState.shared.ts";
+import {
+  externalMeetingPausedAtAtom,
+  externalMeetingStatusAtom,
+} from "../../state/live/meetingState.shared.ts";
 import {
   isUpdateCheckAvailableAtom,
   updateOperationStatusAtom,
@@ -27,6 +30,7 @@ import { selectWorkspacesMenuInputs } from "./workspacesMenu.ts";
 const MENU_ATOMS: readonly Atom<unknown>[] = [
   currentViewAtom,
   doCheckForUpdatesOnStartupAtom,
+  externalMeetingPausedAtAtom,
   externalMeetingStatusAtom,
   isEachUpdatesSettingConfigurableAtom,
   isFullScreenAtom,

@@ -138,13 +138,13 @@ test("under a dialog or during shutdown, only the items that stop something stay
   setControlled(true);
   root.setMeeting({ status: "streaming" });
   const stoppers = "allowComputerControl stopComputerControl quit";
-  assert.equal(menu.listEnabled().join(" "), `toggleWindow stopTranscribing ${stoppers}`);
+  assert.equal(menu.listEnabled().join(" "), `toggleWindow stopTranscribing pauseTranscribing ${stoppers}`);
 
   root.releaseTerminalAction("relaunch");
   root.setOpenDialog("about");
   assert.equal(
     menu.listEnabled().join(" "),
-    `toggleWindow stopTranscribing showSharingControls stopSharing ${stoppers}`,
+    `toggleWindow stopTranscribing pauseTranscribing showSharingControls stopSharing ${stoppers}`,
   );
   for (const id of ["stopComputerControl", "allowComputerControl"]) menu.pick(id);
   assert.equal(menu.listEnabled().at(-2), "stopSharing");

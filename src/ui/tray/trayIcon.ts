@@ -170,8 +170,8 @@ function getCaptureMenuKey(): unknown {
 
 /** Leaves out the audio level, which changes many times a second. */
 function getMeetingKey(): unknown {
-  const { status, platform, startedAt } = desktopStore.get(externalMeetingAtom);
-  return [status, platform, startedAt];
+  const { status, platform, startedAt, pausedAt } = desktopStore.get(externalMeetingAtom);
+  return [status, platform, startedAt, pausedAt];
 }
 
 const getUpdateKey = () => desktopStore.get(updateOperationStatusAtom) === "ready";

@@ -12,7 +12,7 @@ import {
   resolveServerReferenceToActualUrl,
 } from "../../serverView/serverReferences.ts";
 import { getNativeScreenSharingState } from "../../state/live/captureState.ts";
-import { externalMeetingAtom, isExternalTranscriptionLive } from "../../state/live/meetingState.shared.ts";
+import { externalMeetingAtom } from "../../state/live/meetingState.shared.ts";
 import {
   isExternalMeetingDetectionEnabledAtom,
   setIsExternalMeetingDetectionEnabled,
@@ -26,7 +26,7 @@ import {
   TRAY_STOP_SHARING_CLICKED,
 } from "../../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../../store/store.shared.ts";
-import { createStopTranscribingItem } from "../menus/appMenu.ts";
+import { createLiveTranscriptionItems } from "../menus/appMenu.ts";
 import {
   isDialogOpen,
   isWindows,
@@ -75,7 +75,7 @@ export function createTrayMenuTemplate(
       enabled: canStartAction() && canRecordClipInSelectedWorkspace() && !getClipStatus(),
       click: () => dispatch({ type: MENU_BAR_RECORD_CLIP_CLICKED }),
     },
-    ...onlyIf(hasMeetings, createTranscriptionItem()),
+    ...onlyIf(hasMeetings, ...(createLiveTranscriptionItems() ?? [createTranscribeItem()])),
     ...createSharingItems(),
     ...onlyIf(hasMeetings, ...createMeetingDetectionItems(rebuildMenu)),
     ...(control ? createComputerControlItems(control, rebuildMenu) : []),
@@ -85,9 +85,8 @@ export function createTrayMenuTemplate(
   ];
 }
 
-function createTranscriptionItem(): MenuEntry {
+function createTranscribeItem(): MenuEntry {
   const { status, platform } = desktopStore.get(externalMeetingAtom);
-  if (isExternalTranscriptionLive(status)) return createStopTranscribingItem();
   return {
     id: "transcribeMeeting",
     label:
