@@ -10,6 +10,7 @@ import type {
 } from "electron";
 import { createWebPagePreferences } from "../../ipc/pageSecurity.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
 import { isKnownWorkspaceUrl } from "../../serverView/routing/trustedOpener.ts";
 import {
   getWindowFeatureInt,
@@ -71,7 +72,8 @@ export function shouldAllowTrustedAppPopup(
   opener: WebContents,
   { url, frameName, features }: Pick<HandlerDetails, "url" | "frameName" | "features">,
 ): boolean {
-  if (hasNoOpenerFeature(features)) return false;
+  // A file is downloaded without a window.
+  if (hasNoOpenerFeature(features) || isFileDownloadUrl(url)) return false;
   if (!isNamedPopupFrame(frameName) && !hasPopupWindowFeatures(features)) return false;
   return isKnownWorkspaceUrl(url, resolveServerUrlForWindowOpen(opener, url));
 }

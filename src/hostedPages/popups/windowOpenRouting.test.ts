@@ -23,6 +23,7 @@ test("sends each request to exactly one place", async (t) => {
     [OUTSIDE, { frameName: "notes" }, `OS ${OUTSIDE}`],
     ["mailto:a@elsewhere.example", {}, "OS mailto:a@elsewhere.example"],
     [HERE + FILE, {}, `opener downloads ${HERE}${FILE}`],
+    [HERE + FILE, { frameName: "files" }, `opener downloads ${HERE}${FILE}`],
     [THERE + FILE, {}, `owner downloads ${THERE}${FILE}`],
     [OUTSIDE, FROM_FRAME, `OS ${OUTSIDE}`],
     [`${HERE}a`, { ...FROM_FRAME, frameName: "notes" }, ""],
