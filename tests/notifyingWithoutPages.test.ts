@@ -105,6 +105,9 @@ test("accepting a call opens its page with the microphone, and declining reaches
   await answerCard("Live meeting invite", "Dismiss");
   assert.ok(!service.requests.some(({ url }) => url.includes(meeting_hash)), "an invitation is silent");
 
+  // A dialog that is open would keep the microphone from the call.
+  await window.evaluate(`desktopIpc.send("action-bus/action-forwarded", { type: "menu-bar/about-clicked" })`);
+  await application.shownPage("overlay.html");
   calls.ring({ kind: "video" });
   await answerCard("Incoming video call", "Accept");
   await leaveCall("Your microphone and camera are on");
