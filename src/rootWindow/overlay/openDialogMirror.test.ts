@@ -88,22 +88,20 @@ test("a call postpones the update offer, also one that waits, and closes any oth
   const closed: string[] = [];
   const isClosing = ({ type }: actions.DesktopAction) => /dismissed|later/.test(type);
   t.after(listen(isClosing, ({ type }) => closed.push(type)));
-  // The updater answers "remind me later" with a dismissal, but only while there is an offer to postpone.
-  let isPostponable = true;
-  const isPostponed = ({ type }: actions.DesktopAction) =>
-    isPostponable && type === actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED;
-  t.after(listen(isPostponed, send(actions.UPDATE_DIALOG_DISMISSED)));
 
   const postponed = [actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED, actions.UPDATE_DIALOG_DISMISSED];
   await run([closeDialogForCall, null], [openAbout, "about"], [closeDialogForCall, null]);
   assert.deepEqual(closed.splice(0), [actions.ABOUT_DIALOG_DISMISSED]);
   await run([offerUpdate, "update"], [closeDialogForCall, null]);
   assert.deepEqual(closed.splice(0), postponed);
-  await run([openAbout, "about"], [offerUpdate, "about"], [closeDialogForCall, null]);
-  assert.deepEqual(closed.splice(0), [...postponed, actions.ABOUT_DIALOG_DISMISSED]);
-  isPostponable = false;
-  await run([offerUpdate, "update"], [closeDialogForCall, null]);
-  assert.deepEqual(closed, postponed);
+  for (const [first, second] of [
+    [openAbout, offerUpdate],
+    [offerUpdate, openAbout],
+  ] as const) {
+    first();
+    await run([second, "about"], [closeDialogForCall, null]);
+    assert.deepEqual(closed.splice(0), [...postponed, actions.ABOUT_DIALOG_DISMISSED]);
+  }
 });
 
 test("an offer that is withdrawn or installed closes, and does not return", async () => {

@@ -141,9 +141,12 @@ export function wireOpenDialogMirror(): Undo {
  */
 export function closeDialogForCall(): void {
   if (getOpenDialog() === null) return;
-  // An offer that waits for another dialog would open next. A plain dismissal silences the version for a day.
-  if (hasUpdateOffer()) dispatch({ type: actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED });
-  // Still open if it is another dialog, or an update that is being downloaded.
+  if (hasUpdateOffer()) {
+    // A plain dismissal silences the version for a day.
+    dispatch({ type: actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED });
+    // An update that is being downloaded can't be postponed. Its dialog may wait for another one, and would open next.
+    dispatch({ type: actions.UPDATE_DIALOG_DISMISSED });
+  }
   const dialog = getOpenDialog();
   if (dialog !== null) dispatch({ type: DIALOG_DISMISSALS[dialog] });
 }
