@@ -314,6 +314,25 @@ test("without another microphone, waits half a minute for the lost one, and send
   }
 });
 
+test("stops without waiting for a lost microphone that is just opening, and closes it afterwards", async (t) => {
+  const { capture, mediaDevices, finish, findTrack, run } = openPage(t);
+  await finish(capture.start(START));
+  const { getUserMedia } = mediaDevices;
+  const opening = Promise.withResolvers<void>();
+  mediaDevices.getUserMedia = async (constraints) => {
+    await opening.promise;
+    return getUserMedia(constraints);
+  };
+  const lost = findTrack("mic");
+  lost.unplug();
+  await run();
+  await finish(capture.stop());
+  opening.resolve();
+  await run();
+  assert.notEqual(findTrack("mic"), lost);
+  assert.ok(mediaDevices.opened.every(({ readyState }) => readyState === "ended"));
+});
+
 test("on Windows, follows the default output, and opens the system audio again after a long silence", async (t) => {
   const { capture, mediaDevices, service, finish, findTrack, run } = openPage(t, { platform: "win32" });
   await finish(capture.start(START));

@@ -203,15 +203,17 @@ export class CaptureSession {
     if (this.#reopens[source] === MAX_REOPENS) return false;
     this.#reopens[source] += 1;
     const deadline = performance.now() + REOPEN_TIMEOUT_MS;
+    // A headset can take seconds to open, which must not hold up a stop. `#reopen` then closes it again.
+    const closed = this.#closing.promise.then(() => false);
     while (this.#isNeeded(source, lost)) {
       try {
-        return await this.#reopen(source, lost);
+        return await Promise.race([this.#reopen(source, lost), closed]);
       } catch (error) {
         logger.warn(`[AudioCapture] [${source}] Could not reopen the source:`, error);
         if (isPermissionError(error) || performance.now() >= deadline) return false;
       }
       this.#levels.reset(source);
-      await Promise.race([sleep(REOPEN_RETRY_MS), this.#closing.promise]);
+      await Promise.race([sleep(REOPEN_RETRY_MS), closed]);
     }
     return false;
   }
