@@ -107,8 +107,13 @@ export async function syncAccount(
   }
 }
 
+/**
+ * The service also lists an account that has no workspace. If the account is missing, the answer is incomplete, and
+ * must not remove its workspaces and their tabs.
+ */
 function readWorkspaces(response: PalvixAccountList, { email, userHash }: LoadedAccount): AccountSyncResult {
-  if (response.success) return { workspaces: collectWorkspaceEntries(response, email, userHash) };
+  const isListed = listAccounts(response).some((account) => account.user_hash === userHash);
+  if (isListed) return { workspaces: collectWorkspaceEntries(response, email, userHash) };
   logger.warn("Failed to load account workspaces");
   return { hasFailed: true };
 }

@@ -73,6 +73,13 @@ test("adds new workspaces with a forced session, and removes those that the acco
   assert.deepEqual([main.listRequests("wcv/navigate"), getState().palvix.isSyncing], [[], false]);
 });
 
+test("an account that is missing from the service's answer keeps its workspaces until a retry", async (t) => {
+  const { memberships, syncWorkspaces } = await setUp(t);
+  Reflect.deleteProperty(memberships, "mara");
+  assert.equal(await syncWorkspaces(), false);
+  assert.deepEqual(listLabels(), ["larkspur", "tidewater", "fjordline"]);
+});
+
 test("plain calls share the run in flight, and a fresh sign-in gets its own after it", async (t) => {
   const { main, sync, syncWorkspaces, freshLogin, listLastSeeds } = await setUp(t);
   const first = syncWorkspaces();
