@@ -92,16 +92,16 @@ function getFallbackWorkspaceView(servers: Servers, lastSelectedServerUrl: strin
 
 /**
  * If the current workspace was removed, returns the next remaining one in side bar order, or else the
- * previous one.
+ * previous one. If it only got another address, and so another id, returns the workspace itself.
  */
-function findNeighbourAfterRemoval(
-  previousServers: Servers | undefined,
-  servers: Servers,
-): Server | undefined {
+function findReplacement(previousServers: Servers | undefined, servers: Servers): Server | undefined {
   const view = desktopStore.get(currentViewAtom);
   if (view === "add-new-server" || findMatchingServer(servers, view.url)) return undefined;
   const removed = findMatchingServer(previousServers, view.url);
   if (!previousServers || !removed) return undefined;
+  const { workspaceUserId } = removed;
+  const moved = workspaceUserId && servers.find((server) => server.workspaceUserId === workspaceUserId);
+  if (moved) return moved;
 
   const remainingIds = new Set(servers.map(getServerId));
   const isRemaining = (server: Server) => remainingIds.has(getServerId(server));
@@ -155,8 +155,8 @@ function followServers(servers: Servers, previousServers: Servers | undefined): 
     setCurrentViewState("add-new-server");
     return;
   }
-  const neighbour = findNeighbourAfterRemoval(previousServers, servers);
-  if (neighbour) selectLastServer(getServerId(neighbour));
+  const replacement = findReplacement(previousServers, servers);
+  if (replacement) selectLastServer(getServerId(replacement));
   currentViewActions.applySettings(undefined, servers, desktopStore.get(lastSelectedServerUrlAtom));
 }
 
