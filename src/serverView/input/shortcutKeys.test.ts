@@ -69,9 +69,9 @@ const offMac: typeof everywhere = {
   "Control+& Digit1": tab(1),
   "Control+9 Numpad9": tab(9),
   "Control+Shift+! Digit1": workspace(1),
-  "Control+- Digit6": tab(6),
+  "Control+- Digit6": zoom("out"),
   "Control++ Digit1": tab(1),
-  "Control+Shift++ Digit4": workspace(4),
+  "Control+Shift++ Digit4": zoom("in"),
   "Control+Alt+1 Digit1": undefined,
   "Meta+1 Digit1": undefined,
 };

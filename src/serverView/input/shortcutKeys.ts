@@ -25,8 +25,10 @@ export function readShortcut(input: Input): Shortcut | undefined {
   const direction = readTabDirection(input);
   if (direction) return { action: "cycleTabs", direction };
   if (!(isMac() ? meta : control)) return undefined;
-  // Check digits before zoom: on many layouts, such as French or Czech, a digit key types "+", "=" or "-".
-  const numbered = readNumberShortcut(input);
+  // On some layouts a digit key types a zoom sign. The French "-" and the Swiss "+", which needs Shift, zoom. The
+  // Czech "+" does not: its key, pressed without Shift, shows the first tab.
+  const typesZoomSign = !alt && (key === "-" || (shift && (key === "+" || key === "=")));
+  const numbered = typesZoomSign ? undefined : readNumberShortcut(input);
   if (numbered || alt) return numbered;
   const change = readZoom(input);
   if (change) return { action: "zoom", change };
