@@ -14,7 +14,12 @@ const logger = createLogger("deepLinks");
 const WORKSPACE_SIGN_IN_LINK_TTL_MS = 10 * MS_PER_MINUTE;
 const WORKSPACE_SIGN_IN_LINK_SYNC_GRACE_MS = 8000;
 
-let forgetParkedLink: Undo | undefined;
+let parked: { readonly url: string; readonly forget: Undo } | undefined;
+
+/** Returns the parked link, if there is one. */
+export function getParkedLinks(): string[] {
+  return parked ? [parked.url] : [];
+}
 
 /**
  * Holds a link to an unknown workspace and opens it once that workspace is added. The user may have just been
@@ -24,7 +29,7 @@ export function parkWorkspaceSignInLink(
   url: string,
   open: (url: string, serverUrl: string) => Promise<unknown>,
 ): void {
-  forgetParkedLink?.();
+  parked?.forget();
   const { isAuthenticated, accounts } = getState().palvix;
   const isSignedIn = isAuthenticated && accounts.length > 0;
   const expiresAt = Date.now() + WORKSPACE_SIGN_IN_LINK_TTL_MS;
@@ -34,7 +39,7 @@ export function parkWorkspaceSignInLink(
     ({ servers }) => servers,
     (_servers, previous) => previous && resume(),
   );
-  forgetParkedLink = forget;
+  parked = { url, forget };
   if (isSignedIn) requestWorkspaceRefresh();
   else showSignIn();
 
@@ -55,6 +60,7 @@ export function parkWorkspaceSignInLink(
     clearTimeout(expiry);
     clearTimeout(grace);
     unwatch();
+    parked = undefined;
   }
 }
 

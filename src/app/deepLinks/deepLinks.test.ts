@@ -9,9 +9,11 @@ import { emitVetoable } from "../../../runtime/shell/shellEvents.ts";
 import {
   clearPendingLaunchIntent,
   consumePendingUpdateLaunchIntent,
+  repersistUnroutedPendingLaunchIntent,
 } from "../../lifecycle/pendingLaunchIntent.ts";
 import { cancelPendingRelaunchForSystemShutdown } from "../../lifecycle/relaunch.ts";
 import { claimTerminalAction, releaseTerminalAction } from "../../lifecycle/terminalAction.ts";
+import { PRODUCTION_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import { registerRootWindow } from "../../rootWindow/rootWindow.ts";
 import { markDeepLinkRoutingReady, setupDeepLinks } from "./deepLinks.ts";
 
@@ -63,6 +65,15 @@ test("ignores a universal link for 15 s after opening it in the browser", async 
     system.continueActivity("NSUserActivityTypeBrowsingWeb", {}, link);
     assert.deepEqual(await takeOpened(), expected);
   }
+});
+
+test("keeps a link that waits for its workspace across a relaunch", async () => {
+  const link = `https://larkspur.${PRODUCTION_ROOT}/notes`;
+  launchAgain(link);
+  await settle();
+  repersistUnroutedPendingLaunchIntent();
+  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [link]);
+  clearPendingLaunchIntent();
 });
 
 test("saves links for the next start during an update install, except integration links", async () => {

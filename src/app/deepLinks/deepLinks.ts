@@ -13,6 +13,7 @@ import { DESKTOP_APP_AUTH_CALLBACK_ACTION } from "../../palvixProtocol/appLinks.
 import { warnAboutInterruptedSignIn } from "../../rootWindow/messageBoxes.ts";
 import { consumeEarlyOpenUrls, takeEarlySecondInstanceArgv } from "../launch/earlyLaunchCapture.ts";
 import { isLaunchLinkCandidate, isSupportedPendingLaunchArgument, parseSchemeLink } from "./deepLinkForms.ts";
+import { getParkedLinks } from "./deepLinkParking.ts";
 import {
   getHeldDeepLinks,
   holdDeepLinkUntilShellReady,
@@ -118,7 +119,7 @@ function getLaunchArguments(argv: readonly string[]): string[] {
 }
 
 function getWaitingLinks(): string[] {
-  if (isDeepLinkRoutingReady) return [];
+  if (isDeepLinkRoutingReady) return getParkedLinks();
   return [...getHeldDeepLinks(), ...getLaunchArguments(process.argv).filter(isLaunchLinkCandidate)];
 }
 
