@@ -1,5 +1,6 @@
 import { access } from "node:fs/promises";
 import { Notification, shell } from "electron";
+import { preserveLaunchIntentDuringQuit } from "../lifecycle/launchDuringQuit.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
 import { findServerById } from "../servers/serverIdentity.shared.ts";
@@ -7,7 +8,11 @@ import { isChatTabUrl } from "../servers/tabMatching.shared.ts";
 import { getKnownServers } from "../serverView/serverReferences.ts";
 import { notificationRegistry } from "./notificationRegistry.ts";
 import { resolveToastActivation, type ToastActivation } from "./presentation/toastActivation.ts";
-import { readMacNotificationLaunch } from "./presentation/toastLaunchArguments.ts";
+import {
+  decodeDownloadLaunchArguments,
+  decodeToastLaunchArguments,
+  readMacNotificationLaunch,
+} from "./presentation/toastLaunchArguments.ts";
 import { focusWorkspace, focusWorkspaceChat, focusWorkspaceTarget } from "./presentation/workspaceFocus.ts";
 
 /* Clicks on notifications whose `Notification` object is gone, usually because Zorbel was restarted. */
@@ -37,8 +42,21 @@ function isLiveToast(notificationId: string): boolean {
   return states.some(({ windowsToast }) => windowsToast?.notificationId === notificationId);
 }
 
+/**
+ * Windows sends clicks to this process until it exits. By then the `Notification` objects are released, so this
+ * also handles the toasts of this run.
+ */
+function preserveClickDuringQuit({ type, arguments: launch }: ToastActivation): void {
+  if (type !== "click" || decodeDownloadLaunchArguments(launch)) return;
+  const targetUrl = decodeToastLaunchArguments(launch)?.targetUrl;
+  preserveLaunchIntentDuringQuit(targetUrl ? [targetUrl] : []);
+}
+
 export function handleToastActivation(activation: ToastActivation): void {
-  if (notificationRegistry.isNotificationUnavailable()) return;
+  if (notificationRegistry.isNotificationUnavailable()) {
+    preserveClickDuringQuit(activation);
+    return;
+  }
   const decision = resolveToastActivation(activation, {
     isKnownServer: (reference) => findServerById(getKnownServers(), reference) !== undefined,
     isLiveToast,

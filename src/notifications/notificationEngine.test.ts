@@ -1,5 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import {
+  clearPendingLaunchIntent,
+  consumePendingUpdateLaunchIntent,
+} from "../lifecycle/pendingLaunchIntent.ts";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
 import {
   createTestNotifications,
@@ -243,6 +247,18 @@ test("a click leads to the target, to the source's chat, or to the workspace", a
       assert.deepEqual(takeActions(), expected);
     });
   }
+});
+
+test("a click while the application is quitting is saved for the next start", async (t) => {
+  const { notify, takeActions } = createTestNotifications(t);
+  await notify({ url: "/boards/3" });
+  takeActions();
+  claimTerminalAction("update-install");
+  shownNotifications.click(shownNotifications.list()[0]!.id);
+  releaseTerminalAction("update-install");
+  assert.deepEqual(takeActions(), []);
+  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [`${HERE}boards/3`]);
+  clearPendingLaunchIntent();
 });
 
 test("two quick clicks without a chat tab open only one", async (t) => {

@@ -1,4 +1,5 @@
 import type { Notification } from "electron";
+import { preserveLaunchIntentDuringQuit } from "../../lifecycle/launchDuringQuit.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
 import { findServerById, findServerByReference } from "../../servers/serverIdentity.shared.ts";
@@ -90,7 +91,11 @@ export function createClickRouting({ registry, focus, emit }: Dependencies) {
       const { id, notification } = context;
       const state = registry.notificationStates.get(id);
       const isLive = () => registry.notifications.get(id) === notification;
-      if (registry.isNotificationUnavailable() || !state || !isLive()) return;
+      if (!state || !isLive()) return;
+      if (registry.isNotificationUnavailable()) {
+        preserveLaunchIntentDuringQuit(state.targetUrl ? [state.targetUrl] : []);
+        return;
+      }
       revealRootWindowForUserActivation().catch((error) =>
         logger.warn("Failed to reveal Zorbel for a notification click", error),
       );
