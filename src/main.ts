@@ -1,6 +1,6 @@
 // Must be the first import: it listens for deep links, which the OS may deliver at any moment.
 import "./app/launch/earlyLaunchCapture.ts";
-import { app, ipcMain, webContents } from "electron";
+import { ipcMain, webContents } from "electron";
 import { ACTIVATION_TOKEN } from "./app/launch/launchHardening.ts";
 import {
   exitWithoutInstanceLock,
@@ -8,12 +8,13 @@ import {
   prepareEarlyStartup,
   recordLockHolder,
 } from "./app/launch/prepareEarlyStartup.ts";
+import { requestInstanceLock } from "./platform/instanceLock.ts";
 import { installMainRuntime } from "./platform/mainRuntime.ts";
 
 installMainRuntime({ channels: ipcMain, listPages: () => webContents.getAllWebContents() });
 
 if (prepareEarlyStartup()) {
-  const isFirstInstance = app.requestSingleInstanceLock();
+  const isFirstInstance = requestInstanceLock();
   // Child processes must not inherit it.
   delete process.env[ACTIVATION_TOKEN];
   if (isFirstInstance) {

@@ -1,5 +1,6 @@
 import { app } from "electron";
 import { createLogger } from "../logging/logger.shared.ts";
+import { requestInstanceLock } from "../platform/instanceLock.ts";
 import { withUserEnvironment } from "../platform/userEnvironment.ts";
 import { findAppImageToRelaunch, startAppImage } from "./appImage.ts";
 import { allowRootWindowTeardownForEarlyTerminalAction } from "./closeGate.ts";
@@ -168,7 +169,7 @@ async function handleFailedAttempt(attempt: Attempt, error: unknown): Promise<bo
     await resumeQuit();
   } else if (attempt.didBeginQuitPreparation || isQuitPreparationComplete()) {
     exitApp(1);
-  } else if (attempt.didReleaseSingleInstanceLock && !app.requestSingleInstanceLock()) {
+  } else if (attempt.didReleaseSingleInstanceLock && !requestInstanceLock()) {
     logger.error("Could not reacquire the single-instance lock after relaunch failure");
     exitApp(1);
   } else {

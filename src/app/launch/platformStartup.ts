@@ -3,6 +3,7 @@ import { exitApp } from "../../lifecycle/exitApp.ts";
 import { getProcessArguments } from "../../lifecycle/launchArguments.ts";
 import { relaunchAppWithPolicy } from "../../lifecycle/relaunch.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { requestInstanceLock } from "../../platform/instanceLock.ts";
 import { packagedBuildInformation } from "../../platform/packageInformation.ts";
 import { registerDeepLinkProtocolClient } from "../../platform/protocolRegistration.ts";
 import { getAppUserModelId, getToastActivatorId } from "../../platform/windowsSystem.ts";
@@ -29,7 +30,7 @@ export async function performPlatformStartup(): Promise<boolean> {
     exitApp(1);
     return false;
   }
-  if (!app.requestSingleInstanceLock()) {
+  if (!requestInstanceLock()) {
     exitApp(0);
     return false;
   }
