@@ -16,7 +16,7 @@ import {
 import { registerNotificationChannels } from "./notificationChannels.ts";
 import { clearToastIcons, prepareNotificationsForShutdown } from "./notificationEngine.ts";
 import { followOsToastPermission } from "./osToastPermission.ts";
-import { focusWorkspaceChat, workspaceFocus } from "./presentation/workspaceFocus.ts";
+import { focusWorkspaceChat } from "./presentation/workspaceFocus.ts";
 
 const logger = createLogger("notifications");
 
@@ -38,7 +38,6 @@ export function setupNotifications(launchNotificationId?: string): void {
   logger.debug("Registering native notification handlers");
   const earlierNotifications = new RestoredMacNotifications();
   setChatUrlNavigationHandler(focusWorkspaceChat);
-  workspaceFocus.watchRootRendererReadiness();
   listen(APP_TERMINAL_DRAIN_STARTED, () => {
     prepareNotificationsForShutdown();
     earlierNotifications.forget();

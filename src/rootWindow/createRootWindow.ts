@@ -20,6 +20,7 @@ import { yieldInputToOverlay } from "./overlay/overlayView.ts";
 import { watchRootRenderer } from "./rendererRecovery.ts";
 import { ROOT_WINDOW_URL } from "./rootPage.ts";
 import { getLiveRootWindow, registerRootWindow } from "./rootWindow.ts";
+import { tabNavigation } from "./tabNavigation.ts";
 
 const logger = createLogger("rootWindow");
 
@@ -61,6 +62,7 @@ export function createRootWindow({ relaunchApp }: { readonly relaunchApp: Relaun
     sanitizeActionForRootRenderer,
   );
   yieldInputToOverlay(window.webContents);
+  tabNavigation.watchRootPage(window);
   registerRootWindow(window, { isTransparent });
   return window;
 }

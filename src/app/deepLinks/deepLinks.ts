@@ -11,6 +11,7 @@ import {
 import { createLogger } from "../../logging/logger.shared.ts";
 import { DESKTOP_APP_AUTH_CALLBACK_ACTION } from "../../palvixProtocol/appLinks.shared.ts";
 import { warnAboutInterruptedSignIn } from "../../rootWindow/messageBoxes.ts";
+import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
 import { consumeEarlyOpenUrls, takeEarlySecondInstanceArgv } from "../launch/earlyLaunchCapture.ts";
 import { isLaunchLinkCandidate, isSupportedPendingLaunchArgument, parseSchemeLink } from "./deepLinkForms.ts";
 import { getParkedLinks } from "./deepLinkParking.ts";
@@ -119,7 +120,7 @@ function getLaunchArguments(argv: readonly string[]): string[] {
 }
 
 function getWaitingLinks(): string[] {
-  if (isDeepLinkRoutingReady) return getParkedLinks();
+  if (isDeepLinkRoutingReady) return [...getParkedLinks(), ...tabNavigation.getWaitingUrls()];
   return [...getHeldDeepLinks(), ...getLaunchArguments(process.argv).filter(isLaunchLinkCandidate)];
 }
 

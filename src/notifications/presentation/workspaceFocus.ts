@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import {
@@ -27,7 +28,6 @@ import { dispatch } from "../../store/store.shared.ts";
 import { type NotificationRegistry, notificationRegistry } from "../notificationRegistry.ts";
 import { getSourceTabId, type NotificationSource } from "../notificationSource.ts";
 import { resolveNotificationTargetUrl } from "../notificationTarget.shared.ts";
-import { createTabNavigation } from "./tabNavigation.ts";
 
 const logger = createLogger("notifications");
 
@@ -91,7 +91,6 @@ function select(reference: string): void {
  * URL. During a shutdown nothing happens.
  */
 export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNotificationUnavailable">) {
-  const tabNavigation = createTabNavigation();
   /** Chat tabs that were just added here, by server id. */
   const pendingChatTabs = new Map<string, { readonly tabId: string; readonly timer: NodeJS.Timeout }>();
 
@@ -215,7 +214,6 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     focusWorkspaceTarget,
     focusWorkspaceChat,
     focusNotificationSource,
-    watchRootRendererReadiness: tabNavigation.watchRootRendererReadiness,
     forgetPendingChatTabs(): void {
       for (const reference of [...pendingChatTabs.keys()]) forgetPendingChatTab(reference);
     },

@@ -1,9 +1,10 @@
 import type { BrowserWindow, WebContents } from "electron";
-import { ACTIVATE_TAB_BY_URL_CHANNEL, type ActivateTabOptions } from "../../ipc/paneMessages.shared.ts";
+import type { ActivateTabOptions } from "../../ipc/paneMessages.shared.ts";
 import { isHttpUrl, tryParseUrl } from "../../lang/urls.shared.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
+import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
@@ -124,12 +125,7 @@ function routeToTab(route: Route, prefersBackground: boolean): boolean {
   const [tabUrl, options] = describeTab(route, prefersBackground);
   if (!options?.background) switchToWorkspace(route);
   if (window.isDestroyed() || window.webContents.isDestroyed()) return false;
-  window.webContents.send(
-    ACTIVATE_TAB_BY_URL_CHANNEL,
-    serverReference,
-    tabUrl,
-    ...(options ? [options] : []),
-  );
+  tabNavigation.navigateTab({ serverReference, tabUrl, options }, window);
   return true;
 }
 

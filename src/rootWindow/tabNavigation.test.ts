@@ -1,0 +1,45 @@
+import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
+import { test } from "node:test";
+import type { BrowserWindow } from "electron";
+import { createTabNavigation } from "./tabNavigation.ts";
+
+test("requests wait while the root page is loading, hung or crashed, and reach it once", (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const sent: unknown[] = [];
+  const ipc = new EventEmitter();
+  const webContents = Object.assign(new EventEmitter(), {
+    ipc,
+    isDestroyed: () => false,
+    send: (_channel: string, _reference: string, tabUrl: string) => sent.push(tabUrl),
+  });
+  const window = { webContents, isDestroyed: () => false } as unknown as BrowserWindow;
+  const { watchRootPage, navigateTab, getWaitingUrls } = createTabNavigation();
+  watchRootPage(window);
+
+  const mount = () => ipc.emit("root-window/renderer-ready", {});
+  const emit = (event: string) => () => webContents.emit(event);
+  const steps: [name: string, run: () => void, received: string[]][] = [
+    ["first load", emit("did-navigate"), []],
+    ["mounted", mount, ["first load", "mounted"]],
+    ["reload", emit("did-navigate"), []],
+    ["20 s without a signal", () => t.mock.timers.tick(20_000), ["reload", "20 s without a signal"]],
+    ["hang", emit("unresponsive"), []],
+    ["recovery", emit("responsive"), ["hang", "recovery"]],
+    ["second hang", emit("unresponsive"), []],
+    ["crash", emit("render-process-gone"), []],
+    ["a minute without a page", () => t.mock.timers.tick(60_000), []],
+    ["load after the crash", emit("did-navigate"), []],
+    ["hang while loading", emit("unresponsive"), []],
+    ["recovery while loading", emit("responsive"), []],
+  ];
+  for (const [tabUrl, run, received] of steps) {
+    run();
+    navigateTab({ serverReference: "here", tabUrl }, window);
+    assert.deepEqual(sent.splice(0), received, tabUrl);
+  }
+  const waiting = steps.slice(-6).map(([tabUrl]) => tabUrl);
+  assert.deepEqual(getWaitingUrls(), waiting);
+  mount();
+  assert.deepEqual(sent, waiting);
+});
