@@ -105,6 +105,15 @@ test("a link to an unknown workspace opens as soon as that workspace is added", 
   await application.shownPage({ url: link });
 });
 
+test("a link that arrives while a crashed root page reloads opens once the page is back", async () => {
+  const link = linkTo("tidewater", "/documents/tide-gauge");
+  await application.automation.pages.crash((await application.page("index.html")).id);
+  await application.waitForOutput(/recovering renderer/);
+  await application.automation.application.openUrl(wrapped(link));
+  await application.shownPage({ url: link });
+  assert.equal((await readTabs()).filter((url) => url === link).length, 1);
+});
+
 test("a link received during quit opens after a relaunch; integration links are never saved", async () => {
   const link = linkTo("tidewater", "/settings");
   const integrationLink = "ai.palvix.desktop://integration-bootstrap#code=secret&handoff=secret";
