@@ -44,7 +44,8 @@ export class UpdateInstaller {
       return;
     }
     try {
-      repersistUnroutedPendingLaunchIntent();
+      // After a quit, a link that still waits is forgotten, with or without an update.
+      if (!fromConfirmedQuit) repersistUnroutedPendingLaunchIntent();
       this.#state.beginUpdaterShutdown();
     } catch (error) {
       this.#fail("Update install failed after shutdown admission", error);
