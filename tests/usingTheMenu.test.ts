@@ -38,6 +38,10 @@ test("back, forward and reload act on the visible page, and ask before losing wo
   await menu.pick("reload");
   await answer("Reload and discard");
   await home.waitFor(`performance.timeOrigin !== ${loadedAt}`);
+  // Until the new document is painted, Chromium drops its keys, and they would go to the menu.
+  await home.evaluate(
+    "new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted)))",
+  );
 });
 
 test("a key that the page handles does not reach the menu, and a dialog disables the actions", async () => {
