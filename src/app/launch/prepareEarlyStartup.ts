@@ -1,5 +1,4 @@
 import fs from "node:fs";
-import { hostname } from "node:os";
 import path from "node:path";
 import { app, dialog, Menu } from "electron";
 import { startup as startupTexts } from "../../i18n/en/startup.shared.ts";
@@ -40,98 +39,6 @@ export function prepareEarlyStartup(): boolean {
 }
 
 /**
- * Exits silently if a running instance received this launch. `requestSingleInstanceLock` also returns false if
- * the lock cannot be created, or if another computer holds it on a shared drive.
- */
-export function exitWithoutInstanceLock(): void {
-  const profile = app.getPath("userData");
-  if (!isLocked(profile)) refuseProfile();
-  else if (!isLockedElsewhere(profile)) app.exit(0);
-  else if (process.platform === "linux") void offerToUnlock(profile).catch(refuseProfile);
-  else refuseStartup(startupTexts.failed.title, startupTexts.failed.profileInUse);
-}
-
-/** On macOS and Linux, the lock links to a file that only the running instance's computer has. */
-const LOCK = process.platform === "win32" ? "lockfile" : "SingletonSocket";
-/** Chromium's names for the parts of the lock on Linux. */
-const LOCK_LINKS = ["SingletonLock", "SingletonCookie", LOCK];
-/** On Windows the lock does not tell which computer holds it. */
-const LOCK_HOLDER_FILE = "lockfile-computer";
-
-/** Must be called as soon as this process has the single-instance lock. */
-export function recordLockHolder(): void {
-  if (process.platform !== "win32") return;
-  try {
-    fs.writeFileSync(path.join(app.getPath("userData"), LOCK_HOLDER_FILE), hostname());
-  } catch (error) {
-    logger.warn("Could not record which computer uses the profile", error);
-  }
-}
-
-function isLocked(profile: string): boolean {
-  try {
-    fs.accessSync(profile, fs.constants.W_OK);
-    return fs.readdirSync(profile).includes(LOCK);
-  } catch {
-    return false;
-  }
-}
-
-function isLockedElsewhere(profile: string): boolean {
-  if (process.platform !== "win32") {
-    return !fs.existsSync(path.join(profile, LOCK)) || isLockOfDeadProcess(profile);
-  }
-  try {
-    return fs.readFileSync(path.join(profile, LOCK_HOLDER_FILE), "utf8") !== hostname();
-  } catch {
-    return false;
-  }
-}
-
-/**
- * True on Linux if the lock names another computer and a process that does not run on this one. A crash leaves the
- * lock's socket in place until the next boot.
- */
-function isLockOfDeadProcess(profile: string): boolean {
-  if (process.platform !== "linux") return false;
-  try {
-    const [, name, id] = /^(.*)-(\d+)$/.exec(fs.readlinkSync(path.join(profile, "SingletonLock")))!;
-    return name !== hostname() && !fs.existsSync(`/proc/${id}`);
-  } catch {
-    return false;
-  }
-}
-
-/**
- * On Linux, Chromium also refuses a lock that a crash has left if the computer's name has changed since. Zorbel would
- * never start again if the user could not remove it.
- */
-async function offerToUnlock(profile: string): Promise<void> {
-  const { title, profileInUse, staleLock } = startupTexts.failed;
-  logger.error(profileInUse);
-  await app.whenReady();
-  const { response } = await dialog.showMessageBox({
-    type: "error",
-    title,
-    message: profileInUse,
-    detail: staleLock.detail,
-    buttons: [staleLock.quit, staleLock.open],
-    defaultId: 0,
-    cancelId: 0,
-    noLink: true,
-  });
-  if (response !== 1) return app.exit(1);
-  for (const link of LOCK_LINKS) fs.rmSync(path.join(profile, link), { force: true });
-  // Too late to start here: much has to happen before Electron is ready.
-  const [{ relaunchAppWithPolicy }, { getProcessArguments }] = await Promise.all([
-    import("../../lifecycle/relaunch.ts"),
-    import("../../lifecycle/launchArguments.ts"),
-  ]);
-  // The arguments may contain the link that the user opened.
-  if (!(await relaunchAppWithPolicy(true, ...getProcessArguments()))) app.exit(1);
-}
-
-/**
  * Handles an error thrown while the application module loads. Electron would only warn about it, and leave a
  * process without a window that holds the single-instance lock.
  */
@@ -145,12 +52,12 @@ function applyAppBranding(): void {
   app.setName(packageJsonInformation.productName + suffix);
 }
 
-function refuseProfile(): false {
+export function refuseProfile(): false {
   console.error("Zorbel could not prepare its local profile");
   return refuseStartup(startupTexts.failed.title, startupTexts.failed.profile);
 }
 
-function refuseStartup(title: string, message: string): false {
+export function refuseStartup(title: string, message: string): false {
   const explainAndExit = () => {
     try {
       dialog.showErrorBox(title, message);
