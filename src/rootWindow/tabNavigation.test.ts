@@ -4,8 +4,7 @@ import { test } from "node:test";
 import type { BrowserWindow } from "electron";
 import { createTabNavigation } from "./tabNavigation.ts";
 
-test("requests wait while the root page is loading, hung or crashed, and reach it once", (t) => {
-  t.mock.timers.enable({ apis: ["setTimeout"] });
+test("requests wait while the root page is loading, hung or crashed, and reach it once", () => {
   const sent: unknown[] = [];
   const ipc = new EventEmitter();
   const webContents = Object.assign(new EventEmitter(), {
@@ -23,22 +22,22 @@ test("requests wait while the root page is loading, hung or crashed, and reach i
     ["first load", emit("did-navigate"), []],
     ["mounted", mount, ["first load", "mounted"]],
     ["reload", emit("did-navigate"), []],
-    ["20 s without a signal", () => t.mock.timers.tick(20_000), ["reload", "20 s without a signal"]],
+    ["second load", emit("did-navigate"), []],
+    ["mounted again", mount, ["reload", "second load", "mounted again"]],
     ["hang", emit("unresponsive"), []],
     ["recovery", emit("responsive"), ["hang", "recovery"]],
     ["second hang", emit("unresponsive"), []],
     ["crash", emit("render-process-gone"), []],
-    ["a minute without a page", () => t.mock.timers.tick(60_000), []],
     ["load after the crash", emit("did-navigate"), []],
     ["hang while loading", emit("unresponsive"), []],
     ["recovery while loading", emit("responsive"), []],
   ];
   for (const [tabUrl, run, received] of steps) {
     run();
-    navigateTab({ serverReference: "here", tabUrl }, window);
+    navigateTab({ serverReference: "here", tabUrl });
     assert.deepEqual(sent.splice(0), received, tabUrl);
   }
-  const waiting = steps.slice(-6).map(([tabUrl]) => tabUrl);
+  const waiting = steps.slice(-5).map(([tabUrl]) => tabUrl);
   assert.deepEqual(getWaitingUrls(), waiting);
   mount();
   assert.deepEqual(sent, waiting);

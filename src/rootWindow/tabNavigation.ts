@@ -1,10 +1,8 @@
 import type { BrowserWindow } from "electron";
 import { createValidatedIpcListener } from "../ipc/gate.ts";
 import { ACTIVATE_TAB_BY_URL_CHANNEL, type ActivateTabOptions } from "../ipc/paneMessages.shared.ts";
-import { getLiveRootWindow } from "./rootWindow.ts";
 
 const RENDERER_READY_CHANNEL = "root-window/renderer-ready";
-const ROOT_RENDERER_READY_FALLBACK_MS = 20_000;
 
 interface TabNavigationRequest {
   readonly serverReference: string;
@@ -22,23 +20,19 @@ export function createTabNavigation() {
   let watchedWindow: BrowserWindow | undefined;
   let isMounted = false;
   let isHung = false;
-  let fallbackTimer: NodeJS.Timeout | undefined;
 
   function setMounted(value: boolean): void {
-    clearTimeout(fallbackTimer);
     isMounted = value;
     flush();
   }
 
   function flush(): void {
     if (!watchedWindow || !isMounted || isHung) return;
-    for (const request of queue.splice(0)) send(watchedWindow, request);
-  }
-
-  function send(window: BrowserWindow, { serverReference, tabUrl, options }: TabNavigationRequest): void {
-    if (window.isDestroyed() || window.webContents.isDestroyed()) return;
-    const message = [serverReference, tabUrl, ...(options ? [options] : [])];
-    window.webContents.send(ACTIVATE_TAB_BY_URL_CHANNEL, ...message);
+    if (watchedWindow.isDestroyed() || watchedWindow.webContents.isDestroyed()) return;
+    for (const { serverReference, tabUrl, options } of queue.splice(0)) {
+      const message = [serverReference, tabUrl, ...(options ? [options] : [])];
+      watchedWindow.webContents.send(ACTIVATE_TAB_BY_URL_CHANNEL, ...message);
+    }
   }
 
   return {
@@ -48,10 +42,7 @@ export function createTabNavigation() {
       isHung = false;
       setMounted(false);
       const { webContents } = window;
-      webContents.on("did-navigate", () => {
-        setMounted(false);
-        fallbackTimer = setTimeout(setMounted, ROOT_RENDERER_READY_FALLBACK_MS, true).unref();
-      });
+      webContents.on("did-navigate", () => setMounted(false));
       webContents.ipc.on(
         RENDERER_READY_CHANNEL,
         createValidatedIpcListener(RENDERER_READY_CHANNEL, () => setMounted(true)),
@@ -69,11 +60,7 @@ export function createTabNavigation() {
         flush();
       });
     },
-    navigateTab(request: TabNavigationRequest, window = getLiveRootWindow()): void {
-      if (window && window !== watchedWindow) {
-        send(window, request);
-        return;
-      }
+    navigateTab(request: TabNavigationRequest): void {
       queue.push(request);
       flush();
     },

@@ -143,7 +143,15 @@ export class TestPage extends EventEmitter {
     const navigator = { userActivation: { hasBeenActive: this.isUsed } };
     const { document } = this;
     const location = new URL(this.url);
-    return runInNewContext(code, { window, CustomEvent, navigator, document, location, setTimeout });
+    return runInNewContext(code, {
+      window,
+      CustomEvent,
+      navigator,
+      document,
+      location,
+      performance,
+      setTimeout,
+    });
   }
 
   show(): this {

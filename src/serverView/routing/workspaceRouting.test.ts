@@ -1,9 +1,11 @@
 import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import { type BrowserWindow, shell } from "electron";
 import { askBeforeLosingWork } from "../../hostedPages/unsavedWork.ts";
 import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../../palvixProtocol/serviceHostNames.shared.ts";
+import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { currentViewActions } from "../../state/settings/currentView.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
@@ -27,16 +29,20 @@ const IN_TAB = { openInTab: true };
 function setUp(t: TestContext) {
   loadTabs();
   const effects: unknown[] = [];
+  const ipc = new EventEmitter();
   const window = {
     isDestroyed: () => false,
     isMinimized: () => false,
     isVisible: () => true,
     focus: () => effects.push("reveal"),
-    webContents: {
+    webContents: Object.assign(new EventEmitter(), {
+      ipc,
       isDestroyed: () => false,
       send: (_: string, ...values: unknown[]) => effects.push(values),
-    },
+    }),
   } as unknown as BrowserWindow;
+  tabNavigation.watchRootPage(window);
+  ipc.emit("root-window/renderer-ready", {});
   t.mock.method(shell, "openExternal", async () => void effects.push("browser"));
   t.after(
     listen(

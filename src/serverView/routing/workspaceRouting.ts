@@ -125,7 +125,7 @@ function routeToTab(route: Route, prefersBackground: boolean): boolean {
   const [tabUrl, options] = describeTab(route, prefersBackground);
   if (!options?.background) switchToWorkspace(route);
   if (window.isDestroyed() || window.webContents.isDestroyed()) return false;
-  tabNavigation.navigateTab({ serverReference, tabUrl, options }, window);
+  tabNavigation.navigateTab({ serverReference, tabUrl, options });
   return true;
 }
 
