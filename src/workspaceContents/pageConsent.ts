@@ -4,6 +4,8 @@ import { withPromiseTimeout } from "../lang/time.shared.ts";
 import { captureWorkspaceDocumentLifetime, runInDocument } from "./documentLifetimes.ts";
 
 const CONSENT_TIMEOUT_MS = 5000;
+/** A page that loads for longer, such as one that streams its text, counts as loaded. */
+const LOADING_WAIT_MS = 1000;
 
 /** The page gave no answer, but the user has not clicked or typed in it yet. */
 const UNUSED = "unused";
@@ -14,8 +16,9 @@ const UNUSED = "unused";
  */
 const ASK_FOR_CONSENT = `(async () => {
   if (location.protocol === "chrome-error:") return true;
+  const deadline = performance.now() + ${LOADING_WAIT_MS};
   for (;;) {
-    const isLoaded = document.readyState === "complete";
+    const isLoaded = document.readyState === "complete" || performance.now() >= deadline;
     const detail = { acknowledged: false };
     const event = new CustomEvent(${JSON.stringify(DESKTOP_BEFORE_DISCARD_EVENT)}, { cancelable: true, detail });
     if (!window.dispatchEvent(event)) return false;
