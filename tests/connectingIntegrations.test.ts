@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { assertAccessible } from "./support/accessibility.ts";
 import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
@@ -32,5 +33,6 @@ test("the browser shows a failure if the page reloads while it waits, and no cod
   await tab.waitFor(
     `document.body.innerText.startsWith("This secure connection attempt could not continue")`,
   );
+  await assertAccessible(tab);
   assert.ok(!application.output.includes(new URL(url).searchParams.get("code")!));
 });

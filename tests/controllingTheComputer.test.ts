@@ -6,6 +6,7 @@ import { decodePng } from "../runtime/shell/images/png.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { installAgentDesktop, takeAgentRequests } from "../src/testing/nativePrograms/testAgentDesktop.ts";
 import { createLinuxSession } from "../src/testing/nativePrograms/testLinuxSession.ts";
+import { assertAccessible } from "./support/accessibility.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import type { Page } from "./support/page.ts";
@@ -175,6 +176,7 @@ test("each of the user's stops, and a crash of the indicator, ends a running hel
   };
   for (const [name, stop] of Object.entries(stops)) {
     const indicator = await takeControl();
+    await assertAccessible(indicator);
     const running = execute({ action: "launch_app", app_name: "Hang" });
     await application.waitFor("the helper to start", () => takeAgentRequests(profile).length > 0);
     await stop(indicator);

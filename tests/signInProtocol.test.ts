@@ -5,6 +5,7 @@ import { API_PATHS } from "../service/sites.ts";
 import { JONAH, MARA } from "../service/users.ts";
 import { MS_PER_HOUR, MS_PER_MINUTE } from "../src/lang/time.shared.ts";
 import { REGIONAL_AUTHORITY } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import { assertAccessible } from "./support/accessibility.ts";
 import { readState, waitForAccounts } from "./support/accounts/accounts.ts";
 import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { type Application, type StartOptions, startApplication } from "./support/application.ts";
@@ -40,9 +41,10 @@ async function waitForText(application: Application, text: string): Promise<void
 
 const readOAuthState = (signInUrl: string) => new URL(signInUrl).searchParams.get("state")!;
 
+const getLoopbackUrl = (signInUrl: string) => `http://127.0.0.1:${readOAuthState(signInUrl).split(".")[2]}/`;
+
 function isLoopbackListening(signInUrl: string): Promise<boolean> {
-  const port = readOAuthState(signInUrl).split(".")[2];
-  return fetch(`http://127.0.0.1:${port}/`).then(
+  return fetch(getLoopbackUrl(signInUrl)).then(
     () => true,
     () => false,
   );
@@ -91,7 +93,9 @@ test("through the loopback server", async (t) => {
       service.injectFault({ path: API_PATHS.exchange, times: 1 }, { kind: "lose-answer" });
       await chooseGoogle(application);
       const url = await browser.nextUrl();
-      assert.equal(await isLoopbackListening(url), true);
+      const refusal = await browser.open(getLoopbackUrl(url));
+      await refusal.waitFor("document.body.innerText.includes('Start signing in again')");
+      await assertAccessible(refusal);
       assert.equal(await browser.signIn(MARA, { url }), "accepted");
       await waitForAccounts(application, MARA);
       assert.deepEqual([authority.sessions.length - sessions, authority.refusals.slice(refusals)], [1, []]);

@@ -17,7 +17,7 @@ const STYLE = `
   }
   #bar > * { flex: none; }
   #dot { width: 8px; height: 8px; border-radius: 50%; background: #f87171; }
-  #bar > #label { flex: 0 1 auto; overflow: hidden; text-overflow: ellipsis; }
+  #bar > h1 { flex: 0 1 auto; margin: 0; font: inherit; overflow: hidden; text-overflow: ellipsis; }
   #hint { color: #a9aab4; font-weight: 400; }
   a { padding: 6px 14px; border-radius: 14px; background: #dc2626; color: #fff; text-decoration: none; cursor: default; }
   a:hover { background: #b91c1c; }`;
@@ -36,9 +36,9 @@ export function buildIndicatorPage(): string {
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
 <title>${label}</title>
 <style>${STYLE}</style>
-<div id="bar" role="status">
-  <span id="dot"></span><span id="label">${label}</span><span id="hint">${hint}</span>
+<main id="bar">
+  <span id="dot"></span><h1>${label}</h1><span id="hint">${hint}</span>
   <a role="button" draggable="false" href="${STOP_URL}">${escapeMarkup(t("computerControl.indicator.stop"))}</a>
-</div>
+</main>
 </html>`;
 }

@@ -1,10 +1,10 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { getUiLanguage, t } from "../../i18n/translate.shared.ts";
-import { escapeMarkup } from "../../lang/markup.shared.ts";
+import { t } from "../../i18n/translate.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
+import { renderBrowserPage } from "../../palvix/browserPage.ts";
 import { type BootstrapHandoff, parseBootstrapHandoff } from "./integrationLinks.ts";
 
 const logger = createLogger("integrationOAuth");
@@ -30,17 +30,8 @@ function parseRequest({ method, headers, url = "" }: IncomingMessage): Bootstrap
     : undefined;
 }
 
-function buildFailurePage(): string {
-  const message = t("login.browserResult.connectionFailedBody");
-  return `<!doctype html>
-<html lang="${escapeMarkup(getUiLanguage() || "en")}">
-<meta charset="utf-8">
-<meta name="color-scheme" content="light dark">
-<title>Zorbel</title>
-<body style="display:grid;place-items:center;min-height:100vh;margin:0;font:16px/1.5 system-ui,sans-serif">
-<p style="max-width:28em;padding:24px;text-align:center">${escapeMarkup(message)}</p>
-</body>
-</html>`;
+function renderFailurePage(): string {
+  return renderBrowserPage({ title: "Zorbel", heading: t("login.browserResult.connectionFailedBody") });
 }
 
 /** Returns false if the browser is no longer waiting for the response. */
@@ -103,7 +94,7 @@ export class IntegrationLoopback {
     const dropConnections = () => this.#server.closeAllConnections();
     if (
       response &&
-      respond(response, 502, { "Content-Type": "text/html; charset=utf-8" }, buildFailurePage())
+      respond(response, 502, { "Content-Type": "text/html; charset=utf-8" }, renderFailurePage())
     ) {
       response.once("close", dropConnections);
       setTimeout(dropConnections, LAST_RESPONSE_GRACE_MS).unref();
