@@ -16,6 +16,8 @@ export default {
     ...pages,
     // npm commands, and scripts that they start or add to the build.
     "scripts/*.{ts,mjs}",
+    "scripts/startLocally/reloadPages.ts",
+    "scripts/test/{runTests,superviseTestFile}.ts",
     "{scripts,src,runtime,service,tests}/**/*.{test,bench}.{ts,tsx}",
     "tests/fixtures/**/*.{ts,js,cjs}",
     // Replaces the "electron" module.

@@ -3,8 +3,8 @@ import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promise
 import path from "node:path";
 import { build as bundle, type BuildOptions as EsbuildOptions, type Plugin } from "esbuild";
 import manifest from "../package.json" with { type: "json" };
-import { BuildFailure, isEsbuildFailure } from "./buildFailure.ts";
-import { findApplicationCode, findImportViolations } from "./checkImports.ts";
+import { BuildFailure, isEsbuildFailure } from "./build/buildFailure.ts";
+import { findApplicationCode, findImportViolations } from "./build/checkImports.ts";
 import { REPOSITORY } from "./repository.ts";
 
 export const BUILT_APPLICATION = path.join(REPOSITORY, "dist");
@@ -97,9 +97,11 @@ async function bundleMainProcess(
 ): Promise<BuiltFile[]> {
   if (!existsSync(path.join(REPOSITORY, "src/main.ts"))) return [];
   const imports = [
-    ...(startsOnElectron ? ["./scripts/followStarter.ts", "./scripts/openPlainPages.ts"] : []),
+    ...(startsOnElectron
+      ? ["./scripts/startLocally/followStarter.ts", "./scripts/startLocally/openPlainPages.ts"]
+      : []),
     "./src/main.ts",
-    ...(watching ? ["./scripts/reloadPages.ts"] : []),
+    ...(watching ? ["./scripts/startLocally/reloadPages.ts"] : []),
   ];
   const { outputFiles } = await bundle({
     ...options,

@@ -15,7 +15,7 @@ import {
   place,
   type Shape,
   stroke,
-} from "./painting.ts";
+} from "./drawImages/painting.ts";
 
 const folder = fileURLToPath(new URL("../images", import.meta.url));
 

@@ -4,12 +4,12 @@ import { parseArgs } from "node:util";
 import { Arch, type Configuration, Platform, build as pack } from "electron-builder";
 import description from "../electron-builder.json" with { type: "json" };
 import manifest from "../package.json" with { type: "json" };
-import { addAppIdentity } from "./addAppIdentity.ts";
+import { BuildFailure } from "./build/buildFailure.ts";
 import { build } from "./build.ts";
-import { BuildFailure } from "./buildFailure.ts";
-import { type Edition, planPackage, readAppImageSigningKey } from "./packagePlan.ts";
+import { addAppIdentity } from "./package/addAppIdentity.ts";
+import { type Edition, planPackage, readAppImageSigningKey } from "./package/packagePlan.ts";
+import { signAppImage } from "./package/signAppImage.ts";
 import { REPOSITORY } from "./repository.ts";
-import { signAppImage } from "./signAppImage.ts";
 
 /*
  * npm run package -- [--edition mac|mas|win|linux] [--dir] [--release] [--out folder]

@@ -8,12 +8,17 @@ import { findAddress } from "../runtime/automation/runningApplications.ts";
 import { createPlatformProfile, isPlatformName } from "../runtime/settings.ts";
 import { startService } from "../service/service.ts";
 import { MARA } from "../service/users.ts";
+import { BuildFailure } from "./build/buildFailure.ts";
 import { BUILT_APPLICATION, build, rebuildOnChange } from "./build.ts";
-import { BuildFailure } from "./buildFailure.ts";
-import { findElectron, type Network, type StartedApplication, startOnElectron } from "./electronBinary.ts";
-import { ensureChromium } from "./ensureChromium.ts";
-import { preparePackagedRun } from "./packagedRun.ts";
 import { REPOSITORY } from "./repository.ts";
+import {
+  findElectron,
+  type Network,
+  type StartedApplication,
+  startOnElectron,
+} from "./startLocally/electronBinary.ts";
+import { ensureChromium } from "./startLocally/ensureChromium.ts";
+import { preparePackagedRun } from "./startLocally/packagedRun.ts";
 
 const ownArguments = process.argv.slice(2);
 

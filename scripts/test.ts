@@ -4,11 +4,11 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { PartialMessage } from "esbuild";
+import { BuildFailure } from "./build/buildFailure.ts";
+import { findImportViolations } from "./build/checkImports.ts";
 import { build } from "./build.ts";
-import { BuildFailure } from "./buildFailure.ts";
-import { findImportViolations } from "./checkImports.ts";
-import { ensureChromium } from "./ensureChromium.ts";
 import { REPOSITORY } from "./repository.ts";
+import { ensureChromium } from "./startLocally/ensureChromium.ts";
 
 const isWindows = process.platform === "win32";
 
@@ -95,7 +95,7 @@ async function runTests(files: string[]): Promise<string | undefined> {
   const temporaryFolder = mkdtempSync(path.join(tmpdir(), "zorbel-tests-"));
   const runner = spawn(
     process.execPath,
-    ["--import", "./runtime/automation/exitWithParent.ts", "scripts/runTests.ts", ...files],
+    ["--import", "./runtime/automation/exitWithParent.ts", "scripts/test/runTests.ts", ...files],
     {
       cwd: REPOSITORY,
       env: { ...process.env, TMPDIR: temporaryFolder },

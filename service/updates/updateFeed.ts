@@ -1,7 +1,7 @@
 import { createHash, generateKeyPairSync } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import build from "../../electron-builder.json" with { type: "json" };
-import { signAppImage } from "../../scripts/signAppImage.ts";
+import { signAppImage } from "../../scripts/package/signAppImage.ts";
 
 const FEED_URL = new URL(build.publish.url);
 const SLOW_BYTE_INTERVAL_MS = 100;

@@ -1,4 +1,4 @@
-import { box, type Color, disc, paint } from "../../scripts/painting.ts";
+import { box, type Color, disc, paint } from "../../scripts/drawImages/painting.ts";
 
 const BACKGROUNDS: readonly Color[] = [
   [109, 79, 224],

@@ -11,7 +11,7 @@ import { LINUX_UPDATE_PUBLIC_KEY_PEM, UPDATE_FEED_URL } from "../updateBuildSett
 
 const logger = createLogger("updates/linuxAppImage");
 
-/** The first line of the signed message. scripts/signAppImage.ts uses the same text. */
+/** The first line of the signed message. scripts/package/signAppImage.ts uses the same text. */
 const SIGNED_MESSAGE_LABEL = "zorbel-linux-update-v1";
 const MAX_SIGNATURE_BYTES = 512;
 const SIGNATURE_FETCH_TIMEOUT_MS = 30_000;

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { test } from "node:test";
-import { REPOSITORY } from "./repository.ts";
+import { REPOSITORY } from "../repository.ts";
 
 const CASES = [
   {
@@ -35,7 +35,7 @@ for (const { name, code, expected } of CASES) {
 
     // Without these variables, the runner takes itself for a test file's process.
     const { NODE_TEST_CONTEXT: _context, ...env } = process.env;
-    const { status, stdout } = spawnSync(process.execPath, ["scripts/runTests.ts", file], {
+    const { status, stdout } = spawnSync(process.execPath, ["scripts/test/runTests.ts", file], {
       cwd: REPOSITORY,
       env,
       encoding: "utf8",

@@ -1,7 +1,7 @@
 import { createPrivateKey, createPublicKey, type KeyObject } from "node:crypto";
 import { existsSync } from "node:fs";
 import path from "node:path";
-import { parsePublicKeySetting } from "../src/updates/install/publicKeySetting.ts";
+import { parsePublicKeySetting } from "../../src/updates/install/publicKeySetting.ts";
 
 /* Decides what goes into a package besides the application, and what a release may not lack. */
 

@@ -25,7 +25,7 @@ const layerOf = (file: string) => (file.startsWith("src/") ? file.split("/")[1] 
 export function findUnlistedLayer(file: string): string | undefined {
   const layer = layerOf(file);
   if (layer === undefined || LAYERS.includes(layer)) return undefined;
-  return `src/${layer} is not a known layer. Move ${file} into one, or add "${layer}" to LAYERS in scripts/layers.ts and to ARCHITECTURE.md.`;
+  return `src/${layer} is not a known layer. Move ${file} into one, or add "${layer}" to LAYERS in scripts/build/layers.ts and to ARCHITECTURE.md.`;
 }
 
 /**

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { findChromium, findOnPath } from "../runtime/engine/browser/findChromium.ts";
+import { findChromium, findOnPath } from "../../runtime/engine/browser/findChromium.ts";
 
 const INSTALL_ADVICE: Partial<Record<string, string>> = {
   darwin: "install Chrome, Chromium or Edge into Applications (brew install --cask google-chrome)",

@@ -6,15 +6,15 @@ import { type AddressInfo, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import type { Exit } from "../runtime/automation/run.ts";
-import type { RuntimeSettings } from "../runtime/settings.ts";
+import type { Exit } from "../../runtime/automation/run.ts";
+import type { RuntimeSettings } from "../../runtime/settings.ts";
 import { downloadElectron } from "./downloadElectron.ts";
 import type { StarterLink } from "./followStarter.ts";
 
 export type Network = RuntimeSettings["network"];
 
-const packageFolder = fileURLToPath(new URL("../node_modules/electron", import.meta.url));
-const failedFetch = fileURLToPath(new URL("../.zorbel/electron-not-fetched", import.meta.url));
+const packageFolder = fileURLToPath(new URL("../../node_modules/electron", import.meta.url));
+const failedFetch = fileURLToPath(new URL("../../.zorbel/electron-not-fetched", import.meta.url));
 
 const { version } = JSON.parse(readFileSync(path.join(packageFolder, "package.json"), "utf8"));
 

@@ -1,5 +1,5 @@
 // Paints icons without fonts or a browser, so that the result is the same on every machine.
-import { encodePng, readPngSize } from "../runtime/shell/images/png.ts";
+import { encodePng, readPngSize } from "../../runtime/shell/images/png.ts";
 
 /** Returns the signed distance from a point of the unit square to the shape's edge, negative inside. */
 export type Shape = (x: number, y: number) => number;

@@ -2,7 +2,7 @@ import { availableParallelism } from "node:os";
 import type { Duplex } from "node:stream";
 import { run } from "node:test";
 import { spec, type TestEvent } from "node:test/reporters";
-import { COMPILE_CACHE } from "../runtime/settings.ts";
+import { COMPILE_CACHE } from "../../runtime/settings.ts";
 import { explainFailures } from "./explainFailures.ts";
 
 /** Some tests start the whole application several times while other tests keep the machine busy. */
@@ -25,7 +25,7 @@ run({
   files,
   concurrency: FILES_AT_ONCE,
   timeout: TEST_TIMEOUT_MS,
-  execArgv: ["--import", "./runtime/register.ts", "--import", "./scripts/superviseTestFile.ts"],
+  execArgv: ["--import", "./runtime/register.ts", "--import", "./scripts/test/superviseTestFile.ts"],
 })
   .compose<Duplex>((events: AsyncIterable<TestEvent>) => setExitCode(explainFailures(events, files)))
   .compose(new spec())

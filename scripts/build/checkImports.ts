@@ -1,9 +1,9 @@
 import { readdirSync } from "node:fs";
 import path from "node:path";
 import { build, type PartialMessage, type Plugin } from "esbuild";
+import { REPOSITORY } from "../repository.ts";
 import { isEsbuildFailure } from "./buildFailure.ts";
 import { findLayerViolation, findUnlistedLayer } from "./layers.ts";
-import { REPOSITORY } from "./repository.ts";
 import { findProcessViolation, isTestCode } from "./whereCodeRuns.ts";
 
 const ALL_FILES = "<all files>";

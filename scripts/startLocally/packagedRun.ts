@@ -1,10 +1,10 @@
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import type { RunSettings } from "../runtime/automation/run.ts";
-import type { RuntimeSettings } from "../runtime/settings.ts";
-import { installAppImage, writeUpdateClientSettings } from "../service/updates/installation.ts";
-import type { UpdateFeed } from "../service/updates/updateFeed.ts";
-import { REPOSITORY } from "./repository.ts";
+import type { RunSettings } from "../../runtime/automation/run.ts";
+import type { RuntimeSettings } from "../../runtime/settings.ts";
+import { installAppImage, writeUpdateClientSettings } from "../../service/updates/installation.ts";
+import type { UpdateFeed } from "../../service/updates/updateFeed.ts";
+import { REPOSITORY } from "../repository.ts";
 
 const NEXT_VERSION = "9.0.0";
 

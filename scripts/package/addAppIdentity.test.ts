@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { test } from "node:test";
 import { addAppIdentity } from "./addAppIdentity.ts";
 
-const entitlements = readFileSync(new URL("../packaging/entitlements.mac.plist", import.meta.url), "utf8");
+const entitlements = readFileSync(new URL("../../packaging/entitlements.mac.plist", import.meta.url), "utf8");
 
 test("adds the profile's application and team to the entitlements", () => {
   const profile = `0\x82\x30<dict><key>Entitlements</key><dict>
