@@ -5,6 +5,8 @@ import {
   consumePendingUpdateLaunchIntent,
 } from "../lifecycle/pendingLaunchIntent.ts";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
+import { SERVER_TAB_REMOVED } from "../store/actions.shared.ts";
+import { getState, internalDispatch } from "../store/store.shared.ts";
 import {
   createTestNotifications,
   settle,
@@ -103,13 +105,16 @@ test("a notification that was shown again can be dismissed at once", async (t) =
   assert.deepEqual(takeEvents(), ["show", "show", "close"]);
 });
 
-test("a repeated message is shown again if the user has answered the first", async (t) => {
+test("a message alerts again if the user has answered the one that it updates or replaces", async (t) => {
   const { notify, advance } = createTestNotifications(t, { platform: "darwin" });
+  const shownBefore = shownNotifications.readHistory().length;
   await notify({ tag: "room", body: "Lunch?", canReply: true });
-  await advance(2000);
-  shownNotifications.reply(shownNotifications.list()[0]!.id, "Yes");
-  await notify({ tag: "room", body: "Lunch?", canReply: true });
-  assert.deepEqual(readBodies(), ["Lunch?"]);
+  for (const change of [{}, { icon: ICON }]) {
+    await advance(3000);
+    shownNotifications.reply(shownNotifications.list()[0]!.id, "Yes");
+    await notify({ tag: "room", body: "Lunch?", canReply: true, ...change });
+  }
+  assert.deepEqual([readBodies(), readSounds(shownBefore)], [["Lunch?"], [true, true, true]]);
 });
 
 test("another icon replaces the notification, which its page does not see close", async (t) => {
@@ -261,13 +266,18 @@ test("a click while the application is quitting is saved for the next start", as
   clearPendingLaunchIntent();
 });
 
-test("two quick clicks without a chat tab open only one", async (t) => {
+test("clicks share the chat tab that the first one opens, unless the user has closed it", async (t) => {
   const { notify, notifierSource, takeActions } = createTestNotifications(t);
-  for (const room of ["7", "8"]) await notify({ body: room, url: `/chats/${room}` }, notifierSource);
+  for (const room of ["7", "8", "9"]) await notify({ body: room, url: `/chats/${room}` }, notifierSource);
   takeActions();
-  for (const { id } of shownNotifications.list()) shownNotifications.click(id);
+  const [first, second, third] = shownNotifications.list();
+  shownNotifications.click(first!.id);
+  const { id: tabId } = getState().servers[0]!.tabs!.at(-1)!;
+  internalDispatch({ type: SERVER_TAB_REMOVED, payload: { serverUrl: HERE, tabId } });
+  shownNotifications.click(second!.id);
+  shownNotifications.click(third!.id);
   assert.deepEqual(
     takeActions().filter((type) => type.startsWith("server/tab")),
-    ["server/tab/added", "server/tab/activated"],
+    ["server/tab/added", "server/tab/removed", "server/tab/added", "server/tab/activated"],
   );
 });

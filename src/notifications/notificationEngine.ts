@@ -61,7 +61,6 @@ export function createNotificationEngine({ registry, focus }: NotificationEngine
       clicks.cancelPendingClicks();
       admission.forgetRecentRequests();
       shown.forgetSounds();
-      focus.forgetPendingChatTabs();
       // Toasts stay in the Windows action centre, where a click starts Zorbel again.
       if (process.platform === "win32") return;
       for (const notification of live) {

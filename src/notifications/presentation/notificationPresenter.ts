@@ -232,8 +232,7 @@ export class NotificationPresenter {
       );
       notification.toastXml = buildWindowsToastXml(state.windowsToast);
     }
-    // To the user, a notification that is no longer on screen is a new one.
-    const alerts = (options.renotify || state.isAnswered) ?? false;
+    const alerts = shouldAlertAgain(options, state);
     if (alerts || describePresentation(notification) !== shownBefore) {
       shown.requestReshow(id, state, alerts);
     }
@@ -249,12 +248,17 @@ export class NotificationPresenter {
     shown.cancelPendingReshow(state);
     state.replacing = earlier;
     try {
-      await this.createNotification(request, options.renotify ?? false);
+      await this.createNotification(request, shouldAlertAgain(options, state));
     } finally {
       if (state.replacing === earlier) state.replacing = undefined;
       if (registry.notifications.get(id) !== earlier) closeReplaced(earlier);
     }
   }
+}
+
+/** To the user, a notification that is no longer on screen is a new one. */
+function shouldAlertAgain({ renotify }: NotificationOptions, { isAnswered }: NotificationState): boolean {
+  return (renotify || isAnswered) ?? false;
 }
 
 function describePresentation({ title, subtitle, body, toastXml }: Notification): string {

@@ -31,9 +31,6 @@ import { resolveNotificationTargetUrl } from "../notificationTarget.shared.ts";
 
 const logger = createLogger("notifications");
 
-/** How long a new chat tab may take to reach the store before another one is opened. */
-const PENDING_CHAT_TAB_MS = 10_000;
-
 interface FocusResult {
   readonly openedNewTab: boolean;
   readonly tab?: ViewIdentity;
@@ -91,20 +88,6 @@ function select(reference: string): void {
  * URL. During a shutdown nothing happens.
  */
 export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNotificationUnavailable">) {
-  /** Chat tabs that were just added here, by server id. */
-  const pendingChatTabs = new Map<string, { readonly tabId: string; readonly timer: NodeJS.Timeout }>();
-
-  function forgetPendingChatTab(reference: string): void {
-    clearTimeout(pendingChatTabs.get(reference)?.timer);
-    pendingChatTabs.delete(reference);
-  }
-
-  function rememberPendingChatTab(reference: string, tabId: string): void {
-    forgetPendingChatTab(reference);
-    const timer = setTimeout(() => pendingChatTabs.delete(reference), PENDING_CHAT_TAB_MS).unref();
-    pendingChatTabs.set(reference, { tabId, timer });
-  }
-
   function focusWorkspace(server: string): void {
     if (registry.isNotificationUnavailable()) return;
     const reference = resolveServerSelectionReference(server);
@@ -145,20 +128,16 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     reference: string,
     { tabs = [] }: Server,
     { chatUrl, destination, excludeTabId }: { chatUrl: string; destination: string; excludeTabId?: string },
-  ): FocusResult & { readonly tabId: string; readonly isStored: boolean } {
+  ): FocusResult & { readonly tabId: string } {
     const candidates = tabs.filter(({ id }) => id !== excludeTabId);
-    const stored = findPreferredWorkspaceChatTab(candidates, chatUrl, destination);
-    if (stored) {
-      forgetPendingChatTab(reference);
-      dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId: stored.id } });
-      return { openedNewTab: false, tabId: stored.id, isStored: true };
+    const existing = findPreferredWorkspaceChatTab(candidates, chatUrl, destination);
+    if (existing) {
+      dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId: existing.id } });
+      return { openedNewTab: false, tabId: existing.id };
     }
-    const pending = pendingChatTabs.get(reference);
-    if (pending) return { openedNewTab: false, tabId: pending.tabId, isStored: false };
     const tabId = randomUUID();
-    rememberPendingChatTab(reference, tabId);
     dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl: destination, tabId } });
-    return { openedNewTab: true, tabId, isStored: false };
+    return { openedNewTab: true, tabId };
   }
 
   function focusWorkspaceChat(
@@ -176,15 +155,11 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     const chatUrl = buildChatTabUrl(known.url);
     const destination = (targetUrl && resolveSameOriginNotificationTarget(targetUrl, known.url)) || chatUrl;
     select(reference);
-    const { openedNewTab, tabId, isStored } = showChatTab(reference, known, {
-      chatUrl,
-      destination,
-      excludeTabId,
-    });
+    const { openedNewTab, tabId } = showChatTab(reference, known, { chatUrl, destination, excludeTabId });
     if (destination !== chatUrl) {
       tabNavigation.navigateTab({
         serverReference: reference,
-        tabUrl: isStored ? chatUrl : destination,
+        tabUrl: openedNewTab ? destination : chatUrl,
         options: {
           matchingMode: "workspace-chat",
           existingTabId: tabId,
@@ -209,15 +184,7 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     reveal("Failed to focus notification source:");
   }
 
-  return {
-    focusWorkspace,
-    focusWorkspaceTarget,
-    focusWorkspaceChat,
-    focusNotificationSource,
-    forgetPendingChatTabs(): void {
-      for (const reference of [...pendingChatTabs.keys()]) forgetPendingChatTab(reference);
-    },
-  };
+  return { focusWorkspace, focusWorkspaceTarget, focusWorkspaceChat, focusNotificationSource };
 }
 
 export type WorkspaceFocus = ReturnType<typeof createWorkspaceFocus>;
