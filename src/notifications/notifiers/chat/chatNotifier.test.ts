@@ -21,14 +21,22 @@ const ROOMS = [
 ];
 
 async function startChat(t: TestContext) {
-  const service = { rooms: ROOMS as object[], mode: 1, keywords: ["Launch "], isDown: false };
-  const network = fakeNotifierNetwork(t, ({ url }) => {
+  const service = {
+    rooms: ROOMS as object[],
+    mode: 1,
+    keywords: ["Launch "],
+    isDown: false,
+    roomsSent: Promise.resolve(),
+  };
+  const network = fakeNotifierNetwork(t, async ({ url }) => {
     if (service.isDown) throw new Error("net::ERR_CONNECTION_RESET");
     if (url.includes("/user/settings/notifications")) {
       return { result: { mode: service.mode, keywords: service.keywords.map((keyword) => ({ keyword })) } };
     }
     const offset = Number(new URL(url).searchParams.get("offset"));
-    return { rooms: service.rooms.slice(offset, offset + 200) };
+    const rooms = service.rooms.slice(offset, offset + 200);
+    await service.roomsSent;
+    return { rooms };
   });
   const presented: NotifierPresentation[] = [];
   const retracted: string[] = [];
@@ -180,6 +188,29 @@ test("caches the rooms and the setting, and goes on with them while the service 
   ownership.isOwner = true;
   service.isDown = true;
   assert.equal((await receive("r1"))?.title, "Room · Grace Hopper");
+});
+
+test("waits for the room settings that are being read, and for a change during that", async (t) => {
+  const { receive, send, advance, chat, service, takePresented } = await startChat(t);
+  await receive("team");
+  const mute = (muted: string) => {
+    service.rooms = ROOMS.map((room) =>
+      room.chat_room_hash === muted ? { ...room, caller_muted_until: at(3600) } : room,
+    );
+    chat.handleFrame("messenger:room:updated", {});
+  };
+  for (const isChangedMeanwhile of [false, true]) {
+    mute(isChangedMeanwhile ? "grace" : "team");
+    const { promise, resolve } = Promise.withResolvers<void>();
+    service.roomsSent = promise;
+    await advance(2000);
+    if (isChangedMeanwhile) mute("team");
+    for (const body of ["1", "2"]) send("team", { body });
+    await advance();
+    resolve();
+    await advance();
+    assert.deepEqual(takePresented(), []);
+  }
 });
 
 test("counts each missed conversation once", async (t) => {

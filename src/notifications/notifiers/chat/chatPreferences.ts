@@ -84,8 +84,11 @@ export class ChatPreferences {
   }
 
   async ensureFreshRooms(neededRoomHash: string): Promise<void> {
+    // The running read may have begun before the latest change, and is then followed by another.
+    await this.#roomsInFlight;
     const maxAge = this.#rooms.has(neededRoomHash) ? ROOMS_STALE_MS : MISSING_ROOM_RETRY_MS;
-    if (this.#areRoomsStale || !isRecent(this.#roomsLoadedAt, maxAge)) await this.refreshRooms();
+    const isFresh = !this.#areRoomsStale && isRecent(this.#roomsLoadedAt, maxAge);
+    if (!isFresh || this.#roomsInFlight) await this.refreshRooms();
   }
 
   async ensureFreshSetting(): Promise<void> {
