@@ -102,6 +102,9 @@ test("a call postpones the update offer, also one that waits, and closes any oth
     await run([second, "about"], [closeDialogForCall, null]);
     assert.deepEqual(closed.splice(0), [...postponed, actions.ABOUT_DIALOG_DISMISSED]);
   }
+  // The offer that the user has closed stays closed.
+  await run([openAbout, "about"], [closeDialogForCall, null]);
+  assert.deepEqual(closed, [actions.ABOUT_DIALOG_DISMISSED]);
 });
 
 test("an offer that is withdrawn or installed closes, and does not return", async () => {

@@ -1,3 +1,4 @@
+import { atom } from "jotai/vanilla";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
@@ -22,6 +23,11 @@ import { setOverlayVisible } from "./overlayView.ts";
 
 const MAX_REQUEST_ID_LENGTH = 128;
 
+/** True while an update offer waits until no other dialog is open. */
+const isUpdatePendingAtom = atom(false);
+
+const isUpdatePending = () => desktopStore.get(isUpdatePendingAtom);
+const setUpdatePending = (isPending: boolean) => desktopStore.set(isUpdatePendingAtom, isPending);
 const getOpenDialog = () => desktopStore.get(openDialogAtom);
 const hasUpdateOffer = () => Boolean(desktopStore.get(newUpdateVersionAtom));
 
@@ -35,14 +41,13 @@ function close(dialog: OpenDialogKey): void {
  */
 export function wireOpenDialogMirror(): Undo {
   let pickerRequestId: string | undefined;
-  let isUpdatePending = false;
   let hasDrainStarted = false;
 
   const mayPresent = () => !hasDrainStarted && !isRootWindowInTerminalDrain();
 
   function open(dialog: Exclude<OpenDialogKey, "update">): void {
     if (!mayPresent()) return;
-    if (getOpenDialog() === "update" && hasUpdateOffer()) isUpdatePending = true;
+    if (getOpenDialog() === "update" && hasUpdateOffer()) setUpdatePending(true);
     setOpenDialog(dialog);
   }
 
@@ -77,19 +82,20 @@ export function wireOpenDialogMirror(): Undo {
   function presentUpdate(): void {
     const isWanted = mayPresent() && hasUpdateOffer();
     const current = getOpenDialog();
-    isUpdatePending = isWanted && current !== null && current !== "update";
-    if (isWanted && !isUpdatePending) setOpenDialog("update");
+    const mustWait = current !== null && current !== "update";
+    setUpdatePending(isWanted && mustWait);
+    if (isWanted && !mustWait) setOpenDialog("update");
   }
 
   function presentPendingUpdate(): void {
-    if (!isUpdatePending || getOpenDialog() !== null) return;
+    if (!isUpdatePending() || getOpenDialog() !== null) return;
     // Deferred, so that the dispatch that closed the last dialog finishes first.
     // An offer keeps waiting during a terminal action, which can still fail.
-    queueMicrotask(() => isUpdatePending && mayPresent() && presentUpdate());
+    queueMicrotask(() => isUpdatePending() && mayPresent() && presentUpdate());
   }
 
   function closeUpdate(): void {
-    isUpdatePending = false;
+    setUpdatePending(false);
     close("update");
   }
 
@@ -126,6 +132,7 @@ export function wireOpenDialogMirror(): Undo {
   };
 
   return combineUndos(
+    () => setUpdatePending(false),
     listen(
       ({ type }) => Object.hasOwn(handlers, type),
       (action) => handlers[action.type]?.(action),
@@ -140,8 +147,7 @@ export function wireOpenDialogMirror(): Undo {
  * a call, before its page is told.
  */
 export function closeDialogForCall(): void {
-  if (getOpenDialog() === null) return;
-  if (hasUpdateOffer()) {
+  if (getOpenDialog() === "update" || isUpdatePending()) {
     // A plain dismissal silences the version for a day.
     dispatch({ type: actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED });
     // An update that is being downloaded can't be postponed. Its dialog may wait for another one, and would open next.
