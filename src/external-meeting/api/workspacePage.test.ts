@@ -8,9 +8,10 @@ import {
 } from "../../workspaceContents/workspaceContents.ts";
 import { resolveWorkspacePage } from "./workspacePage.ts";
 
-const URL = "https://acme.palvix.test/";
+const URL = "https://acme.palvix.example/";
+const REGIONAL_URL = "https://acme.eu.palvix.example/";
 const SERVER = { url: URL, partition: "persist:acme", webContentsId: 2 };
-const WORKSPACE = { chatUrl: URL, subdomain: "acme", serverUrl: "palvix.test" } as WorkspaceEntry;
+const WORKSPACE = { chatUrl: URL, subdomain: "acme", serverUrl: "eu.palvix.example" } as WorkspaceEntry;
 
 const sessions = new Map<string, object>();
 mock.method(session, "fromPartition", (name: string) => {
@@ -28,11 +29,11 @@ function createContents(id: number, url: string, partition = "persist:acme") {
   });
 }
 
-test("finds an open page of the workspace's own partition and origin", () => {
+test("finds an open page of the workspace's own partition, also on its regional host", () => {
   const home = createContents(1, `${URL}chat`);
   const remembered = createContents(2, URL);
   const other = createContents(3, URL, "persist:other");
-  const tab = createContents(4, `${URL}files`);
+  const tab = createContents(4, `${REGIONAL_URL}files`);
   for (const contents of [other, tab, home]) {
     setWebContentsForServerUrl(URL, contents as unknown as WebContents);
   }

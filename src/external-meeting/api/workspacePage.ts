@@ -1,7 +1,7 @@
 import { session, type WebContents, webContents } from "electron";
-import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getExternalMeetingCanonicalWorkspaceOrigin } from "../../palvix/api/workspaceApiOrigin.shared.ts";
+import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
 import { getDocumentUrl } from "../../workspaceContents/documentLifetimes.ts";
 import {
   getAllWebContents,
@@ -25,9 +25,14 @@ function isInPartition(contents: WebContents, partition: string): boolean {
   }
 }
 
-/** True if the page is in the partition and has not navigated to another origin. */
+/** The service may redirect a workspace's pages from `origin` to the regional host, where they stay. */
+function isOnWorkspaceHost(url: string, origin: string): boolean {
+  return getMatchingServerUrl(url, [origin]) !== undefined;
+}
+
+/** True if the page is in the partition and has not navigated to another workspace or site. */
 export function isExactWorkspaceContents(contents: WebContents, partition: string, origin: string): boolean {
-  return isInPartition(contents, partition) && tryParseUrl(getDocumentUrl(contents))?.origin === origin;
+  return isInPartition(contents, partition) && isOnWorkspaceHost(getDocumentUrl(contents), origin);
 }
 
 /** Returns a live hosted page of the workspace, preferably its home page. It may still be loading. */
@@ -50,7 +55,7 @@ export function resolveWorkspacePage({
   ];
   const contents = candidates.find(
     (candidate) =>
-      candidate && isInPartition(candidate, partition) && tryParseUrl(candidate.getURL())?.origin === origin,
+      candidate && isInPartition(candidate, partition) && isOnWorkspaceHost(candidate.getURL(), origin),
   );
   if (contents) return { contents, origin, partition };
   logger.error(`No open page belongs to the workspace to transcribe in; pages=${registered.length}`);
