@@ -3,7 +3,7 @@ import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
-import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
+import { DEVELOPMENT_ROOT, PRODUCTION_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
 import { PALVIX_ADD_WORKSPACE, SIDE_BAR_REMOVE_SERVER_CLICKED } from "../src/store/actions.shared.ts";
 import { startSignedIn } from "./support/signedIn.ts";
@@ -80,7 +80,7 @@ test("a second instance brings the window to the front, passes on its links and 
 });
 
 test("a non-workspace service URL opens in the browser, and is ignored if it bounces back", async () => {
-  const link = `https://${DEVELOPMENT_ROOT}/pricing`;
+  const link = `https://help.${PRODUCTION_ROOT}/shortcuts`;
   const { automation } = application;
   await automation.application.continueActivity(BROWSING, {}, link);
   await application.waitFor(

@@ -51,7 +51,8 @@ test("accepts a non-service host only if it is a known workspace that is not bou
     ["https://own.example/a", true],
     ["http://localhost:3000/a", true],
     ["https://bound.example/a", false],
-    ["https://api.palvix.example/", false],
+    ["https://help.palvix.example/", true],
+    ["https://help.elsewhere.example/", false],
     ["https://larkspur.palvix.test.elsewhere.example/", false],
     [open({ url: "https://elsewhere.example/" }), false],
   ] as const) {

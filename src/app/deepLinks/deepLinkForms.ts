@@ -21,6 +21,7 @@ import {
   getZorbelWorkspaceOriginIdentity,
   hostnameMatchesDomain,
   isLoopbackHost,
+  isZorbelNonWorkspaceServiceHostname,
   ZORBEL_AUTH_ROOT_DOMAINS,
 } from "../../servers/serviceHosts.shared.ts";
 import { isInternalWorkspaceUrl } from "../../servers/workspaceUrls.shared.ts";
@@ -63,12 +64,16 @@ export function isSupportedPendingLaunchArgument(link: string): boolean {
   return parsed !== undefined && (parsed.kind !== "web" || isInternalWebLink(parsed.url));
 }
 
+/** Includes the service's other sites, such as its help pages: macOS opens their links in Zorbel too. */
 export function isInternalWebLink(url: URL): boolean {
-  return isInternalWorkspaceUrl(url.href, {
-    rootDomain: getZorbelAuthRootDomainForProductRoot(getRootDomain()),
-    rootDomains: ZORBEL_AUTH_ROOT_DOMAINS,
-    serverUrls: getDeepLinkServerUrls(),
-  });
+  return (
+    isZorbelNonWorkspaceServiceHostname(url.hostname) ||
+    isInternalWorkspaceUrl(url.href, {
+      rootDomain: getZorbelAuthRootDomainForProductRoot(getRootDomain()),
+      rootDomains: ZORBEL_AUTH_ROOT_DOMAINS,
+      serverUrls: getDeepLinkServerUrls(),
+    })
+  );
 }
 
 /** Returns the URLs of the workspaces that a deep link may open. */
