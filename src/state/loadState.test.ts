@@ -5,9 +5,11 @@ import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { app } from "electron";
 import { MS_PER_DAY } from "../lang/time.shared.ts";
+import { toWorkspaceEntry } from "../pages/rootWindow/workspaceSync/workspaceEntries.ts";
 import { DESKTOP_APP_AUTH_HANDLER } from "../palvixProtocol/appLinks.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
 import * as actions from "../store/actions.shared.ts";
+import { createMembership } from "../testing/accounts/accountListFixtures.ts";
 import { createRefreshToken } from "../testing/accounts/tokenFixtures.ts";
 import { launch, start, useNewProfile } from "../testing/testLaunch.ts";
 
@@ -67,7 +69,13 @@ test("restores all state after a restart, and writes nothing on a start without 
   first.setIsSideBarEnabled(false);
   quit(first);
 
-  quit(await start());
+  const second = await start();
+  const workspaces = [toWorkspaceEntry(createMembership(1, {}), "", "ada")];
+  second.dispatch({
+    type: actions.PALVIX_WORKSPACES_LOADED,
+    payload: { workspaces, syncedUserHashes: [] },
+  });
+  quit(second);
   const third = await start();
   const { palvix, servers } = third.getState();
   assert.equal(palvix.email, "ada@palvix.example");

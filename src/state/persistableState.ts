@@ -2,7 +2,13 @@ import { memoizeByObject } from "../lang/memoize.shared.ts";
 import { haveSameFields } from "../lang/records.shared.ts";
 import { selectPersistableServers } from "../servers/persistableServers.shared.ts";
 import type { Server } from "../servers/server.shared.ts";
-import type { PalvixState, PendingLogin, StoredAccount } from "../store/accounts/accounts.shared.ts";
+import type {
+  PalvixState,
+  PendingLogin,
+  StoredAccount,
+  WorkspaceEntry,
+} from "../store/accounts/accounts.shared.ts";
+import { coerceWorkspace } from "../store/accounts/storedAccounts.shared.ts";
 import type { RootState } from "../store/rootState.shared.ts";
 import { getState } from "../store/store.shared.ts";
 import type { StateValues } from "./database/stateJson.ts";
@@ -40,6 +46,11 @@ const withoutPendingAccessTokens = memoizeByObject(
   }),
 );
 
+/** In the form in which they are read back. Otherwise the next start would take them for damaged, and rewrite all. */
+const withNormalizedUrls = memoizeByObject((workspaces: readonly WorkspaceEntry[]) =>
+  workspaces.map(coerceWorkspace).filter((workspace) => workspace !== null),
+);
+
 let previousPersistedPalvix: PalvixState | undefined;
 
 function stabilizePersistedPalvix(palvix: PalvixState): PalvixState {
@@ -47,6 +58,8 @@ function stabilizePersistedPalvix(palvix: PalvixState): PalvixState {
     ...palvix,
     accessToken: null,
     accounts: withoutAccessTokens(palvix.accounts),
+    workspaces: withNormalizedUrls(palvix.workspaces),
+    hiddenWorkspaces: withNormalizedUrls(palvix.hiddenWorkspaces),
     pendingLogin: palvix.pendingLogin && withoutPendingAccessTokens(palvix.pendingLogin),
     isLoading: false,
     isSyncing: false,
