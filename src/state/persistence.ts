@@ -1,4 +1,5 @@
 import { haveSameItems } from "../lang/records.shared.ts";
+import { flushMainLogFile } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { retireOAuthCheckpointsForLogout } from "./credentials/signInRows.ts";
 import { hasPlaintextCredentials } from "./credentials/signInSealing.ts";
@@ -144,7 +145,11 @@ export function persistValuesSoon(values: StateValues, onSettled: (isSaved: bool
   pendingSaveTimer.unref();
   if (isExitFlushRegistered) return;
   isExitFlushRegistered = true;
-  process.once("exit", flushPendingStatePersistence);
+  process.once("exit", () => {
+    flushPendingStatePersistence();
+    // The log's own flush at exit is already over.
+    flushMainLogFile();
+  });
 }
 
 function savePending(): void {
