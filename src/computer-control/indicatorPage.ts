@@ -9,6 +9,7 @@ export const INDICATOR_BACKGROUND = "#131318";
 
 const STYLE = `
   html, body { height: 100%; margin: 0; overflow: hidden; }
+  main { height: 100%; }
   #bar {
     display: flex; align-items: center; gap: 10px; box-sizing: border-box;
     width: max-content; max-width: 100%; height: 100%; padding: 0 6px 0 16px; border-radius: 20px;
@@ -36,9 +37,9 @@ export function buildIndicatorPage(): string {
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
 <title>${label}</title>
 <style>${STYLE}</style>
-<main id="bar">
+<main><div id="bar" role="status">
   <span id="dot"></span><h1>${label}</h1><span id="hint">${hint}</span>
   <a role="button" draggable="false" href="${STOP_URL}">${escapeMarkup(t("computerControl.indicator.stop"))}</a>
-</main>
+</div></main>
 </html>`;
 }
