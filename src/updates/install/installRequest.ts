@@ -21,7 +21,7 @@ interface Dependencies {
   readonly prompts: InstallPrompts;
 }
 
-/** Returns the handler of the dialog's install button. After a failure or a cancel, the offer opens again. */
+/** Returns the handler of the dialog's install button. After a failure, the offer opens again. */
 export function createInstallRequestHandler({ state, reminder, downloader, prompts }: Dependencies) {
   let isInstallRequestPending = false;
 
@@ -40,13 +40,18 @@ export function createInstallRequestHandler({ state, reminder, downloader, promp
     if (!state.isUpdaterUnavailable()) closeDialog();
   }
 
-  async function reportFailure(error: unknown): Promise<void> {
+  async function reportFailure(error: unknown, version: string | null): Promise<void> {
+    // After a cancel the dialog is still open, and shows the offer again by itself.
     if (state.isUpdaterUnavailable() || error instanceof UpdateDownloadCancelledError) return;
     closeDialog();
     dispatchUpdateError(error);
     await warnAboutUpdateDownloadError(describeUpdateError(error)).catch((dialogError) =>
       logger.error("update-error dialog failed", dialogError),
     );
+    if (version && desktopStore.get(newUpdateVersionAtom) === version) {
+      // Waits for the end of a call that the user joined during the download.
+      state.promptGate.show(() => dispatch({ type: UPDATES_NEW_VERSION_AVAILABLE, payload: version }));
+    }
   }
 
   return async (): Promise<void> => {
@@ -58,10 +63,7 @@ export function createInstallRequestHandler({ state, reminder, downloader, promp
       reminder.clear();
       await stage(version);
     } catch (error) {
-      await reportFailure(error);
-      if (version && !state.isUpdaterUnavailable() && desktopStore.get(newUpdateVersionAtom) === version) {
-        dispatch({ type: UPDATES_NEW_VERSION_AVAILABLE, payload: version });
-      }
+      await reportFailure(error, version);
     } finally {
       isInstallRequestPending = false;
     }

@@ -57,6 +57,19 @@ test("a download fails after 5 minutes without progress, and its late events are
   assert.deepEqual([updater.getStatus(), updater.offers.length], ["idle", 2]);
 });
 
+test("if a download fails during a call, the offer opens again after the call", async (t) => {
+  const updater = await startDownloading(t);
+  updater.setInCall(true);
+  updater.client.downloads[0]!.reject(new Error("Offline"));
+  await updater.wait();
+  await updater.answerMessageBox(0);
+  await updater.wait(MINUTE);
+  assert.equal(updater.offers.length, 1);
+  updater.setInCall(false);
+  await updater.wait(MINUTE);
+  assert.equal(updater.offers.length, 2);
+});
+
 test("on macOS, staging fails if the native updater does not answer within 10 minutes", async (t) => {
   const updater = await startDownloading(t, "darwin");
   t.mock.method(autoUpdater, "checkForUpdates", () => {});
