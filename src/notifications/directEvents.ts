@@ -43,6 +43,16 @@ function readReply(reply: unknown): DirectEventAnswer | undefined {
   return lookup.success ? lookup.data : undefined;
 }
 
+/** Returns undefined if the page is gone or was reloaded: its new document knows nothing of the notification. */
+export function findSourceFrame(
+  source: NotificationSource | undefined,
+): { readonly page: WebContents; readonly frame: WebFrameMain } | undefined {
+  if (!isPageSource(source)) return undefined;
+  const page = webContents.fromId(source.sourceWebContentsId);
+  const frame = webFrameMain.fromId(...source.sourceFrame);
+  return page && frame && !page.isDestroyed() ? { page, frame } : undefined;
+}
+
 export function createDirectEvents(registry: Pick<NotificationRegistry, "isNotificationUnavailable">) {
   const cancelOpenExchanges = new Set<() => void>();
 
@@ -79,11 +89,9 @@ export function createDirectEvents(registry: Pick<NotificationRegistry, "isNotif
   }
 
   const emit: EmitDirectNotificationEvent = async (source, notificationId, event) => {
-    if (registry.isNotificationUnavailable() || !isPageSource(source)) return undefined;
-    const page = webContents.fromId(source.sourceWebContentsId);
-    // Undefined after a reload: the new document knows nothing of the notification.
-    const frame = webFrameMain.fromId(...source.sourceFrame);
-    return page && frame && !page.isDestroyed() ? exchange(page, frame, notificationId, event) : undefined;
+    if (registry.isNotificationUnavailable()) return undefined;
+    const target = findSourceFrame(source);
+    return target && exchange(target.page, target.frame, notificationId, event);
   };
 
   return {

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { webFrameMain } from "electron";
 import {
   clearPendingLaunchIntent,
   consumePendingUpdateLaunchIntent,
@@ -252,6 +253,20 @@ test("a click leads to the target, to the source's chat, or to the workspace", a
       assert.deepEqual(takeActions(), expected);
     });
   }
+});
+
+test("a reply or a pressed button opens the target if the page is no longer there to handle it", async (t) => {
+  const { notify, takeActions, takeEvents } = createTestNotifications(t, { platform: "darwin" });
+  const request = { url: "/chats/7", canReply: true, actions: [{ title: "Join" }] };
+  for (const body of ["1", "2"]) await notify({ ...request, body });
+  takeActions();
+  takeEvents();
+  t.mock.method(webFrameMain, "fromId", () => undefined);
+  const [first, second] = shownNotifications.list();
+  shownNotifications.reply(first!.id, "Yes");
+  assert.deepEqual(takeActions(), OPENS);
+  shownNotifications.pressAction(second!.id, 0);
+  assert.deepEqual([takeActions(), takeEvents()], [ACTIVATES, []]);
 });
 
 test("a click while the application is quitting is saved for the next start", async (t) => {

@@ -2,7 +2,11 @@ import { createHash } from "node:crypto";
 import { Notification } from "electron";
 import { omitUndefined } from "../../lang/records.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import type { EmitDirectNotificationEvent } from "../directEvents.ts";
+import {
+  type DirectNotificationEvent,
+  type EmitDirectNotificationEvent,
+  findSourceFrame,
+} from "../directEvents.ts";
 import type { NotificationOptions } from "../notificationOptions.ts";
 import type { NotificationRegistry, NotificationState } from "../notificationRegistry.ts";
 import {
@@ -187,12 +191,16 @@ export class NotificationPresenter {
     notification.on("click", () => {
       if (markAnswered()) handleClick(context, close);
     });
-    notification.on("reply", ({ reply }) => {
-      if (markAnswered()) void emit(getSource(), id, { type: "reply", detail: { reply } });
-    });
-    notification.on("action", ({ actionIndex }) => {
-      if (markAnswered()) void emit(getSource(), id, { type: "action", detail: { index: actionIndex } });
-    });
+    /** If the page can no longer answer, the user is led to where they can do it themselves. */
+    const passOn = (event: DirectNotificationEvent) => {
+      if (!markAnswered()) return;
+      if (findSourceFrame(getSource())) void emit(getSource(), id, event);
+      else handleClick(context, close);
+    };
+    notification.on("reply", ({ reply }) => passOn({ type: "reply", detail: { reply } }));
+    notification.on("action", ({ actionIndex }) =>
+      passOn({ type: "action", detail: { index: actionIndex } }),
+    );
   }
 
   updateNotification({ id, options, source }: NotificationRequest): void {
