@@ -283,7 +283,10 @@ export class CallNotifier {
   }
 
   #startRing(frame: CallFrame, meetingHash: string, identity: CallIdentity | undefined): void {
-    if (this.#ring && !this.#isLaterCall(identity, this.#ring)) return;
+    const ring = this.#ring;
+    // After a sleep, the last ring may be over although its timer has not fired.
+    const isRinging = ring && ring.expires_at > Date.now();
+    if (isRinging && !this.#isLaterCall(identity, ring)) return;
     this.#setRing({
       meeting_hash: meetingHash,
       ...identity,
