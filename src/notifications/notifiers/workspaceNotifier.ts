@@ -253,8 +253,11 @@ export class WorkspaceNotifier {
       items === 1 && notifierText("notifier.catchUp.one", "1 new notification"),
       items > 1 && notifierText("notifier.catchUp.other", "{{count}} new notifications", { count: items }),
     ];
+    const tag = `catch-up:${this.target.workspaceId}`;
+    // An update would keep the target of the earlier summary, which may have told of chats only.
+    this.#delivery.retract(tag);
     this.#delivery.present({
-      tag: `catch-up:${this.target.workspaceId}`,
+      tag,
       title: parts.filter(Boolean).join(" · "),
       body: notifierText("notifier.catchUp.body", "While you were away"),
       redirectUrl: items === 0 ? new URL("/chats", this.target.serverUrl).href : undefined,

@@ -288,6 +288,26 @@ test("summarises what was missed during a sleep in one notification", async (t) 
   assert.deepEqual(takeShown(), []);
 });
 
+test("a summary of missed items does not lead to the chats of the one before", async (t) => {
+  const { load, workspace, advance, takeShown } = await start(t);
+  const { notificationRegistry } = await load<typeof import("../notificationRegistry.ts")>(
+    "../notifications/notificationRegistry.ts",
+  );
+  const readPaths = () =>
+    [...notificationRegistry.notificationStates.values()].map(
+      ({ targetUrl }) => targetUrl && new URL(targetUrl).pathname,
+    );
+  workspace.cut(true);
+  workspace.receiveMessage("general");
+  await advance(3000);
+  assert.deepEqual([takeShown(), readPaths()], [["New messages in 1 chat"], ["/chats"]]);
+  await advance(60_000);
+  workspace.cut(true);
+  workspace.addItem();
+  await advance(3000);
+  assert.deepEqual([takeShown(), readPaths()], [["1 new notification"], [undefined]]);
+});
+
 test("tells of what was missed if the local clock was an hour ahead until the outage", async (t) => {
   const { load, workspace, advance, takeShown } = await start(t);
   const { synchronizeServiceTime } = await load<typeof import("../../palvix/tokens/serviceTime.ts")>(
