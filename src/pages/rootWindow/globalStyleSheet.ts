@@ -19,7 +19,9 @@ export function isWindowSeeThrough(isTransparentWindowEnabled: boolean): boolean
 const OPAQUE_GROUNDS_ON_REQUEST = /* css */ `
   @media (prefers-reduced-transparency: reduce), (forced-colors: active) {
     :root { --chrome-ground: var(--surface); --auth-ground: var(--surface); }
-  }`;
+  }
+  /* The main process turns the material off while the page's colour scheme differs from the OS's. */
+  :root[data-color-scheme] { --chrome-ground: var(--surface); --auth-ground: var(--surface); }`;
 
 /** Publishes the geometry that the page shares with the main process, and the window's ground colours. */
 function buildGlobalStyleSheet(isSeeThrough: boolean): string {
