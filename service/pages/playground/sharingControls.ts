@@ -72,7 +72,8 @@ export const SHARING_SECTION: Section = {
     {
       id: "share-screen",
       label: "Share a screen",
-      expected: "A picker, then a picture here and controls that float above all windows",
+      expected:
+        "A picker, then a picture here and controls that float above all windows, unless they would be shared too",
       run: (report) => share("screen", report),
     },
     {
