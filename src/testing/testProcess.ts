@@ -9,6 +9,7 @@ import { registerLoggerSink } from "../logging/logger.shared.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../store/actions.shared.ts";
 import { listen, markStoreReady } from "../store/store.shared.ts";
 import { setNativeScreenSharingDisruptionProbe } from "../workspaceContents/disruptionRisk.ts";
+import { advanceClock } from "./advanceClock.ts";
 import { freshModules } from "./freshModules.ts";
 
 /*
@@ -124,13 +125,7 @@ export async function startTestProcess(test: TestContext) {
       if (box) messageBoxControls.answer(box.id, { button });
       await nextTurn();
     },
-    async advanceTime(milliseconds = 0) {
-      await nextTurn();
-      for (let left = milliseconds; left > 0; left -= CLOCK_STEP_MS) {
-        test.mock.timers.tick(Math.min(left, CLOCK_STEP_MS));
-        await nextTurn();
-      }
-    },
+    advanceTime: (milliseconds = 0) => advanceClock(test, milliseconds, CLOCK_STEP_MS),
   };
 }
 

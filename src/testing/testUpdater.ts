@@ -10,6 +10,7 @@ import { UPDATES_NEW_VERSION_AVAILABLE } from "../store/actions.shared.ts";
 import { desktopStore, internalDispatch, listen } from "../store/store.shared.ts";
 import type { UpdateClient } from "../updates/updateClient.ts";
 import type { UpdatePolicy } from "../updates/updateConfiguration.ts";
+import { advanceClock } from "./advanceClock.ts";
 import { mockProcess, startTestProcess } from "./testProcess.ts";
 
 const CLOCK_STEP_MS = 10_000;
@@ -98,20 +99,12 @@ export async function startTestUpdater(
     }),
   );
 
-  async function wait(milliseconds = 0): Promise<void> {
-    await nextTurn();
-    for (let left = milliseconds; left > 0; left -= CLOCK_STEP_MS) {
-      test.mock.timers.tick(Math.min(left, CLOCK_STEP_MS));
-      await nextTurn();
-    }
-  }
-
   return {
     ...zorbel,
     client: fake,
     /** The version of each request to open the update dialog. */
     offers,
-    wait,
+    wait: (milliseconds = 0) => advanceClock(test, milliseconds, CLOCK_STEP_MS),
     getStatus: () => desktopStore.get(live.updateOperationStatusAtom),
     /** The title and detail of each open message box. */
     readMessageBoxes: () =>

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
-import type { Input } from "electron";
+import { createKeyInput } from "../../testing/keyInput.ts";
 import { isKeyForDialog } from "./overlayKeys.ts";
 
 const platform = process.platform;
@@ -10,23 +10,6 @@ function setPlatform(value: NodeJS.Platform): void {
 }
 
 afterEach(() => setPlatform(platform));
-
-/** Builds a keyDown input from "Control+c" or "Control+м KeyV": modifiers and `key`, then optional `code`. */
-function press(keys: string): Input {
-  const [, typed, code = ""] = /^(.+?)(?: (\w+))?$/.exec(keys)!;
-  const held = typed!.split(/\+(?=.)/);
-  const key = held.pop()!;
-  const isHeld = (name: string) => held.includes(name);
-  return {
-    type: "keyDown",
-    key,
-    code,
-    shift: isHeld("Shift"),
-    control: isHeld("Control"),
-    alt: isHeld("Alt"),
-    meta: isHeld("Meta"),
-  } as Input;
-}
 
 const cases: [platform: NodeJS.Platform, allowed: string[], blocked: string[]][] = [
   [
@@ -57,7 +40,7 @@ const cases: [platform: NodeJS.Platform, allowed: string[], blocked: string[]][]
 test("allows editing, navigation and window keys in a dialog, and blocks app shortcuts", () => {
   for (const [name, allowed, blocked] of cases) {
     setPlatform(name);
-    for (const keys of allowed) assert.ok(isKeyForDialog(press(keys)), `${name}: ${keys}`);
-    for (const keys of blocked) assert.ok(!isKeyForDialog(press(keys)), `${name}: ${keys}`);
+    for (const keys of allowed) assert.ok(isKeyForDialog(createKeyInput(keys)), `${name}: ${keys}`);
+    for (const keys of blocked) assert.ok(!isKeyForDialog(createKeyInput(keys)), `${name}: ${keys}`);
   }
 });

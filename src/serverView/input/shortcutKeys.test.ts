@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
-import type { Input } from "electron";
+import { createKeyInput } from "../../testing/keyInput.ts";
 import { readShortcut, type Shortcut } from "./shortcutKeys.ts";
 
 const platform = process.platform;
@@ -10,23 +10,6 @@ function setPlatform(value: NodeJS.Platform): void {
 }
 
 afterEach(() => setPlatform(platform));
-
-/** Builds an `Input` from "Control+c" or "Control+& Digit1": modifiers and `key`, then optional `code`. */
-function press(keys: string): Input {
-  const [typed, code = ""] = keys.split(" ") as [string, string?];
-  const held = typed.split(/\+(?=.)/);
-  const key = held.pop()!;
-  const isHeld = (name: string) => held.includes(name);
-  return {
-    type: "keyDown",
-    key,
-    code,
-    shift: isHeld("Shift"),
-    control: isHeld("Control"),
-    alt: isHeld("Alt"),
-    meta: isHeld("Meta"),
-  } as Input;
-}
 
 const reload = { action: "reload" } as const;
 const reloadShown = (ignoreCache: boolean) => ({ action: "reloadShown", ignoreCache }) as const;
@@ -101,7 +84,7 @@ test("maps keys to each OS's shortcuts, regardless of keyboard layout", () => {
   ] as const) {
     setPlatform(name);
     for (const [keys, shortcut] of Object.entries(cases)) {
-      assert.deepEqual(readShortcut(press(keys)), shortcut, `${name}: ${keys}`);
+      assert.deepEqual(readShortcut(createKeyInput(keys)), shortcut, `${name}: ${keys}`);
     }
   }
 });

@@ -4,6 +4,7 @@ import { setImmediate as settle } from "node:timers/promises";
 import type { Session } from "electron";
 import { becomeReady } from "../../../runtime/shell/application/readiness.ts";
 import { registerLoggerSink } from "../../logging/logger.shared.ts";
+import { advanceClock } from "../advanceClock.ts";
 import { createRefreshToken } from "./tokenFixtures.ts";
 
 /* Support for tests of partitions. The stand-in's sessions need no Chromium without a page. */
@@ -40,13 +41,7 @@ export function recordLog(test: TestContext): string[] {
 /** Mocks the clock. Returns a function that advances it in steps, letting promises settle in between. */
 export function mockClock(test: TestContext): (milliseconds: number) => Promise<void> {
   test.mock.timers.enable({ apis: ["setTimeout", "Date"], now: 1_800_000_000_000 });
-  return async (milliseconds) => {
-    await settle();
-    for (let left = milliseconds; left > 0; left -= CLOCK_STEP_MS) {
-      test.mock.timers.tick(Math.min(left, CLOCK_STEP_MS));
-      await settle();
-    }
-  };
+  return (milliseconds) => advanceClock(test, milliseconds, CLOCK_STEP_MS);
 }
 
 /** Mimics a `fetch` that the server never answers. */

@@ -1,8 +1,8 @@
 import type { TestContext } from "node:test";
-import { setImmediate as settle } from "node:timers/promises";
 import { net, type Session, session, type WebSocketOptions } from "electron";
 import type { NotifierTarget } from "../../notifications/notifiers/notifierTarget.ts";
 import { createAccessToken, ISSUED_AT } from "../accounts/tokenFixtures.ts";
+import { advanceClock } from "../advanceClock.ts";
 import { createTestFetch, type SentRequest } from "../testFetch.ts";
 
 /* Support for notifier tests: the service's answers and sockets, without a network. */
@@ -119,16 +119,6 @@ export function fakeNotifierNetwork(t: TestContext, answer: (request: SentReques
     partitions,
     /** Returns the paths requested since the last call, below "/api/v1". */
     takePaths: () => requests.splice(0).map(({ url }) => url.replace(/.*\/api\/v1/, "")),
-    /** Moves the clock in steps, so that promises settle between the timers. */
-    async advance(milliseconds = 0): Promise<void> {
-      let remaining = milliseconds;
-      await settle();
-      do {
-        const step = Math.min(remaining, CLOCK_STEP_MS);
-        t.mock.timers.tick(step);
-        remaining -= step;
-        await settle();
-      } while (remaining > 0);
-    },
+    advance: (milliseconds = 0) => advanceClock(t, milliseconds, CLOCK_STEP_MS),
   };
 }
