@@ -100,8 +100,10 @@ for (const [channel, argument] of [
   });
 }
 
-test("no partition is swept while the saved workspaces may be in a quarantined file", async (t) => {
-  const { application, folder, partitionPath } = await prepareApplication(t);
+test("no partition is swept or re-encrypted while the saved workspaces may be in a quarantined file", async (t) => {
+  const { application, folder, partitionPath } = await prepareApplication(t, { platform: "win32" });
+  const reencryptionRequest = join(folder, "zorbel-cookies-reencrypt-pending");
+  writeFileSync(reencryptionRequest, "");
   mkdirSync(partitionPath(STALE), { recursive: true });
   writeFileSync(join(folder, "state.db"), "not a database".repeat(1000));
   await application.start();
@@ -109,6 +111,7 @@ test("no partition is swept while the saved workspaces may be in a quarantined f
     /Skipping the stale partition sweep: saved workspaces or accounts were not loaded/,
   );
   await application.quit();
+  assert.ok(existsSync(reencryptionRequest));
   await application.restart();
   await application.waitForOutput(/Skipping the stale partition sweep: saved-state quarantine remains/);
   assert.ok(existsSync(partitionPath(STALE)));

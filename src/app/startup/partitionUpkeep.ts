@@ -31,8 +31,9 @@ export function preparePartitionStorage(): void {
 }
 
 export async function reencryptCookies(): Promise<void> {
-  // Without the saved workspaces there would be nothing to do, and the request would count as fulfilled.
-  if (!bootstrapState.didHydratePersistedState) return;
+  // Without all the saved workspaces some cookies would be missed, and the request would count as fulfilled.
+  const { didHydratePersistedState, didRepairPersistedState } = bootstrapState;
+  if (!didHydratePersistedState || didRepairPersistedState) return;
   await encryptPlaintextZorbelCookies(app.getPath("sessionData"), getPartitionsInUse()).catch((error) =>
     logger.warn("[Startup] Cookie re-encryption will retry next launch", error),
   );
