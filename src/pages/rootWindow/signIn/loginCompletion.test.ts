@@ -4,11 +4,13 @@ import { currentServerAtom, setCurrentViewState } from "../../../state/settings/
 import { PALVIX_ADD_WORKSPACE } from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../../../store/store.shared.ts";
 import {
+  apiFailure,
   apiSuccess,
   createAccountList,
   createMembership,
 } from "../../../testing/accounts/accountListFixtures.ts";
 import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
+import { createWorkspaceSync } from "../workspaceSync/workspaceSync.ts";
 import { createLoginCompletion } from "./loginCompletion.ts";
 
 const PAUSE = "palvix/set-workspace-auth-network-suspended";
@@ -105,4 +107,31 @@ test("an account without memberships is led to the set-up screen", async (t) => 
   setCurrentViewState({ url: serverOf("noor").url });
   main.handlers[ACCOUNTS] = () => apiSuccess(createAccountList({ mara: [] }));
   assert.deepEqual([await completeLogin(LOGIN), readShownOwner()], [true, undefined]);
+});
+
+test("a linked account whose first refresh fails gets its workspaces with the next sync", async (t) => {
+  Object.assign(globalThis, { desktopProcess: { platform: "linux", env: {} } });
+  t.after(() => Reflect.deleteProperty(globalThis, "desktopProcess"));
+  const { main } = setUp(t, []);
+  const { syncWorkspaces } = createWorkspaceSync();
+  const memberships = {
+    mara: [createMembership(1, {})],
+    jonah: [createMembership(2, { subdomain: "ember" })],
+  };
+  let isOverloaded = true;
+  Object.assign(main.handlers, {
+    "palvix/api-resolve-auth-session": ({ userHash }) =>
+      userHash === "jonah" && isOverloaded
+        ? apiFailure(503)
+        : apiSuccess({ accessToken: "token", userHash, expiresAt: 9, refreshTokenStatus: "refreshed" }),
+    [ACCOUNTS]: () => apiSuccess(createAccountList(memberships)),
+    "palvix/seed-workspace-auth": () => ({ success: true, failures: [] }),
+  });
+  const listLabels = () => getState().servers.map(({ subdomain }) => subdomain);
+  assert.equal(await createLoginCompletion(syncWorkspaces)(LOGIN), true);
+  assert.deepEqual(listLabels(), ["larkspur"]);
+
+  isOverloaded = false;
+  assert.equal(await syncWorkspaces(), true);
+  assert.deepEqual(listLabels(), ["larkspur", "ember"]);
 });

@@ -5,7 +5,11 @@ import type { PalvixAccountList } from "../../../palvixProtocol/bootstrapAccount
 import type { Server } from "../../../servers/server.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import type { PendingLogin } from "../../../store/accounts/accounts.shared.ts";
-import { PALVIX_LOGIN_SUCCEEDED, PALVIX_PENDING_LOGIN_UPDATED } from "../../../store/actions.shared.ts";
+import {
+  PALVIX_ACCOUNTS_LOADED,
+  PALVIX_LOGIN_SUCCEEDED,
+  PALVIX_PENDING_LOGIN_UPDATED,
+} from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { getState, watch } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
@@ -106,10 +110,25 @@ async function confirmLogin(login: Login, isStale: () => boolean): Promise<Confi
 
   const accountsResponse = await getAccounts(session.userHash, pendingLoginId);
   if (isStale()) return undefined;
+  if (pendingLoginId) stageLinkedAccounts(accountsResponse, pendingLoginId);
   const account = findListedAccount(accountsResponse, userHash);
   if (!account) throw new Error("Zorbel could not find the signed-in account. Please try again.");
   const email = account.email || login.email || "";
   return { accessToken, userHash, expiresAt, email, accountsResponse, pendingLoginId };
+}
+
+/**
+ * The main process has staged these accounts and will add them with the commit. The page must do the same, or a
+ * linked account whose first refresh fails would be missing from later syncs.
+ */
+function stageLinkedAccounts(response: PalvixAccountList, pendingLoginId: string): void {
+  const accounts = listAccounts(response).map(({ user_hash: userHash, email }) => ({
+    userHash,
+    email,
+    accessToken: "",
+    expiresAt: 0,
+  }));
+  dispatchLocal({ type: PALVIX_ACCOUNTS_LOADED, payload: { accounts, pendingLoginId } });
 }
 
 function findListedAccount(response: PalvixAccountList, userHash: string) {
