@@ -150,6 +150,25 @@ test("never sends refresh tokens to a page, and rejects actions from a page that
   assert.equal(listener.mock.callCount(), 1);
 });
 
+test("ignores the workspaces that a page adds for an account that was just signed out", async () => {
+  const { bridge, contents } = await openTrustedPage();
+  const workspace = { url: "https://late.example.com/", accountUserHash: "u2" };
+  const addWorkspace = async () => {
+    bridge.send(ACTION_BUS_FORWARD_CHANNEL, {
+      type: actions.PALVIX_ADD_WORKSPACE,
+      payload: { server: workspace },
+    });
+    await settle();
+    return getState().servers.some(({ url }) => url === workspace.url);
+  };
+  const account = { accessToken: "a", refreshToken: "r", userHash: "u2", email: "", expiresAt: 1 };
+  dispatch({ type: actions.PALVIX_ACCOUNTS_LOADED, payload: { accounts: [account] } });
+  assert.equal(await addWorkspace(), true);
+  dispatch({ type: actions.PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "u2" } });
+  assert.equal(await addWorkspace(), false);
+  contents.emit("destroyed");
+});
+
 test("gives the overlay no accounts or workspaces, and accepts only its dialog actions", async () => {
   const page = openPage();
   actionBus.markRendererAsTrustedDispatcher(

@@ -2,9 +2,10 @@ import type { IpcMainEvent, WebContents } from "electron";
 import { isMainFrame } from "../ipc/pageSecurity.ts";
 import { isRecord } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { isSignedInOrSigningIn } from "./accounts/accountList.shared.ts";
 import { ACTION_BUS_FORWARD_CHANNEL, INITIAL_STATE_BOUNDARY } from "./actionBusProtocol.shared.ts";
 import { isFSA, isLocallyScoped, isSingleScoped } from "./actionRecords.shared.ts";
-import type { DesktopAction } from "./actions.shared.ts";
+import { type DesktopAction, PALVIX_ADD_WORKSPACE, PALVIX_WORKSPACES_LOADED } from "./actions.shared.ts";
 import { containsNonEmptyRefreshTokenField, omitRefreshTokenFields } from "./refreshTokenFields.shared.ts";
 import type { RootState } from "./rootState.shared.ts";
 import { getState, internalDispatch, setDispatchInterceptor } from "./store.shared.ts";
@@ -119,7 +120,21 @@ function isActionAllowedFromTrustedRenderer(
   { originatedActions }: PageTrust,
 ): boolean {
   const isKnownType = !originatedActions || originatedActions.has(action.type);
-  return isKnownType && !containsNonEmptyRefreshTokenField(action);
+  return isKnownType && !containsNonEmptyRefreshTokenField(action) && !isSyncOfSignedOutAccount(action);
+}
+
+/**
+ * The root page's sync can publish its result just before the page learns that the account was signed out. The
+ * workspace would then stay without an owner, because only a sync of its account removes it.
+ */
+function isSyncOfSignedOutAccount({ type, payload }: DesktopAction): boolean {
+  const owners: readonly string[] =
+    type === PALVIX_WORKSPACES_LOADED
+      ? payload.syncedUserHashes
+      : type === PALVIX_ADD_WORKSPACE
+        ? [payload.server.accountUserHash]
+        : [];
+  return owners.some((userHash) => !isSignedInOrSigningIn(getState().palvix, userHash));
 }
 
 function isActionAllowedFromUntrustedRenderer(action: unknown, { id }: Pick<WebContents, "id">): boolean {

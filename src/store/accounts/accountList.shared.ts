@@ -12,6 +12,13 @@ export function findAccount(accounts: Accounts, userHash: string | null): Stored
   return accounts.find((account) => account.userHash === userHash);
 }
 
+/** Also true for the accounts that a pending sign-in is about to add. */
+export function isSignedInOrSigningIn(state: PalvixState, userHash: string): boolean {
+  const { accounts, pendingLogin } = state;
+  const signingIn = pendingLogin ? [pendingLogin, ...(pendingLogin.accounts ?? [])] : [];
+  return [state, ...accounts, ...signingIn].some((account) => account.userHash === userHash);
+}
+
 export function withoutAccount(accounts: Accounts, userHash: string | null): Accounts {
   return accounts.filter((account) => account.userHash !== userHash);
 }
