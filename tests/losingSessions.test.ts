@@ -1,14 +1,17 @@
 import assert from "node:assert/strict";
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { API_PATHS } from "../service/sites.ts";
 import { MARA } from "../service/users.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { getServerPartition } from "../src/servers/serverIdentity.shared.ts";
 import { readState, waitForAccounts } from "./support/accounts/accounts.ts";
 import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
-const LARKSPUR = WORKSPACE_SERVERS[0]!;
+const [LARKSPUR, TIDEWATER] = [WORKSPACE_SERVERS[0]!, WORKSPACE_SERVERS[1]!];
 
 async function startInWorkspace() {
   const application = await startSignedIn({ users: [MARA] }, [LARKSPUR]);
@@ -62,6 +65,31 @@ test("a workspace that cannot be repaired falls back to the sign-in view, and is
   await application.waitForOutput(/repair-forced/);
   await (await rootPage()).click(`[aria-label*="Larkspur"]`);
   await waitForRepair();
+});
+
+test("a workspace that is opened before its session is restored leaves its login page afterwards", async () => {
+  const application = await startSignedIn({ users: [MARA] }, [LARKSPUR, TIDEWATER]);
+  const { service } = application;
+  const { rootPage, selectWorkspace, shownPage } = createUser(application);
+  await application.waitFor("both sessions", () => service.authority.listLiveBrowserSessions().length === 2);
+  await application.quit();
+  const partition = getServerPartition(TIDEWATER).replace("persist:", "");
+  rmSync(join(application.appData, "profile", "Partitions", partition), { recursive: true });
+
+  const finishHandoff = service.injectFault({ path: API_PATHS.workspaceMint }, { kind: "stall" });
+  // The web application's cached shell loads without a session, and then goes to its login page.
+  const stopServingShell = service.injectFault(
+    { host: new URL(TIDEWATER.url).host, path: "/dashboard" },
+    { kind: "respond", status: 200, body: "<title>Tidewater</title>" },
+  );
+  await application.restart();
+  await application.waitForOutput(/initialization completed/);
+  const workspace = await selectWorkspace("Tidewater");
+  await workspace.evaluate(`history.pushState(null, "", "/login")`);
+  await (await rootPage()).waitFor(`document.body.innerText.includes("Sign in to reconnect Tidewater")`);
+  stopServingShell();
+  finishHandoff();
+  await shownPage(({ url, title }) => title.includes("Tidewater") && !url.includes("/login"));
 });
 
 test("a provider button on a workspace's own login page signs in through the browser", async () => {

@@ -32,6 +32,11 @@ export function isWorkspaceAuthSurfaceNavigation(rawUrl: string | null | undefin
   return url !== undefined && isWorkspaceAuthSurfacePath(url.pathname.toLowerCase());
 }
 
+/** True if the workspace is signed out, or was left on a sign-in page. */
+export function hasLostSession(server: Server | undefined): boolean {
+  return server?.userLoggedIn === false || isWorkspaceAuthSurfaceNavigation(server?.lastPath);
+}
+
 export function findSelectedLoggedOutWorkspace(
   servers: readonly Server[],
   currentView: CurrentView,
@@ -64,7 +69,7 @@ export function buildWorkspaceNavigationState(input: WorkspaceNavigationInput): 
 function getResumablePage(input: WorkspaceNavigationInput): string | undefined {
   const { canonicalUrl, existingServer: server, workspaceChatUrl, workspacePartition } = input;
   if (!server?.lastPath || !server.partition || server.partition !== workspacePartition) return undefined;
-  if (server.userLoggedIn === false || isWorkspaceAuthSurfaceNavigation(server.lastPath)) return undefined;
+  if (hasLostSession(server)) return undefined;
   if ([server.url, canonicalUrl, workspaceChatUrl].includes(server.lastPath)) return undefined;
   return normalizeCanonicalWorkspaceNavigationUrl(canonicalUrl, server.lastPath);
 }

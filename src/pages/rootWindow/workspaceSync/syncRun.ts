@@ -2,7 +2,7 @@ import type { DesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
 import { omitUndefined } from "../../../lang/records.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { buildWorkspaceBootstrapAuthUrl } from "../../../palvixProtocol/workspaceSession.shared.ts";
-import { buildWorkspaceNavigationState } from "../../../servers/authSurfaces.shared.ts";
+import { buildWorkspaceNavigationState, hasLostSession } from "../../../servers/authSurfaces.shared.ts";
 import { HOME_TAB_ID, type Server } from "../../../servers/server.shared.ts";
 import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
 import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
@@ -18,12 +18,7 @@ import {
   isShowingWorkspaceOf,
 } from "./selectionAfterSync.ts";
 import { SyncSnapshot } from "./syncSnapshot.ts";
-import {
-  hasLostSession,
-  type SeedingOutcome,
-  type SessionRepairBudget,
-  seedWorkspaces,
-} from "./workspaceSeeding.ts";
+import { type SeedingOutcome, type SessionRepairBudget, seedWorkspaces } from "./workspaceSeeding.ts";
 
 const logger = createLogger("palvix/useWorkspaceSync");
 

@@ -5,7 +5,7 @@ import { once } from "../../../ipc/schemas.shared.ts";
 import { isRecent, MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import type { WorkspaceSeedResult } from "../../../palvix/partitions/sessionSeed.ts";
-import { isWorkspaceAuthSurfaceNavigation } from "../../../servers/authSurfaces.shared.ts";
+import { hasLostSession } from "../../../servers/authSurfaces.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
 import { parseWorkspaceServerAuthority } from "../../../servers/serviceHosts.shared.ts";
 import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
@@ -119,10 +119,6 @@ function buildWorkspaceSessionSeeds(
     }
   }
   return { seeds: [...seeds.values()], budgetExhausted, hasSkipped };
-}
-
-export function hasLostSession(server: Server | undefined): boolean {
-  return server?.userLoggedIn === false || isWorkspaceAuthSurfaceNavigation(server?.lastPath);
 }
 
 /** Returns undefined for a seed that would make the main process refuse the whole request. */

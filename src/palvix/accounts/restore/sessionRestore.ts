@@ -1,7 +1,10 @@
 import { getErrorMessage } from "../../../lang/errors.shared.ts";
 import { waitAtMost } from "../../../lang/waitAtMost.ts";
 import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts";
-import type { Server } from "../../../servers/server.shared.ts";
+import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
+import { HOME_TAB_ID, type Server } from "../../../servers/server.shared.ts";
+import { navigateView } from "../../../serverView/viewRequestHandlers.ts";
+import { getServerTabContents } from "../../../serverView/views/registry.ts";
 import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
 import { dispatch, getState } from "../../../store/store.shared.ts";
 import { purgeInheritedWorkspaceAuthCookies } from "../../partitions/authCookieRemoval.ts";
@@ -13,9 +16,10 @@ import { getCredentialsForRevocation, readQueuedSignOuts } from "../revocationCr
 import { decideStartupShellWait, type StartupShellWaitDecision, waitDecision } from "./shellWait.ts";
 import { refreshPersistedAccountsBeforeWorkspaceHydration } from "./startupRefresh.ts";
 import {
-  buildHydratedStartupWorkspaceActions,
   buildStartupWorkspaceCleanupRequests,
   buildStartupWorkspaceSessionSeeds,
+  type HydratedWorkspace,
+  planHydratedStartupWorkspaces,
 } from "./startupSeeds.ts";
 
 const logger = createLogger("palvix/seedOnStartup");
@@ -135,6 +139,19 @@ async function seedAndFixNavigation(
   // Once the shell runs, a workspace whose session was left alone may be in use and must not be moved.
   const reported = progress.isShellStarted ? repaired : new Set(seeds.map(({ partition }) => partition));
   const hydrated = reported.difference(new Set(failures.map(({ partition }) => partition)));
-  for (const action of buildHydratedStartupWorkspaceActions(getState().servers, hydrated)) dispatch(action);
+  for (const workspace of planHydratedStartupWorkspaces(getState().servers, hydrated)) {
+    if (workspace.hadLostSession) leaveLoginPage(workspace);
+    for (const action of workspace.actions) dispatch(action);
+  }
   if (!success) logger.warn("Some workspace cookies failed to pre-seed", { failures });
+}
+
+/** The user may have opened the workspace before its session was restored. Its page then still shows the login. */
+function leaveLoginPage({ serverId, lastPath }: HydratedWorkspace): void {
+  const window = getLiveRootWindow();
+  const home = { serverId, tabId: HOME_TAB_ID };
+  if (!window || !getServerTabContents(home)) return;
+  navigateView({ ...home, url: lastPath }, window).catch((error) =>
+    logger.warn("Failed to reload a restored workspace", errorLogFields(error)),
+  );
 }

@@ -2,10 +2,7 @@ import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isWorkspaceNativeRefreshTokenUsable } from "../../../palvixProtocol/refreshTokens.shared.ts";
 import { isValidatedPalvixAccessSession } from "../../../palvixProtocol/sessionValidation.shared.ts";
 import { buildWorkspaceBootstrapAuthUrl } from "../../../palvixProtocol/workspaceSession.shared.ts";
-import {
-  buildWorkspaceNavigationState,
-  isWorkspaceAuthSurfaceNavigation,
-} from "../../../servers/authSurfaces.shared.ts";
+import { buildWorkspaceNavigationState, hasLostSession } from "../../../servers/authSurfaces.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import { findAccount } from "../../../store/accounts/accountList.shared.ts";
@@ -60,7 +57,7 @@ export function buildStartupWorkspaceSessionSeeds(
 }
 
 function isStartupBrowserSessionRepairForced(server: Server, workspace: WorkspaceSessionSeed): boolean {
-  if (server.userLoggedIn === false || isWorkspaceAuthSurfaceNavigation(server.lastPath)) return true;
+  if (hasLostSession(server)) return true;
   return server.userLoggedIn !== true && hasRelocatedWorkspaceSessionTargetOrigin(workspace);
 }
 
@@ -73,15 +70,23 @@ function hasRelocatedWorkspaceSessionTargetOrigin(workspace: WorkspaceSessionSee
   }
 }
 
-/** Returns the actions that move freshly signed-in workspaces off their sign-in pages. */
-export function buildHydratedStartupWorkspaceActions(
+export interface HydratedWorkspace {
+  readonly serverId: string;
+  /** The page that the workspace opens on. */
+  readonly lastPath: string;
+  readonly hadLostSession: boolean;
+  /** They correct the workspace's record. */
+  readonly actions: readonly DesktopAction[];
+}
+
+/** Decides how freshly signed-in workspaces leave their sign-in pages. */
+export function planHydratedStartupWorkspaces(
   servers: readonly Server[],
   hydratedPartitions: ReadonlySet<string>,
-): DesktopAction[] {
-  const actions: DesktopAction[] = [];
-  for (const server of servers) {
+): HydratedWorkspace[] {
+  return servers.flatMap((server) => {
     const { partition, accountUserHash } = server;
-    if (!partition || !accountUserHash || !hydratedPartitions.has(partition)) continue;
+    if (!partition || !accountUserHash || !hydratedPartitions.has(partition)) return [];
     const { lastPath } = buildWorkspaceNavigationState({
       bootstrapAuthUrl: buildWorkspaceBootstrapAuthUrl(server.url, accountUserHash),
       canonicalUrl: server.url,
@@ -90,10 +95,11 @@ export function buildHydratedStartupWorkspaceActions(
       workspacePartition: partition,
     });
     const url = getServerId(server);
+    const actions: DesktopAction[] = [];
     if (lastPath !== server.lastPath)
       actions.push({ type: WORKSPACE_VIEW_DID_NAVIGATE, payload: { url, pageUrl: lastPath } });
     if (server.userLoggedIn !== true)
       actions.push({ type: WORKSPACE_VIEW_USER_LOGGED_IN, payload: { url, userLoggedIn: true } });
-  }
-  return actions;
+    return { serverId: url, lastPath, hadLostSession: hasLostSession(server), actions };
+  });
 }
