@@ -122,6 +122,29 @@ test("a page that is reloaded during a sign-in can start another", async () => {
   assert.deepEqual(await readNoticesWhenIdle(), []);
 });
 
+for (const [step, path, ...users] of [
+  ["its workspaces are listed", API_PATHS.bootstrap, MARA],
+  ["its workspaces are signed in", API_PATHS.workspaceMint, MARA, JONAH],
+] as const) {
+  test(`cancelling after the browser has answered, while ${step}, signs nobody in`, async (t) => {
+    const seenCount = service.requests.length;
+    const countSessions = () =>
+      users.map(({ userHash }) => service.authority.listLiveSessions(userHash).length).join();
+    const sessionsBefore = countSessions();
+    t.after(service.injectFault({ path }, { kind: "stall" }));
+    await chooseProvider("google");
+    await browser.signIn(MARA, { linked: users.slice(1) });
+    await application.waitFor("the request", () =>
+      service.requests.slice(seenCount).some(({ url }) => url.includes(path)),
+    );
+    await clickButton("Cancel");
+    assert.deepEqual(await readNoticesWhenIdle(), []);
+    await application.waitFor("the session to be revoked", () => countSessions() === sessionsBefore);
+    await waitForAccounts(application);
+    assert.deepEqual((await readState(application)).servers, []);
+  });
+}
+
 test("signing in with email opens the account's workspaces, signed in", async () => {
   await chooseProvider("zorbel");
   await browser.signIn(MARA);

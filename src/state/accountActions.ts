@@ -5,6 +5,7 @@ import {
   PALVIX_ACCOUNT_DISCONNECTED,
   PALVIX_LOGOUT,
   PALVIX_LOGOUT_ALL,
+  PALVIX_PENDING_LOGIN_CANCELLED,
 } from "../store/actions.shared.ts";
 import { servers } from "../store/servers/serversReducer.shared.ts";
 import { getState, subscribeBeforeDispatch } from "../store/store.shared.ts";
@@ -13,7 +14,12 @@ import { settleWal } from "./database/database.ts";
 import { getPersistableSnapshot } from "./persistableState.ts";
 import { invalidatePersistedPalvixCredentials, persistValuesDurably } from "./persistence.ts";
 
-const SIGN_OUT_TYPES: readonly string[] = [PALVIX_LOGOUT, PALVIX_LOGOUT_ALL, PALVIX_ACCOUNT_DISCONNECTED];
+const SIGN_OUT_TYPES: readonly string[] = [
+  PALVIX_LOGOUT,
+  PALVIX_LOGOUT_ALL,
+  PALVIX_ACCOUNT_DISCONNECTED,
+  PALVIX_PENDING_LOGIN_CANCELLED,
+];
 
 export class CredentialStoreUnavailableError extends Error {
   override readonly name = "CredentialStoreUnavailableError";
@@ -36,10 +42,10 @@ export function persistPalvixActionDurably(
   action: DesktopAction,
   alongside?: (next: PalvixState) => void,
 ): void {
-  if (action.type === PALVIX_ACCOUNT_DISCONNECTED || action.type === PALVIX_LOGOUT)
-    assertAccountCanBeRemoved();
-  const state = getState();
+  const isSignOut = SIGN_OUT_TYPES.includes(action.type);
   const isFullLogout = action.type === PALVIX_LOGOUT_ALL;
+  if (isSignOut && !isFullLogout) assertAccountCanBeRemoved();
+  const state = getState();
   const nextPalvix = palvix(state.palvix, action);
   if (nextPalvix === state.palvix && !isFullLogout) return;
 
@@ -47,7 +53,7 @@ export function persistPalvixActionDurably(
   const values = getPersistableSnapshot({ palvix: nextPalvix, servers: servers(state.servers, action) });
   if (isFullLogout) invalidatePersistedPalvixCredentials(values);
   else persistValuesDurably(values, { alongside: () => alongside?.(nextPalvix) });
-  if (SIGN_OUT_TYPES.includes(action.type)) settleWal();
+  if (isSignOut) settleWal();
 }
 
 const durablyPrecommittedActions = new WeakSet<DesktopAction>();

@@ -66,6 +66,7 @@ export const PALVIX_LOGIN_FAILED = "palvix/login-failed";
 export const PALVIX_LOGIN_RESUME_FAILED = "palvix/login-resume-failed";
 export const PALVIX_PENDING_LOGIN_STARTED = "palvix/pending-login-started";
 export const PALVIX_PENDING_LOGIN_UPDATED = "palvix/pending-login-updated";
+export const PALVIX_PENDING_LOGIN_CANCELLED = "palvix/pending-login-cancelled";
 export const PALVIX_LOGOUT = "palvix/logout";
 export const PALVIX_LOGOUT_ALL = "palvix/logout-all";
 export const PALVIX_WORKSPACES_LOADED = "palvix/workspaces-loaded";

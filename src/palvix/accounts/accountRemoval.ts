@@ -32,6 +32,12 @@ export async function withAccountWorkStopped<Result>(
   }
 }
 
+/** Keeps the refreshes, seedings and handoffs of the account that are under way from writing anything. */
+export function abortAccountWork(userHash: string): void {
+  suspendWorkspaceAuthSeeding(userHash)();
+  abortWorkspaceHandoffs(userHash);
+}
+
 /** Clears the account's partitions, including any that `payload` does not list, then removes the account. */
 export async function removeAccountLocally(
   page: RequestingPage | undefined,

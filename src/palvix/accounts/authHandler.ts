@@ -36,7 +36,7 @@ import { hasRefreshAuthority } from "./mainCredentials.ts";
 import { changeNetworkLease } from "./networkLease.ts";
 import { openOnboardingInBrowser, prewarmOnboarding, startOnboarding } from "./onboardingRequests.ts";
 import { commitPageAction } from "./pageActions.ts";
-import { commitPendingLogin, updatePendingLoginFromPage } from "./pendingLogin.ts";
+import { cancelPendingLogin, commitPendingLogin, updatePendingLoginFromPage } from "./pendingLogin.ts";
 import { seedRequestedWorkspaces } from "./seedRequests.ts";
 import { resolveAuthSession } from "./sessionResolution.ts";
 import { disconnectAccount, logoutAllAccounts } from "./signOut.ts";
@@ -78,18 +78,23 @@ function handleRoot<Channel extends DesktopIpcChannel>(channel: Channel, handler
 
 function registerSignInHandlers(): Undo {
   let oauthAttemptGeneration = 0;
+  /** The newest attempt's pending login, once the browser has answered. */
+  let exchangedLoginId: string | undefined;
   return combineUndos(
     handleRoot("palvix/oauth-auth", async (_page, _rootDomain, provider) => {
       const attempt = ++oauthAttemptGeneration;
       const window = getLiveRootWindow();
       if (window && isWindowHidden(window)) window.show();
       let isAbandoned = false;
+      exchangedLoginId = undefined;
       try {
         const { rootDomain } = getState().palvix;
         cancelPendingPalvixOAuth("A newer sign-in attempt has replaced the previous one.", {
           requireDurableClear: true,
         });
-        return toPalvixOAuthRendererResult(await authenticateWithOAuthInBrowser(rootDomain, provider));
+        const session = await authenticateWithOAuthInBrowser(rootDomain, provider);
+        exchangedLoginId = session.pendingLoginId;
+        return toPalvixOAuthRendererResult(session);
       } catch (error) {
         // By then the user has long been doing something else, which the window must not interrupt.
         isAbandoned = isSignInTimeout(error);
@@ -99,12 +104,15 @@ function registerSignInHandlers(): Undo {
         if (window && !isAbandoned && attempt === oauthAttemptGeneration) revealWindow(window);
       }
     }),
-    handleRoot("palvix/oauth-auth-cancel", () => ({
+    handleRoot("palvix/oauth-auth-cancel", () => {
       // The sign-in screen also cancels when a quit unloads it, but the next start should finish the sign-in.
-      success:
-        !isRootWindowInTerminalDrain() &&
-        cancelPendingPalvixOAuth("Zorbel sign-in was cancelled.", { requireDurableClear: true }),
-    })),
+      if (isRootWindowInTerminalDrain()) return { success: false };
+      const isDropped = exchangedLoginId !== undefined && cancelPendingLogin(exchangedLoginId);
+      const isCancelled = cancelPendingPalvixOAuth("Zorbel sign-in was cancelled.", {
+        requireDurableClear: true,
+      });
+      return { success: isDropped || isCancelled };
+    }),
     handleRoot("palvix/oauth-copy-sign-in-link", async () => {
       const url = getPendingPalvixOAuthSignInUrl();
       if (url) await clipboard.writeText(url);

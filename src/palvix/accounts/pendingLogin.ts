@@ -1,12 +1,22 @@
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import type { PendingLogin } from "../../store/accounts/accounts.shared.ts";
-import { PALVIX_LOGIN_SUCCEEDED, PALVIX_PENDING_LOGIN_UPDATED } from "../../store/actions.shared.ts";
+import {
+  PALVIX_LOGIN_SUCCEEDED,
+  PALVIX_PENDING_LOGIN_CANCELLED,
+  PALVIX_PENDING_LOGIN_UPDATED,
+} from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
+import { getPartitionsInUse } from "../partitions/storage/activePartitions.ts";
+import {
+  clearServerPartitions,
+  getAccountDisconnectPartitions,
+} from "../partitions/storage/clearPartitions.ts";
 import {
   commitAccountAction,
   persistAndBroadcastMainAuthAction,
   type RequestingPage,
 } from "./accountCommit.ts";
+import { abortAccountWork } from "./accountRemoval.ts";
 import { revokeReplacedSessions } from "./replacedSessions.ts";
 
 const logger = createLogger("palvix/ipc");
@@ -77,6 +87,30 @@ export function commitPendingLogin(page: RequestingPage, request: PendingLoginRe
   };
   if (!passes(outcome, "Pending-login commit did not apply")) return false;
   logger.info("Pending login committed");
+  return true;
+}
+
+/**
+ * Drops a sign-in that the user cancels after the browser has answered, and queues the revocation of its session in
+ * the same transaction. Returns false if the sign-in has been committed.
+ */
+export function cancelPendingLogin(pendingLoginId: string): boolean {
+  const before = getState().palvix;
+  const { pendingLogin } = before;
+  if (pendingLogin?.pendingLoginId !== pendingLoginId) return false;
+  const userHashes = [pendingLogin, ...(pendingLogin.accounts ?? [])].map(({ userHash }) => userHash);
+  for (const userHash of userHashes) abortAccountWork(userHash);
+  commitAccountAction({ type: PALVIX_PENDING_LOGIN_CANCELLED }, undefined, (next) =>
+    revokeReplacedSessions(before, next),
+  );
+  logger.info("Pending login cancelled");
+
+  // Workspaces are seeded before they are added, so these partitions may belong to none.
+  const inUse = new Set(getPartitionsInUse());
+  const seeded = userHashes.flatMap((userHash) => getAccountDisconnectPartitions({ userHash }));
+  clearServerPartitions(seeded.filter((partition) => !inUse.has(partition))).catch((error) =>
+    logger.warn("Could not clear the partitions of a cancelled sign-in", errorLogFields(error)),
+  );
   return true;
 }
 

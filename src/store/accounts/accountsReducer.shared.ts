@@ -61,6 +61,8 @@ function reduce(state: PalvixState, { type, payload }: actions.DesktopAction): P
       return startPendingLogin(state, payload);
     case actions.PALVIX_PENDING_LOGIN_UPDATED:
       return updatePendingLogin(state, payload);
+    case actions.PALVIX_PENDING_LOGIN_CANCELLED:
+      return { ...state, pendingLogin: null };
     case actions.PALVIX_LOGIN_SUCCEEDED:
       return applyLoginSucceeded(state, payload);
     case actions.PALVIX_LOGIN_RESUME_FAILED:

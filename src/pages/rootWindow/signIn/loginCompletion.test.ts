@@ -59,11 +59,14 @@ test("commits under the network pause, navigates after it, and serves two caller
 });
 
 for (let count = 1; count < STEPS.length; count += 1) {
-  test(`a caller that goes stale during step ${count} stops there`, async (t) => {
+  const isCommitted = count > STEPS.indexOf("palvix/pending-login-commit");
+  const end = isCommitted ? "selects no workspace" : "stops there";
+  test(`a caller that goes stale during step ${count} ${end}`, async (t) => {
     const { main, completeLogin } = setUp(t);
     const isStale = () => main.listChannels().length >= count;
     assert.equal(await completeLogin(LOGIN, { networkSuspensionOwner: "screen", isStale }), false);
-    assert.deepEqual([main.listChannels(), readShownOwner()], [STEPS.slice(0, count), undefined]);
+    const expected = isCommitted ? STEPS : STEPS.slice(0, count);
+    assert.deepEqual([main.listChannels(), readShownOwner()], [expected, undefined]);
   });
 }
 

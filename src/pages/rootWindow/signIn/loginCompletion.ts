@@ -36,7 +36,7 @@ interface Login {
 }
 
 interface CompletionOptions {
-  /** Checked after every step. Steps that are already done stay done. */
+  /** Checked after every step until the sign-in is committed, and before a workspace is selected. */
   readonly isStale?: () => boolean;
   /** The owner under which the caller paused the workspaces' network. It must resume it after a failure. */
   readonly networkSuspensionOwner?: string;
@@ -83,13 +83,12 @@ async function runLoginCompletion(
   }
   // The sign-in is committed even if the sync fails. The account upkeep then syncs again.
   await syncWorkspaces(true, confirmed, owner ? { deferViewNavigation: (home) => heldBack.push(home) } : {});
-  if (isStale() || !(await commitLogin(confirmed)) || isStale()) return false;
+  if (isStale() || !(await commitLogin(confirmed))) return false;
 
-  if (!(await resumeWorkspaceNetwork(owner ?? createRandomId())) || isStale()) return false;
-  for (const navigation of heldBack) {
-    if (isStale()) return false;
-    await invokeMain("wcv/navigate", navigation);
-  }
+  // The account is signed in now. Even if the user has cancelled, its Home views must leave their login pages.
+  if (!(await resumeWorkspaceNetwork(owner ?? createRandomId()))) return false;
+  for (const navigation of heldBack) await invokeMain("wcv/navigate", navigation);
+  if (isStale()) return false;
   return options.selectWorkspace === false || showDestination(confirmed, isStale);
 }
 

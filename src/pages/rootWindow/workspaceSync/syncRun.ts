@@ -36,12 +36,13 @@ export interface SyncRequest {
 export class SyncRun {
   readonly #request: SyncRequest;
   readonly #repairBudget: SessionRepairBudget;
-  readonly #snapshot = new SyncSnapshot();
+  readonly #snapshot: SyncSnapshot;
   /** Servers that were signed out and that this run signed in again. */
   readonly #restoredIds = new Set<string>();
 
   constructor(request: SyncRequest, repairBudget: SessionRepairBudget) {
     this.#request = request;
+    this.#snapshot = new SyncSnapshot(request.freshLogin?.pendingLoginId);
     this.#repairBudget = repairBudget;
   }
 

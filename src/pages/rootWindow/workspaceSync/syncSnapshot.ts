@@ -30,15 +30,21 @@ export class SyncSnapshot {
   readonly servers = getState().servers;
   readonly view = desktopStore.get(currentViewAtom);
   readonly #serversById = new Map(this.servers.map((server) => [getServerId(server), server]));
+  readonly #pendingLoginId: string | undefined;
   #accountState = getState().palvix;
   #fingerprint = authFingerprint(this.#accountState);
+
+  /** With a `pendingLoginId`, the snapshot is current only until that sign-in is cancelled. */
+  constructor(pendingLoginId?: string) {
+    this.#pendingLoginId = pendingLoginId;
+  }
 
   get accountState(): PalvixState {
     return this.#accountState;
   }
 
   isCurrent(): boolean {
-    return authFingerprint(getState().palvix) === this.#fingerprint;
+    return this.#matches([this.#fingerprint]);
   }
 
   isHidden(serverId: string): boolean {
@@ -62,10 +68,16 @@ export class SyncSnapshot {
     const action = { type: PALVIX_ACCOUNTS_LOADED, payload: { accounts } } as const;
     const candidate = palvix(this.#accountState, action);
     const fingerprint = authFingerprint(candidate);
-    if (![this.#fingerprint, fingerprint].includes(authFingerprint(getState().palvix))) return false;
+    if (!this.#matches([this.#fingerprint, fingerprint])) return false;
     this.#accountState = candidate;
     this.#fingerprint = fingerprint;
     dispatchLocal(action);
     return true;
+  }
+
+  #matches(fingerprints: readonly string[]): boolean {
+    const { palvix: live } = getState();
+    const isCancelled = this.#pendingLoginId && live.pendingLogin?.pendingLoginId !== this.#pendingLoginId;
+    return !isCancelled && fingerprints.includes(authFingerprint(live));
   }
 }
