@@ -130,8 +130,8 @@ const teardownSteps: readonly QuitStep[] = [
   { name: "menu bar cleanup", run: () => menuBar.tearDown() },
   { name: "tray icon cleanup", run: () => trayIcon.tearDown() },
   { name: "screen sharing cleanup", run: () => bootstrapState.screenSharing?.tearDown() },
-  { name: "call island cleanup", run: () => bootstrapState.tearDownCallIsland?.() },
   { name: "transcription dock cleanup", run: cleanupTranscriptionDock },
+  { name: "call island cleanup", run: () => bootstrapState.tearDownCallIsland?.() },
   {
     name: "external meeting cleanup",
     run: () => bootstrapState.externalMeetings?.stopExternalMeetingOrchestrator(),
