@@ -67,7 +67,10 @@ function parseWindowsProcessIdentities(output: string): ProcessIdentity[] {
   });
 }
 
-/** The script prints each process as "<name>.exe", its id and its start in Unix milliseconds, separated by tabs. */
+/**
+ * The script prints each process as "<name>.exe", its id and its start in Unix milliseconds, separated by tabs.
+ * If a process has ended meanwhile, PowerShell would exit with 1 although it has printed the others.
+ */
 function buildWindowsProcessStartCommand(pids: readonly number[]): string {
   const isValid =
     pids.length > 0 &&
@@ -79,7 +82,7 @@ function buildWindowsProcessStartCommand(pids: readonly number[]): string {
     `Get-Process -Id ${pids.join(",")} -ErrorAction SilentlyContinue | ForEach-Object { ` +
     "$start = 'unreadable'; " +
     "try { $start = ([DateTimeOffset]$_.StartTime.ToUniversalTime()).ToUnixTimeMilliseconds() } catch {}; " +
-    "'{0}.exe{1}{2}{1}{3}' -f $_.ProcessName, [char]9, $_.Id, $start }"
+    "'{0}.exe{1}{2}{1}{3}' -f $_.ProcessName, [char]9, $_.Id, $start }; exit 0"
   );
 }
 
