@@ -1,3 +1,4 @@
+import assert from "node:assert/strict";
 import { after, test } from "node:test";
 import { startService } from "../service/service.ts";
 import { MS_PER_HOUR, MS_PER_MINUTE, MS_PER_SECOND } from "../src/lang/time.shared.ts";
@@ -74,7 +75,7 @@ async function transcribeDetectedMeeting(zorbel: Zorbel): Promise<void> {
   await answerCard("Zoom · Transcribe with Zorbel?", "Transcribe");
   await hear(0.5);
   const dock = await application.page("transcription-dock.html");
-  // The microphone hears a tone every other second.
+  // The microphone hears an interrupted tone.
   for (const isHeard of [true, false, true]) await dock.waitFor(`(${LIT_DOTS} > 0) === ${isHeard}`);
 
   await user.selectWorkspace("Tidewater");
@@ -88,13 +89,55 @@ async function transcribeDetectedMeeting(zorbel: Zorbel): Promise<void> {
 const zorbel = await start("win32");
 const { application, service, root, passTime, waitForCard, answerCard, hear, waitForEnd } = zorbel;
 
-async function startTake(): Promise<void> {
+async function startTake() {
   await root.click("button.transcribe");
-  await hear(0.5);
+  return hear(0.5);
+}
+
+async function clickStop() {
+  const dock = await application.page("transcription-dock.html");
+  await dock.hover("#pill");
+  await dock.click("#stop");
+  return dock;
 }
 
 test("on win32, a take ends with its meeting, and the card opens the transcript", () =>
   transcribeDetectedMeeting(zorbel));
+
+test("a take warns a user who talks for a while and can't hear the other side", async () => {
+  const [microphone] = await startTake();
+  await passTime(3 * MS_PER_MINUTE);
+  const warning = "Zorbel can’t hear the other side";
+  async function talkUntilWarned(): Promise<boolean> {
+    const { committedBytes } = microphone!;
+    // Half a minute of talking counts, with pauses of less than a second.
+    await passTime(300);
+    await application.waitFor("more sound", () => microphone!.committedBytes > committedBytes);
+    return (await zorbel.readCards()).some((card) => card.startsWith(warning));
+  }
+  await application.waitFor("the warning", talkUntilWarned, { within: MS_PER_MINUTE });
+  await answerCard(warning, "OK");
+  await clickStop();
+  await waitForEnd();
+});
+
+test("a second click on Stop leaves Zorbel in the background", async () => {
+  const { windows } = application.automation;
+  const findWindow = async () => (await windows.list()).find(({ pages }) => pages[0]?.id === root.id)!;
+  await startTake();
+  const { id } = await findWindow();
+  await windows.minimize(id);
+  // The take ends only when its last sound is acknowledged.
+  service.transcription.acknowledgementsToLose = Number.POSITIVE_INFINITY;
+  const dock = await clickStop();
+  await dock.waitFor(`document.querySelector("#stop").disabled`);
+  await dock.click("#stop .icon");
+  service.transcription.acknowledgementsToLose = 0;
+  service.transcription.disconnect();
+  await waitForEnd();
+  assert.equal((await findWindow()).state, "minimized");
+  await windows.restore(id);
+});
 
 test("a take goes on if the user says so, and ends if nobody answers", async () => {
   await startTake();

@@ -3,14 +3,16 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 
 const SAMPLE_RATE = 48_000;
+const INTERRUPTION = 0.1 * SAMPLE_RATE;
 
 /**
  * Creates a WAV file with one second of a sine tone, which can be played in a loop, and returns its path. With
- * `isInterrupted`, a second of silence follows.
+ * `isInterrupted`, every other tenth of a second is silent.
  */
 export function createToneFile(frequency: number, { isInterrupted = false } = {}): string {
-  const samples = Buffer.alloc((isInterrupted ? 4 : 2) * SAMPLE_RATE);
+  const samples = Buffer.alloc(2 * SAMPLE_RATE);
   for (let index = 0; index < SAMPLE_RATE; index += 1) {
+    if (isInterrupted && index % (2 * INTERRUPTION) >= INTERRUPTION) continue;
     samples.writeInt16LE(
       Math.round(16_000 * Math.sin((2 * Math.PI * frequency * index) / SAMPLE_RATE)),
       2 * index,
