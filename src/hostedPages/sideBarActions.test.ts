@@ -1,9 +1,14 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { type BrowserWindow, clipboard } from "electron";
+import { HOME_TAB_ID } from "../servers/server.shared.ts";
+import { getServerId } from "../servers/serverIdentity.shared.ts";
+import { views } from "../serverView/views/registry.ts";
 import { isDeveloperModeEnabledAtom } from "../state/settings/settings.shared.ts";
 import {
   SERVER_TAB_URL_UPDATED,
+  SERVERS_LOADED,
+  SIDE_BAR_REMOVE_SERVER_CLICKED,
   SIDE_BAR_SERVER_COPY_URL,
   SIDE_BAR_SERVER_OPEN_DEV_TOOLS,
   SIDE_BAR_SERVER_RELOAD,
@@ -34,6 +39,18 @@ test("keeps a workspace if a prompt is declined or its pages change during the p
     await Promise.all([choose(SIDE_BAR_SERVER_REMOVE), choose(SIDE_BAR_SERVER_REMOVE)]);
     assert.deepEqual([asked.length, getState().servers[0]?.url], [2, HERE], name);
   }
+});
+
+test("hiding a workspace leaves another account's pages of the same workspace open", (t) => {
+  const servers = [1, 2].map((workspaceUserId) => ({ url: HERE, workspaceUserId }));
+  dispatch({ type: SERVERS_LOADED, payload: { servers } });
+  const [hidden, kept] = servers.map(getServerId) as [string, string];
+  for (const serverId of [hidden, kept]) new TestPage(t, HOME_TAB_ID, serverId, HERE);
+  dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: hidden });
+  assert.deepEqual(
+    Array.from(views.values(), ({ serverId }) => serverId),
+    [kept],
+  );
 });
 
 test("reloads the active tab's page, falling back to the home page", async (t) => {

@@ -56,10 +56,8 @@ export function registerWorkspaceActionListeners(window: BrowserWindow): Undo {
     onAction(SIDE_BAR_SERVER_OPEN_DEV_TOOLS, "warn", "Failed to open workspace DevTools:", openDevTools),
     onAction(SIDE_BAR_SERVER_FORCE_RELOAD, "warn", "Failed to force reload workspace:", offerForceReload),
     onAction(SIDE_BAR_SERVER_REMOVE, "warn", "Failed to remove workspace:", removeWorkspace),
-    listen(SIDE_BAR_REMOVE_SERVER_CLICKED, ({ payload }) => {
-      const server = findServer(payload);
-      unmountAllForServer(server ? getServerId(server) : payload);
-    }),
+    // The payload is a server id. The store no longer has its record, and would find another account's instead.
+    listen(SIDE_BAR_REMOVE_SERVER_CLICKED, ({ payload }) => unmountAllForServer(payload)),
   );
 }
 

@@ -3,6 +3,7 @@ import type { TestContext } from "node:test";
 import { runInNewContext } from "node:vm";
 import { dialog, type MessageBoxOptions, type WebContents } from "electron";
 import { setUpTranslator } from "../i18n/translate.shared.ts";
+import type { Undo } from "../lang/undo.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "../servers/server.shared.ts";
 import { buildViewKey } from "../servers/viewKey.shared.ts";
 import { views, type WorkspaceViewEntry } from "../serverView/views/registry.ts";
@@ -106,6 +107,7 @@ export class TestPage extends EventEmitter {
       tabId,
       webContents: this.contents,
       webContentsId: this.id,
+      listeners: [] as Undo[],
     };
     views.set(key, entry as WorkspaceViewEntry);
     test.after(() => {
@@ -132,6 +134,7 @@ export class TestPage extends EventEmitter {
   reload = () => void this.loads.push("reload");
   reloadIgnoringCache = () => void this.loads.push("reload ignoring the cache");
   loadURL = async (url: string) => void this.loads.push(url);
+  close = () => this.destroy();
 
   async #runScript(code: string): Promise<unknown> {
     if (this.work === "hung") return new Promise(() => {});
