@@ -58,9 +58,10 @@ test("a workspace URL opens in a tab of its own workspace", async () => {
 });
 
 test("a middle click opens a tab in the background", async () => {
-  await page.evaluate(`document.getElementById("link-tab").pathname = "/inbox"`);
+  await page.evaluate(`document.getElementById("link-tab").href = "/inbox?state=unread"`);
   await playground.click("link-tab", { button: "middle" });
   await waitFor("the tab", async () => (await readTabUrls()).includes(`${OWN}inbox`));
+  await application.page({ url: `${OWN}inbox?state=unread` });
   assert.equal(
     await window.evaluate(`document.querySelector(".tab[data-active=true]")?.checkVisibility() ?? false`),
     false,

@@ -10,9 +10,12 @@ import { invokeMain } from "../kit/invokeMain.ts";
 
 const logger = createLogger("ui/ServerPane");
 
-export function addTab(serverId: string, tabUrl: string, background?: true): void {
-  const payload = { serverUrl: serverId, tabUrl, tabId: createRandomId(), ...(background && { background }) };
+/** Returns the new tab's id. */
+export function addTab(serverId: string, tabUrl: string, background?: true): string {
+  const tabId = createRandomId();
+  const payload = { serverUrl: serverId, tabUrl, tabId, ...(background && { background }) };
   dispatch({ type: SERVER_TAB_ADDED, payload });
+  return tabId;
 }
 
 export function showTab({ serverId, tabId }: ViewIdentity): void {

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
 import type { ServerTab } from "../../../servers/server.shared.ts";
+import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import { SERVERS_LOADED } from "../../../store/actions.shared.ts";
 import { dispatch, getState, markStoreReady } from "../../../store/store.shared.ts";
 import { addTab } from "../tabCommands.ts";
@@ -58,6 +59,20 @@ test("opens a URL in a matching tab, or in a new tab if none matches", (t) => {
     loadTabs(...before);
     requestActivation(path, options);
     assert.deepEqual([describeTabs(), navigations], [after, navigation ? [navigation] : []]);
+  }
+});
+
+test("loads a new tab's whole URL, although the tab is stored without its credentials", (t) => {
+  const server = { url: WORKSPACE, workspaceUserId: 1 };
+  t.after(answerPaneRequests(getServerId(server)));
+  for (const [options, after] of [
+    [undefined, "tasks *"],
+    [{ background: true }, "tasks"],
+  ] as const) {
+    loadTabs();
+    dispatch({ type: SERVERS_LOADED, payload: { servers: [server] } });
+    requestActivation("tasks?state=open", options, getServerId(server));
+    assert.deepEqual([describeTabs(), navigations], [[after], ["tasks to tasks?state=open"]]);
   }
 });
 

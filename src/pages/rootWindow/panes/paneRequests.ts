@@ -28,7 +28,7 @@ export function answerPaneRequests(serverId: string): Undo {
     onActivateTabByUrl(tabUrl, options) {
       const activation = { ...options, serverId, tabUrl };
       if (options?.background) {
-        if (!findTab(activation)) addTab(serverId, tabUrl, true);
+        if (!findTab(activation)) navigateToTarget(activation, addTab(serverId, tabUrl, true));
         return;
       }
       stopWaiting?.();
@@ -46,9 +46,9 @@ function activateOrOpenTab(activation: Activation): Undo | undefined {
   if (tryToActivate(activation)) return undefined;
   if (existingTabId) return waitForTab(activation);
   if (!skipStateDispatch) {
-    addTab(serverId, tabUrl);
+    const tabId = addTab(serverId, tabUrl);
     selectWorkspace(serverId);
-    tryToActivate(activation);
+    navigateToTarget(activation, tabId);
     return undefined;
   }
   if (matchingMode !== "workspace-chat") return waitForTab(activation);
@@ -66,17 +66,23 @@ function findTab(activation: Activation): ServerTab | undefined {
     : findMatchingTab(tabs, tabUrl);
 }
 
-/**
- * Requests the navigation before the pane mounts a view, so that a new view loads the target URL directly.
- */
 function tryToActivate(activation: Activation): boolean {
-  const { serverId, tabUrl, targetUrl = tabUrl } = activation;
   const tab = findTab(activation);
   if (!tab) return false;
   switchToTab(activation, tab.id);
-  if (!areUrlsEquivalent(tab.currentUrl ?? tab.url, targetUrl))
-    navigateTab({ serverId, tabId: tab.id }, targetUrl);
+  navigateToTarget(activation, tab.id);
   return true;
+}
+
+/**
+ * A tab is stored without parameters such as `token`, `code` or `state`, so even a new one may have to navigate.
+ * Call in the same task that adds the tab: its pane then mounts a view that loads the target URL directly.
+ */
+function navigateToTarget(activation: Activation, tabId: string): void {
+  const { serverId, tabUrl, targetUrl = tabUrl } = activation;
+  const tab = findTab({ ...activation, existingTabId: tabId });
+  if (tab && !areUrlsEquivalent(tab.currentUrl ?? tab.url, targetUrl))
+    navigateTab({ serverId, tabId }, targetUrl);
 }
 
 function switchToTab({ serverId, skipStateDispatch }: Activation, tabId: string): void {
