@@ -109,7 +109,7 @@ for (const platform of ["darwin", "win32"] as const) {
     }
     const pages = await application.automation.pages.list();
     assert.deepEqual(
-      pages.filter(({ url }) => url.includes("audioCapture")),
+      pages.filter(({ url }) => url.includes("audio-capture")),
       [],
     );
   });
@@ -189,7 +189,7 @@ test("without permission or a page, a capture fails with the reason", async () =
   await preferences.setMediaAccess("microphone", "granted");
   await begin();
   await hear(0.5);
-  const page = (await pages.list()).find(({ url }) => url.includes("audioCapture"));
+  const page = (await pages.list()).find(({ url }) => url.includes("audio-capture"));
   await pages.crash(page!.id);
   await waitForEvent(
     /^error Audio capture process exited unexpectedly \(.+\); transcription integrity stopped\.$/,
@@ -198,7 +198,7 @@ test("without permission or a page, a capture fails with the reason", async () =
   await assert.rejects(call("setPaused", true), { message: "Audio capture window is not running" });
 
   const starting = assert.rejects(begin(), { message: "Audio capture startup was cancelled" });
-  await application.page("audioCapture");
+  await application.page("audio-capture");
   await call("stop");
   await starting;
   await begin();

@@ -40,7 +40,7 @@ const pick = (label: string) => automation.menus.pick("open", label);
 async function openFindBar(): Promise<Page> {
   await openMenu("#link");
   await pick("Find in Page…");
-  const bar = await application.shownPage("findBar");
+  const bar = await application.shownPage("find-bar");
   await bar.waitFor(`document.activeElement?.matches("input")`);
   return bar;
 }

@@ -168,7 +168,7 @@ test("F6 moves between the page, the selected tab and the find bar", async () =>
   await waitForFocus(home);
 
   await home.press("Control+F");
-  const findBar = await application.page("findBar.html");
+  const findBar = await application.page("find-bar.html");
   await findBar.waitFor(`document.activeElement?.matches("input")`);
   for (const [from, to] of [
     [findBar, home],

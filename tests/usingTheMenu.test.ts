@@ -59,7 +59,7 @@ test("a key that the page handles does not reach the menu, and a dialog disables
 
 test("Find opens the find bar over the visible page", async () => {
   await home.press("Control+f");
-  const findBar = await application.shownPage("findBar");
+  const findBar = await application.shownPage("find-bar");
   await findBar.waitFor(`document.activeElement.matches("input")`);
   await application.press("Escape");
   await waitForWindow({ focusedPage: home.id });

@@ -12,7 +12,7 @@ import { createHardenedWebPreferences, restrictWindowNavigation } from "../../ip
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { captureLog, isCaptureDebugLoggingEnabled } from "./captureLog.ts";
 
-const AUDIO_CAPTURE_URL = getLocalAppUrl("audioCapture.html");
+const AUDIO_CAPTURE_URL = getLocalAppUrl("audio-capture.html");
 const AUDIO_CAPTURE_PARTITION = "persist:audio-capture";
 
 function isExactAudioCaptureUrl(url: string | undefined): boolean {

@@ -42,7 +42,7 @@ function createFindBarUrl(): string {
     next: t("findInPage.next"),
     close: t("findInPage.close"),
   };
-  return `${getLocalAppUrl("findBar.html")}?${new URLSearchParams(options)}`;
+  return `${getLocalAppUrl("find-bar.html")}?${new URLSearchParams(options)}`;
 }
 
 /** One find bar and its search in one hosted page. A closed session cannot be reopened. */
