@@ -17,7 +17,7 @@ test("refuses a report without a valid meeting or start", () => {
   }
 });
 
-test("repairs everything else", () => {
+test("replaces the other invalid fields of a report", () => {
   for (const [changes, expected] of [
     [{ title: ` ${"t".repeat(300)}` }, { title: "t".repeat(200) }],
     [{ title: 7 }, { title: "" }],

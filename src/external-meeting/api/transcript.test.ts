@@ -58,7 +58,7 @@ test("reads as few pages as it takes to show the last eight lines", async () => 
   }
 });
 
-test("fails without the last page, but not without the one before it", async () => {
+test("reading the end of a transcript needs its last page, but not the one before that", async () => {
   const page = parseTranscriptPage({ data: { transcriptions: [row(17)], total: 17 } }, null);
   assert.equal(await readTranscriptTail(async () => undefined, 0), undefined);
   const lastOnly = await readTranscriptTail(async (number) => (number === 2 ? page : undefined), 17);

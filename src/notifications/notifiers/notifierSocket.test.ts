@@ -163,7 +163,7 @@ test("gives up immediately if the service refuses the workspace", async (t) => {
   assert.deepEqual([takeEvents(), sockets.length], [[["unhealthy", "FORBIDDEN_ACCESS"]], 1]);
 });
 
-test("only counts token failures that will not pass", async (t) => {
+test("gives up only after token failures that are permanent", async (t) => {
   const failures = [
     new TypeError("fetch failed"),
     new Error("net::ERR_INTERNET_DISCONNECTED"),

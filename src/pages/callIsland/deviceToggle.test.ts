@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { DeviceToggle } from "./deviceToggle.ts";
 
-test("shows what the user wanted until the page confirms it or has had its time", (t) => {
+test("shows a device as the user switched it until the page confirms that or takes too long", (t) => {
   const ON = { isOff: false, isDisabled: false, isPending: false };
   for (const [name, age, reported, isOff, lasts] of [
     ["just switched", 1499, ON, true, true],

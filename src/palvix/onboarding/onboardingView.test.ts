@@ -47,7 +47,7 @@ function open(t: TestContext) {
   return { view, page: findTestPage(view.webContents), isOpen, wipes, takeEffects };
 }
 
-test("keeps the page in its lane, and reports where the flow leaves to", async (t) => {
+test("keeps the page on the onboarding URLs, and reports where the user goes instead", async (t) => {
   const { page, takeEffects } = open(t);
   for (const [url, ...expected] of [
     [`${ROOT}/Workspace/Create/step/`],

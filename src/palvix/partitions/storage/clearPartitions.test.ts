@@ -30,7 +30,7 @@ async function signIn(partition: string) {
 trackOpenedPartitions();
 beforeEach(() => rmSync(root, { recursive: true, force: true }));
 
-test("derives directory names as the runtime does", () => {
+test("derives directory names as Electron does", () => {
   for (const partition of ["persist:zorbel-onboarding-MiXed_1", "persist:A b:É%"]) {
     const name = getPersistedPartitionDirectoryName(partition)!;
     assert.equal(join(root, name), session.fromPartition(partition).storagePath);
