@@ -3,14 +3,18 @@ import { existsSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { REPORT_CSV } from "../service/playground/sampleFiles.ts";
+import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
-const application = await startSignedIn();
+const FILE_PATH = "/api/v1/file/report.csv?file_hash=outside";
+
+// Starts in Larkspur, so that Tidewater has no page yet when the link arrives.
+const application = await startSignedIn({ arguments: [new URL(FILE_PATH, WORKSPACE_SERVERS[1]!.url).href] });
 const { automation, waitFor } = application;
 const user = createUser(application);
-const playground = await openPlayground(application);
+const playground = await openPlayground(application, await user.shownPage("Tidewater"));
 
 /** Waits for the save dialog, which must be the only one and belong to the root window. Returns its path. */
 async function waitForSaveDialog(name: string): Promise<string> {
@@ -38,6 +42,16 @@ const waitForProgress = (matches: (progress: number) => boolean) =>
   waitFor(`the progress ${matches}`, async () =>
     matches((await automation.windows.list())[0]!.looks.progress),
   );
+
+test("a link to a file downloads it, from another application and from a notification", async () => {
+  await waitForSaveDialog("report.csv");
+  await user.answer("Cancel");
+  await playground.page.evaluate(`void new Notification("Report", { data: { url: "${FILE_PATH}" } })`);
+  const { id } = await waitFor("the notification", async () => (await automation.notifications.list())[0]);
+  await automation.notifications.click(id);
+  await waitForSaveDialog("report.csv");
+  await user.answer("Cancel");
+});
 
 test("a dismissed save dialog leaves no file, notice or progress", async () => {
   await playground.click("download-tab");

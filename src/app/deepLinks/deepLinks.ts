@@ -12,6 +12,7 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { DESKTOP_APP_AUTH_CALLBACK_ACTION } from "../../palvixProtocol/appLinks.shared.ts";
 import { warnAboutInterruptedSignIn } from "../../rootWindow/messageBoxes.ts";
 import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
+import { getWaitingFileLinks } from "../../serverView/routing/fileLinks.ts";
 import { consumeEarlyOpenUrls, takeEarlySecondInstanceArgv } from "../launch/earlyLaunchCapture.ts";
 import { isLaunchLinkCandidate, isSupportedPendingLaunchArgument, parseSchemeLink } from "./deepLinkForms.ts";
 import { getParkedLinks } from "./deepLinkParking.ts";
@@ -120,7 +121,9 @@ function getLaunchArguments(argv: readonly string[]): string[] {
 }
 
 function getWaitingLinks(): string[] {
-  if (isDeepLinkRoutingReady) return [...getParkedLinks(), ...tabNavigation.getWaitingUrls()];
+  if (isDeepLinkRoutingReady) {
+    return [...getParkedLinks(), ...tabNavigation.getWaitingUrls(), ...getWaitingFileLinks()];
+  }
   return [...getHeldDeepLinks(), ...getLaunchArguments(process.argv).filter(isLaunchLinkCandidate)];
 }
 

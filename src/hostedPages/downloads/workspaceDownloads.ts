@@ -14,13 +14,13 @@ import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
 import { replaceDownloadedLoad } from "../../serverView/views/loading/downloadedLoad.ts";
+import { requestDownload } from "../../workspaceContents/requestDownload.ts";
 import { closeDownloadedPopup } from "../popups/isolatedPopups.ts";
 import { isExecutableDownload, resolveUniqueDownloadPath } from "./downloadFiles.ts";
 import { buildDownloadMenuItems, RecentDownloads } from "./downloadMenu.ts";
 import { type DownloadResult, showDownloadResult } from "./downloadNotifications.ts";
 import { updateNativeProgress } from "./downloadProgress.ts";
 import { resumeWhenInterrupted } from "./interruptedDownload.ts";
-import { requestDownload } from "./requestDownload.ts";
 
 const logger = createLogger("serverView/downloads");
 

@@ -9,12 +9,12 @@ import { isKnownWorkspaceUrl } from "../../serverView/routing/trustedOpener.ts";
 import { openInSystemBrowser, routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
 import { getKnownServerUrls, resolveServerUrlForWindowOpen } from "../../serverView/serverReferences.ts";
 import { captureWorkspacePermissionLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import { requestDownload } from "../../workspaceContents/requestDownload.ts";
 import {
   getServerReferenceByWebContentsId,
   getServerUrlByWebContentsId,
   getWebContentsByServerUrl,
 } from "../../workspaceContents/workspaceContents.ts";
-import { requestDownload } from "../downloads/requestDownload.ts";
 
 const logger = createLogger("serverView/openTab");
 

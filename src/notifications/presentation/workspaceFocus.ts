@@ -15,8 +15,10 @@ import {
   findMatchingTab,
   findPreferredWorkspaceChatTab,
 } from "../../servers/tabMatching.shared.ts";
+import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
+import { downloadFileLink } from "../../serverView/routing/fileLinks.ts";
 import { getKnownServers, getSelectedReference } from "../../serverView/serverReferences.ts";
 import {
   SERVER_TAB_ACTIVATED,
@@ -103,6 +105,11 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     const known = findServerByReference(getKnownServers(), reference);
     if (!destination || !known) {
       focusWorkspace(server);
+      return { openedNewTab: false };
+    }
+    if (isFileDownloadUrl(destination)) {
+      focusWorkspace(server);
+      downloadFileLink(getServerId(known), destination);
       return { openedNewTab: false };
     }
     const existingTabId = findMatchingTab(known.tabs ?? [], destination)?.id;

@@ -9,7 +9,7 @@ import { revealWindow } from "../../rootWindow/visibility.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
 import { buildChatTabUrl, isChatTabUrl } from "../../servers/tabMatching.shared.ts";
-import { isSignedPrivateFileUrl } from "../../servers/tabRouting.shared.ts";
+import { isFileDownloadUrl, isSignedPrivateFileUrl } from "../../servers/tabRouting.shared.ts";
 import { sanitizeWorkspaceUrlForPersistence } from "../../servers/urlPersistence.shared.ts";
 import { getMatchingServerUrl, isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
 import { openExternal } from "../../state/settings/externalProtocols.ts";
@@ -33,6 +33,7 @@ import {
   resolveServerReferenceToActualUrl,
   resolveServerUrlToReference,
 } from "../serverReferences.ts";
+import { downloadFileLink } from "./fileLinks.ts";
 
 const logger = createLogger("serverView/openTab");
 
@@ -58,9 +59,9 @@ interface Route {
 }
 
 /**
- * Opens a URL in the workspace it belongs to, or in the system browser if it is an http(s) URL that matches
- * no workspace. Returns false if the URL was refused. The user may still decline a home tab navigation after
- * this has returned true.
+ * Opens a URL in the workspace it belongs to, or downloads it there if it is a file. An http(s) URL that matches
+ * no workspace opens in the system browser. Returns false if the URL was refused. The user may still decline a
+ * home tab navigation after this has returned true.
  */
 export function routeInternalWorkspaceUrl(
   window: BrowserWindow,
@@ -79,6 +80,11 @@ export function routeInternalWorkspaceUrl(
   const server = findServerByReference(getKnownServers(), reference);
   const serverReference = server ? getServerId(server) : reference;
   const route = { window, targetUrl, serverUrl, serverReference, reason };
+  if (isFileDownloadUrl(targetUrl)) {
+    switchToWorkspace(route);
+    downloadFileLink(serverReference, targetUrl);
+    return true;
+  }
   return openInTab ? routeToTab(route, background) : routeToHome(route);
 }
 

@@ -15,6 +15,7 @@ import {
   setTabIdForWebContentsId,
   setWebContentsForServerUrl,
 } from "../../workspaceContents/workspaceContents.ts";
+import { startFileDownloads } from "../routing/fileLinks.ts";
 import { registerShellStoreWorkspaceSession } from "../shellCache/shellCache.ts";
 import { applyWorkspaceBackgroundColor } from "./backgroundColor.ts";
 import { buildBridgePreferences } from "./bridgeScript.ts";
@@ -191,6 +192,7 @@ function installListeners(entry: WorkspaceViewEntry): void {
     if (webContents.isDestroyed()) return;
     // First, because it guards the new document and a failed send must not leave that out.
     readyHook?.(webContents, serverId, serverUrl);
+    startFileDownloads();
     // Resend the current values: `additionalArguments` are fixed when the view is created, and a new
     // document has missed the updates since then.
     resendWorkspaceRailBeside(webContents);
