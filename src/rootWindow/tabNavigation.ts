@@ -4,7 +4,7 @@ import { ACTIVATE_TAB_BY_URL_CHANNEL, type ActivateTabOptions } from "../ipc/pan
 
 const RENDERER_READY_CHANNEL = "root-window/renderer-ready";
 
-interface TabNavigationRequest {
+export interface TabNavigationRequest {
   readonly serverReference: string;
   /** The URL under which the tab is stored. */
   readonly tabUrl: string;

@@ -4,6 +4,7 @@ import { setImmediate as settle } from "node:timers/promises";
 import { type BrowserWindow, type HandlerDetails, shell, type WindowOpenHandlerResponse } from "electron";
 import { installWorkspaceChildWindowTracking } from "../hostedPages/popups/isolatedPopups.ts";
 import { installWorkspaceWindowOpenRouting } from "../hostedPages/popups/windowOpenRouting.ts";
+import { type TabNavigationRequest, tabNavigation } from "../rootWindow/tabNavigation.ts";
 import { markWorkspaceUserGesture } from "../workspaceContents/userGestures.ts";
 import { TestPage } from "./testPages.ts";
 
@@ -18,12 +19,11 @@ export function watchRoutes(t: TestContext) {
     isVisible: () => true,
     focus() {},
     getBounds: () => ({ x: 0, y: 0, width: 1000, height: 700 }),
-    webContents: {
-      isDestroyed: () => false,
-      send: (_channel: string, _serverId: string, url: string, options?: { background?: true }) =>
-        routes.push(`${options?.background ? "background tab" : "tab"} ${url}`),
-    },
+    webContents: { isDestroyed: () => false },
   } as unknown as BrowserWindow;
+  t.mock.method(tabNavigation, "navigateTab", ({ tabUrl, options }: TabNavigationRequest) => {
+    routes.push(`${options?.background ? "background tab" : "tab"} ${tabUrl}`);
+  });
   t.mock.method(shell, "openExternal", async (url: string) => void routes.push(`OS ${url}`));
   return {
     rootWindow,

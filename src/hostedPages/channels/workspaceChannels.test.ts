@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
-import { type TestContext, test } from "node:test";
+import { mock, type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { type BrowserWindow, clipboard, shell } from "electron";
 import { installMainRuntime } from "../../platform/mainRuntime.ts";
+import { type TabNavigationRequest, tabNavigation } from "../../rootWindow/tabNavigation.ts";
 import {
   isUpdateCheckAvailableAtom,
   updateOperationStatusAtom,
@@ -24,10 +25,13 @@ const handlers = new Map<string, Handler>();
 const register = (channel: string, handler: Handler) => handlers.set(channel, handler);
 installMainRuntime({ channels: { handle: register, on: register }, listPages: () => [] } as never);
 
-const sentToRootPage: unknown[][] = [];
+const openedTabs: unknown[][] = [];
+mock.method(tabNavigation, "navigateTab", ({ serverReference, tabUrl }: TabNavigationRequest) => {
+  openedTabs.push([serverReference, tabUrl]);
+});
 const window = Object.assign(new EventEmitter(), {
   ...{ isDestroyed: () => false, isMinimized: () => false, isVisible: () => true, focus() {}, show() {} },
-  webContents: { isDestroyed: () => false, send: (...message: unknown[]) => sentToRootPage.push(message) },
+  webContents: { isDestroyed: () => false },
 });
 const root = { isForeground: true };
 registerWorkspaceIpcHandlers(window as unknown as BrowserWindow, () => root.isForeground);
@@ -42,7 +46,7 @@ const UPDATE = "workspace/request-app-update";
 
 function showPage(t: TestContext, tabId?: string) {
   root.isForeground = true;
-  sentToRootPage.length = 0;
+  openedTabs.length = 0;
   const page = new TestPage(t, tabId).show();
   const session = {
     clearCache: t.mock.fn(async () => {}),
@@ -162,7 +166,7 @@ test("a call prepared with a gesture opens its own meeting's tab without another
   await assert.rejects(page.send(OPEN, live("other")), /declined/);
   await page.send(OPEN, live("m"));
   await assert.rejects(page.send(OPEN, live("m")), /declined/);
-  assert.deepEqual(sentToRootPage, [["activate-tab-by-url", HERE, live("m")]]);
+  assert.deepEqual(openedTabs, [[HERE, live("m")]]);
 });
 
 test("only the update-required page starts an update check, or opens the store of a store build", async (t) => {
@@ -257,7 +261,7 @@ test("only an idle Home that shows a live session of its workspace hands it over
   for (const [path, isMoved] of Object.entries(paths)) {
     assert.equal(await visit(home, HERE + path).send(MOVE, HERE + path), isMoved, path);
   }
-  assert.deepEqual([sentToRootPage.length, home.loads.length], [2, 2]);
+  assert.deepEqual([openedTabs.length, home.loads.length], [2, 2]);
   assert.equal(await visit(home, `${THERE}meetings/m/live`).send(MOVE, `${THERE}meetings/m/live`), false);
   assert.equal(await visit(home, LIVE).send(MOVE, `${LIVE}?other`), false);
   assert.equal(await home.joinMeeting().send(MOVE, LIVE), false);

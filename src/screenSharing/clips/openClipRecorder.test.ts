@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
-import { type TestContext, test } from "node:test";
+import { mock, type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
 import type { BrowserWindow } from "electron";
 import { registerRootWindow } from "../../rootWindow/rootWindow.ts";
+import { type TabNavigationRequest, tabNavigation } from "../../rootWindow/tabNavigation.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { NO_SCREEN_SHARING, publishNativeScreenSharingState } from "../../state/live/captureState.ts";
 import { currentViewActions } from "../../state/settings/currentView.shared.ts";
@@ -13,16 +14,16 @@ import { openClipRecorder } from "./openClipRecorder.ts";
 const RECORDER = `${HERE}?record=clip`;
 
 const openedTabs: unknown[] = [];
+mock.method(tabNavigation, "navigateTab", ({ serverReference, tabUrl }: TabNavigationRequest) => {
+  openedTabs.push([serverReference, tabUrl]);
+});
 registerRootWindow(
   Object.assign(new EventEmitter(), {
     isDestroyed: () => false,
     isMinimized: () => false,
     isVisible: () => true,
     focus() {},
-    webContents: {
-      isDestroyed: () => false,
-      send: (_channel: string, ...values: unknown[]) => openedTabs.push(values),
-    },
+    webContents: { isDestroyed: () => false },
   }) as unknown as BrowserWindow,
   { isTransparent: false },
 );
