@@ -70,15 +70,12 @@ test("resumes an interrupted download with backoff, and gives up after five atte
   assert.deepEqual(delays, [2, 2, 4, 8, 16, 32, 0]);
 });
 
-test("waits for the network without counting that as an attempt", async (t) => {
-  const { item, countFailures, interrupt } = watch(t);
-  let checks = 0;
-  t.mock.method(net, "isOnline", () => {
-    checks += 1;
-    return checks > 100;
-  });
-  assert.equal(await interrupt(), 202);
-  assert.deepEqual([item.resumes, countFailures()], [1, 0]);
+test("tries seldom and without end while the network seems to be down", async (t) => {
+  const { countFailures, interrupt } = watch(t);
+  const isOnline = t.mock.method(net, "isOnline", () => false);
+  for (let attempt = 0; attempt < 10; attempt += 1) assert.equal(await interrupt(), 22);
+  isOnline.mock.mockImplementation(() => true);
+  assert.deepEqual([await interrupt(), countFailures()], [2, 0]);
 });
 
 test("gives up at once if the download cannot be resumed or the file cannot be written", async (t) => {

@@ -6,6 +6,8 @@ import type { Undo } from "../../lang/undo.shared.ts";
 
 const MAX_ATTEMPTS = 5;
 const FIRST_RETRY_DELAY_MS = 2000;
+/** Then the download is resumed anyway: with some VPNs, `net.isOnline()` stays false. */
+const MAX_OFFLINE_CHECKS = 10;
 
 /**
  * Resumes a download after its connection broke. Chromium closes all connections when the computer goes to sleep
@@ -14,6 +16,7 @@ const FIRST_RETRY_DELAY_MS = 2000;
  */
 export function resumeWhenInterrupted(item: DownloadItem, giveUp: () => void): Undo {
   let attempts = 0;
+  let offlineChecks = 0;
   let furthestByte = 0;
   let isWaiting = false;
   let isStopped = false;
@@ -31,12 +34,15 @@ export function resumeWhenInterrupted(item: DownloadItem, giveUp: () => void): U
   }
 
   function retry(): void {
-    if (!net.isOnline()) {
+    const isOnline = net.isOnline();
+    if (!isOnline && offlineChecks < MAX_OFFLINE_CHECKS) {
+      offlineChecks += 1;
       scheduleRetry();
       return;
     }
+    offlineChecks = 0;
     isWaiting = false;
-    attempts += 1;
+    if (isOnline) attempts += 1;
     item.resume();
   }
 
