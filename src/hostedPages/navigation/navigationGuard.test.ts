@@ -95,6 +95,14 @@ test("notices an in-page move to the sign-in page, once per path", (t) => {
   }
 });
 
+test("notices a page that went to the sign-in page before it was ready", (t) => {
+  const { signIns } = setUp(t, (page, context) => {
+    Object.assign(page.mainFrame, { url: `${HERE}login` });
+    installWorkspaceNavigationGuard(page, context);
+  });
+  assert.equal(signIns.length, 1);
+});
+
 test("before the first document is ready, allows only the own workspace and opens nothing", async (t) => {
   const { page, navigate } = setUp(t, installPreReadyNavigationGuard);
   for (const [url, expected] of [

@@ -61,6 +61,8 @@ export function installWorkspaceNavigationGuard(page: WebContents, context: Guar
     const isChecked = lastCheckedPath !== undefined && tryParseUrl(url)?.pathname === lastCheckedPath;
     if (isMainFrame && !isChecked) handleCommittedWorkspaceNavigation(url);
   });
+  // A script may have gone there before the first 'dom-ready', which installs this guard.
+  handleCommittedWorkspaceNavigation(page.mainFrame.url);
 }
 
 function guardMainFrame(page: WebContents, decide: (url: string) => Outcome): Undo {
