@@ -8,7 +8,7 @@ import { REPOSITORY } from "../repository.ts";
 
 const NEXT_VERSION = "9.0.0";
 
-/** Marks that the installed AppImage was started. The padding makes its download last ten seconds. */
+/** Marks that the new version was started. The padding makes its download last ten seconds. */
 const APP_IMAGE = `#!/bin/sh\ntouch "$0.started"\n#${" ".repeat(200)}\n`;
 
 interface PackagedRun {
@@ -38,10 +38,11 @@ export function preparePackagedRun(
     recursive: true,
   });
   cpSync(path.join(REPOSITORY, "images/icon.ico"), path.join(resourcesPath, "icon.ico"));
-  // Stands for the program that starts the Windows installer, which cannot run here.
-  writeFileSync(path.join(resourcesPath, "elevate.exe"), "#!/bin/sh\n", { mode: 0o755 });
   const appImage = installAppImage(folder, APP_IMAGE);
   const startMarker = `${appImage.file}.started`;
+  // Stands for the program that starts the Windows installer, which cannot run here.
+  const elevate = `#!/bin/sh\ncase "$*" in *--force-run*) : > "${startMarker}" ;; esac\n`;
+  writeFileSync(path.join(resourcesPath, "elevate.exe"), elevate, { mode: 0o755 });
   return {
     settings: {
       packaged: true,
