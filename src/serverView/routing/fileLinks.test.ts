@@ -1,0 +1,30 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { WORKSPACE_VIEW_USER_LOGGED_IN } from "../../store/actions.shared.ts";
+import { dispatch } from "../../store/store.shared.ts";
+import { HERE, loadTabs, TestPage, THERE } from "../../testing/testPages.ts";
+import { createFileLinks } from "./fileLinks.ts";
+
+const FILE = `${HERE}api/v1/file/report.pdf?file_hash=1`;
+
+test("a file link waits until its workspace is signed in and shows a page, and is then downloaded once", (t) => {
+  loadTabs();
+  const { downloadFileLink, startFileDownloads, getWaitingFileLinks } = createFileLinks();
+  const downloads: unknown[] = [];
+  const downloader = { downloadURL: (url: string) => downloads.push(url) };
+  const report = (userLoggedIn: boolean) =>
+    dispatch({ type: WORKSPACE_VIEW_USER_LOGGED_IN, payload: { url: HERE, userLoggedIn } });
+
+  Object.assign(new TestPage(t, "other", THERE), downloader);
+  const page = Object.assign(new TestPage(t, "tab", HERE, HERE, { hasDocument: false }), downloader);
+  downloadFileLink(HERE, FILE);
+  report(false);
+  page.emit("did-navigate");
+  startFileDownloads();
+  assert.deepEqual([downloads, getWaitingFileLinks()], [[], [FILE]]);
+
+  report(true);
+  startFileDownloads();
+  startFileDownloads();
+  assert.deepEqual([downloads, getWaitingFileLinks()], [[FILE], []]);
+});
