@@ -162,3 +162,10 @@ test("pages come back when their notifiers fail, and when they are not loaded on
   await menu.pick("loadWorkspacesOnDemand");
   await waitFor("Tidewater's page", () => countPages("tidewater"));
 });
+
+test("a background page that crashes reloads if no notifier can replace it", async () => {
+  const { id } = await application.page(({ url, loading }) => url.includes("tidewater") && !loading);
+  await window.evaluate("globalThis.setInterval = (run, delay) => setTimeout(run, delay / 60)");
+  await automation.pages.crash(id);
+  await application.page({ id, crashed: false, loading: false });
+});

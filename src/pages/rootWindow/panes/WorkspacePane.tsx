@@ -1,13 +1,14 @@
 import { useEffect, useRef, useState } from "react";
 import { t } from "../../../i18n/translate.shared.ts";
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
+import { notifierServedWorkspacesAtom } from "../../../state/live/servedWorkspaces.shared.ts";
 import { LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { isAuthChromeActiveAtom } from "../serverSelection.ts";
 import { reloadTab } from "../tabCommands.ts";
+import { useMinutelyRetry, useOnlineRetry } from "./pageRetries.ts";
 import { INITIAL_LOAD_STATE, reduceLoadState } from "./paneLoadState.ts";
-import { useOnlineRetry } from "./useOnlineRetry.ts";
 import { useWorkspaceViewTab, type WorkspaceViewTabOptions } from "./useWorkspaceViewTab.ts";
 import { WorkspaceLoadErrorView } from "./WorkspaceLoadErrorView.tsx";
 
@@ -59,7 +60,11 @@ export function WorkspacePane(props: WorkspacePaneProps) {
     else reloadTab({ serverId, tabId });
     setMountFailed(false);
   };
-  useOnlineRetry({ isFailed: isFailed && !isAuthChromeActive, isSelected: isShown, onRetry: retry });
+  const canRetry = isFailed && !isAuthChromeActive;
+  useOnlineRetry({ isFailed: canRetry, isSelected: isShown, onRetry: retry });
+  // Without a notifier, only the home page delivers the workspace's badges, messages and calls.
+  const isServed = useAtomValue(notifierServedWorkspacesAtom).includes(serverId);
+  useMinutelyRetry(canRetry && isHome && !isShown && !isServed, retry);
 
   return (
     <div ref={placeholderRef} className="workspace-pane" data-shown={isShown}>

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
+import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 
 const ONLINE_RETRY_MIN_DELAY_MS = 300;
 const ONLINE_RETRY_MAX_DELAY_MS = 1500;
@@ -36,6 +37,16 @@ export function useOnlineRetry({ isFailed, isSelected, onRetry }: OnlineRetryOpt
       clearTimeout(timer);
     };
   }, [isFailed]);
+}
+
+/** Retries a page every minute while `isWanted` is true. */
+export function useMinutelyRetry(isWanted: boolean, onRetry: () => void): void {
+  const retry = useEffectEvent(onRetry);
+  useEffect(() => {
+    if (!isWanted) return;
+    const timer = setInterval(() => retry(), MS_PER_MINUTE);
+    return () => clearInterval(timer);
+  }, [isWanted]);
 }
 
 function getRandomDelay(): number {
