@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
+import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../palvixProtocol/serviceHostNames.shared.ts";
 import { mergeServers, normalizeServerConfiguration } from "./managedList.ts";
 
 const urlOf = (label: string) => `https://${label}.${PRODUCTION_ROOT}/`;
@@ -10,8 +10,8 @@ const many = (count: number, name: string) =>
     url: urlOf(`${name}-${index}`),
   }));
 
-test("accepts only the service's workspace URLs, in file order", () => {
-  const managed = normalizeServerConfiguration({
+test("accepts only the service's workspaces, in file order, under the URL that accounts have for them", () => {
+  const configuration = {
     Sales: urlOf("sales"),
     "": urlOf("nameless"),
     ["x".repeat(4097)]: urlOf("wordy"),
@@ -20,12 +20,12 @@ test("accepts only the service's workspace URLs, in file order", () => {
     Credentials: `https://me:secret@sales.${PRODUCTION_ROOT}/`,
     "The service itself": `https://${PRODUCTION_ROOT}/`,
     Record: { url: urlOf("record") },
-    Design: urlOf("design"),
-  });
-  assert.deepEqual(
-    managed.map(({ title }) => title),
-    ["Sales", "Design"],
-  );
+    Design: `https://design.${REGIONAL_AUTHORITY}/inbox`,
+  };
+  assert.deepEqual(normalizeServerConfiguration(configuration), [
+    { title: "Sales", url: urlOf("sales") },
+    { title: "Design", url: urlOf("design") },
+  ]);
 });
 
 test("a managed entry changes only the title of the workspace with the same URL", () => {

@@ -14,17 +14,18 @@ export interface ManagedServer {
 /** The file maps titles to URLs. Malformed entries are skipped. */
 export function normalizeServerConfiguration(configuration: Record<string, unknown>): ManagedServer[] {
   return Object.entries(configuration)
-    .flatMap(([title, url]) =>
-      isBoundedString(title, MAX_PERSISTED_METADATA_LENGTH, false) && isZorbelWorkspaceUrl(url)
-        ? [{ title, url }]
-        : [],
-    )
+    .flatMap(([title, value]) => {
+      const url = toCanonicalWorkspaceUrl(value);
+      return url && isBoundedString(title, MAX_PERSISTED_METADATA_LENGTH, false) ? [{ title, url }] : [];
+    })
     .slice(0, MAX_PERSISTED_SERVERS);
 }
 
-function isZorbelWorkspaceUrl(value: unknown): value is string {
+/** The administrator may have copied the URL of a page, or of a regional host. Accounts' workspaces have neither. */
+function toCanonicalWorkspaceUrl(value: unknown): string | undefined {
   const url = isBoundedString(value, MAX_PERSISTED_WORKSPACE_URL_LENGTH, false) && tryNormalizeHttpUrl(value);
-  return Boolean(url && getZorbelWorkspaceOriginIdentity(new URL(url).origin));
+  const identity = url ? getZorbelWorkspaceOriginIdentity(new URL(url).origin) : undefined;
+  return identity && `${identity}/`;
 }
 
 /** A managed entry renames the workspace with the same URL, or is added if there is none. */

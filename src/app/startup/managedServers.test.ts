@@ -2,47 +2,86 @@ import assert from "node:assert/strict";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { WORKSPACES, workspaceUrl } from "../../../service/workspaces.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import type { Server } from "../../servers/server.shared.ts";
 import { currentViewAtom, installCurrentViewWiring } from "../../state/settings/currentView.shared.ts";
+import type { WorkspaceEntry } from "../../store/accounts/accounts.shared.ts";
 import {
+  PALVIX_ACCOUNTS_LOADED,
   PALVIX_LOGIN_REQUESTED,
+  PALVIX_WORKSPACES_LOADED,
   SERVERS_LOADED,
   SIDE_BAR_ADD_NEW_SERVER_CLICKED,
+  SIDE_BAR_REMOVE_SERVER_CLICKED,
 } from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState, markStoreReady } from "../../store/store.shared.ts";
 import { AS_INSTALLED, writeWindowsTools } from "../../testing/nativePrograms/testWindowsTools.ts";
 import { mockProcess } from "../../testing/testProcess.ts";
 import { setupServers } from "./managedServers.ts";
 
-const [known, managed] = WORKSPACES.map((workspace) => workspaceUrl(workspace));
+const [known, managed] = WORKSPACES.map((workspace) => workspaceUrl(workspace)) as [string, string];
+
+/** Calls `meanwhile` before the administrator's workspaces arrive, and resolves once they have been added. */
+async function start(
+  t: TestContext,
+  managed: Record<string, string>,
+  servers: readonly Server[],
+  meanwhile = () => {},
+): Promise<void> {
+  const machine = mkdtempSync(join(tmpdir(), "zorbel-machine-"));
+  t.after(() => rmSync(machine, { recursive: true }));
+  mkdirSync(join(machine, "Zorbel"));
+  writeFileSync(join(machine, "Zorbel", "servers.json"), JSON.stringify(managed));
+  writeWindowsTools(machine, AS_INSTALLED);
+  mockProcess(t, { platform: "win32", env: { ...process.env, ProgramData: machine, PATH: machine } });
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  t.after(installCurrentViewWiring());
+  markStoreReady();
+  dispatch({ type: SERVERS_LOADED, payload: { servers, selected: null } });
+
+  setupServers();
+  meanwhile();
+  while (getState().servers.length === servers.length) {
+    // On a busy machine, the check of the permissions times out and is repeated.
+    t.mock.timers.tick(MS_PER_MINUTE);
+    await nextTurn();
+  }
+}
 
 for (const [task, servers, action] of [
-  ["adding an account", [{ url: known! }], { type: SIDE_BAR_ADD_NEW_SERVER_CLICKED }],
+  ["adding an account", [{ url: known }], { type: SIDE_BAR_ADD_NEW_SERVER_CLICKED }],
   ["the first sign-in", [], { type: PALVIX_LOGIN_REQUESTED }],
 ] as const) {
   test(`an administrator's workspace that arrives late does not interrupt ${task}`, async (t) => {
-    const machine = mkdtempSync(join(tmpdir(), "zorbel-machine-"));
-    t.after(() => rmSync(machine, { recursive: true }));
-    mkdirSync(join(machine, "Zorbel"));
-    writeFileSync(join(machine, "Zorbel", "servers.json"), JSON.stringify({ Managed: managed }));
-    writeWindowsTools(machine, AS_INSTALLED);
-    mockProcess(t, { platform: "win32", env: { ...process.env, ProgramData: machine, PATH: machine } });
-    t.mock.timers.enable({ apis: ["setTimeout"] });
-    t.after(installCurrentViewWiring());
-    markStoreReady();
-    dispatch({ type: SERVERS_LOADED, payload: { servers, selected: null } });
-
-    setupServers();
-    assert.equal(desktopStore.get(currentViewAtom) === "add-new-server", servers.length === 0);
-    dispatch(action);
-    while (getState().servers.length === servers.length) {
-      // On a busy machine, the check of the permissions times out and is repeated.
-      t.mock.timers.tick(MS_PER_MINUTE);
-      await nextTurn();
-    }
+    await start(t, { Managed: managed }, servers, () => {
+      assert.equal(desktopStore.get(currentViewAtom) === "add-new-server", servers.length === 0);
+      dispatch(action);
+    });
     assert.equal(desktopStore.get(currentViewAtom), "add-new-server");
   });
 }
+
+test("an administrator's workspace that the user has hidden is not added again", async (t) => {
+  const tokens = { accessToken: "access", refreshToken: "refresh", expiresAt: 1 };
+  const account = { ...tokens, userHash: "ada", email: "ada@x.example" };
+  const workspace = {
+    serverId: "hidden",
+    accountUserHash: "ada",
+    chatUrl: known,
+    serverUrl: "",
+    displayUrl: "",
+  };
+  markStoreReady();
+  dispatch({ type: PALVIX_ACCOUNTS_LOADED, payload: { accounts: [account] } });
+  const loaded = { workspaces: [workspace as WorkspaceEntry], syncedUserHashes: ["ada"] };
+  dispatch({ type: PALVIX_WORKSPACES_LOADED, payload: loaded });
+  dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: "hidden" });
+  await start(t, { Hidden: known, Managed: managed }, []);
+  assert.deepEqual(
+    getState().servers.map(({ url }) => url),
+    [managed],
+  );
+});

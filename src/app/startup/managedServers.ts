@@ -5,8 +5,9 @@ import { type ManagedServer, mergeServers, normalizeServerConfiguration } from "
 import type { Server } from "../../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
+import { selectRestorableWorkspaces } from "../../store/accounts/hiddenWorkspaces.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
-import { desktopStore, dispatch, getState } from "../../store/store.shared.ts";
+import { desktopStore, dispatch, getState, select } from "../../store/store.shared.ts";
 
 const logger = createLogger("servers/main");
 
@@ -37,7 +38,11 @@ async function loadManagedServers(): Promise<ManagedServer[] | null> {
 function applyManagedServers(managed: readonly ManagedServer[] | null): void {
   if (!managed) return;
   const { servers: known, palvix } = getState();
-  const { servers, managedChanged } = mergeServers(known, managed);
+  const hiddenUrls = select(selectRestorableWorkspaces).map(({ chatUrl }) => chatUrl);
+  const { servers, managedChanged } = mergeServers(
+    known,
+    managed.filter(({ url }) => !hiddenUrls.includes(url)),
+  );
   // By now the user may be signing in or creating a workspace, which selecting another one would interrupt. On a
   // first start the sign-in view is shown anyway, and is in use only once a sign-in has begun.
   const isInUse = known.length > 0 || palvix.isLoading || palvix.isAuthenticated;
