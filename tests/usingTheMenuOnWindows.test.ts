@@ -1,5 +1,26 @@
+import { test } from "node:test";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { getServerId } from "../src/servers/serverIdentity.shared.ts";
 import { testMenuItems } from "./support/menuItems.ts";
+import { pickFromMenuButton } from "./support/menus.ts";
 import { startSignedIn } from "./support/signedIn.ts";
+import { createUser } from "./support/user.ts";
 
-testMenuItems(await startSignedIn({ platform: "win32" }, WORKSPACE_SERVERS.slice(0, 2)), "win32");
+const servers = WORKSPACE_SERVERS.slice(0, 2);
+const application = await startSignedIn({ platform: "win32" }, servers);
+
+test("hidden workspaces can be restored although none is left", async () => {
+  const { rootPage, pickFromMenuOf, shownPage } = createUser(application);
+  await (await shownPage(servers[0]!.workspaceName!)).waitFor(
+    "document.documentElement.dataset.zorbelAppRendered",
+  );
+  for (const { workspaceName } of servers.toReversed())
+    await pickFromMenuOf(`.workspace-button[title^="${workspaceName}"]`, "Hide from Sidebar");
+  await (await rootPage()).waitFor(`document.querySelector(".workspace-setup") !== null`);
+  for (const server of servers) {
+    await pickFromMenuButton(application, `restore:${getServerId(server)}`);
+    await shownPage(server.workspaceName!);
+  }
+});
+
+testMenuItems(application, "win32");

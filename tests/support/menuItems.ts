@@ -2,7 +2,7 @@ import { test } from "node:test";
 import { WORKSPACE_SERVERS } from "../../service/workspaces.ts";
 import type { Application } from "./application.ts";
 import { waitForDialog } from "./dialog.ts";
-import { createMenuDriver } from "./menus.ts";
+import { createMenuDriver, pickFromMenuButton } from "./menus.ts";
 import { watchRootWindow } from "./rootWindow.ts";
 import { createUser } from "./user.ts";
 
@@ -59,17 +59,8 @@ export function testMenuItems(application: Application, platform: keyof typeof P
   const press = (chord: string) => application.press(chord);
   let menu: ReturnType<typeof createMenuDriver>;
 
-  /** On Windows, which has no menu bar, the user opens the menu with a button of the root page. */
-  async function pickFromShownMenu(id: string): Promise<void> {
-    if (platform !== "win32") return menu.pick(id);
-    const openMenu = createMenuDriver(application, "open");
-    await (await rootPage()).click('button[aria-label="Settings and more"]');
-    const { path } = await waitFor("the button's menu", async () =>
-      (await openMenu.list()).find(({ label }) => label === "All App Menus…"),
-    );
-    await application.automation.menus.pick("open", path);
-    await openMenu.pick(id);
-  }
+  const pickFromShownMenu = (id: string) =>
+    platform === "win32" ? pickFromMenuButton(application, id) : menu.pick(id);
 
   test(`${platform}: editing and the accelerators act on the page, its tabs and the workspaces`, async () => {
     await (await rootPage()).click(`.workspace-button[title^="${LARKSPUR.workspaceName}"]`);

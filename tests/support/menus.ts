@@ -25,3 +25,14 @@ export function createMenuDriver(application: Application, owner: MenuOwner) {
     },
   };
 }
+
+/** Picks from the application menu as on Windows, which has no menu bar: with a button of the root page. */
+export async function pickFromMenuButton(application: Application, id: string): Promise<void> {
+  const menu = createMenuDriver(application, "open");
+  await (await application.page("index.html")).click('button[aria-label="Settings and more"]');
+  const { path } = await application.waitFor("the button's menu", async () =>
+    (await menu.list()).find(({ label }) => label === "All App Menus…"),
+  );
+  await application.automation.menus.pick("open", path);
+  await menu.pick(id);
+}

@@ -7,6 +7,7 @@ import { invokeMain } from "../../kit/invokeMain.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { useIsOnline } from "../../kit/useIsOnline.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
+import { TopBarMenu } from "../tabBar/TopBarMenu.tsx";
 import { useRootStateSelector } from "../useStore.ts";
 import { useWorkspaceSync } from "../workspaceSync/accountServices.ts";
 import { useAccountActions } from "./accountCommands.ts";
@@ -57,6 +58,12 @@ export function WorkspaceOnboardingView() {
         )}
         {!isHostedReady && returnServerId && (
           <BackButton label={t("login.backToWorkspace")} onClick={() => selectWorkspace(returnServerId)} />
+        )}
+        {/* The user may have hidden the only workspace. Windows has no menu bar from which to restore it. */}
+        {desktopProcess.platform === "win32" && (
+          <div className="setup-menu">
+            <TopBarMenu />
+          </div>
         )}
       </AuthChromeBar>
       {/* The main process lays the hosted page's view over this area. */}
