@@ -2,6 +2,7 @@ import { t } from "../../i18n/translate.shared.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { showNativeCard } from "../../notifications/cards/nativeCards.ts";
+import type { DetectedMeeting } from "../detection/detectedMeeting.ts";
 import type { ManualStart } from "./manualStart.ts";
 import { getMeetingLabel } from "./notices/meetingNames.ts";
 import type { SystemInterruption } from "./take/stopReasons.ts";
@@ -34,7 +35,8 @@ export class ResumeOffer {
     const candidate = this.#candidate;
     this.#candidate = undefined;
     if (!candidate) return;
-    const { meeting, workspaceIdentity, startMode } = candidate.take;
+    const { workspaceIdentity, startMode } = candidate.take;
+    const meeting = getMeetingToResume(candidate.take);
     if (!meeting) return;
     const appName = getMeetingLabel(meeting);
     try {
@@ -56,6 +58,12 @@ export class ResumeOffer {
       logger.error("Failed to offer the interrupted transcription back:", error);
     }
   }
+}
+
+/** The take has closed a meeting that it had started, so the new take needs a meeting of its own. */
+function getMeetingToResume({ meeting, takeMeeting }: Take): DetectedMeeting | undefined {
+  if (!meeting || !takeMeeting?.startedByThisTake) return meeting;
+  return { ...meeting, zorbelMeetingHash: undefined, isStartedOnMeetingPage: undefined };
 }
 
 function getResumeCardSubtitle(reason: SystemInterruption): string {

@@ -358,6 +358,33 @@ for (const [version, leave, back, card] of interruptions) {
   });
 }
 
+const resumedMeetings: [status: string, where: string, request: string][] = [
+  [
+    "SCHEDULED",
+    "a new meeting, because the take has closed the one that it had started",
+    "POST external-transcription",
+  ],
+  ["LIVE", "the same meeting, if others had started it", "GET weekly/detail"],
+];
+
+for (const [status, where, request] of resumedMeetings) {
+  test(`resumes in ${where}`, async (t) => {
+    const zorbel = await startTestTranscriber(t);
+    zorbel.orchestrator.start();
+    zorbel.service.meetingStatus = status;
+    const meeting = { platform: "External Meeting", processName: "manual", zorbelMeetingHash: "weekly" };
+    await zorbel.startStreaming({ meeting });
+    controls.power.raise("suspend");
+    await zorbel.advance(MINUTE);
+    controls.power.raise("resume");
+    await zorbel.advance();
+    zorbel.takeEvents();
+    await zorbel.answerCard("primary");
+    const requests = zorbel.takeEvents().filter((event) => /^(GET|POST)/.test(event));
+    assert.deepEqual([zorbel.readState().status, requests], ["streaming", [request]]);
+  });
+}
+
 const refreshes: [validForMinutes: number, refreshedAfter: number][] = [
   [10, 8 * MINUTE],
   [3.5, 90 * SECOND],
