@@ -75,7 +75,10 @@ function startPage(t: TestContext, { canShareScreen = true } = {}) {
   };
 }
 
-const refuse = (name: string) => () => Promise.reject(new DOMException("No", name));
+const refuse =
+  (name: string, message = "No") =>
+  () =>
+    Promise.reject(new DOMException(message, name));
 
 test("reports that it is ready only if it could install itself", async (t) => {
   for (const canShareScreen of [true, false]) {
@@ -101,9 +104,10 @@ test("a screen capture lasts until its last track and its last clone have ended"
   assert.deepEqual(takeReports(), ["tracked-stop"]);
 });
 
-test("errors reach the page, and only an unreadable source counts as a failed capture", async (t) => {
+test("errors reach the page, and only a source that does not start counts as a failed capture", async (t) => {
   const { shareScreen, takeReports, MediaStream } = startPage(t);
   await assert.rejects(shareScreen(refuse("NotAllowedError")), { name: "NotAllowedError" });
+  await assert.rejects(shareScreen(refuse("AbortError", "Error starting capture")), { name: "AbortError" });
   await assert.rejects(
     shareScreen(() => Promise.reject(new TypeError("No"))),
     TypeError,
@@ -111,6 +115,9 @@ test("errors reach the page, and only an unreadable source counts as a failed ca
   (await shareScreen(() => new MediaStream("audio"))).tracks[0]!.stop();
   assert.deepEqual(takeReports(), []);
   await assert.rejects(shareScreen(refuse("NotReadableError")), { name: "NotReadableError" });
+  assert.deepEqual(takeReports(), ["capture-failed"]);
+  const timeOut = refuse("AbortError", "Timeout starting video source");
+  await assert.rejects(shareScreen(timeOut), { name: "AbortError" });
   assert.deepEqual(takeReports(), ["capture-failed"]);
 });
 

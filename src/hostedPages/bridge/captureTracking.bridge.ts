@@ -50,7 +50,8 @@ export function trackCapturesInMainWorld(
   const readKind = findGetter(MediaStreamTrack.prototype, "kind");
   const readReadyState = findGetter(MediaStreamTrack.prototype, "readyState");
   const readErrorName = findGetter(DOMException.prototype, "name");
-  if (!readKind || !readReadyState || !readErrorName) return false;
+  const readErrorMessage = findGetter(DOMException.prototype, "message");
+  if (!readKind || !readReadyState || !readErrorName || !readErrorMessage) return false;
 
   const createGroup = (name: Group["name"]): Group => ({
     name,
@@ -165,9 +166,12 @@ export function trackCapturesInMainWorld(
     return copy;
   }
 
-  function isUnreadableSource(error: unknown): boolean {
+  /** True if a source that was granted did not start. False if the request was refused. */
+  function isStartFailure(error: unknown): boolean {
     try {
-      return apply(readErrorName!, error, []) === "NotReadableError";
+      if (apply(readErrorName!, error, []) === "NotReadableError") return true;
+      // Its name, "AbortError", is also that of other failures, in which nothing may have been granted.
+      return apply(readErrorMessage!, error, []) === "Timeout starting video source";
     } catch {
       // The getter throws for anything but a `DOMException`.
       return false;
@@ -180,7 +184,7 @@ export function trackCapturesInMainWorld(
     try {
       stream = await apply(getDisplayMedia, devices, [options]);
     } catch (error) {
-      if (isUnreadableSource(error)) reporter()?.reportState(reportToken, "capture-failed");
+      if (isStartFailure(error)) reporter()?.reportState(reportToken, "capture-failed");
       throw error;
     }
     if (apply(getVideoTracks, stream, []).length === 0) return stream;
