@@ -44,10 +44,14 @@ test("makes previews only for a new picker and when there is a new source", asyn
   assert.equal(await readPreviews(), "Window 2,Window 10 in 1");
   found.push(source("window:3:0", "Window 3"));
   assert.equal(await readPreviews(), "Window 2*,Window 3*,Window 10* in 2");
+  const [minimized] = found.splice(0, 1);
+  assert.equal(await readPreviews(), "Window 2,Window 3 in 1");
+  found.push(minimized!);
+  assert.equal(await readPreviews(), "Window 2*,Window 3*,Window 10* in 2", "the picker has forgotten it");
   found.splice(0, 2);
-  assert.equal(await readPreviews(), "Window 3 in 1");
+  assert.equal(await readPreviews(), "Window 10 in 1");
   sources.resetScreenShareThumbnailCadence();
-  assert.equal(await readPreviews(), "Window 3* in 1");
+  assert.equal(await readPreviews(), "Window 10* in 1");
 });
 
 test("makes previews for a new picker though the last one's listing ends after it has opened", async (t) => {

@@ -85,11 +85,9 @@ export class CaptureSources {
   async listSourcesWithPreviews(kind: SourceKind): Promise<ScreenSourceList> {
     const previewed = this.#previewedIds;
     const previewedIds = previewed.get(kind);
-    if (previewedIds) {
-      const list = await this.#list(kind, false);
-      if (list.sources.every(({ id }) => previewedIds.has(id))) return list;
-    }
-    const list = await this.#list(kind, true);
+    let list = previewedIds && (await this.#list(kind, false));
+    if (!list?.sources.every(({ id }) => previewedIds?.has(id))) list = await this.#list(kind, true);
+    // The picker forgets the preview of a source that is gone, and needs it again if the source returns.
     previewed.set(kind, new Set(list.sources.map(({ id }) => id)));
     return list;
   }
