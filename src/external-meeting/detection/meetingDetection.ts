@@ -55,6 +55,8 @@ interface CalendarDetector extends Detector<CalendarOccurrence> {
   /** Treats the meetings that start now as answered. */
   consumeCurrentFireWindow(): void;
   markEventNotified(eventId: string): void;
+  /** Call when a take has ended, so that its meeting is not reported. */
+  markTranscribed(takeStartedAt: number): void;
   forgetEvent(eventId: string, workspaceKey?: string | null): void;
   getCurrentEvent(platform: string): CalendarOccurrence | null;
   getOnlyCurrentEvent(platforms: ReadonlySet<string>): CalendarOccurrence | null;

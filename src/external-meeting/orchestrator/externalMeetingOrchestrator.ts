@@ -99,6 +99,7 @@ export class ExternalMeetingOrchestrator {
         if (isSystemInterruptionReason(reason)) return;
         detection.appDetector.retainSource(take?.detectedProcess, ANSWERED_SOURCE_RETAIN_MS);
         detection.appDetector.retainActiveSourcesOnNextPoll(ANSWERED_SOURCE_RETAIN_MS);
+        if (take?.startedAt) detection.calendarDetector.markTranscribed(take.startedAt);
       },
       onSettled: () => this.#admission.startDetector(),
     });

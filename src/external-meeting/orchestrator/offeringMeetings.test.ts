@@ -26,13 +26,13 @@ type Transcriber = Awaited<ReturnType<typeof startDetecting>>;
 
 const ZOOM_CARD = "Meeting detected | Zoom · Transcribe with Zorbel? · acme";
 
-/** A calendar item for a call that starts now. */
-const createEvent = (name: string, locationKey?: string) => ({
+/** A calendar item for a call that starts now, or in some minutes. */
+const createEvent = (name: string, locationKey?: string, startsIn = 0) => ({
   event_id: name,
   name,
   integration_type: "google",
   location: locationKey ? { location_key: locationKey, value: "https://example.com" } : null,
-  times: [{ start: Date.now(), end: Date.now() + 30 * MINUTE }],
+  times: [{ start: Date.now() + startsIn * MINUTE, end: Date.now() + (startsIn + 30) * MINUTE }],
 });
 
 const offers: [name: string, find: (zorbel: Transcriber) => unknown, card: string][] = [
@@ -105,6 +105,49 @@ for (const [start, options] of [
     await zorbel.advance(MINUTE);
     assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["idle", []]);
   });
+}
+
+for (const [name, startsIn, cards] of [
+  ["was joined early, and has been transcribed, is not", 3, []],
+  ["began during a take for another one is", 6, ["Design round | Starting now · Zoom · acme"]],
+] as const) {
+  test(`a calendar entry whose meeting ${name} offered after the take`, async (t) => {
+    const zorbel = await startDetecting(t);
+    zorbel.service.calendar = [createEvent("Design round", "zoom", startsIn)];
+    await zorbel.advance(2 * SECOND);
+    await zorbel.use("Zoom");
+    await zorbel.answerCard("primary");
+    await zorbel.advance((startsIn + 0.5) * MINUTE);
+    assert.equal(zorbel.readState().status, "streaming");
+    await zorbel.orchestrator.stopTranscription("toolbar-stop-click");
+    await zorbel.advance(MINUTE);
+    assert.deepEqual(zorbel.readCards(), cards);
+  });
+}
+
+for (const [name, act, cards] of [
+  ["is not offered again if it is transcribed meanwhile", transcribeBriefly, []],
+  ["is offered again though another one is declined meanwhile", declineTeams, [ZOOM_CARD]],
+] as const) {
+  test(`a meeting that is put off ${name}`, async (t) => {
+    const zorbel = await startDetecting(t);
+    await zorbel.use("Zoom");
+    await zorbel.openCardMenu("Remind Me in 5 Minutes");
+    await act(zorbel);
+    await zorbel.advance(5 * MINUTE + 5 * SECOND);
+    assert.deepEqual(zorbel.readCards(), cards);
+  });
+}
+
+async function transcribeBriefly({ startStreaming, orchestrator, advance }: Transcriber) {
+  await startStreaming();
+  await advance(MINUTE);
+  await orchestrator.stopTranscription("toolbar-stop-click");
+}
+
+async function declineTeams({ use, answerCard }: Transcriber) {
+  assert.deepEqual(await use("Zoom", "Teams"), [ZOOM_CARD.replace("Zoom", "Teams")]);
+  await answerCard("secondary");
 }
 
 const answers: [name: string, answer: (zorbel: Transcriber) => unknown, offeredAfter: string[][]][] = [

@@ -87,6 +87,11 @@ export class CalendarMeetingDetector {
     this.#memory.markNotified(eventId, Date.now());
   }
 
+  /** Call when a take has ended, so that its meeting is not reported. */
+  markTranscribed(takeStartedAt: number): void {
+    this.#memory.markTranscribed(takeStartedAt, Date.now());
+  }
+
   /** Lets a meeting be reported again. */
   forgetEvent(eventId: string, workspaceKey = this.#contextKey): void {
     const memory = workspaceKey === this.#contextKey ? this.#memory : this.#memories.get(workspaceKey);

@@ -6,6 +6,8 @@ export const LEAD_MS = MS_PER_MINUTE;
 /** How long after its start a meeting without an end may be reported. */
 const START_GRACE_MS = 30 * MS_PER_MINUTE;
 const NOTIFIED_RETENTION_MS = 4 * MS_PER_HOUR;
+/** How long before its start users may join a meeting. */
+const EARLY_JOIN_MS = 5 * MS_PER_MINUTE;
 const ANSWERED_WINDOW_TTL_MS = 30 * MS_PER_MINUTE;
 /** A list of events younger than this need not be read again. */
 const FRESH_EVENTS_MS = MS_PER_MINUTE;
@@ -57,6 +59,17 @@ export class CalendarMemory {
   answerCurrent(now: number): void {
     const throughStart = Math.max(this.#answered.throughStart, now + LEAD_MS);
     this.#answered = { throughStart, expiresAt: now + ANSWERED_WINDOW_TTL_MS };
+  }
+
+  /**
+   * Treats the meetings that a take may have transcribed as notified. A meeting that began later during the take
+   * is probably the user's next one.
+   */
+  markTranscribed(takeStartedAt: number, now: number): void {
+    const latestStart = Math.min(now, takeStartedAt + EARLY_JOIN_MS);
+    for (const { id, startMs } of this.#events) {
+      if (startMs <= latestStart) this.markNotified(id, now);
+    }
   }
 
   /** Meetings that may still be reported, earliest first. */
