@@ -103,6 +103,8 @@ test("Windows: the window follows the colour scheme, the unread count and the cl
   await workspace.evaluate("Zorbel.setColorScheme('dark')");
   await expectWindow(application, chrome, ["none", "#0b0b0f"]);
   await shell.waitFor(IS_DARK);
+  // Without the material behind it, a see-through page would show nothing but the window's colour.
+  await shell.waitFor(`getComputedStyle(document.body).backgroundColor === "rgb(11, 11, 15)"`);
   assert.equal(await workspace.evaluate("matchMedia('(prefers-color-scheme: dark)').matches"), false);
   await automation.preferences.setColor("window", "#202040FF");
   await automation.theme.set({ highContrast: true });

@@ -43,6 +43,7 @@ function describeWindow({ id, content, state, focused, looks, pages }: WindowDes
     maximizable: looks.maximizable,
     closable: looks.closable,
     menuBar: hasMenuBar(looks) ? menuControls.read({ window: id }) : [],
+    progress: looks.progress,
     thumbarButtons: looks.thumbarButtons,
     pages: pages.map(describePage),
   };

@@ -59,6 +59,8 @@ export interface ShownWindow {
   readonly maximizable: boolean;
   readonly closable: boolean;
   readonly menuBar: readonly MenuEntry[];
+  /** From `setProgressBar`: 0 to 1, more for an indeterminate bar, or negative for none. */
+  readonly progress: number;
   /** The buttons from `setThumbarButtons`. */
   readonly thumbarButtons: readonly ShownThumbarButton[];
   /** The window's own page, then its embedded views in stacking order, bottom first. */

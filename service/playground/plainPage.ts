@@ -5,7 +5,7 @@ export function createPlainPage(title: string, body: string, status = 200): Resp
   <meta charset="utf-8">
   <meta name="color-scheme" content="light dark">
   <title>${title}</title>
-  <body style="display: grid; place-content: center; height: 90vh; font: 15px system-ui; text-align: center">
+  <body style="background: Canvas; display: grid; place-content: center; height: 90vh; font: 15px system-ui; text-align: center">
     <h1>${title}</h1>
     <p>${body}</p>
   </body>

@@ -39,6 +39,7 @@ function createWindowButton({ id }: ShownWindow, screen: Screen): Entry<ShownWin
       focused = window.focused;
       button.textContent = window.title;
       button.ariaPressed = String(focused);
+      button.style.setProperty("--progress", String(Math.min(Math.max(window.progress, 0), 1)));
       const next = JSON.stringify(window.thumbarButtons);
       if (next === shownThumbar) return;
       shownThumbar = next;

@@ -119,7 +119,7 @@ export const BRIDGE_SECTIONS: readonly Section[] = [
       sender(
         "signed-out",
         "Report signed out",
-        "The sign-in screen, or a mark in the side bar if you have left",
+        "The session is restored, or the side bar shows a mark if you have left",
         (desktop) => desktop.setUserLoggedIn(false),
       ),
       sender("signed-in", "Report signed in", "The mark goes", (desktop) => desktop.setUserLoggedIn(true)),
