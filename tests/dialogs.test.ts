@@ -124,7 +124,7 @@ test("even in the smallest window, no dialog reaches into the drag region of the
   const { id, content } = (await automation.windows.list())[0]!;
   await automation.windows.place(id, { x: 0, y: 40, width: 900, height: 300 });
   await dialog.waitFor(`(({ scrollHeight, clientHeight }) => scrollHeight > clientHeight)(
-    document.querySelector(".popup"))`);
+    document.querySelector(".dialog"))`);
   const { x, y } = await dialog.evaluate<{ x: number; y: number }>(
     `document.querySelector(".popup").getBoundingClientRect().toJSON()`,
   );
