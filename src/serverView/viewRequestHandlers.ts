@@ -74,7 +74,7 @@ async function confirmForView(
   action: "reload" | "navigate",
   tab: ViewIdentity,
   contents: WebContents,
-  window: BrowserWindow,
+  window: BrowserWindow | undefined,
 ): Promise<boolean> {
   const isConfirmed = await confirmWorkspaceDocumentDisruption(action, contents, window);
   return isConfirmed && getServerTabContents(tab) === contents;
@@ -82,7 +82,7 @@ async function confirmForView(
 
 export async function reloadView(
   request: DesktopIpcArgs<"wcv/reload">[0],
-  window: BrowserWindow,
+  window: BrowserWindow | undefined,
 ): Promise<void> {
   const contents = getServerTabContents(request);
   if (contents && !(await confirmForView("reload", request, contents, window))) return;

@@ -64,7 +64,8 @@ test("reloads only after confirmation, and not on auto-repeat", async (t) => {
   t.mock.property(process, "platform", "linux");
   loadTabs();
   assert.equal(await press({ key: "F5" }), true, "F5 is swallowed even with no page to reload");
-  const page = new TestPage(t).joinMeeting().show();
+  // Hidden, as behind an error screen.
+  const page = new TestPage(t).joinMeeting();
   t.mock.method(webContents, "fromId", () => page.contents);
   const asked = answerMessageBoxes(t, (count) => (count === 1 ? CANCEL : CONFIRM));
   for (const [input, from] of [

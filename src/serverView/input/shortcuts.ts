@@ -12,12 +12,12 @@ import {
 import { dispatch, getState } from "../../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import {
-  getActiveWorkspaceTabContents,
   getServerReferenceByWebContentsId,
   isServerTabContents,
 } from "../../workspaceContents/workspaceContents.ts";
 import { requestWorkspaceTabClose } from "../routing/closeTabs.ts";
 import { getSelectedReference } from "../serverReferences.ts";
+import { reloadView } from "../viewRequestHandlers.ts";
 import { reloadServerWebContentsViewById } from "../views/loading/reload.ts";
 import { readShortcut, type Shortcut, type TabDirection, type ZoomChange } from "./shortcutKeys.ts";
 import { getWorkspaceZoomLevel, setWorkspaceZoomLevel } from "./zoom.ts";
@@ -39,11 +39,10 @@ function runShortcut(shortcut: Shortcut, contentsId: number | undefined): boolea
   const reference = findWorkspaceReference(contentsId);
   const server = reference === undefined ? undefined : findServerByReference(getState().servers, reference);
   switch (shortcut.action) {
-    case "reloadShown": {
-      const target = contentsId === undefined ? getActiveWorkspaceTabContents() : page;
-      if (target) reload(target, shortcut.ignoreCache);
+    case "reloadShown":
+      if (page) reload(page, shortcut.ignoreCache);
+      else if (server) reloadActiveTab(server, shortcut.ignoreCache);
       return true;
-    }
     case "reload":
       return page !== undefined && reload(page, false);
     case "zoom":
@@ -75,6 +74,12 @@ function reload(page: WebContents, ignoreCache: boolean): boolean {
   if (answer === true) return reloadServerWebContentsViewById(request);
   void answer.then((isConfirmed) => isConfirmed && reloadServerWebContentsViewById(request));
   return true;
+}
+
+/** Its page is hidden, and so not the active one, while the root page shows an error screen. */
+function reloadActiveTab(server: Server, ignoreCache: boolean): void {
+  const tab = { serverId: getServerId(server), tabId: getActiveTabId(server.tabs) };
+  void reloadView({ ...tab, ignoreCache }, getParentWindow());
 }
 
 function zoom(page: WebContents, change: ZoomChange): boolean {
