@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { OAUTH_POPUP_PATH, POPUP_PATH } from "../service/pages/playground/addresses.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { readState } from "./support/accounts/accounts.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
@@ -72,6 +73,26 @@ test("a page can neither disguise its popup nor keep the user from closing it", 
   await automation.windows.close(id);
   await createUser(application).answer("Close and discard");
   await waitForPopups(0);
+});
+
+test("an idle tab is not discarded while its popup is open", async () => {
+  const window = await application.page("index.html");
+  await window.click('button[aria-label="New tab"]');
+  const isTab = ({ id, url }: { id: number; url: string }) => id !== page.id && url.startsWith("https:");
+  const tab = await openPlayground(application, await application.shownPage(isTab));
+  await tab.click("open-popup");
+  const popup = await waitForShownPopup("A popup of the workspace");
+  await automation.windows.focus(rootWindow.id);
+  await window.click('button[aria-label="Home"]');
+  await application.shownPage(({ id }) => id === page.id);
+
+  const { id: serverId, tabs } = (await readState(application)).servers[0]!;
+  const request = JSON.stringify({ serverId, tabId: tabs![0]!.id });
+  const discard = () => window.evaluate(`desktopIpc.invoke("wcv/discard-if-safe", ${request})`);
+  assert.equal(await discard(), false);
+  await automation.windows.close(popup.id);
+  await waitForPopups(0);
+  assert.equal(await discard(), true);
 });
 
 test("a page can retire the blank windows and the sign-in popup that it left behind", async () => {

@@ -8,6 +8,7 @@ import { type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { shell } from "electron";
 import { TestPage } from "../../testing/testPages.ts";
+import { isPageKept } from "../../workspaceContents/keptPages.ts";
 import {
   cancelDesktopIntegrationOAuth,
   captureDesktopIntegrationOAuthRetirement,
@@ -116,11 +117,13 @@ for (const [ending, end] of Object.entries(ENDINGS)) {
     t.mock.timers.enable({ apis: ["setTimeout"] });
     const attempt = await prepare(t);
     const answered = attempt.receive(await attempt.hold());
+    assert.ok(isPageKept(attempt.page.contents));
     await end(attempt, t);
     const response = await answered;
     assert.equal(response.statusCode, 502);
     assert.match(await text(response), /could not continue.*<\/html>/s);
     assert.equal(await attempt.start(), false);
+    assert.ok(!isPageKept(attempt.page.contents));
     await assert.rejects(attempt.readStatus(), { code: "ECONNREFUSED" });
   });
 }

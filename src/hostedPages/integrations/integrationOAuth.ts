@@ -2,10 +2,11 @@ import { randomBytes } from "node:crypto";
 import type { WebContents } from "electron";
 import { sha256Base64Url } from "../../lang/sha256.shared.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
-import type { Undo } from "../../lang/undo.shared.ts";
+import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { openExternal } from "../../state/settings/externalProtocols.ts";
 import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
+import { keepPage } from "../../workspaceContents/keptPages.ts";
 import {
   type BootstrapHandoff,
   buildBootstrapLink,
@@ -34,7 +35,7 @@ interface Attempt {
   readonly isOwnerCurrent: () => boolean;
   readonly codeVerifier: string;
   readonly loopback: IntegrationLoopback;
-  readonly stopWatchingPage: Undo;
+  readonly releasePage: Undo;
 }
 
 /** An attempt at one stage. Every stage has a new record, so comparing records detects any progress. */
@@ -73,7 +74,7 @@ export function cancelDesktopIntegrationOAuth(contents: WebContents): void {
   if (!owner) return;
   pendingOwners.delete(contents);
   clearTimeout(owner.expiryTimer);
-  owner.stopWatchingPage();
+  owner.releasePage();
   owner.loopback.close();
 }
 
@@ -102,8 +103,8 @@ export async function prepareDesktopIntegrationOAuth(
       return true;
     },
   });
-  const stopWatchingPage = onDocumentGone(contents, cancel);
-  setPendingOwner({ contents, isOwnerCurrent, codeVerifier, loopback, stopWatchingPage }, "prepared");
+  const releasePage = combineUndos(onDocumentGone(contents, cancel), keepPage(contents));
+  setPendingOwner({ contents, isOwnerCurrent, codeVerifier, loopback, releasePage }, "prepared");
 
   await loopback.listen();
   if (getPendingOwner(contents)?.loopback !== loopback) loopback.close();

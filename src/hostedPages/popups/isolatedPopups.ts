@@ -8,6 +8,7 @@ import { placeWindow, showInPlace } from "../../rootWindow/placeWindow.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { buildDisruptionPrompt, confirmDisruptionPrompt } from "../../workspaceContents/disruptionPrompts.ts";
 import { getDocumentUrl, onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
+import { keepPage } from "../../workspaceContents/keptPages.ts";
 import { getServerUrlByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
 import { isOAuthPopup } from "./oauthPopups.ts";
 import { denyWindowOpen } from "./popupPolicy.ts";
@@ -88,8 +89,17 @@ export function setUpIsolatedPopupWindow(
   // `userAgentFallback` covers what the popup loads by itself, but not a `loadURL`.
   if (isOAuth) window.webContents.setUserAgent(getBrowserLikeUserAgent());
   window.once("ready-to-show", () => {
-    if (!window.isDestroyed()) showInPlace(window, () => showWithParent(window));
+    if (window.isDestroyed()) return;
+    keepOpener(opener, window);
+    showInPlace(window, () => showWithParent(window));
   });
+}
+
+/** Discarding the opener would close the popup, in which the user may be typing. A crashed one has nothing to lose. */
+function keepOpener(opener: WebContents, popup: BrowserWindow): void {
+  const release = keepPage(opener);
+  popup.once("closed", release);
+  popup.webContents.once("render-process-gone", release);
 }
 
 /**

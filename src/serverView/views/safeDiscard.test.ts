@@ -13,6 +13,7 @@ import {
   viewOf,
 } from "../../testing/testViews.ts";
 import { invalidateWorkspaceDocumentPermissions } from "../../workspaceContents/documentLifetimes.ts";
+import { keepPage } from "../../workspaceContents/keptPages.ts";
 import { markServerWebContentsUserMediaGrant } from "../../workspaceContents/mediaOwnership.ts";
 import { hideAllServerWebContentsViews, setActiveServerWebContentsView } from "./activation.ts";
 import { discardServerWebContentsViewIfSafe, setHomeDiscardPolicy } from "./safeDiscard.ts";
@@ -30,6 +31,7 @@ const OBJECTIONS: Record<string, (page: TestViewPage) => void> = {
   "is active": () => setActiveServerWebContentsView(tab()),
   "is audible": ({ contents }) => Object.assign(contents, { isCurrentlyAudible: () => true }),
   "plays media": (page) => page.emit("media-started-playing"),
+  "is kept": ({ contents }) => keepPage(contents),
   "was granted the microphone": ({ contents }) => markServerWebContentsUserMediaGrant(contents, ["audio"]),
 };
 

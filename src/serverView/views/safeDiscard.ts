@@ -4,6 +4,7 @@ import { sleep } from "../../lang/time.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
+import { isPageKept } from "../../workspaceContents/keptPages.ts";
 import { isWorkspaceReloadAllowed } from "../../workspaceContents/pageConsent.ts";
 import { sendToHost } from "./events.ts";
 import { isCarryingLiveMedia } from "./liveMedia.ts";
@@ -56,7 +57,8 @@ export async function discardServerWebContentsViewIfSafe(identity: ViewIdentity)
 
 function isDispensable(entry: WorkspaceViewEntry): boolean {
   if (entry.tabId === HOME_TAB_ID && !homeDiscardPolicy?.(entry.serverId)) return false;
-  return isLiveEntry(entry) && !isActiveEntry(entry) && !isCarryingLiveMedia(entry);
+  if (!isLiveEntry(entry) || isActiveEntry(entry)) return false;
+  return !isCarryingLiveMedia(entry) && !isPageKept(entry.webContents);
 }
 
 /** Resolves when the page is destroyed, its `beforeunload` handler refuses, or the timeout expires. */
