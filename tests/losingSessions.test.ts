@@ -5,6 +5,7 @@ import { test } from "node:test";
 import { API_PATHS } from "../service/sites.ts";
 import { MARA } from "../service/users.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import type { Server } from "../src/servers/server.shared.ts";
 import { getServerPartition } from "../src/servers/serverIdentity.shared.ts";
 import { readState, waitForAccounts } from "./support/accounts/accounts.ts";
 import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
@@ -13,8 +14,8 @@ import { createUser } from "./support/user.ts";
 
 const [LARKSPUR, TIDEWATER] = [WORKSPACE_SERVERS[0]!, WORKSPACE_SERVERS[1]!];
 
-async function startInWorkspace() {
-  const application = await startSignedIn({ users: [MARA] }, [LARKSPUR]);
+async function startInWorkspace(tabs: Server["tabs"] = []) {
+  const application = await startSignedIn({ users: [MARA] }, [{ ...LARKSPUR, tabs }]);
   const user = createUser(application);
   const workspace = await user.shownPage("Larkspur");
   await waitForAccounts(application, MARA);
@@ -46,6 +47,19 @@ test("a workspace that lost its session is repaired without the browser", async 
   await loseSession();
   await waitForRepair();
   assert.deepEqual(await application.automation.systemShell.readOpenedUrls(), []);
+});
+
+test("a tab that went to the login page shows its own page again after the repair", async () => {
+  const url = `${LARKSPUR.url}documents`;
+  const { application, workspace } = await startInWorkspace([
+    { id: "a", url, originalUrl: url, active: true },
+  ]);
+  const loadedAt = await workspace.evaluate("performance.timeOrigin");
+  application.service.authority.endBrowserSessions();
+  await workspace.evaluate(`history.pushState(null, "", "/login")`);
+  await workspace.waitFor(`performance.timeOrigin !== ${loadedAt}`);
+  assert.equal(await workspace.evaluate("location.href"), url);
+  await application.shownPage(({ id }) => id === workspace.id);
 });
 
 test("a workspace that cannot be repaired falls back to the sign-in view, and is repaired at the next start", async () => {

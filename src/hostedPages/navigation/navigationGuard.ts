@@ -13,7 +13,7 @@ import {
 import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
 import { getKnownServerUrls, resolveServerReferenceToActualUrl } from "../../serverView/serverReferences.ts";
 import { endInitialLoadRecoveryForRefusedRedirect } from "../../serverView/views/loading/initialLoad.ts";
-import { restartLoadWhenShownAgain } from "../../serverView/views/loading/reload.ts";
+import { restoreWhenShownAgain } from "../../serverView/views/loading/reload.ts";
 import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
 import { isSafeExternalPopupUrl } from "../popups/popupPolicy.ts";
 import type { WorkspaceLoginFallback } from "./loginFallback.ts";
@@ -82,7 +82,6 @@ function guardMainFrame(page: WebContents, decide: (url: string) => Outcome): Un
     const outcome = event.isMainFrame ? guard(event) : "allowed";
     if (outcome === "allowed") return;
     endInitialLoadRecoveryForRefusedRedirect(page, { reportFailure: outcome === "refused" });
-    if (outcome === "sign-in") restartLoadWhenShownAgain(page);
   });
   return listeners.stop;
 }
@@ -109,6 +108,7 @@ function getCurrentServerUrl({ serverId, serverUrl }: GuardContext): string {
 function divertToSignIn(page: WebContents, context: GuardContext, url: string, serverUrl: string): boolean {
   const { loginFallback, serverId } = context;
   if (!loginFallback.isTrustedDesktopLoginNavigation(url, serverUrl)) return false;
+  restoreWhenShownAgain(page);
   loginFallback.markWorkspaceLoggedOut(serverId);
   loginFallback.showDesktopLoginForWorkspace(serverId, "auth-navigation", page);
   return true;

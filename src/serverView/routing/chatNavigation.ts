@@ -8,7 +8,7 @@ import {
   WORKSPACE_VIEW_FOCUS_REQUESTED,
 } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
-import type { WorkspaceViewEntry } from "../views/registry.ts";
+import { rememberPageUrl, type WorkspaceViewEntry } from "../views/registry.ts";
 
 /*
  * A click on a web notification reaches the web app's service worker, which sends one of the workspace's pages
@@ -78,7 +78,7 @@ function openElsewhere({ serverId, tabId, webContents }: WorkspaceViewEntry, tar
 /** Called for each new document of a hosted page. Also records the document's URL in the entry. */
 export function handleChatUrlNavigation(entry: WorkspaceViewEntry, url: string): void {
   const previousUrl = entry.lastSeenUrl;
-  entry.lastSeenUrl = url;
+  rememberPageUrl(entry, url);
   const chatUrl = getChatRoomFromServiceWorker(url);
   if (!chatUrl || previousUrl === url) return;
   if (isChatTabUrl(previousUrl)) {

@@ -10,7 +10,7 @@ import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { handleChatUrlNavigation } from "../routing/chatNavigation.ts";
 import { logger } from "./log.ts";
-import { views, type WorkspaceViewEntry } from "./registry.ts";
+import { rememberPageUrl, views, type WorkspaceViewEntry } from "./registry.ts";
 
 /* Forwards the views' load, navigation, title and crash events to the root page. */
 
@@ -132,7 +132,7 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
   });
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (!isMainFrame) return;
-    entry.lastSeenUrl = url;
+    rememberPageUrl(entry, url);
     sendToHost(entry, "did-navigate-in-page", { url, isMainFrame });
   });
   page.on("page-title-updated", (_event, title, explicitSet) => {

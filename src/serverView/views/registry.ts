@@ -1,6 +1,7 @@
 import type { Session, WebContents, WebContentsView } from "electron";
 import type { WorkspaceViewEvent } from "../../ipc/workspaceViewEvent.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
+import { isWorkspaceAuthSurfaceNavigation } from "../../servers/authSurfaces.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { getActiveKey } from "../../workspaceContents/workspaceContents.ts";
@@ -17,7 +18,7 @@ export interface WorkspaceViewEntry extends ViewIdentity {
   readonly session: Session;
   /** Removed by the unmount before it closes the page, so that the close isn't handled as unexpected. */
   readonly listeners: Undo[];
-  /** The URL to load if the view has to be recreated. */
+  /** The URL to load if the view has to be recreated. Set it with `rememberPageUrl`. */
   lastSeenUrl: string;
   /** The view that this one replaced on screen when it was last shown. */
   replacedView?: ViewIdentity;
@@ -60,6 +61,11 @@ export function getLiveEntries(): WorkspaceViewEntry[] {
 
 export function findLiveEntryByContentsId(id: number): WorkspaceViewEntry | undefined {
   return getLiveEntries().find(({ webContentsId }) => webContentsId === id);
+}
+
+/** Ignores the service's sign-in pages: a view must not return to one after the user has signed in. */
+export function rememberPageUrl(entry: WorkspaceViewEntry, url: string): void {
+  if (!isWorkspaceAuthSurfaceNavigation(url)) entry.lastSeenUrl = url;
 }
 
 export function isActiveEntry({ key }: WorkspaceViewEntry): boolean {

@@ -1,6 +1,7 @@
 import { memo, useState } from "react";
 import type { WorkspaceViewEvent } from "../../../ipc/workspaceViewEvent.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
+import { isWorkspaceAuthSurfaceNavigation } from "../../../servers/authSurfaces.shared.ts";
 import type { ServerTab } from "../../../servers/server.shared.ts";
 import { toTabTitle } from "../../../servers/workspaceTabs.shared.ts";
 import { SERVER_TAB_TITLE_UPDATED, SERVER_TAB_URL_UPDATED } from "../../../store/actions.shared.ts";
@@ -54,7 +55,10 @@ export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspa
   );
 });
 
-/** Returns an event handler that syncs the tab's URL and title with its page, skipping repeated values. */
+/**
+ * Returns an event handler that syncs the tab's URL and title with its page, skipping repeated values. On a sign-in
+ * page, the tab keeps the URL that it returns to afterwards.
+ */
 function createPageFollower({ title }: ServerTab): (event: WorkspaceViewEvent) => void {
   // Not the stored URL: the first event also sets a missing `originalUrl`, without which `currentUrl` goes stale.
   let lastUrl: string | undefined;
@@ -62,7 +66,7 @@ function createPageFollower({ title }: ServerTab): (event: WorkspaceViewEvent) =
   return (event) => {
     const tab = { serverUrl: event.serverId, tabId: event.tabId };
     const url = readNavigatedUrl(event);
-    if (url && url !== lastUrl) {
+    if (url && url !== lastUrl && !isWorkspaceAuthSurfaceNavigation(url)) {
       lastUrl = url;
       try {
         dispatch({ type: SERVER_TAB_URL_UPDATED, payload: { ...tab, url } });

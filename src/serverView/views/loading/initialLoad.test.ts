@@ -14,7 +14,7 @@ import {
 import { setActiveServerWebContentsView } from "../activation.ts";
 import { unmountServerWebContentsView } from "../unmount.ts";
 import { endInitialLoadRecoveryForRefusedRedirect } from "./initialLoad.ts";
-import { reloadServerWebContentsView, restartLoadWhenShownAgain } from "./reload.ts";
+import { reloadServerWebContentsView, restoreWhenShownAgain } from "./reload.ts";
 
 const LOAD = `load ${SERVER_URL}`;
 const MINUTE = 60_000;
@@ -125,18 +125,19 @@ test("reports an abort without retrying when the initial load was replaced by an
   );
 });
 
-test("loads a blank page again after the sign-in screen that replaced its load", async () => {
+test("loads a page that is blank or on a sign-in page again after the sign-in screen", async () => {
   for (const [state, show, calls] of [
     ["no document", () => {}, [LOAD]],
     ["an error page", (page: TestViewPage) => page.fail(-106), [LOAD]],
     ["a document", (page: TestViewPage) => page.finishLoad(SERVER_URL), []],
+    ["a sign-in page", (page: TestViewPage) => page.finishLoad(`${SERVER_URL}login`), [LOAD]],
   ] as const) {
     const page = mount();
     show(page);
     endInitialLoadRecoveryForRefusedRedirect(page.contents, { reportFailure: false });
     page.isLoading = false;
     page.calls.length = 0;
-    restartLoadWhenShownAgain(page.contents);
+    restoreWhenShownAgain(page.contents);
     setActiveServerWebContentsView(tab());
     assert.deepEqual(page.calls, calls, state);
     unmountServerWebContentsView(tab());

@@ -1,4 +1,5 @@
 import type { WebContents } from "electron";
+import { isWorkspaceAuthSurfaceNavigation } from "../../../servers/authSurfaces.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { hasCommittedDocument, isBlank } from "../../../workspaceContents/documentLifetimes.ts";
 import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
@@ -12,6 +13,7 @@ import {
   findLiveEntryByContentsId,
   getLiveEntry,
   getServerWebContents,
+  rememberPageUrl,
   type WorkspaceViewEntry,
 } from "../registry.ts";
 import { reloadIfRendererHung } from "./hungRenderer.ts";
@@ -42,16 +44,21 @@ export function reloadServerWebContentsViewById(
 }
 
 /**
- * For a view whose load gave way to the sign-in screen. If it has no document yet, or only an error page from an
- * earlier attempt, it would stay blank after the user has signed in.
+ * For a view that gave way to the sign-in screen. After the user has signed in, it would still show the service's
+ * sign-in page, or stay blank if its first load was redirected there.
  */
-export function restartLoadWhenShownAgain(contents: WebContents): void {
+export function restoreWhenShownAgain(contents: WebContents): void {
   const entry = findLiveEntryByContentsId(contents.id);
   if (!entry) return;
   const stop = subscribeActiveWorkspaceChange(() => {
     if (!isActiveWorkspaceTabContents(contents)) return;
     stop();
-    if (isBlank(contents) && !contents.isLoading()) startInitialLoad(entry);
+    const isOnSignInPage = isWorkspaceAuthSurfaceNavigation(contents.getURL());
+    const isEmpty = isBlank(contents) && !contents.isLoading();
+    if (!isOnSignInPage && !isEmpty) return;
+    // The tab may have been opened with the URL of a sign-in page.
+    if (isWorkspaceAuthSurfaceNavigation(entry.lastSeenUrl)) entry.lastSeenUrl = entry.serverUrl;
+    leaveDocument(contents, "navigate", () => startInitialLoad(entry));
   });
   entry.listeners.push(stop);
 }
@@ -71,7 +78,7 @@ export function reloadFailedWorkspace(serverReference: string): void {
 function reloadWebContents(entry: WorkspaceViewEntry, { ignoreCache }: ReloadOptions): void {
   const { webContents } = entry;
   const url = webContents.getURL();
-  if (url) entry.lastSeenUrl = url;
+  if (url) rememberPageUrl(entry, url);
   if (reloadIfRendererHung(webContents)) return;
   // A page that never committed has nothing to reload, so restart the initial load.
   if (!hasCommittedDocument(webContents)) startInitialLoad(entry);
