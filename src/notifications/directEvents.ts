@@ -43,14 +43,14 @@ function readReply(reply: unknown): DirectEventAnswer | undefined {
   return lookup.success ? lookup.data : undefined;
 }
 
-/** Returns undefined if the page is gone or was reloaded: its new document knows nothing of the notification. */
+/** Returns undefined if the page is gone, has crashed or was reloaded: its new document knows nothing of the notification. */
 export function findSourceFrame(
   source: NotificationSource | undefined,
 ): { readonly page: WebContents; readonly frame: WebFrameMain } | undefined {
   if (!isPageSource(source)) return undefined;
   const page = webContents.fromId(source.sourceWebContentsId);
   const frame = webFrameMain.fromId(...source.sourceFrame);
-  return page && frame && !page.isDestroyed() ? { page, frame } : undefined;
+  return page && frame && !page.isDestroyed() && !page.isCrashed() ? { page, frame } : undefined;
 }
 
 export function createDirectEvents(registry: Pick<NotificationRegistry, "isNotificationUnavailable">) {
