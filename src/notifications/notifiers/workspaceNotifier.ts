@@ -254,13 +254,14 @@ export class WorkspaceNotifier {
       items > 1 && notifierText("notifier.catchUp.other", "{{count}} new notifications", { count: items }),
     ];
     const tag = `catch-up:${this.target.workspaceId}`;
-    // An update would keep the target of the earlier summary, which may have told of chats only.
+    const hasChatsOnly = items === 0;
     this.#delivery.retract(tag);
     this.#delivery.present({
-      tag,
+      // An update keeps the target of the earlier summary, so each target needs its own tag.
+      tag: hasChatsOnly ? `${tag}:chats` : tag,
       title: parts.filter(Boolean).join(" · "),
       body: notifierText("notifier.catchUp.body", "While you were away"),
-      redirectUrl: items === 0 ? new URL("/chats", this.target.serverUrl).href : undefined,
+      redirectUrl: hasChatsOnly ? new URL("/chats", this.target.serverUrl).href : undefined,
       renotify: true,
     });
   }
