@@ -44,8 +44,6 @@ export async function startTake(
   indicator.publish("starting");
   const meeting = take.meeting ?? (await take.whileCurrent(findMeeting(services.detection)));
   services.answeredSources.markMeetingSourceAnswered(meeting);
-  // The user may have put this meeting off.
-  services.answeredSources.clearRemindLater();
 
   logger.info("Starting transcription flow");
   take.meeting = meeting;
@@ -84,6 +82,8 @@ export async function startTake(
     throw new Error(`Audio capture failed: ${error}`);
   }
   take.throwUnlessCurrent();
+  // The user may have put this meeting off.
+  services.answeredSources.clearRemindLater();
   beginStreaming(running);
 }
 
