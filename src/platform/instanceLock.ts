@@ -52,7 +52,11 @@ export async function recordLockHolder(): Promise<void> {
 }
 
 export function isProfileLocked(profile: string): boolean {
-  return isWritable(profile) && readdirSync(profile).includes(LOCK);
+  try {
+    return isWritable(profile) && readdirSync(profile).includes(LOCK);
+  } catch {
+    return false;
+  }
 }
 
 /** True if another computer holds the lock, or if a crash on this one has left it there. */
