@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { WORKSPACE_VIEW_USER_LOGGED_IN } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 import { HERE, loadTabs, TestPage, THERE } from "../../testing/testPages.ts";
@@ -27,4 +28,18 @@ test("a file link waits until its workspace is signed in and shows a page, and i
   startFileDownloads();
   startFileDownloads();
   assert.deepEqual([downloads, getWaitingFileLinks()], [[FILE], []]);
+});
+
+test("a waiting link counts once however often it is clicked, and only for 10 minutes", (t) => {
+  t.mock.timers.enable({ apis: ["Date"] });
+  const { downloadFileLink, getWaitingFileLinks } = createFileLinks();
+  downloadFileLink(THERE, FILE);
+  downloadFileLink(HERE, FILE);
+  t.mock.timers.setTime(MS_PER_MINUTE);
+  downloadFileLink(HERE, FILE);
+  assert.deepEqual(getWaitingFileLinks(), [FILE, FILE]);
+  t.mock.timers.setTime(10 * MS_PER_MINUTE);
+  assert.deepEqual(getWaitingFileLinks(), [FILE]);
+  t.mock.timers.setTime(11 * MS_PER_MINUTE);
+  assert.deepEqual(getWaitingFileLinks(), []);
 });

@@ -1,38 +1,55 @@
+import { isRecent, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { canRequestDownload } from "../../workspaceContents/requestDownload.ts";
 import { listWebContentsByServerReference } from "../../workspaceContents/workspaceContents.ts";
 import { getKnownServers } from "../serverReferences.ts";
 
+/** Long enough to sign in, and short enough that the user still expects the save dialog. */
+const FILE_LINK_TTL_MS = 10 * MS_PER_MINUTE;
+
 interface FileLink {
   readonly serverId: string;
   readonly url: string;
+  readonly clickedAt: number;
 }
 
 /**
- * Downloads the files that links from outside the workspace point to. A link waits until its workspace shows a
+ * Downloads the files that links from outside a workspace point to. A link waits until its workspace shows a
  * page: the workspace may not have been opened since the start, or the user may have to sign in first.
  */
 export function createFileLinks() {
-  const waiting = new Set<FileLink>();
+  /** Keyed by workspace and URL, because the user may click again while the workspace loads. */
+  const waiting = new Map<string, FileLink>();
+
+  /** Compares times instead of setting a timer, which would pause while the machine sleeps. */
+  function dropExpiredLinks(): void {
+    for (const [key, { clickedAt }] of waiting) {
+      if (!isRecent(clickedAt, FILE_LINK_TTL_MS)) waiting.delete(key);
+    }
+  }
 
   function startFileDownloads(): void {
-    for (const link of waiting) {
-      const page = listWebContentsByServerReference(link.serverId).find(canRequestDownload);
-      if (!page || findServerById(getKnownServers(), link.serverId)?.userLoggedIn === false) continue;
-      waiting.delete(link);
-      page.downloadURL(link.url);
+    dropExpiredLinks();
+    for (const [key, { serverId, url }] of waiting) {
+      const page = listWebContentsByServerReference(serverId).find(canRequestDownload);
+      if (!page || findServerById(getKnownServers(), serverId)?.userLoggedIn === false) continue;
+      waiting.delete(key);
+      page.downloadURL(url);
     }
   }
 
   return {
     /** The caller shows the workspace, which loads one of its pages. */
     downloadFileLink(serverId: string, url: string): void {
-      waiting.add({ serverId, url });
+      waiting.set(`${serverId} ${url}`, { serverId, url, clickedAt: Date.now() });
       startFileDownloads();
     },
     /** Call when a page has loaded. */
     startFileDownloads,
-    getWaitingFileLinks: () => [...waiting].map(({ url }) => url),
+    getWaitingFileLinks(): string[] {
+      dropExpiredLinks();
+      return [...waiting.values()].map(({ url }) => url);
+    },
   };
 }
 
