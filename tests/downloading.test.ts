@@ -53,6 +53,17 @@ test("a link to a file downloads it, from another application and from a notific
   await user.answer("Cancel");
 });
 
+test("a click on a file of a workspace that has not been opened yet shows it and downloads the file", async () => {
+  const file = new URL(FILE_PATH, WORKSPACE_SERVERS[2]!.url).href;
+  await playground.page.evaluate(`void (document.querySelector("h1").innerHTML =
+    '<a id="other-file" href="${file}">Report</a>')`);
+  await playground.page.click("#other-file");
+  await user.shownPage("Ember");
+  await waitForSaveDialog("report.csv");
+  await user.answer("Cancel");
+  await user.selectWorkspace("Tidewater");
+});
+
 test("a dismissed save dialog leaves no file, notice or progress", async () => {
   await playground.click("download-tab");
   const path = await waitForSaveDialog("report.csv");

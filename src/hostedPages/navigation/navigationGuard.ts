@@ -11,7 +11,7 @@ import {
   isKnownWorkspaceUrl,
 } from "../../serverView/routing/trustedOpener.ts";
 import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
-import { getKnownServerUrls, resolveServerReferenceToActualUrl } from "../../serverView/serverReferences.ts";
+import { resolveServerReferenceToActualUrl } from "../../serverView/serverReferences.ts";
 import { endInitialLoadRecoveryForRefusedRedirect } from "../../serverView/views/loading/initialLoad.ts";
 import { restoreWhenShownAgain } from "../../serverView/views/loading/reload.ts";
 import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
@@ -93,7 +93,7 @@ export function handleWorkspaceNavigation(page: WebContents, context: GuardConte
   if (divertToSignIn(page, context, url, serverUrl)) return "sign-in";
 
   if (!isKnownWorkspaceUrl(url, serverUrl)) handleExternalNavigation(context.rootWindow, page, url);
-  else if (isFileDownloadUrl(url)) downloadIfClicked(page, url);
+  else if (isFileDownloadUrl(url)) downloadIfClicked(page, context, url);
   else if (isWorkspaceNavigationUrlAllowed(url, serverUrl)) return "allowed";
   else handleCrossWorkspaceNavigation(page, context, url);
   return "refused";
@@ -114,9 +114,9 @@ function divertToSignIn(page: WebContents, context: GuardContext, url: string, s
   return true;
 }
 
-function downloadIfClicked(page: WebContents, url: string): void {
+function downloadIfClicked(page: WebContents, { rootWindow }: GuardContext, url: string): void {
   if (isActiveTrustedWorkspaceOpener(page) && consumeWorkspaceUserGesture(page)) {
-    downloadWithWorkspaceSession(page, url, getKnownServerUrls());
+    downloadWithWorkspaceSession(rootWindow, page, url, "guestWebContents.navigation");
   }
 }
 

@@ -47,10 +47,9 @@ export async function openUrlInNewWorkspaceTab(
     logger.info("[serverView] Refused a workspace URL opened by an embedded frame", fields);
     return false;
   }
-  const knownUrls = getKnownServerUrls();
-  if (isFileDownloadUrl(url)) return downloadWithWorkspaceSession(sender, url, knownUrls);
+  if (isFileDownloadUrl(url)) return downloadWithWorkspaceSession(window, sender, url, reason);
   return routeInternalWorkspaceUrl(window, url, {
-    fallbackServerUrl: getMatchingServerUrl(url, knownUrls) ?? openerServerUrl,
+    fallbackServerUrl: getMatchingServerUrl(url, getKnownServerUrls()) ?? openerServerUrl,
     preferredServerReference: getServerReferenceByWebContentsId(sender.id),
     reason,
     openInTab: true,
@@ -70,13 +69,18 @@ function captureRequest(window: BrowserWindow, sender: WebContents): () => boole
     getServerUrlByWebContentsId(sender.id) === serverUrl;
 }
 
-/** Downloads a file through the partition of the workspace that owns it, which has the cookies for it. */
+/**
+ * Downloads a file through the partition of the workspace that owns it, which has the cookies for it. If that
+ * workspace has no page yet, shows it first, so that it is signed in when the download starts.
+ */
 export function downloadWithWorkspaceSession(
+  window: BrowserWindow,
   sender: WebContents,
   url: string,
-  knownUrls: readonly string[],
+  reason: string,
 ): boolean {
-  const owner = findOwner(sender, url, knownUrls) ?? sender;
+  const owner = findOwner(sender, url);
+  if (!owner) return routeInternalWorkspaceUrl(window, url, { reason });
   if (owner.isDestroyed()) return false;
   try {
     requestDownload(owner.session, url);
@@ -88,10 +92,12 @@ export function downloadWithWorkspaceSession(
   }
 }
 
-/** Prefers the sender, because another account may be a member of the same workspace. */
-function findOwner(sender: WebContents, url: string, knownUrls: readonly string[]): WebContents | undefined {
-  const serverUrl = getMatchingServerUrl(url, knownUrls);
-  if (!serverUrl) return undefined;
-  const isOwn = !sender.isDestroyed() && getMatchingServerUrl(url, [getServerUrlByWebContentsId(sender.id)]);
+/**
+ * Prefers the sender, because another account may be a member of the same workspace. Returns undefined if the
+ * file belongs to another workspace that has no page.
+ */
+function findOwner(sender: WebContents, url: string): WebContents | undefined {
+  const serverUrl = getMatchingServerUrl(url, getKnownServerUrls());
+  const isOwn = !serverUrl || getMatchingServerUrl(url, [getServerUrlByWebContentsId(sender.id)]);
   return isOwn ? sender : getWebContentsByServerUrl(serverUrl);
 }
