@@ -2,10 +2,11 @@ import assert from "node:assert/strict";
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { MARA } from "../service/users.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { DEVELOPMENT_ROOT, PRODUCTION_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import { getServerId } from "../src/servers/serverIdentity.shared.ts";
-import { PALVIX_ADD_WORKSPACE, SIDE_BAR_REMOVE_SERVER_CLICKED } from "../src/store/actions.shared.ts";
+import { SIDE_BAR_REMOVE_SERVER_CLICKED } from "../src/store/actions.shared.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
@@ -92,16 +93,19 @@ test("a non-workspace service URL opens in the browser, and is ignored if it bou
   assert.deepEqual(await automation.systemShell.readOpenedUrls(), [link]);
 });
 
-test("a link to an unknown workspace opens as soon as that workspace is added", async () => {
-  const server = WORKSPACE_SERVERS.at(-1)!;
-  const link = `${server.url}documents`;
-  const window = await application.page("index.html");
-  const dispatch = (type: string, payload: unknown) =>
-    window.evaluate(`desktopIpc.send("action-bus/action-forwarded", ${JSON.stringify({ type, payload })})`);
-  await dispatch(SIDE_BAR_REMOVE_SERVER_CLICKED, getServerId(server));
+test("a link to a workspace that the user has just been invited to opens once it is added", async () => {
+  application.service.directory.addMembership({ userHash: MARA.userHash, label: "fjordline" });
+  const link = linkTo("fjordline", "/documents");
   await application.startSecondInstance(link);
-  await application.waitForOutput(/Refreshing workspaces before offering sign-in/);
-  await dispatch(PALVIX_ADD_WORKSPACE, { server });
+  await application.shownPage({ url: link });
+});
+
+test("a link to a hidden workspace shows it again", async () => {
+  const link = linkTo("emberoak", "/documents");
+  const hide = { type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: getServerId(WORKSPACE_SERVERS.at(-1)!) };
+  const window = await application.page("index.html");
+  await window.evaluate(`desktopIpc.send("action-bus/action-forwarded", ${JSON.stringify(hide)})`);
+  await application.startSecondInstance(link);
   await application.shownPage({ url: link });
 });
 

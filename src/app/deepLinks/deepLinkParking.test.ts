@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { beforeEach, mock, test } from "node:test";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import type { WorkspaceEntry } from "../../store/accounts/accounts.shared.ts";
 import {
   PALVIX_WORKSPACE_SYNC_REQUESTED,
   SIDE_BAR_ADD_NEW_SERVER_CLICKED,
@@ -61,6 +62,18 @@ test("when signed in, waits 8 s for a workspace sync before showing sign-in", ()
   mock.timers.tick(8000);
   setWorkspaces(WORKSPACE);
   assert.deepEqual(events, ["refresh", "sign-in", "late"]);
+});
+
+test("shows a hidden workspace again, and never asks for a sign-in, which would not help", () => {
+  signIn();
+  const entry = { serverId: "larkspur", chatUrl: WORKSPACE, accountUserHash: "mara" } as WorkspaceEntry;
+  const palvix = { ...getState().palvix, hiddenWorkspaceIds: ["larkspur"], hiddenWorkspaces: [entry] };
+  desktopStore.set(rootStateAtom, { ...getState(), palvix });
+  park("hidden");
+  mock.timers.tick(8000);
+  assert.deepEqual([events, getState().palvix.hiddenWorkspaceIds], [[], []]);
+  setWorkspaces(WORKSPACE);
+  assert.deepEqual(events, ["hidden"]);
 });
 
 test("drops a parked link after 10 minutes, even if the machine was asleep", () => {

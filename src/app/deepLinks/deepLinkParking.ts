@@ -2,11 +2,13 @@ import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
+import { selectRestorableWorkspaces } from "../../store/accounts/hiddenWorkspaces.shared.ts";
 import {
   PALVIX_WORKSPACE_SYNC_REQUESTED,
   SIDE_BAR_ADD_NEW_SERVER_CLICKED,
+  SIDE_BAR_RESTORE_SERVER_CLICKED,
 } from "../../store/actions.shared.ts";
-import { dispatch, getState, watch } from "../../store/store.shared.ts";
+import { dispatch, getState, select, watch } from "../../store/store.shared.ts";
 import { getDeepLinkServerUrls } from "./deepLinkForms.ts";
 
 const logger = createLogger("deepLinks");
@@ -23,7 +25,8 @@ export function getParkedLinks(): string[] {
 
 /**
  * Holds a link to an unknown workspace and opens it once that workspace is added. The user may have just been
- * invited, or may need to sign in first. Only the most recent link is kept.
+ * invited, or may need to sign in first. A workspace that the user has hidden is shown again. Only the most recent
+ * link is kept.
  */
 export function parkWorkspaceSignInLink(
   url: string,
@@ -32,15 +35,20 @@ export function parkWorkspaceSignInLink(
   parked?.forget();
   const { isAuthenticated, accounts } = getState().palvix;
   const isSignedIn = isAuthenticated && accounts.length > 0;
+  const hidden = select(selectRestorableWorkspaces).find(({ chatUrl }) =>
+    getMatchingServerUrl(url, [chatUrl]),
+  );
   const expiresAt = Date.now() + WORKSPACE_SIGN_IN_LINK_TTL_MS;
   const expiry = setTimeout(forget, WORKSPACE_SIGN_IN_LINK_TTL_MS).unref();
-  const grace = isSignedIn ? setTimeout(showSignIn, WORKSPACE_SIGN_IN_LINK_SYNC_GRACE_MS).unref() : undefined;
+  const grace =
+    isSignedIn && !hidden ? setTimeout(showSignIn, WORKSPACE_SIGN_IN_LINK_SYNC_GRACE_MS).unref() : undefined;
   const unwatch = watch(
     ({ servers }) => servers,
     (_servers, previous) => previous && resume(),
   );
   parked = { url, forget };
-  if (isSignedIn) requestWorkspaceRefresh();
+  if (hidden) dispatch({ type: SIDE_BAR_RESTORE_SERVER_CLICKED, payload: hidden.serverId });
+  else if (isSignedIn) requestWorkspaceRefresh();
   else showSignIn();
 
   function resume(): void {
