@@ -73,6 +73,15 @@ test("the failure of a sign-in that the main process resumed is shown too", (t) 
   assert.equal(flow.state.get().shownError, "Sign in again.");
 });
 
+test("leaving the screen clears the error, so that the next one does not show it again", async (t) => {
+  const { leave, start, finishInBrowser } = setUp(t);
+  await start();
+  await finishInBrowser(remoteError("OAuthError: Refused."));
+  assert.equal(getState().palvix.error, "Refused.");
+  leave();
+  assert.equal(getState().palvix.error, "");
+});
+
 test("no browser opens offline, during another attempt, or after an early cancel", async (t) => {
   const { main, flow, start, listPauses } = setUp(t);
   main.setOnline(false);

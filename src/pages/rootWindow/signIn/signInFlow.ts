@@ -165,9 +165,11 @@ export class SignInFlow {
     this.#retryMarker = undefined;
   }
 
+  /** Also clears the error that the store holds, which the next sign-in screen would show again. */
   async cancel(): Promise<void> {
     this.dropRetry();
     if (this.#attempt) await this.#abandonAttempt();
+    else endLoading();
   }
 
   async #abandonAttempt(): Promise<void> {
@@ -203,8 +205,6 @@ export class SignInFlow {
 
   goBackTo(serverId: string): void {
     void this.cancel();
-    endLoading();
-    this.state.update({ shownError: undefined });
     selectWorkspace(serverId);
   }
 }
