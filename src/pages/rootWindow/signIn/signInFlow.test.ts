@@ -125,19 +125,19 @@ for (const hasTokens of [false, true]) {
   });
 }
 
-test("reconnecting pauses all of the account's workspaces, and warns about another account", async (t) => {
+test("reconnecting pauses only the signed-out workspace, and warns about another account", async (t) => {
   const { main, flow, completeLogin, start, finishInBrowser } = setUp(t);
-  const server = (label: string, accountUserHash: string) => ({
+  const server = (label: string, userLoggedIn: boolean) => ({
     url: `https://${label}.example/`,
     partition: `persist:${label}`,
-    accountUserHash,
-    userLoggedIn: false,
+    accountUserHash: "mara",
+    userLoggedIn,
   });
-  main.setState({}, [server("larkspur", "mara"), server("fjordline", "noor"), server("tidewater", "mara")]);
+  main.setState({}, [server("larkspur", true), server("tidewater", false)]);
   selectLastServer("https://tidewater.example/");
   await start();
   await finishInBrowser(SESSION);
-  assert.deepEqual(main.listRequests(PAUSE)[0].partitions, ["persist:larkspur", "persist:tidewater"]);
+  assert.deepEqual(main.listRequests(PAUSE)[0].partitions, ["persist:tidewater"]);
   assert.partialDeepStrictEqual(completeLogin.mock.calls[0].arguments[1], { selectWorkspace: false });
   assert.match(flow.state.get().mismatchText, /different account, so tidewater.example is still signed out/);
 });

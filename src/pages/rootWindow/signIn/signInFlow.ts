@@ -15,7 +15,6 @@ import type { RootState } from "../../../store/rootState.shared.ts";
 import { desktopStore, getState, select, watch } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { pageDispatch, selectWorkspace } from "../pageDispatch.ts";
-import { collectPartitions } from "../workspaceSync/accountWorkspaces.ts";
 import { type CompleteLogin, loginFlowActiveAtom } from "./loginCompletion.ts";
 import { pauseWorkspaceNetwork, resumeWorkspaceNetwork } from "./networkPause.ts";
 import { createScreenState } from "./screenState.ts";
@@ -101,7 +100,8 @@ export class SignInFlow {
     let hasOutcome = false;
     try {
       const target = desktopStore.get(reconnectTargetAtom);
-      await pauseWorkspaceNetwork(attempt.suspensionOwner, getPartitionsToPause(target));
+      // The account's other workspaces stay in use. They are paused once their sessions are about to be replaced.
+      await pauseWorkspaceNetwork(attempt.suspensionOwner, target?.partition ? [target.partition] : []);
       isPaused = true;
       if (isCurrent()) hasOutcome = await this.#signIn(attempt, target);
     } catch (error) {
@@ -212,12 +212,6 @@ export class SignInFlow {
 /** Ends the store's loading state. An empty `error` shows nothing. */
 function endLoading(error = ""): void {
   pageDispatch({ type: PALVIX_LOGIN_FAILED, payload: { error } });
-}
-
-/** The reconnecting account's pages must not use their old session while the new one replaces it. */
-function getPartitionsToPause(target: Server | undefined): string[] {
-  if (target?.accountUserHash) return collectPartitions(getState().servers, [target.accountUserHash]);
-  return target?.partition ? [target.partition] : [];
 }
 
 function describeMismatch(target: Server, signedInAs: string | undefined): string {
