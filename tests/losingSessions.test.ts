@@ -3,11 +3,12 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { API_PATHS } from "../service/sites.ts";
-import { MARA } from "../service/users.ts";
+import { MARA, NOOR } from "../service/users.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import type { Server } from "../src/servers/server.shared.ts";
 import { getServerPartition } from "../src/servers/serverIdentity.shared.ts";
 import { readState, waitForAccounts } from "./support/accounts/accounts.ts";
+import { openAccountScreens } from "./support/accounts/accountScreens.ts";
 import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
@@ -70,9 +71,11 @@ test("a workspace that cannot be repaired falls back to the sign-in view, and is
     { kind: "refuse", status: 403 },
   );
   await loseSession();
-  await (await rootPage()).waitFor(
-    `document.body.innerText.includes("Sign in to reconnect Larkspur Studio")`,
-  );
+  const { waitForText, chooseProvider } = await openAccountScreens(application);
+  await waitForText("Sign in to reconnect Larkspur Studio");
+  await chooseProvider("google");
+  await createSystemBrowser(application).signIn(NOOR);
+  await waitForText(`Sign in as ${MARA.email} to reconnect it.`);
   await application.quit();
   stopRefusing();
   await application.restart();

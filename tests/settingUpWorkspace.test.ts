@@ -77,6 +77,15 @@ test("the account settings open in the window, and F6 reaches Back, which closes
   );
 });
 
+test("Add Another Account leads past the set-up screen, and the side bar back to it", async () => {
+  await clickButton("Back to workspace");
+  await pickFromTopBarMenu(application, "Add Another Account");
+  await waitForText("Welcome to Zorbel");
+  await clickButton("Back to workspace");
+  await page.click(".add-workspace");
+  await waitForText("No workspaces yet");
+});
+
 test("Sign out disconnects only this account", async () => {
   await clickButton("Sign out");
   assert.equal(await user.answer("Disconnect"), `Disconnect ${NOOR.email}?`);

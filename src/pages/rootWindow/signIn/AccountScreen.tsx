@@ -1,17 +1,17 @@
 import { type ComponentType, useEffect, useState } from "react";
+import { desktopStore } from "../../../store/store.shared.ts";
+import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { hideWorkspaceViews } from "../panes/viewRequests.ts";
-import { useRootStateSelector } from "../useStore.ts";
-import { selectActiveAccountHasServer } from "../workspaceSync/accountWorkspaces.ts";
+import { isAddingAccountAtom, setupAccountAtom } from "./signInTargets.ts";
 
 const loadSignIn = async () => (await import("./LoginView.tsx")).LoginView;
 const loadSetup = async () => (await import("./WorkspaceOnboardingView.tsx")).WorkspaceOnboardingView;
 
-/** Shown in place of a workspace: the set-up screen if the account has none, else the sign-in screen. */
+/** Shown in place of a workspace: the set-up screen or the sign-in screen. */
 export function AccountScreen() {
-  const setupAccount = useRootStateSelector((state) =>
-    state.palvix.isAuthenticated && !selectActiveAccountHasServer(state) ? state.palvix.userHash : null,
-  );
+  const setupAccount = useAtomValue(setupAccountAtom);
   useEffect(hideWorkspaceViews, []);
+  useEffect(() => () => desktopStore.set(isAddingAccountAtom, false), []);
   // The key gives each account a set-up screen of its own, with nothing left from the previous one.
   return <LoadedScreen key={setupAccount} load={setupAccount ? loadSetup : loadSignIn} />;
 }

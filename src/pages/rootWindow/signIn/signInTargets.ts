@@ -4,6 +4,7 @@ import type { Server } from "../../../servers/server.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import { findMatchingServer, lastSelectedServerUrlAtom } from "../../../state/settings/currentView.shared.ts";
 import { rootStateAtom } from "../../../store/store.shared.ts";
+import { selectActiveAccountHasServer } from "../workspaceSync/accountWorkspaces.ts";
 
 /** The signed-in workspace that an account screen's back button leads to. */
 export const returnServerIdAtom = atom((get) => {
@@ -16,6 +17,18 @@ export const returnServerIdAtom = atom((get) => {
 export const reconnectTargetAtom = atom((get) => {
   const server = findMatchingServer(get(rootStateAtom).servers, get(lastSelectedServerUrlAtom));
   return server?.userLoggedIn === false ? server : undefined;
+});
+
+/** True if the user chose "Add Another Account", until they leave the screen or the account is added. */
+export const isAddingAccountAtom = atom(false);
+
+/** The active account, if it has no workspace and its set-up screen should be shown. */
+export const setupAccountAtom = atom((get) => {
+  const state = get(rootStateAtom);
+  const { isAuthenticated, userHash } = state.palvix;
+  if (!isAuthenticated || selectActiveAccountHasServer(state)) return null;
+  // Both need the sign-in screen, because only another account can sign in to the workspace.
+  return get(isAddingAccountAtom) || get(reconnectTargetAtom)?.accountUserHash ? null : userHash;
 });
 
 export function getReconnectName({ workspaceName, title, subdomain, url }: Server): string {

@@ -28,6 +28,7 @@ import {
 } from "../popupMenu.ts";
 import { useAccountActions } from "../signIn/accountCommands.ts";
 import { useKnownAccounts } from "../signIn/knownAccounts.ts";
+import { isAddingAccountAtom } from "../signIn/signInTargets.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
 import {
   getComputerControlItems,
@@ -51,7 +52,10 @@ const COMMANDS: Partial<Record<string, (anchor: MenuAnchor) => unknown>> = {
     setDoCheckForUpdatesOnStartup(!desktopStore.get(doCheckForUpdatesOnStartupAtom)),
   "application-menu": (anchor) => invokeMain("chrome-bar/show-application-menu", anchor),
   "report-ai-content": () => invokeMain("chrome-bar/report-ai-content"),
-  "add-account": showAccountScreen,
+  "add-account": () => {
+    desktopStore.set(isAddingAccountAtom, true);
+    showAccountScreen();
+  },
   "meeting-detection-settings": () => dispatch({ type: actions.EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED }),
 };
 
