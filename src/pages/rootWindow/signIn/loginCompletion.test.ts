@@ -1,6 +1,10 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { currentServerAtom, setCurrentViewState } from "../../../state/settings/currentView.shared.ts";
+import {
+  currentServerAtom,
+  selectLastServer,
+  setCurrentViewState,
+} from "../../../state/settings/currentView.shared.ts";
 import { PALVIX_ADD_WORKSPACE } from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../../../store/store.shared.ts";
 import {
@@ -12,6 +16,7 @@ import {
 import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
 import { createWorkspaceSync } from "../workspaceSync/workspaceSync.ts";
 import { createLoginCompletion } from "./loginCompletion.ts";
+import { isAddingAccountAtom, setupAccountAtom } from "./signInTargets.ts";
 
 const PAUSE = "palvix/set-workspace-auth-network-suspended";
 const ACCOUNTS = "palvix/api-get-accounts";
@@ -26,8 +31,8 @@ const STEPS = [
 ] as const;
 
 const LOGIN = { accessToken: "token", userHash: "mara", email: null, pendingLoginId: "login" };
-const serverOf = (userHash: string) => ({
-  url: `https://${userHash}.example/`,
+const serverOf = (userHash: string, label = userHash) => ({
+  url: `https://${label}.example/`,
   accountUserHash: userHash,
   partition: `persist:${userHash}`,
 });
@@ -40,7 +45,7 @@ function setUp(t: TestContext, owners = ["noor", "jonah", "mara"]) {
     [ACCOUNTS]: () => apiSuccess(createAccountList({ mara: [createMembership(1, {})], jonah: [] })),
   });
   main.setState({ pendingLogin: LOGIN }, owners.map(serverOf));
-  const completeLogin = createLoginCompletion(async (_force, _login, options) => {
+  const completeLogin = createLoginCompletion(async (_login, options) => {
     options?.deferViewNavigation?.({ serverId: "mara", tabId: "__home__", url: "https://mara.example/" });
     return false;
   });
@@ -107,9 +112,25 @@ for (const [delay, shown] of [
 
 test("an account without memberships is led to the set-up screen", async (t) => {
   const { main, completeLogin } = setUp(t, ["noor"]);
-  setCurrentViewState({ url: serverOf("noor").url });
+  desktopStore.set(isAddingAccountAtom, true);
   main.handlers[ACCOUNTS] = () => apiSuccess(createAccountList({ mara: [] }));
   assert.deepEqual([await completeLogin(LOGIN), readShownOwner()], [true, undefined]);
+  assert.equal(desktopStore.get(setupAccountAtom), "mara");
+});
+
+test("selects the account's workspace that asked for the sign-in", async (t) => {
+  const { main, completeLogin } = setUp(t);
+  const wanted = serverOf("mara", "tidewater");
+  main.setState({ pendingLogin: LOGIN }, [serverOf("mara"), wanted]);
+  selectLastServer(wanted.url);
+  assert.equal(await completeLogin(LOGIN), true);
+  assert.deepEqual(desktopStore.get(currentServerAtom), wanted);
+});
+
+test("a user who has left the sign-in screen meanwhile is not taken out of their workspace", async (t) => {
+  const { completeLogin } = setUp(t);
+  setCurrentViewState({ url: serverOf("noor").url });
+  assert.deepEqual([await completeLogin(LOGIN), readShownOwner()], [true, "noor"]);
 });
 
 test("a linked account whose first refresh fails gets its workspaces with the next sync", async (t) => {

@@ -4,6 +4,11 @@ import { omitUndefined } from "../../../lang/records.shared.ts";
 import type { PalvixAccountList } from "../../../palvixProtocol/bootstrapAccounts.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
+import {
+  currentViewAtom,
+  findMatchingServer,
+  lastSelectedServerUrlAtom,
+} from "../../../state/settings/currentView.shared.ts";
 import type { PendingLogin } from "../../../store/accounts/accounts.shared.ts";
 import {
   PALVIX_ACCOUNTS_LOADED,
@@ -11,17 +16,17 @@ import {
   PALVIX_PENDING_LOGIN_UPDATED,
 } from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
-import { getState, watch } from "../../../store/store.shared.ts";
+import { desktopStore, getState, watch } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
-import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
+import { selectWorkspace } from "../pageDispatch.ts";
 import { getAccounts, listAccounts, resolveAuthSession } from "../workspaceSync/accountCalls.ts";
 import type { FreshLogin } from "../workspaceSync/accountSync.ts";
-import { collectPartitions, findServerOfAccount } from "../workspaceSync/accountWorkspaces.ts";
+import { collectPartitions } from "../workspaceSync/accountWorkspaces.ts";
 import { commitAuthActionDurably } from "../workspaceSync/durableAuthCommit.ts";
-import { isShowingWorkspaceOf } from "../workspaceSync/selectionAfterSync.ts";
 import type { HomeNavigation } from "../workspaceSync/syncRun.ts";
 import type { SyncWorkspaces } from "../workspaceSync/workspaceSync.ts";
 import { pauseWorkspaceNetwork, resumeWorkspaceNetwork } from "./networkPause.ts";
+import { isAddingAccountAtom } from "./signInTargets.ts";
 
 const LOGIN_SERVER_WAIT_MS = 4000;
 
@@ -82,7 +87,7 @@ async function runLoginCompletion(
     if (isStale()) return false;
   }
   // The sign-in is committed even if the sync fails. The account upkeep then syncs again.
-  await syncWorkspaces(true, confirmed, owner ? { deferViewNavigation: (home) => heldBack.push(home) } : {});
+  await syncWorkspaces(confirmed, owner ? { deferViewNavigation: (home) => heldBack.push(home) } : {});
   if (isStale() || !(await commitLogin(confirmed))) return false;
 
   // The account is signed in now. Even if the user has cancelled, its Home views must leave their login pages.
@@ -150,32 +155,36 @@ async function commitLogin(login: ConfirmedLogin): Promise<boolean> {
   return success;
 }
 
+/**
+ * Leaves the sign-in screen for a workspace of the account. If the user has left it already, they stay where they
+ * are: a sign-in that is retried can complete minutes later, and a link that waited for it has opened by now.
+ */
 async function showDestination(login: FreshLogin, isStale: () => boolean): Promise<boolean> {
-  if (isShowingWorkspaceOf(login)) return true;
-  const destination = classifyLoginDestination(login.accountsResponse, getState().servers, login.userHash);
-  if (destination.kind === "workspace-setup") {
-    showAccountScreen();
-    return true;
-  }
-  const server = destination.kind === "server" ? destination.server : await waitForServerOf(login.userHash);
+  const isWaiting = () => desktopStore.get(currentViewAtom) === "add-new-server";
+  if (!isWaiting()) return true;
+  const server = findServerToShow(getState().servers, login.userHash) ?? (await waitForServerOf(login));
   if (isStale()) return false;
-  if (server && !isShowingWorkspaceOf(login)) selectWorkspace(getServerId(server));
+  desktopStore.set(isAddingAccountAtom, false);
+  if (server && isWaiting()) selectWorkspace(getServerId(server));
   return true;
 }
 
-function classifyLoginDestination(response: PalvixAccountList, servers: readonly Server[], userHash: string) {
-  const server = findServerOfAccount(servers, userHash);
-  if (server) return { kind: "server", server } as const;
-  const isMember = Boolean(findListedAccount(response, userHash)?.workspace_user.length);
-  return isMember ? ({ kind: "await-server" } as const) : ({ kind: "workspace-setup" } as const);
+/** Prefers the workspace that the user selected last, which may have asked for this sign-in. */
+function findServerToShow(servers: readonly Server[], userHash: string): Server | undefined {
+  const own = servers.filter((server) => server.accountUserHash === userHash);
+  return findMatchingServer(own, desktopStore.get(lastSelectedServerUrlAtom)) ?? own[0];
 }
 
-/** Falls back to the first server of any account if none of this one's appears in time. */
-function waitForServerOf(userHash: string): Promise<Server | undefined> {
+/**
+ * Falls back to the first server of any account if none of this one's appears in time. Resolves to undefined at
+ * once for an account without workspaces, which gets the set-up screen.
+ */
+async function waitForServerOf({ accountsResponse, userHash }: FreshLogin): Promise<Server | undefined> {
+  if (!findListedAccount(accountsResponse, userHash)?.workspace_user.length) return undefined;
   const { promise, resolve } = Promise.withResolvers<Server | undefined>();
   const timer = setTimeout(() => resolve(getState().servers[0]), LOGIN_SERVER_WAIT_MS);
   const stopWatching = watch(
-    ({ servers }) => findServerOfAccount(servers, userHash),
+    ({ servers }) => findServerToShow(servers, userHash),
     (server) => server && resolve(server),
   );
   return promise.finally(() => {

@@ -7,8 +7,6 @@ import {
 } from "../../../state/settings/currentView.shared.ts";
 import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
 import { desktopStore, getState } from "../../../store/store.shared.ts";
-import { listAccounts } from "./accountCalls.ts";
-import type { FreshLogin } from "./accountSync.ts";
 import type { SyncSnapshot } from "./syncSnapshot.ts";
 
 /* Each `choose` function returns the id of the server to select, or undefined to leave the view as it is. */
@@ -42,25 +40,6 @@ export function chooseSelectionAfterSync(snapshot: SyncSnapshot, visible: Entrie
   if (shown) return shown.serverId === reference ? undefined : shown.serverId;
   if (findMatchingServer(snapshot.servers, reference)) return undefined;
   return (findEntry(visible, desktopStore.get(lastSelectedServerUrlAtom)) ?? visible[0])?.serverId;
-}
-
-/**
- * True if a workspace of the account that signed in, or of a linked one, is shown already. A link that waited
- * for the sign-in opens as soon as its workspace is added, and the user must not be taken away from it.
- */
-export function isShowingWorkspaceOf({ accountsResponse }: FreshLogin): boolean {
-  const view = desktopStore.get(currentViewAtom);
-  const shown = view === "add-new-server" ? undefined : findMatchingServer(getState().servers, view.url);
-  return listAccounts(accountsResponse).some((account) => account.user_hash === shown?.accountUserHash);
-}
-
-/** `newAccountEntries` is undefined if the account that signed in could not be synced. */
-export function chooseSelectionAfterLogin(
-  newAccountEntries: Entries | undefined,
-  visible: Entries,
-): string | undefined {
-  if (newAccountEntries?.length === 0) return undefined;
-  return (newAccountEntries?.find((entry) => visible.includes(entry)) ?? visible[0])?.serverId;
 }
 
 function findEntry(entries: Entries, reference: string): WorkspaceEntry | undefined {

@@ -11,12 +11,7 @@ import { desktopStore } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { pageDispatch, selectWorkspace } from "../pageDispatch.ts";
 import { type AccountSyncResult, type FreshLogin, planAccountsToSync, syncAccount } from "./accountSync.ts";
-import {
-  chooseRestoredSelection,
-  chooseSelectionAfterLogin,
-  chooseSelectionAfterSync,
-  isShowingWorkspaceOf,
-} from "./selectionAfterSync.ts";
+import { chooseRestoredSelection, chooseSelectionAfterSync } from "./selectionAfterSync.ts";
 import { SyncSnapshot } from "./syncSnapshot.ts";
 import { type SeedingOutcome, type SessionRepairBudget, seedWorkspaces } from "./workspaceSeeding.ts";
 
@@ -25,10 +20,9 @@ const logger = createLogger("palvix/useWorkspaceSync");
 export type HomeNavigation = DesktopIpcArgs<"wcv/navigate">[0];
 
 export interface SyncRequest {
-  /** True after a sign-in: selects one of its workspaces. */
-  readonly force: boolean;
-  readonly freshLogin: FreshLogin | undefined;
-  /** Receives the Home navigations in place of the main process. The caller then also selects a workspace. */
+  /** Its caller selects a workspace once the sign-in is committed. */
+  readonly freshLogin?: FreshLogin;
+  /** Receives the Home navigations in place of the main process. */
   readonly deferViewNavigation?: (navigation: HomeNavigation) => void;
 }
 
@@ -83,7 +77,7 @@ export class SyncRun {
     }
     if (!snapshot.isCurrent()) return false;
 
-    const selection = !this.#request.deferViewNavigation && this.#chooseSelection(results, visible);
+    const selection = !freshLogin && this.#chooseSelection(visible);
     if (selection) selectWorkspace(selection);
     return !hasFailed;
   }
@@ -135,14 +129,7 @@ export class SyncRun {
     else await invokeMain("wcv/navigate", home);
   }
 
-  #chooseSelection(results: readonly AccountSyncResult[], visible: readonly WorkspaceEntry[]) {
-    const { force, freshLogin } = this.#request;
-    if (force) {
-      if (freshLogin && isShowingWorkspaceOf(freshLogin)) return undefined;
-      const signedIn =
-        freshLogin && results.find((it) => it.refreshedAccount?.userHash === freshLogin.userHash);
-      return chooseSelectionAfterLogin(signedIn?.workspaces, visible);
-    }
+  #chooseSelection(visible: readonly WorkspaceEntry[]): string | undefined {
     return desktopStore.get(currentViewAtom) === "add-new-server"
       ? chooseRestoredSelection(this.#snapshot, this.#restoredIds)
       : chooseSelectionAfterSync(this.#snapshot, visible);

@@ -84,10 +84,10 @@ test("plain calls share the run in flight, and a fresh sign-in gets its own afte
   const { main, sync, syncWorkspaces, freshLogin, listLastSeeds } = await setUp(t);
   const first = syncWorkspaces();
   assert.equal(syncWorkspaces(), first);
-  assert.equal(await syncWorkspaces(true, freshLogin()), true);
+  assert.equal(await syncWorkspaces(freshLogin()), true);
   assert.equal(main.listRequests(SEED).length, 3);
   assert.deepEqual(listLastSeeds(), ["larkspur (repair)", "tidewater (repair)", "fjordline"]);
-  assert.deepEqual([sync.lastCleanLoginAccessToken, readShownLabel()], ["mara-1", "larkspur"]);
+  assert.equal(sync.lastCleanLoginAccessToken, "mara-1");
 });
 
 test("its own token refreshes do not make a run stale, broadcast first or not", async (t) => {
@@ -192,7 +192,7 @@ test("a workspace gets three repairs in ten minutes, and any number after a fres
     [true, true, true, false],
   );
   assert.equal(findServer("larkspur").userLoggedIn, false);
-  assert.equal(await repair(true, freshLogin()), true);
+  assert.equal(await repair(freshLogin()), true);
   await main.wait(10 * MS_PER_MINUTE);
   assert.equal(await repair(), true);
 });

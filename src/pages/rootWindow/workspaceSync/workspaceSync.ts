@@ -9,7 +9,6 @@ const logger = createLogger("palvix/useWorkspaceSync");
 
 /** Resolves to true if the sync finished without any failure. Never rejects. */
 export type SyncWorkspaces = (
-  force?: boolean,
   freshLogin?: FreshLogin,
   options?: Pick<SyncRequest, "deferViewNavigation">,
 ) => Promise<boolean>;
@@ -41,9 +40,9 @@ export function createWorkspaceSync(): WorkspaceSync {
     }
   }
 
-  const syncWorkspaces: SyncWorkspaces = (force = false, freshLogin, options) => {
-    if (inFlight && freshLogin) return inFlight.then(() => syncWorkspaces(force, freshLogin, options));
-    inFlight ??= run({ force, freshLogin, ...options }).finally(() => {
+  const syncWorkspaces: SyncWorkspaces = (freshLogin, options) => {
+    if (inFlight && freshLogin) return inFlight.then(() => syncWorkspaces(freshLogin, options));
+    inFlight ??= run({ freshLogin, ...options }).finally(() => {
       inFlight = undefined;
     });
     return inFlight;
