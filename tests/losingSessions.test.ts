@@ -5,26 +5,41 @@ import { test } from "node:test";
 import { API_PATHS } from "../service/sites.ts";
 import { MARA, NOOR } from "../service/users.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
+import { MS_PER_MINUTE } from "../src/lang/time.shared.ts";
 import type { Server } from "../src/servers/server.shared.ts";
 import { getServerPartition } from "../src/servers/serverIdentity.shared.ts";
-import { readState, waitForAccounts } from "./support/accounts/accounts.ts";
 import { openAccountScreens } from "./support/accounts/accountScreens.ts";
+import { readState, waitForAccounts } from "./support/accounts/accounts.ts";
 import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
+import type { StartOptions } from "./support/application.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
 const [LARKSPUR, TIDEWATER] = [WORKSPACE_SERVERS[0]!, WORKSPACE_SERVERS[1]!];
 
-async function startInWorkspace(tabs: Server["tabs"] = []) {
-  const application = await startSignedIn({ users: [MARA] }, [{ ...LARKSPUR, tabs }]);
+async function startInWorkspace({ tabs = [], ...options }: StartOptions & Pick<Server, "tabs"> = {}) {
+  const application = await startSignedIn({ ...options, users: [MARA] }, [{ ...LARKSPUR, tabs }]);
   const user = createUser(application);
   const workspace = await user.shownPage("Larkspur");
   await waitForAccounts(application, MARA);
-  const { authority } = application.service;
+  const { authority, handle } = application.service;
   return {
     ...user,
     application,
     workspace,
+    /**
+     * A navigation to /login opens Zorbel's sign-in view, so the page shows the button in place, as a single-page
+     * application does.
+     */
+    async clickProviderButton() {
+      const loginPage = await (await handle(new Request(`${LARKSPUR.url}login`))).text();
+      await workspace.evaluate(`{
+        const button = new DOMParser().parseFromString(${JSON.stringify(loginPage)}, "text/html").querySelector("#google");
+        button.onclick = () => window.open(button.dataset.url, "_blank");
+        document.body.replaceChildren(button);
+      }`);
+      await workspace.click("#google");
+    },
     async loseSession() {
       authority.endBrowserSessions();
       await workspace.evaluate("void setTimeout(() => location.reload())");
@@ -52,9 +67,9 @@ test("a workspace that lost its session is repaired without the browser", async 
 
 test("a tab that went to the login page shows its own page again after the repair", async () => {
   const url = `${LARKSPUR.url}documents`;
-  const { application, workspace } = await startInWorkspace([
-    { id: "a", url, originalUrl: url, active: true },
-  ]);
+  const { application, workspace } = await startInWorkspace({
+    tabs: [{ id: "a", url, originalUrl: url, active: true }],
+  });
   const loadedAt = await workspace.evaluate("performance.timeOrigin");
   application.service.authority.endBrowserSessions();
   await workspace.evaluate(`history.pushState(null, "", "/login")`);
@@ -110,28 +125,26 @@ test("a workspace that is opened before its session is restored leaves its login
 });
 
 test("a provider button on a workspace's own login page signs in through the browser", async () => {
-  const { application, workspace, answer } = await startInWorkspace();
-  const { authority, handle } = application.service;
+  const { application, clickProviderButton, answer } = await startInWorkspace();
   const browser = createSystemBrowser(application);
-  // A navigation to /login opens Zorbel's sign-in view, so the page shows the buttons in place, as a
-  // single-page application does.
-  const loginPage = await (await handle(new Request(`${LARKSPUR.url}login`))).text();
-  await workspace.evaluate(`{
-    const button = new DOMParser().parseFromString(${JSON.stringify(loginPage)}, "text/html").querySelector("#google");
-    button.onclick = () => window.open(button.dataset.url, "_blank");
-    document.body.replaceChildren(button);
-  }`);
-
-  await workspace.click("#google");
+  await clickProviderButton();
   await browser.fail("oauth_provider_error");
   assert.match(await answer("OK"), /could not finish signing in with that provider/);
 
-  await workspace.click("#google");
+  await clickProviderButton();
   const replaced = await browser.nextUrl();
-  await workspace.click("#google");
+  await clickProviderButton();
   await browser.signIn(MARA);
   assert.match(replaced, /^https:\/\/palvix\.test\/api\/v1\/oauth\/google/);
   await application.waitForOutput(/Pending login committed/);
-  assert.equal(authority.sessions.length, 2);
+  assert.equal(application.service.authority.sessions.length, 2);
+  assert.deepEqual(await application.automation.messageBoxes.list(), []);
+});
+
+test("a sign-in from a workspace's login page that the user has abandoned times out silently", async () => {
+  const delays = [`${24 * MS_PER_MINUTE}-${25 * MS_PER_MINUTE}:500`];
+  const { application, clickProviderButton } = await startInWorkspace({ delays });
+  await clickProviderButton();
+  await application.waitForOutput(/Secure workspace OAuth failed.*TimeoutError/s);
   assert.deepEqual(await application.automation.messageBoxes.list(), []);
 });

@@ -7,6 +7,7 @@ import {
   cancelPendingPalvixOAuth,
   toPalvixOAuthRendererResult,
 } from "../../palvix/signIn/browserSignIn.ts";
+import { isSignInTimeout } from "../../palvix/signIn/signInErrors.ts";
 import { DESKTOP_APP_AUTH_CALLBACK_PATH } from "../../palvix/signIn/signInUrls.shared.ts";
 import { DESKTOP_APP_AUTH_HANDLER } from "../../palvixProtocol/appLinks.shared.ts";
 import { warnAboutChromeBarFailure } from "../../rootWindow/messageBoxes.ts";
@@ -93,7 +94,8 @@ export async function startSecureWorkspaceOAuthLogin(
   } catch (error) {
     const fields = errorLogFields(error);
     logger.error("[serverView] Secure workspace OAuth failed", fields);
-    if (fields.errorName === "AbortError" || window.isDestroyed()) return;
+    // After a timeout the user has long been doing something else, which no dialog or window must interrupt.
+    if (fields.errorName === "AbortError" || isSignInTimeout(error) || window.isDestroyed()) return;
     warnAboutChromeBarFailure(window, t("dialog.workspaceSignInFailed.title"), describeFailure()).catch(
       (cause) => logger.warn("[serverView] Could not surface the sign-in failure", errorLogFields(cause)),
     );
