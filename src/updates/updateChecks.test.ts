@@ -141,6 +141,21 @@ test("a reminder checks after 4 hours, holds back other checks, and retries hour
   assert.deepEqual(readReminder(), [null, null]);
 });
 
+test("a reminder that became due while the machine slept offers the update at the check after the resume", async (t) => {
+  const updater = await startTestUpdater(t);
+  await updater.wait(3 * HOUR);
+  await updater.send(DISMISS);
+  await updater.send(CHECK);
+  await updater.wait(HOUR);
+  await updater.send(REMIND);
+  const getAwakeTime = Date.now;
+  // Unlike the clock, the reminder's timer stood still.
+  t.mock.method(Date, "now", () => getAwakeTime() + 8 * HOUR);
+  powerMonitor.emit("resume");
+  await updater.wait(20_000);
+  assert.equal(updater.offers.length, 3);
+});
+
 const NOW = 100 * DAY;
 const savedReminders: [string, deadline: number, next: number | null, firstCheck: number][] = [
   ["continues in place of the start-up check", HOUR, HOUR, HOUR],

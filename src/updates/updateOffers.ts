@@ -195,9 +195,10 @@ export function createUpdateOffers({ state, checks, dialogs, reminder, downloade
     dispatch({ type: UPDATE_DIALOG_DISMISSED });
   }
 
+  /** "Remind me later" also closes the dialog, but must not silence the offer for longer than the reminder. */
   function recordDismissal(): void {
     const version = getOpenOffer();
-    if (version) dismissedOffer = { version, at: Date.now() };
+    if (version) dismissedOffer = reminder.isPending ? null : { version, at: Date.now() };
   }
 
   return {
