@@ -62,7 +62,7 @@ export class WorkspaceNotifier {
   readonly #stopping = new AbortController();
   readonly #downGrace = new BackgroundTimer(this.#stopping.signal);
   readonly #snapshotRetry = new BackgroundTimer(this.#stopping.signal);
-  /** Start of the period in which events may have been missed. */
+  /** Start of the period in which events may have been missed, by the service's clock. */
   #gapStartedAt: number | undefined;
   #isDown = false;
   /** True once the connection has been down for too long. */
@@ -168,10 +168,9 @@ export class WorkspaceNotifier {
     this.#downGrace.cancel();
     this.#chat.onAuthenticated();
     this.#hooks.badges.reconnected(this.target.serverId);
-    const gapStartedAt = this.#gapStartedAt;
-    this.#gapStartedAt = undefined;
     void this.#confirmReady(this.#connectionEpoch);
-    if (isReconnect && gapStartedAt !== undefined) void this.#catchUp(gapStartedAt - CATCH_UP_SKEW_MS);
+    if (!isReconnect) this.#gapStartedAt = undefined;
+    else if (this.#gapStartedAt !== undefined) void this.#catchUp(this.#gapStartedAt - CATCH_UP_SKEW_MS);
   }
 
   /** Without knowing which call rings, the notifier cannot replace the page. */
@@ -229,20 +228,27 @@ export class WorkspaceNotifier {
     this.#hooks.onUnhealthy(reason);
   }
 
-  /** `since` is by the service's clock. */
   async #catchUp(since: number): Promise<void> {
-    if (!this.#delivery.isOwner()) return;
-    const [items, rooms] = await Promise.all([
-      // The missed chats are worth telling without the missed items.
-      this.#center.takeMissed(since).catch((error) => {
-        this.#log.warn("Workspace notifier catch-up failed", { error: getErrorMessage(error) });
-        return [];
-      }),
-      this.#chat.countMissedConversations(since),
-    ]);
-    if (this.#isStopped || (items.length === 0 && rooms === 0)) return;
+    const epoch = this.#connectionEpoch;
+    const [items, rooms] = this.#delivery.isOwner() ? await this.#readMissed(since) : [0, 0];
+    // Otherwise the gap stays open, and the next reconnection tells what is still missing.
+    const isComplete = items !== undefined && rooms !== undefined;
+    if (isComplete && this.#connectionEpoch === epoch) this.#gapStartedAt = undefined;
+    if (this.#isStopped || !(items || rooms)) return;
     await this.#chat.ensureFreshSetting();
-    if (this.#chat.externalAlertsAllowed) this.#presentCatchUp(rooms, items.length);
+    if (this.#chat.externalAlertsAllowed) this.#presentCatchUp(rooms ?? 0, items ?? 0);
+  }
+
+  /** Counts the missed items and chats. A count is undefined if it could not be read; the other is still told. */
+  #readMissed(since: number): Promise<[items: number | undefined, rooms: number | undefined]> {
+    const items = this.#center.takeMissed(since).then(
+      ({ length }) => length,
+      (error) => {
+        this.#log.warn("Workspace notifier catch-up failed", { error: getErrorMessage(error) });
+        return undefined;
+      },
+    );
+    return Promise.all([items, this.#chat.countMissedConversations(since)]);
   }
 
   #presentCatchUp(rooms: number, items: number): void {

@@ -336,3 +336,34 @@ test("tells of the missed chats if the missed items cannot be read", async (t) =
   await advance(3000);
   assert.deepEqual(takeShown(), ["New messages in 1 chat"]);
 });
+
+test("tells of what was missed after the next outage if it could not be read after the first", async (t) => {
+  const { workspace, advance, takeShown } = await start(t);
+  const answer = workspace.answer.bind(workspace);
+  const loseAnswers = t.mock.method(workspace, "answer", (request: Parameters<typeof answer>[0]) => {
+    if (/\/rooms|\/user\/notification\?/.test(request.url)) throw new Error("net::ERR_CONNECTION_RESET");
+    return answer(request);
+  });
+  workspace.isReachable = false;
+  workspace.cut(true);
+  workspace.receiveMessage("general");
+  workspace.addItem();
+  await advance(60_000);
+  workspace.isReachable = true;
+  await advance(60_000);
+  assert.deepEqual([workspace.isConnected, takeShown()], [true, []]);
+
+  // This time, the connection drops once the answers are on their way.
+  loseAnswers.mock.mockImplementation((request) => {
+    const data = answer(request);
+    if (request.url.includes("/rooms") && workspace.isConnected) {
+      loseAnswers.mock.restore();
+      workspace.cut(true);
+      workspace.receiveMessage("random");
+    }
+    return data;
+  });
+  workspace.cut(true);
+  await advance(80_000);
+  assert.deepEqual(takeShown(), ["New messages in 1 chat · 1 new notification", "New messages in 1 chat"]);
+});

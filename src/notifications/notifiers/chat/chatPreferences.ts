@@ -42,7 +42,7 @@ export class ChatPreferences {
   #rooms: ReadonlyMap<string, RoomPreferences> = new Map();
   #roomsLoadedAt = 0;
   #areRoomsStale = true;
-  #roomsInFlight: Promise<void> | undefined;
+  #roomsInFlight: Promise<boolean> | undefined;
   #mode: number | undefined;
   #keywords: readonly string[] = [];
   #settingLoadedAt = 0;
@@ -95,7 +95,8 @@ export class ChatPreferences {
     if (!isRecent(this.#settingLoadedAt, SETTING_STALE_MS)) await this.#refreshSetting();
   }
 
-  refreshRooms(): Promise<void> {
+  /** Resolves to false if the rooms could not be read. */
+  refreshRooms(): Promise<boolean> {
     this.#roomsRefresh.cancel();
     this.#roomsInFlight ??= this.#readRooms().finally(() => {
       this.#roomsInFlight = undefined;
@@ -103,7 +104,7 @@ export class ChatPreferences {
     return this.#roomsInFlight;
   }
 
-  async #readRooms(): Promise<void> {
+  async #readRooms(): Promise<boolean> {
     // Before the requests, so that a change that is reported meanwhile marks the rooms stale again.
     this.#areRoomsStale = false;
     try {
@@ -111,7 +112,7 @@ export class ChatPreferences {
       for (let page = 0; page < ROOMS_MAX_PAGES; page += 1) {
         const path = `/messenger/rooms?limit=${ROOMS_PAGE_LIMIT}&offset=${page * ROOMS_PAGE_LIMIT}`;
         const data = await this.#request(path);
-        if (this.#stopped.aborted) return;
+        if (this.#stopped.aborted) return false;
         const records = roomPageSchema.safeParse(data).data?.rooms ?? [];
         for (const record of records) {
           const room = parseRoomPreferences(record);
@@ -121,9 +122,11 @@ export class ChatPreferences {
       }
       this.#rooms = rooms;
       this.#roomsLoadedAt = Date.now();
+      return true;
     } catch (error) {
       this.#areRoomsStale = true;
       this.#warn("Workspace notifier could not refresh rooms", error);
+      return false;
     }
   }
 
