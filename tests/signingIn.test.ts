@@ -145,6 +145,22 @@ for (const [step, path, ...users] of [
   });
 }
 
+test("cancelling a second attempt also drops the first, whose account could not be reached", async (t) => {
+  const sessionsBefore = service.authority.listLiveSessions(MARA.userHash).length;
+  t.after(service.injectFault({ path: API_PATHS.bootstrap }, { kind: "respond", status: 503 }));
+  await chooseProvider("google");
+  await browser.signIn(MARA);
+  assert.match((await readNoticesWhenIdle()).join(), /^Zorbel couldn’t reach your account\./);
+  await chooseProvider("google");
+  await browser.nextUrl();
+  await clickButton("Cancel");
+  await application.waitFor(
+    "the session to be revoked",
+    () => service.authority.listLiveSessions(MARA.userHash).length === sessionsBefore,
+  );
+  await waitForAccounts(application);
+});
+
 test("signing in with email opens the account's workspaces, signed in", async () => {
   await chooseProvider("zorbel");
   await browser.signIn(MARA);

@@ -47,6 +47,18 @@ test("a managed entry changes only the title of the workspace with the same URL"
   });
 });
 
+test("removes a managed workspace that was saved under another of its URLs, but no account's", () => {
+  const own = { url: urlOf("sales"), title: "Sales", workspaceUserId: 7, accountUserHash: "ada" };
+  const regional = { ...own, url: `https://sales.${REGIONAL_AUTHORITY}/`, workspaceUserId: 8 };
+  const outdated = { url: `https://sales.${REGIONAL_AUTHORITY}/inbox`, title: "Sales" };
+  const unmanaged = { url: `https://design.${REGIONAL_AUTHORITY}/inbox`, title: "Design" };
+  const managed = [{ title: "Sales", url: urlOf("sales") }];
+  assert.deepEqual(mergeServers([own, regional, outdated, unmanaged], managed), {
+    servers: [own, regional, unmanaged],
+    managedChanged: true,
+  });
+});
+
 test("adds managed workspaces up to the limit, without evicting the user's", () => {
   const { servers } = mergeServers(many(100, "own"), many(200, "managed"));
   assert.deepEqual(servers, [...many(100, "own"), ...many(28, "managed")]);

@@ -42,12 +42,22 @@ export function mergeServers(
     return known?.title !== server.title;
   };
 
-  for (const server of persisted.flatMap(normalizeEntry)) add(getServerId(server), server);
+  const known = persisted.flatMap(normalizeEntry);
+  const current = known.filter((server) => !isOutdatedManagedServer(server, managed));
+  for (const server of current) add(getServerId(server), server);
   const changes = managed.flatMap(normalizeEntry).map((server) => {
     const [key = getServerId(server)] = [...merged].find(([, { url }]) => url === server.url) ?? [];
     return add(key, server);
   });
-  return { servers: [...merged.values()], managedChanged: changes.includes(true) };
+  const managedChanged = current.length < known.length || changes.includes(true);
+  return { servers: [...merged.values()], managedChanged };
+}
+
+/** Earlier versions saved a managed workspace under the URL that the administrator wrote. */
+function isOutdatedManagedServer(server: Server, managed: readonly ManagedServer[]): boolean {
+  if (server.accountUserHash || server.workspaceUserId) return false;
+  const url = toCanonicalWorkspaceUrl(server.url);
+  return url !== server.url && managed.some((entry) => entry.url === url);
 }
 
 function normalizeEntry(server: Server): Server[] {

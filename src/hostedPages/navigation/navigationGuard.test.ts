@@ -81,26 +81,34 @@ test("'Open in Browser' opens nothing once the user or the page has moved on", a
   }
 });
 
-test("notices an in-page move to the sign-in page, once per path", (t) => {
-  const { page, signIns } = setUp(t);
-  for (const [path, isMainFrame, count] of [
-    ["login", false, 0],
-    ["login", true, 1],
-    ["login?step=2", true, 1],
-    ["notes", true, 1],
-    ["login", true, 2],
-  ] as const) {
-    page.emit("did-navigate-in-page", {}, HERE + path, isMainFrame);
-    assert.equal(signIns.length, count, path);
-  }
-});
+for (const install of [installPreReadyNavigationGuard, installWorkspaceNavigationGuard]) {
+  test(`${install.name}: notices an in-page move to the sign-in page, once per path`, (t) => {
+    const { page, signIns } = setUp(t, install);
+    for (const [path, isMainFrame, count] of [
+      ["login", false, 0],
+      ["login", true, 1],
+      ["login?step=2", true, 1],
+      ["notes", true, 1],
+      ["login", true, 2],
+    ] as const) {
+      page.emit("did-navigate-in-page", {}, HERE + path, isMainFrame);
+      assert.equal(signIns.length, count, path);
+    }
+  });
+}
 
-test("notices a page that went to the sign-in page before it was ready", (t) => {
-  const { signIns } = setUp(t, (page, context) => {
-    Object.assign(page.mainFrame, { url: `${HERE}login` });
+test("leaves a tab alone that was opened on a sign-in page", (t) => {
+  const { page, signIns } = setUp(t, (page, context) => {
+    installPreReadyNavigationGuard(page, context);
+    const url = `${HERE}login?token=1`;
+    Object.assign(page.mainFrame, { url });
+    page.emit("did-navigate", {}, url);
+    page.emit("did-navigate-in-page", {}, `${HERE}login`, true);
+    page.emit("dom-ready");
     installWorkspaceNavigationGuard(page, context);
   });
-  assert.equal(signIns.length, 1);
+  page.emit("did-navigate-in-page", {}, `${HERE}login#done`, true);
+  assert.deepEqual(signIns, []);
 });
 
 test("before the first document is ready, allows only the own workspace and opens nothing", async (t) => {

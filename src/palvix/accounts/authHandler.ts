@@ -78,7 +78,7 @@ function handleRoot<Channel extends DesktopIpcChannel>(channel: Channel, handler
 
 function registerSignInHandlers(): Undo {
   let oauthAttemptGeneration = 0;
-  /** The newest attempt's pending login, once the browser has answered. */
+  /** The last sign-in that the browser answered. It may still be pending when the user starts another attempt. */
   let exchangedLoginId: string | undefined;
   return combineUndos(
     handleRoot("palvix/oauth-auth", async (_page, _rootDomain, provider) => {
@@ -86,7 +86,6 @@ function registerSignInHandlers(): Undo {
       const window = getLiveRootWindow();
       if (window && isWindowHidden(window)) window.show();
       let isAbandoned = false;
-      exchangedLoginId = undefined;
       try {
         const { rootDomain } = getState().palvix;
         cancelPendingPalvixOAuth("A newer sign-in attempt has replaced the previous one.", {

@@ -64,7 +64,8 @@ export function WorkspacePane(props: WorkspacePaneProps) {
   useOnlineRetry({ isFailed: canRetry, isSelected: isShown, onRetry: retry });
   // Without a notifier, only the home page delivers the workspace's badges, messages and calls.
   const isServed = useAtomValue(notifierServedWorkspacesAtom).includes(serverId);
-  useMinutelyRetry(canRetry && isHome && !isShown && !isServed, retry);
+  const isRetrying = load.isLoading && !hasMountFailed;
+  useMinutelyRetry(canRetry && !isRetrying && isHome && !isShown && !isServed, retry);
 
   return (
     <div ref={placeholderRef} className="workspace-pane" data-shown={isShown}>
