@@ -26,6 +26,8 @@ export interface Warm {
   readonly pacing: WarmPacing;
   readonly target: ShellWarmTarget;
   readonly buildId: string;
+  /** Documents that the origin cannot provide. Kept over the warms of a run, so that each is requested once. */
+  readonly unavailableDocuments: Set<string>;
 }
 
 interface Download extends Warm {

@@ -1,4 +1,5 @@
 import { discardBody } from "../../lang/discardBody.ts";
+import { getErrorMessage } from "../../lang/errors.shared.ts";
 import type { Warm } from "./buildDownload.ts";
 import { isShellDocumentUrl, SHELL_PINNED_DOCUMENTS, shellFetchPath } from "./shellDocumentUrls.ts";
 import { fetchAnonymously, JSON_REQUEST_TIMEOUT_MS, readAtMost, type ShellOrigin } from "./shellRequests.ts";
@@ -32,34 +33,68 @@ const DOCUMENT_HEADERS_NOT_STORED: ReadonlySet<string> = new Set([
   "report-to",
 ]);
 
-/** Stores the group's documents of a complete build. Throws if a pinned one cannot be stored. */
-export async function storeShells({ store, pacing, target, buildId }: Warm): Promise<void> {
+const isPinned = (pattern: string) => SHELL_PINNED_DOCUMENTS.includes(pattern);
+
+/** Stores the documents of a complete build that the group lacks. Throws if a pinned one cannot be stored. */
+export async function storeShells(warm: Warm): Promise<void> {
+  const { store, target, buildId } = warm;
   const manifest = await store.loadManifestOrRemoveBuild(buildId);
   if (!manifest) throw new Error("the build has no valid manifest");
-  const missingPinned = new Set(SHELL_PINNED_DOCUMENTS);
+  const missing = new Set<string>();
   let remainingBytes = MAX_TOTAL_DOCUMENT_BYTES;
-  const isPinned = (pattern: string) => SHELL_PINNED_DOCUMENTS.includes(pattern);
-  const pinnedFirst = manifest.shells.toSorted((a, b) => Number(isPinned(b)) - Number(isPinned(a)));
-  for (const pattern of pinnedFirst) {
-    if (remainingBytes === 0) break;
-    const path = shellFetchPath(pattern);
-    if (!isShellDocumentUrl(new URL(path, target.origin))) continue;
-    await pacing.waitUntilQuiet();
-    await pacing.paceRequest();
-    const maxBytes = Math.min(remainingBytes, MAX_DOCUMENT_BYTES);
-    const document = await fetchDocument(target, path, maxBytes).catch(() => undefined);
-    const documentBuildId = document && readShellDocumentBuildId(document.bytes);
-    if (!document || documentBuildId === undefined) continue;
-    // A deployment happened during the warm: this document needs assets that the stored build lacks.
-    if (documentBuildId !== buildId) throw new Error("the origin serves another build");
-    await store.addDocument(target.group, buildId, pattern, document);
-    remainingBytes -= document.bytes.length;
-    missingPinned.delete(pattern);
+  for (const pattern of manifest.shells) {
+    const stored = await store.findDocument(target.group, buildId, pattern);
+    if (stored) remainingBytes -= stored.bytes;
+    else missing.add(pattern);
   }
-  if (missingPinned.size > 0) throw new Error(`pinned documents missing: ${[...missingPinned].join(" ")}`);
-  await store.commitDocuments(target.group, buildId);
+
+  let hasNewDocuments = false;
+  for (const pattern of [...missing].toSorted((a, b) => Number(isPinned(b)) - Number(isPinned(a)))) {
+    const document = await requestDocument(warm, pattern, Math.min(remainingBytes, MAX_DOCUMENT_BYTES));
+    if (!document) continue;
+    await store.addDocument(target.group, buildId, pattern, document);
+    hasNewDocuments = true;
+    remainingBytes -= document.bytes.length;
+    missing.delete(pattern);
+  }
+  const missingPinned = SHELL_PINNED_DOCUMENTS.filter(
+    (pattern) => missing.has(pattern) || !manifest.shells.includes(pattern),
+  );
+  if (missingPinned.length > 0) throw new Error(`pinned documents missing: ${missingPinned.join(" ")}`);
+  if (hasNewDocuments) await store.commitDocuments(target.group, buildId);
 }
 
+/**
+ * Returns undefined if the document cannot be stored. A later warm asks for it again only after a failure that may
+ * have passed, such as a lost connection.
+ */
+async function requestDocument(
+  { pacing, target, buildId, unavailableDocuments }: Warm,
+  pattern: string,
+  maxBytes: number,
+): Promise<ShellDocument | undefined> {
+  const path = shellFetchPath(pattern);
+  const key = `${target.group}/${buildId}${pattern}`;
+  if (maxBytes <= 0 || unavailableDocuments.has(key)) return undefined;
+  if (!isShellDocumentUrl(new URL(path, target.origin))) return undefined;
+  await pacing.waitUntilQuiet();
+  await pacing.paceRequest();
+  const document = await fetchDocument(target, path, maxBytes).catch((error: unknown) =>
+    isRedirectError(error) ? undefined : "failed",
+  );
+  if (document === "failed") return undefined;
+  const documentBuildId = document && readShellDocumentBuildId(document.bytes);
+  if (documentBuildId === undefined) {
+    // A build is of no use without its pinned documents, so those are always worth another request.
+    if (!isPinned(pattern)) unavailableDocuments.add(key);
+    return undefined;
+  }
+  // A deployment happened during the warm: this document needs assets that the stored build lacks.
+  if (documentBuildId !== buildId) throw new Error("the origin serves another build");
+  return document;
+}
+
+/** Returns undefined if the document cannot be stored, and throws after a failure that may pass. */
 async function fetchDocument(
   target: ShellOrigin,
   path: string,
@@ -71,11 +106,18 @@ async function fetchDocument(
   });
   if (!isStorableShellDocument(response)) {
     discardBody(response);
+    if ([408, 429].includes(response.status) || response.status >= 500)
+      throw new Error(`HTTP ${response.status}`);
     return undefined;
   }
   const bytes = await readAtMost(response, maxBytes);
   const type = response.headers.get("content-type") ?? "text/html";
   return bytes && { bytes, type, headers: selectShellDocumentHeaders(response.headers) };
+}
+
+/** `session.fetch` rejects for a redirect too, and only the message distinguishes it from a lost connection. */
+function isRedirectError(error: unknown): boolean {
+  return getErrorMessage(error).includes("redirect");
 }
 
 /** A stored document is served to every account and workspace of its group, so it must be public. */

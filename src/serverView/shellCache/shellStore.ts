@@ -6,7 +6,7 @@ import { MS_PER_DAY } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { readJsonValidated } from "../../platform/files/optionalFiles.ts";
 import { renameWithRetry } from "../../platform/files/renameWithRetry.ts";
-import { matchShell, SHELL_PINNED_DOCUMENTS } from "./shellDocumentUrls.ts";
+import { matchShell } from "./shellDocumentUrls.ts";
 import {
   fileSize,
   listDirectory,
@@ -209,20 +209,19 @@ export class ShellStore {
     if (!build || this.#now() - build.current.verifiedAt >= SHELL_OFFLINE_WINDOW_MS) return undefined;
     const { buildId, shells } = build.manifest;
     const pattern = matchShell(shells, path);
-    const entry = pattern && (await this.loadDocumentIndex(group, buildId))[pattern];
+    return pattern === undefined ? undefined : this.findDocument(group, buildId, pattern);
+  }
+
+  async findDocument(group: ShellGroup, id: string, pattern: string): Promise<StoredDocument | undefined> {
+    const entry = (await this.loadDocumentIndex(group, id))[pattern];
     if (!entry) return undefined;
-    const file = join(this.documentsDirectory(group, buildId), sha256Hex(pattern));
+    const file = join(this.documentsDirectory(group, id), sha256Hex(pattern));
     return (await fileSize(file)) === entry.bytes ? { ...entry, file } : undefined;
   }
 
   /** Looks in the partial folder. */
   async hasAssetFile(id: string, key: string, bytes: number): Promise<boolean> {
     return (await fileSize(this.partialAssetFile(id, key))) === bytes;
-  }
-
-  async hasPinnedDocuments(group: ShellGroup, id: string): Promise<boolean> {
-    const index = await this.loadDocumentIndex(group, id);
-    return SHELL_PINNED_DOCUMENTS.every((pattern) => Object.hasOwn(index, pattern));
   }
 
   /** The document is indexed in memory only, until `commitDocuments`. */

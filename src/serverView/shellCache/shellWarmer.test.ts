@@ -120,6 +120,25 @@ test("documents beyond 64 MiB in total are not stored", async (t) => {
   assert.deepEqual(await Promise.all(["/start", "/page-15", "/page-16"].map(isStored)), [true, true, false]);
 });
 
+test("documents that failed in passing are stored by a later warm, and refused ones are not requested again", async (t) => {
+  const cache = createTestShellCache(t);
+  cache.publish("one", { shells: ["/start", "/busy", "/lost", "/gone", "/moved"] });
+  const fail = (message: string) => () => {
+    throw new TypeError(message);
+  };
+  cache.answers.set("/busy", () => new Response(null, { status: 429 }));
+  cache.answers.set("/lost", fail("net::ERR_CONNECTION_RESET"));
+  cache.answers.set("/moved", fail("Attempted to redirect, but redirect policy was 'error'"));
+  assert.equal(await cache.warm(), "warmed");
+  cache.answers.set("/busy", () => answerDocument("one"));
+  cache.takePaths();
+  assert.equal(await cache.warm(), "current");
+  assert.deepEqual(cache.takePaths(), ["/version.json", "/busy", "/lost"]);
+  assert.ok(await new ShellStore(cache.volume).lookupDocument(GROUP, "/busy"));
+  assert.equal(await cache.warm(), "current");
+  assert.deepEqual(cache.takePaths(), ["/version.json", "/lost"]);
+});
+
 test("a faulty pack is skipped, and only its unwritten members are fetched alone", async (t) => {
   const cases: Record<string, [answer: () => Response, alone: number[]]> = {
     endless: [() => answerPack(createEndlessBody(PACK_CONTENT)), [5]],

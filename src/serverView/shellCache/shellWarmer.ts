@@ -26,6 +26,7 @@ export class ShellStoreWarmer {
   readonly #runAlone = createConcurrencyLimiter(1);
   readonly #scheduled = new Map<ShellGroup, NodeJS.Timeout>();
   readonly #lastRunAt = new Map<ShellGroup, number>();
+  readonly #unavailableDocuments = new Set<string>();
 
   constructor(store: ShellStore, isBusy: () => boolean) {
     this.#store = store;
@@ -58,6 +59,7 @@ export class ShellStoreWarmer {
           pacing: this.#pacing,
           target,
           buildId: version.buildId,
+          unavailableDocuments: this.#unavailableDocuments,
         });
       } catch (error) {
         if (!(error instanceof WarmAbort)) logger.warn("warm failed", error);
@@ -81,7 +83,7 @@ async function warmBuild(warm: Warm): Promise<WarmOutcome> {
 
   if ((await store.loadCurrent(group))?.buildId === buildId && (await store.isCurrentServable(group))) {
     await store.touchVerified(group, buildId);
-    if (!(await store.hasPinnedDocuments(group, buildId))) await storeShells(warm);
+    await storeShells(warm);
     return "current";
   }
 
