@@ -25,5 +25,17 @@ test("prompts only for a navigation to a different URL in the same workspace", a
   const page = new TestPage(t, "a").joinMeeting();
   const asked = answerMessageBoxes(t, () => CANCEL);
   for (const url of [THERE, `${HERE}a/`, `${HERE}b`]) await navigateView({ ...tab, url }, window);
-  assert.deepEqual([page.loads, asked.length], [[`${HERE}a/`], 1]);
+  assert.deepEqual([page.loads, asked.length], [[], 1]);
+});
+
+test("loads the URL that a tab already shows only if the page has crashed or failed", async (t) => {
+  const url = `${HERE}a`;
+  const page = new TestPage(t, "a");
+  await navigateView({ ...tab, url }, window);
+  page.hasCrashed = true;
+  await navigateView({ ...tab, url }, window);
+  page.hasCrashed = false;
+  page.emit("did-navigate", {}, url, 503);
+  await navigateView({ ...tab, url }, window);
+  assert.deepEqual(page.loads, [url, url]);
 });

@@ -10,7 +10,7 @@ import { isWorkspaceNavigationUrlAllowed } from "../servers/workspaceUrls.shared
 import { currentViewAtom } from "../state/settings/currentView.shared.ts";
 import { desktopStore, getState } from "../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
-import { hasCommittedDocument } from "../workspaceContents/documentLifetimes.ts";
+import { hasCommittedDocument, showsWebApp } from "../workspaceContents/documentLifetimes.ts";
 import { isServerWebContentsOccupied } from "../workspaceContents/mediaOwnership.ts";
 import { getServerUrlByWebContentsId } from "../workspaceContents/workspaceContents.ts";
 import { preconnectWorkspace } from "./preconnect.ts";
@@ -99,6 +99,10 @@ export async function navigateView(
   if (!contents || !serverUrl) return navigateServerWebContentsView(request);
   if (!isWorkspaceNavigationUrlAllowed(url, serverUrl)) return;
   const isElsewhere = hasCommittedDocument(contents) && !areUrlsEquivalent(contents.getURL(), url);
+  const isWorking = showsWebApp(contents) && !contents.isCrashed();
+  // For a URL with a parameter such as `token`, the root page can't tell that the tab already shows it: tabs are
+  // stored without these. Loading it again would end a meeting there.
+  if (tabId !== HOME_TAB_ID && !isElsewhere && isWorking) return;
 
   // Any workspace link can target the home tab. Open it in another tab so that a meeting there survives.
   if (tabId === HOME_TAB_ID && isServerWebContentsOccupied(contents)) {
