@@ -57,15 +57,18 @@ test("a workspace URL opens in a tab of its own workspace", async () => {
   assert.equal((await automation.windows.list()).length, 1);
 });
 
-test("a middle click opens a tab in the background", async () => {
+test("a middle click opens a tab in the background, and a click then shows that tab", async () => {
   await page.evaluate(`document.getElementById("link-tab").href = "/inbox?state=unread"`);
   await playground.click("link-tab", { button: "middle" });
   await waitFor("the tab", async () => (await readTabUrls()).includes(`${OWN}inbox`));
-  await application.page({ url: `${OWN}inbox?state=unread` });
+  const url = `${OWN}inbox?state=unread`;
+  const tab = await application.page({ url });
   assert.equal(
     await window.evaluate(`document.querySelector(".tab[data-active=true]")?.checkVisibility() ?? false`),
     false,
   );
+  await playground.click("link-tab");
+  assert.equal((await application.shownPage({ url })).id, tab.id);
 });
 
 test("a clicked link to the outside goes to the OS without a question, and the page stays", async () => {

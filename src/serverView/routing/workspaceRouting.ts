@@ -8,7 +8,7 @@ import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
-import { buildChatTabUrl, isChatTabUrl } from "../../servers/tabMatching.shared.ts";
+import { areUrlsEquivalent, buildChatTabUrl, isChatTabUrl } from "../../servers/tabMatching.shared.ts";
 import { isFileDownloadUrl, isSignedPrivateFileUrl } from "../../servers/tabRouting.shared.ts";
 import { sanitizeWorkspaceUrlForPersistence } from "../../servers/urlPersistence.shared.ts";
 import { getMatchingServerUrl, isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
@@ -26,6 +26,7 @@ import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
 import {
   getTabIdByWebContentsId,
   getWebContentsByServerReference,
+  listWebContentsByServerReference,
 } from "../../workspaceContents/workspaceContents.ts";
 import {
   getKnownServers,
@@ -145,7 +146,17 @@ function describeTab(route: Route, background: boolean): [string, ActivateTabOpt
     return [buildChatTabUrl(route.serverUrl), { matchingMode: "workspace-chat", targetUrl }];
   if (isSignedPrivateFileUrl(targetUrl))
     return [sanitizeWorkspaceUrlForPersistence(targetUrl), { targetUrl }];
+  const existingTabId = findTabShowing(targetUrl, route.serverReference);
+  if (existingTabId) return [targetUrl, { existingTabId, ...(background && { background }) }];
   return background ? [targetUrl, { background }] : [targetUrl];
+}
+
+/** The root page can't find a tab whose URL has a parameter such as `token`, because tabs are stored without these. */
+function findTabShowing(url: string, serverReference: string): string | undefined {
+  return listWebContentsByServerReference(serverReference)
+    .filter((page) => areUrlsEquivalent(page.getURL(), url))
+    .map(({ id }) => getTabIdByWebContentsId(id))
+    .find((tabId) => tabId !== HOME_TAB_ID);
 }
 
 /** A workspace is reachable on several hosts, but tabs on any host other than its own are dropped. */
