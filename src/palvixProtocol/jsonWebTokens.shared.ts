@@ -30,7 +30,10 @@ export function isCompactPalvixJwt(value: unknown, kind: TokenKind): value is st
 
 function decodeBase64UrlText(text: string): string {
   const binary = atob(text.replaceAll("-", "+").replaceAll("_", "/"));
-  return new TextDecoder().decode(Uint8Array.from(binary, (character) => character.charCodeAt(0)));
+  // A start decodes about a hundred tokens. `Uint8Array.from` would take several times as long.
+  const bytes = new Uint8Array(binary.length);
+  for (let index = 0; index < binary.length; index += 1) bytes[index] = binary.charCodeAt(index);
+  return new TextDecoder().decode(bytes);
 }
 
 export function decodeJwtPayload<Schema extends z.ZodMiniType>(
