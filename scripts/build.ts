@@ -1,7 +1,7 @@
 import { existsSync, globSync, watch as watchFolder } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { build as bundle, type BuildOptions as EsbuildOptions, type Plugin } from "esbuild";
+import { build as bundle, type BuildOptions as EsbuildOptions, type Plugin, transform } from "esbuild";
 import manifest from "../package.json" with { type: "json" };
 import { BuildFailure, isEsbuildFailure } from "./build/buildFailure.ts";
 import { findApplicationCode, findImportViolations } from "./build/checkImports.ts";
@@ -90,7 +90,10 @@ async function bundleSeparateModules(options: BundleOptions): Promise<BuiltFile[
   return outputFiles;
 }
 
-/** Builds one CommonJS file. Dynamically imported modules are included, but not evaluated until imported. */
+/**
+ * Builds app/main.js, and a file for each part that is imported dynamically, which is only compiled once it is
+ * needed. esbuild can only split ES modules, so the files are converted to CommonJS afterwards.
+ */
 async function bundleMainProcess(
   options: BundleOptions,
   { watching, startsOnElectron }: BuildOptions,
@@ -103,24 +106,37 @@ async function bundleMainProcess(
     "./src/main.ts",
     ...(watching ? ["./scripts/startLocally/reloadPages.ts"] : []),
   ];
+  const sourcemap = options.sourcemap && "inline";
   const { outputFiles } = await bundle({
     ...options,
+    sourcemap,
     plugins: [...options.plugins, loadsSeparately],
-    // Turns `import()` into `require()`, so that a separate module has loaded before Electron's 'ready'.
-    supported: { "dynamic-import": false },
     stdin: {
       contents: imports.map((file) => `import "${file}";`).join("\n"),
       resolveDir: REPOSITORY,
       sourcefile: "entry.js",
     },
-    outdir: undefined,
-    outfile: "dist/app/main.js",
+    entryNames: "main",
+    chunkNames: "main-[name]-[hash]",
     platform: "node",
-    format: "cjs",
-    define: { ...options.define, "import.meta.dirname": "__dirname", "import.meta.url": "bundleUrl" },
-    banner: { js: 'const bundleUrl = require("node:url").pathToFileURL(__filename).href;' },
+    format: "esm",
+    splitting: true,
+    define: { ...options.define, "import.meta.dirname": "__dirname" },
   });
-  return outputFiles;
+  return Promise.all(
+    outputFiles.map(async (file) => {
+      if (!file.path.endsWith(".js")) return file;
+      const { code } = await transform(file.text, {
+        format: "cjs",
+        platform: "node",
+        minify: options.minify,
+        sourcemap,
+        // Turns `import()` into `require()`, so that a separate module has loaded before Electron's 'ready'.
+        supported: { "dynamic-import": false },
+      });
+      return { path: file.path, contents: Buffer.from(code) };
+    }),
+  );
 }
 
 /** This page loads its dynamic imports from separate files. Every other page is a single script. */

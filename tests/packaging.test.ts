@@ -48,6 +48,9 @@ const resourcesPath = join(unpacked, "resources");
 const appPath = join(folder, "extracted");
 extractAll(join(resourcesPath, "app.asar"), appPath);
 const readShipped = (name: string) => readFileSync(join(appPath, "app", name), "utf8");
+const mainProcess = globSync("main*.js", { cwd: join(appPath, "app") })
+  .map(readShipped)
+  .join("\n");
 
 test("ships only the production bundle, the tray icons and the cookie-encryption fuse", async () => {
   assert.deepEqual(globSync("*", { cwd: appPath }).sort(), [
@@ -56,7 +59,7 @@ test("ships only the production bundle, the tray icons and the cookie-encryption
     "package.json",
   ]);
   assert.deepEqual(globSync("**/*.map", { cwd: appPath }), []);
-  assert.doesNotMatch(readShipped("main.js"), /ZORBEL_DEV_STARTER|ZORBEL_DEV_PLAIN_PAGES/);
+  assert.doesNotMatch(mainProcess, /ZORBEL_DEV_STARTER|ZORBEL_DEV_PLAIN_PAGES/);
   assert.ok(statSync(join(resourcesPath, "app.asar")).size < 10_000_000);
   assert.ok(existsSync(join(resourcesPath, "tray", "default.png")));
   const fuses = await getCurrentFuseWire(join(unpacked, "zorbel-desktop"));
@@ -69,7 +72,7 @@ test("ships every page with the files it refers to, and every bridge script that
       assert.ok(existsSync(join(appPath, "app", file!)), `${page} refers to ${file}`);
     }
   }
-  const named = new Set(readShipped("main.js").match(/\w+\.bridge\.js/g));
+  const named = new Set(mainProcess.match(/\w+\.bridge\.js/g));
   assert.deepEqual([...named].sort(), globSync("*.bridge.js", { cwd: join(appPath, "app") }).sort());
   for (const script of named) new Script(readShipped(script));
 });

@@ -30,13 +30,21 @@ const server: Server = JSON.parse(
 const { appData, network } = await createSignedInProfile(service, [server], { root: PRODUCTION_ROOT });
 fs.renameSync(join(appData, "profile"), join(appData, "Zorbel"));
 
+const PUBLIC_KEY_SETTING = 'parsePublicKeySetting("")';
+const builtFiles = new URL("../dist/app/", import.meta.url);
+const withKeySetting = fs
+  .globSync("main*.js", { cwd: builtFiles })
+  .map((name) => ({ name, code: fs.readFileSync(new URL(name, builtFiles), "utf8") }))
+  .find(({ code }) => code.includes(PUBLIC_KEY_SETTING))!;
+
 /** A copy of the build, as it would be with the feed's key in ZORBEL_LINUX_UPDATE_PUBLIC_KEY. */
 const appPath = installBrokenApplication(
   { after },
   {
-    "main.js": fs
-      .readFileSync(new URL("../dist/app/main.js", import.meta.url), "utf8")
-      .replace('parsePublicKeySetting("")', `parsePublicKeySetting(${JSON.stringify(feed.publicKey)})`),
+    [withKeySetting.name]: withKeySetting.code.replace(
+      PUBLIC_KEY_SETTING,
+      `parsePublicKeySetting(${JSON.stringify(feed.publicKey)})`,
+    ),
   },
 );
 

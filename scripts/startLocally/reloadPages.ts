@@ -18,7 +18,7 @@ function reload(): void {
 
 app.whenReady().then(() => {
   const watcher = watch(import.meta.dirname, (_event, file) => {
-    if (!file || file.startsWith("main.js") || !/\.(js|css|html)$/.test(file)) return;
+    if (!file || /^main\b/.test(file) || !/\.(js|css|html)$/.test(file)) return;
     bridgeScriptsChanged ||= file.endsWith(".bridge.js");
     clearTimeout(debounceTimer);
     debounceTimer = setTimeout(reload, 100);
