@@ -85,7 +85,7 @@ export function commitSignOut(action: DesktopAction, page: RequestingPage | unde
 
 function getPartitionsOfAccount(owner: string): string[] {
   const { palvix, servers } = getState();
-  return [...palvix.workspaces, ...servers].flatMap(({ accountUserHash, partition }) =>
-    accountUserHash === owner && partition ? [partition] : [],
+  return [...palvix.workspaces, ...palvix.hiddenWorkspaces, ...servers].flatMap(
+    ({ accountUserHash, partition }) => (accountUserHash === owner && partition ? [partition] : []),
   );
 }

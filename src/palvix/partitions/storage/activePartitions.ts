@@ -1,6 +1,6 @@
 import { memoizeByObject } from "../../../lang/memoize.shared.ts";
 import type { RootState } from "../../../store/rootState.shared.ts";
-import { select } from "../../../store/store.shared.ts";
+import { getState, select } from "../../../store/store.shared.ts";
 import { selectRetainedWorkspaceOnboardingPartitions } from "../../onboarding/onboardingPartitions.ts";
 
 const listPartitions = memoizeByObject((servers: RootState["servers"]) =>
@@ -14,7 +14,14 @@ export function selectActivePersistPartitions({ servers, palvix }: RootState): r
   return listPartitions(servers)(palvix.workspaces);
 }
 
-/** The partitions of all workspaces and of the accounts' onboarding pages. */
+/**
+ * The partitions of all workspaces and of the accounts' onboarding pages. A hidden workspace keeps its data,
+ * because the user can show it again.
+ */
 export function getPartitionsInUse(): string[] {
-  return [...select(selectActivePersistPartitions), ...selectRetainedWorkspaceOnboardingPartitions()];
+  return [
+    ...select(selectActivePersistPartitions),
+    ...getState().palvix.hiddenWorkspaces.map(({ partition }) => partition),
+    ...selectRetainedWorkspaceOnboardingPartitions(),
+  ];
 }

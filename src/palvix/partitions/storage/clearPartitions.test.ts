@@ -3,9 +3,18 @@ import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, test } from "node:test";
 import { app, session } from "electron";
-import { desktopStore, INITIAL_STATE, rootStateAtom } from "../../../store/store.shared.ts";
+import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
+import { SIDE_BAR_REMOVE_SERVER_CLICKED } from "../../../store/actions.shared.ts";
+import {
+  desktopStore,
+  dispatch,
+  INITIAL_STATE,
+  markStoreReady,
+  rootStateAtom,
+} from "../../../store/store.shared.ts";
 import { listCookies, recordLog } from "../../../testing/accounts/testPartitions.ts";
 import { admitWorkspacePartitionIdentity, runWorkspacePartitionMutation } from "../partitionMutations.ts";
+import { getPartitionsInUse } from "./activePartitions.ts";
 import {
   clearAllWorkspaceSessions,
   clearServerPartitions,
@@ -45,6 +54,18 @@ test("the sweep deletes only managed directories that nothing uses", async () =>
   createDirectories(...kept, "palvix-workspace-user-v2-9", "zorbel-onboarding-gone", "zorbel-origin-v2-0");
   await clearStalePalvixPartitionDirectories(() => ["persist:zorbel-onboarding-MaraX"]);
   assert.deepEqual(listDirectories(), [...kept, "palvix-workspace-user-v2-opened"].toSorted());
+});
+
+test("the sweep keeps the data of a workspace that the user has hidden", async (t) => {
+  const partition = "persist:palvix-workspace-user-v2-hidden";
+  const workspaces = [{ serverId: "hidden", partition } as WorkspaceEntry];
+  desktopStore.set(rootStateAtom, { ...INITIAL_STATE, palvix: { ...INITIAL_STATE.palvix, workspaces } });
+  t.after(() => desktopStore.set(rootStateAtom, INITIAL_STATE));
+  markStoreReady();
+  dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: "hidden" });
+  createDirectories("palvix-workspace-user-v2-hidden");
+  await clearStalePalvixPartitionDirectories(getPartitionsInUse);
+  assert.ok(listDirectories().includes("palvix-workspace-user-v2-hidden"));
 });
 
 test("a disconnect also clears the account's unlisted partitions, and skips unsafe names", async (t) => {
