@@ -80,34 +80,46 @@ export function completeWorkspaceLogins(completeLogin: CompleteLogin): Undo {
 }
 
 export function answerSyncRequests(syncWorkspaces: SyncWorkspaces): Undo {
+  const restores: Undo[] = [];
   return combineUndos(
     listen(PALVIX_WORKSPACE_SYNC_REQUESTED, ({ payload }) => {
       logger.info("[Shell] Workspace refresh requested by main:", payload.reason);
       void syncWorkspaces();
     }),
     listen(SIDE_BAR_RESTORE_SERVER_CLICKED, ({ payload }) => {
-      showRestoredWorkspace(payload, syncWorkspaces).catch((error) =>
-        logger.warn("[Shell] Showing hidden workspace failed:", error),
-      );
+      restores.push(showRestoredWorkspace(payload, syncWorkspaces));
     }),
+    () => {
+      for (const stop of restores) stop();
+    },
   );
 }
 
-async function showRestoredWorkspace(serverId: string, syncWorkspaces: SyncWorkspaces): Promise<void> {
-  const owner = getState().palvix.workspaces.find((entry) => entry.serverId === serverId)?.accountUserHash;
+/**
+ * Syncs until the workspace is back in the side bar, then selects it. Giving up earlier would leave it in neither
+ * the side bar nor the menu of hidden workspaces.
+ */
+function showRestoredWorkspace(serverId: string, syncWorkspaces: SyncWorkspaces): Undo {
   const isWanted = () => {
     const { palvix } = getState();
-    return (
-      owner && getSignedInWorkspaceOwners(palvix).has(owner) && !palvix.hiddenWorkspaceIds.includes(serverId)
-    );
+    const entry = palvix.workspaces.find((workspace) => workspace.serverId === serverId);
+    return entry !== undefined && getSignedInWorkspaceOwners(palvix).has(entry.accountUserHash);
   };
-  if (!isWanted()) return;
-  // The first call may join a sync that started before the restore, which is stale now.
-  if (!(await syncWorkspaces())) await syncWorkspaces();
-  const isAdded = getState().servers.some(
-    (server) => getServerId(server) === serverId && server.accountUserHash === owner,
+  const isAdded = () => getState().servers.some((server) => getServerId(server) === serverId);
+  const attempt = async () => {
+    // The first call may join a sync that started before the restore, which is stale now.
+    const hasSynced = isWanted() && ((await syncWorkspaces()) || (await syncWorkspaces()));
+    return hasSynced || isAdded() || !isWanted();
+  };
+  const stop: Undo = startWorkspaceSyncLoop(
+    attempt,
+    () => {
+      stop();
+      if (isAdded() && isWanted()) selectWorkspace(serverId);
+    },
+    { retryAttempt: 0 },
   );
-  if (isAdded && isWanted()) selectWorkspace(serverId);
+  return stop;
 }
 
 /** Leaves the set-up screen once the account that was waiting there has its first workspace. */
