@@ -7,9 +7,11 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { WORKSPACES, workspaceUrl } from "../../../service/workspaces.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
+import { buildPalvixServerId } from "../../servers/serverIdentity.shared.ts";
 import { currentViewAtom, installCurrentViewWiring } from "../../state/settings/currentView.shared.ts";
 import type { WorkspaceEntry } from "../../store/accounts/accounts.shared.ts";
 import {
+  PALVIX_ACCOUNT_DISCONNECTED,
   PALVIX_ACCOUNTS_LOADED,
   PALVIX_LOGIN_REQUESTED,
   PALVIX_WORKSPACES_LOADED,
@@ -64,11 +66,12 @@ for (const [task, servers, action] of [
   });
 }
 
-test("an administrator's workspace that the user has hidden is not added again", async (t) => {
+test("an administrator's workspace that the user has hidden is not added again, even after a sign-out", async (t) => {
   const tokens = { accessToken: "access", refreshToken: "refresh", expiresAt: 1 };
   const account = { ...tokens, userHash: "ada", email: "ada@x.example" };
+  const serverId = buildPalvixServerId(7, known)!;
   const workspace = {
-    serverId: "hidden",
+    serverId,
     accountUserHash: "ada",
     chatUrl: known,
     serverUrl: "",
@@ -78,7 +81,8 @@ test("an administrator's workspace that the user has hidden is not added again",
   dispatch({ type: PALVIX_ACCOUNTS_LOADED, payload: { accounts: [account] } });
   const loaded = { workspaces: [workspace as WorkspaceEntry], syncedUserHashes: ["ada"] };
   dispatch({ type: PALVIX_WORKSPACES_LOADED, payload: loaded });
-  dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: "hidden" });
+  dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: serverId });
+  dispatch({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "ada" } });
   await start(t, { Hidden: known, Managed: managed }, []);
   assert.deepEqual(
     getState().servers.map(({ url }) => url),

@@ -3,11 +3,14 @@ import { readBoundedJsonObjectFile } from "../../platform/files/configurationFil
 import { findManagedFile } from "../../platform/managedFiles/managedFile.ts";
 import { type ManagedServer, mergeServers, normalizeServerConfiguration } from "../../servers/managedList.ts";
 import type { Server } from "../../servers/server.shared.ts";
-import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
+import {
+  findServerByReference,
+  getServerId,
+  tryResolvePalvixWorkspaceUrl,
+} from "../../servers/serverIdentity.shared.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
-import { selectRestorableWorkspaces } from "../../store/accounts/hiddenWorkspaces.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
-import { desktopStore, dispatch, getState, select } from "../../store/store.shared.ts";
+import { desktopStore, dispatch, getState } from "../../store/store.shared.ts";
 
 const logger = createLogger("servers/main");
 
@@ -38,7 +41,8 @@ async function loadManagedServers(): Promise<ManagedServer[] | null> {
 function applyManagedServers(managed: readonly ManagedServer[] | null): void {
   if (!managed) return;
   const { servers: known, palvix } = getState();
-  const hiddenUrls = select(selectRestorableWorkspaces).map(({ chatUrl }) => chatUrl);
+  // The ids outlast a sign-out, unlike `hiddenWorkspaces`.
+  const hiddenUrls = palvix.hiddenWorkspaceIds.map(tryResolvePalvixWorkspaceUrl);
   const { servers, managedChanged } = mergeServers(
     known,
     managed.filter(({ url }) => !hiddenUrls.includes(url)),
