@@ -18,7 +18,7 @@ interface JumpListWorkspace {
   readonly url: string;
 }
 
-/** Keeps one task per workspace in the Windows jump list. */
+/** Keeps one task per workspace URL in the Windows jump list. Two accounts may be members of one workspace. */
 export function setupJumpList(): Undo | undefined {
   if (process.platform !== "win32" || !app.isPackaged || process.windowsStore) return undefined;
   return watch(
@@ -28,7 +28,9 @@ export function setupJumpList(): Undo | undefined {
 }
 
 function selectWorkspaces({ servers }: RootState): JumpListWorkspace[] {
-  return servers.flatMap((server) => toWorkspace(server) ?? []).slice(0, MAX_JUMP_LIST_WORKSPACES);
+  const workspaces = servers.flatMap((server) => toWorkspace(server) ?? []);
+  const byUrl = new Map(workspaces.map((workspace) => [workspace.url, workspace]));
+  return [...byUrl.values()].slice(0, MAX_JUMP_LIST_WORKSPACES);
 }
 
 function toWorkspace(server: Server): JumpListWorkspace | undefined {

@@ -83,13 +83,14 @@ test("Linux: the launcher counts a dot as one", (t) => {
   }
 });
 
-test("Windows: the jump list has the first eight valid workspaces, and ignores badges", (t) => {
+test("Windows: the jump list has the first eight valid workspaces, each once, and ignores badges", (t) => {
   runPackaged(t, { platform: "win32" });
   t.after(jumpList.tearDown);
   const servers = [
     { url: "file:///etc/", title: "Skipped" },
     { url: "https://a.palvix.test/", workspaceName: `R&D\n${"x".repeat(80)}` },
-    { url: "https://b.palvix.test/", workspaceName: " ", title: "Title" },
+    { url: "https://b.palvix.test/", workspaceName: " ", title: "Title", workspaceUserId: 1 },
+    { url: "https://b.palvix.test/", workspaceName: " ", title: "Title", workspaceUserId: 2 },
     ...Array.from({ length: 8 }, (_, index) => ({ url: `https://w${index}.palvix.test/` })),
   ];
   setServers(...servers);
