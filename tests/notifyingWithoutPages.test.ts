@@ -163,9 +163,18 @@ test("pages come back when their notifiers fail, and when they are not loaded on
   await waitFor("Tidewater's page", () => countPages("tidewater"));
 });
 
-test("a background page that crashes reloads if no notifier can replace it", async () => {
+test("a background page that crashes reloads if no notifier can replace it, however slowly", async (t) => {
   const { id } = await application.page(({ url, loading }) => url.includes("tidewater") && !loading);
-  await window.evaluate("globalThis.setInterval = (run, delay) => setTimeout(run, delay / 60)");
+  await window.evaluate(`{
+    const { setInterval } = globalThis;
+    globalThis.setInterval = (run, delay) => setInterval(run, delay / 60);
+  }`);
+  const host = "tidewater.palvix.test";
+  t.after(service.injectFault({ host, path: "/dashboard" }, { kind: "delay", milliseconds: 2500 }));
+  const seenCount = service.requests.length;
   await automation.pages.crash(id);
+  await waitFor("the reload", () =>
+    service.requests.slice(seenCount).some(({ url }) => url.startsWith(`https://${host}/dashboard`)),
+  );
   await application.page({ id, crashed: false, loading: false });
 });

@@ -42,14 +42,14 @@ export function mergeServers(
     return known?.title !== server.title;
   };
 
-  const known = persisted.flatMap(normalizeEntry);
-  const current = known.filter((server) => !isOutdatedManagedServer(server, managed));
+  const saved = persisted.flatMap(normalizeEntry);
+  const current = saved.filter((server) => !isOutdatedManagedServer(server, managed));
   for (const server of current) add(getServerId(server), server);
   const changes = managed.flatMap(normalizeEntry).map((server) => {
     const [key = getServerId(server)] = [...merged].find(([, { url }]) => url === server.url) ?? [];
     return add(key, server);
   });
-  const managedChanged = current.length < known.length || changes.includes(true);
+  const managedChanged = current.length < saved.length || changes.includes(true);
   return { servers: [...merged.values()], managedChanged };
 }
 
