@@ -50,6 +50,9 @@ test("an idle tab is discarded and reloads at its last URL; a tab with unsaved w
   await waitForPages();
   const reading = await visit(1, "?a");
   await reading.click(".sheet", { text: /Notes on violet/ });
+  await reading.waitFor(`location.pathname === "/documents/colour-notes"`);
+  // Tabs are stored without this parameter.
+  await reading.evaluate(`history.replaceState(history.state, "", "?state=open")`);
   const writing = await visit(2, "?b");
   await writing.click("a", { text: "Your profile" });
   await writing.click("input[name=role]");
@@ -57,7 +60,7 @@ test("an idle tab is discarded and reloads at its last URL; a tab with unsaved w
   await advanceTimers(4 * MS_PER_MINUTE);
   await visit(3, "?c");
   await visit(4, "?d");
-  await waitForPages("colour-notes", "settings", "c", "d");
+  await waitForPages("state=open", "settings", "c", "d");
 
   await advanceTimers(MS_PER_MINUTE);
   await waitForPages("settings", "c", "d");
@@ -65,7 +68,7 @@ test("an idle tab is discarded and reloads at its last URL; a tab with unsaved w
   await waitForPages("settings", "d");
   assert.equal(await window.evaluate(`document.querySelector(".tab").innerText.trim()`), "Notes on violet");
 
-  const back = await visit(1, "/documents/colour-notes");
+  const back = await visit(1, "/documents/colour-notes?state=open");
   assert.notEqual(back.id, reading.id);
   assert.deepEqual(await application.automation.messageBoxes.list(), []);
 });
@@ -73,13 +76,13 @@ test("an idle tab is discarded and reloads at its last URL; a tab with unsaved w
 test("with more than four idle tabs, the oldest discardable one is discarded immediately", async () => {
   await visit(5, "?e");
   await visit(6, "?f");
-  await waitForPages("settings", "d", "colour-notes", "e", "f");
+  await waitForPages("settings", "d", "state=open", "e", "f");
   await visit(3, "?c");
-  await waitForPages("settings", "colour-notes", "e", "f", "c");
+  await waitForPages("settings", "state=open", "e", "f", "c");
 });
 
 test("after a restart, a tab reopens where the user left it", async () => {
-  await visit(1, "/documents/colour-notes");
+  await visit(1, "/documents/colour-notes?state=open");
   await application.automation.application.quit();
   await createUser(application).answer("Quit and discard");
   await application.waitForExit();

@@ -21,6 +21,7 @@ import { applyWorkspaceBackgroundColor } from "./backgroundColor.ts";
 import { buildBridgePreferences } from "./bridgeScript.ts";
 import { sendChromeScheme } from "./chromeScheme.ts";
 import { attachForwarders, repeatLastOutcome } from "./events.ts";
+import { takeDiscardedUrl } from "./loading/discardedPages.ts";
 import { watchForHungRenderer } from "./loading/hungRenderer.ts";
 import { startInitialLoad } from "./loading/initialLoad.ts";
 import { takeQueuedNavigation } from "./loading/pendingNavigations.ts";
@@ -77,7 +78,8 @@ export function mountServerWebContentsView(
     return { webContentsId: live.webContentsId };
   }
 
-  const url = resolveMountLoadTarget(request, takeQueuedNavigation(key));
+  const discardedUrl = takeDiscardedUrl(key, request);
+  const url = resolveMountLoadTarget(request, takeQueuedNavigation(key) ?? discardedUrl);
   const unmount = () =>
     unmountServerWebContentsView({ serverId, tabId, preserveUnexpectedRecoveryState: isUnexpectedRecovery });
   if (views.has(key)) unmount();
@@ -104,8 +106,11 @@ function isMountAuthorityValid({ serverId, serverUrl }: WorkspaceViewMountReques
   return true;
 }
 
-function resolveMountLoadTarget({ url, serverUrl }: WorkspaceViewMountRequest, queuedUrl?: string): string {
-  if (queuedUrl && isWorkspaceNavigationUrlAllowed(queuedUrl, serverUrl)) return queuedUrl;
+function resolveMountLoadTarget(
+  { url, serverUrl }: WorkspaceViewMountRequest,
+  preferredUrl?: string,
+): string {
+  if (preferredUrl && isWorkspaceNavigationUrlAllowed(preferredUrl, serverUrl)) return preferredUrl;
   if (isWorkspaceNavigationUrlAllowed(url, serverUrl)) return url;
   logger.warn("[wcv] mount target rejected by origin allow-list; using home", { url, serverUrl });
   return serverUrl;

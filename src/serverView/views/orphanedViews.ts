@@ -4,13 +4,15 @@ import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { watch } from "../../store/store.shared.ts";
 import { getActiveKey } from "../../workspaceContents/workspaceContents.ts";
+import { discardedPages } from "./loading/discardedPages.ts";
 import { unexpectedRecoveries } from "./loading/recoveryState.ts";
 import { views } from "./registry.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 
 /**
  * The root page normally unmounts a closed tab's view, but after a reload it only knows the views it has
- * shown since. This unmounts the others, which would keep running hidden, possibly playing or recording.
+ * shown since. This unmounts the others, which would keep running hidden, possibly playing or recording. It also
+ * forgets the URLs of discarded pages.
  */
 export function unmountViewsOfClosedTabs(): Undo {
   return watch(
@@ -20,6 +22,9 @@ export function unmountViewsOfClosedTabs(): Undo {
         const isClosed = !hasTab(servers, view) && hasTab(serversBefore, view);
         // Leave the active view to the root page, which swaps in the next tab.
         if (isClosed && key !== getActiveKey()) unmountServerWebContentsView(view);
+      }
+      for (const [key, page] of discardedPages) {
+        if (!hasTab(servers, page)) discardedPages.delete(key);
       }
     },
   );

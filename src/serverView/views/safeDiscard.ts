@@ -8,6 +8,7 @@ import { isPageKept } from "../../workspaceContents/keptPages.ts";
 import { isWorkspaceReloadAllowed } from "../../workspaceContents/pageConsent.ts";
 import { sendToHost } from "./events.ts";
 import { isCarryingLiveMedia } from "./liveMedia.ts";
+import { discardedPages } from "./loading/discardedPages.ts";
 import { logger } from "./log.ts";
 import { getLiveEntry, isActiveEntry, isLiveEntry, views, type WorkspaceViewEntry } from "./registry.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
@@ -51,6 +52,8 @@ export async function discardServerWebContentsViewIfSafe(identity: ViewIdentity)
   if (!entry.webContents.isDestroyed() || views.get(entry.key) !== entry) return false;
 
   unmountServerWebContentsView(entry);
+  const { key, serverId, tabId, lastSeenUrl: url } = entry;
+  discardedPages.set(key, { serverId, tabId, url });
   sendToHost(entry, "discarded");
   return true;
 }
