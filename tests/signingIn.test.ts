@@ -180,6 +180,33 @@ test("going back from Add Another Account cancels its sign-in", async () => {
   assert.equal(await browser.signIn(JONAH, { url }), "unreachable");
 });
 
+test("cancelling when an account signs in again keeps its workspaces signed in", async () => {
+  const workspace = await user.shownPage("Larkspur");
+  let seenCount = service.requests.length;
+  const hasRequested = (path: string, label: string) =>
+    service.requests.slice(seenCount).some(({ url }) => url.includes(path) && url.includes(label));
+  const tidewater = { host: `tidewater.${DEVELOPMENT_ROOT}`, path: API_PATHS.workspaceMint, times: 1 };
+  service.injectFault(tidewater, { kind: "stall" });
+  await pickFromTopBarMenu(application, "Add Another Account");
+  await chooseProvider("google");
+  await browser.signIn(MARA);
+  await application.waitFor(
+    "a session to be replaced",
+    () => hasRequested(API_PATHS.handoffExchange, "larkspur") && hasRequested(tidewater.path, "tidewater"),
+  );
+
+  const outputLength = application.output.length;
+  await clickButton("Cancel");
+  await application.waitFor("the workspaces to be online again", () =>
+    application.output.includes("network state changed { suspended: false", outputLength),
+  );
+  await clickButton("Back to workspace");
+  seenCount = service.requests.length;
+  await workspace.evaluate("globalThis.isOldPage = true; void setTimeout(() => location.reload())");
+  await workspace.waitFor(`!globalThis.isOldPage && document.body.innerText.includes("${MARA.name}")`);
+  assert.ok(!hasRequested(API_PATHS.handoffExchange, "larkspur"), "the session had to be repaired");
+});
+
 test("a second account whose workspaces cannot be listed at first is added once they can", async () => {
   const stopRefusing = service.injectFault({ path: API_PATHS.bootstrap }, { kind: "respond", status: 503 });
   await pickFromTopBarMenu(application, "Add Another Account");
