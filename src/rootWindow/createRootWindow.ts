@@ -20,6 +20,7 @@ import { yieldInputToOverlay } from "./overlay/overlayView.ts";
 import { watchRootRenderer } from "./rendererRecovery.ts";
 import { ROOT_WINDOW_URL } from "./rootPage.ts";
 import { getLiveRootWindow, registerRootWindow } from "./rootWindow.ts";
+import { bringOnScreen } from "./rootWindowBounds.ts";
 import { tabNavigation } from "./tabNavigation.ts";
 
 const logger = createLogger("rootWindow");
@@ -48,7 +49,12 @@ export function createRootWindow({ relaunchApp }: { readonly relaunchApp: Relaun
     }),
   });
   trackWindowPresence(window);
-  if (process.platform !== "darwin") window.setMenuBarVisibility(false);
+  if (process.platform !== "darwin") {
+    window.setMenuBarVisibility(false);
+    // A dialog shows its parent where it was hidden, perhaps on a display that is gone. macOS moves such a window
+    // itself, and also emits 'show' when a window is no longer covered.
+    window.on("show", () => bringOnScreen(window));
+  }
   window.on("page-title-updated", (event) => event.preventDefault());
   window.on("close", (event) => void handleRootWindowClose(window, event));
   window.once("closed", combineUndos(followChromeTheme(window), watchRootRenderer(window, relaunchApp)));

@@ -131,6 +131,25 @@ test("a focus request moves the window on screen and focuses it, except during s
   assert.equal(await askForFocus(), false);
 });
 
+test("a dialog or a reveal moves the window back from a display that is gone", async (t) => {
+  const root = await createTestRootWindow(t);
+  await root.show();
+  const initialBounds = root.window.getBounds();
+  const { showMessageBoxInFront } = await root.load<typeof import("../platform/messageBoxInFront.ts")>(
+    "../platform/messageBoxInFront.ts",
+  );
+  const reveals: [leave: () => void, reveal: () => Promise<unknown>][] = [
+    [() => root.window.hide(), async () => void showMessageBoxInFront({ message: "" }, root.window)],
+    [() => root.window.minimize(), root.revealRootWindowForUserActivation],
+  ];
+  for (const [leave, reveal] of reveals) {
+    root.window.setPosition(5000, 100);
+    leave();
+    await reveal();
+    assert.deepEqual([root.window.isVisible(), root.window.getBounds()], [true, initialBounds]);
+  }
+});
+
 test("on macOS, a reveal brings the window in front of the active application", async (t) => {
   const root = await createTestRootWindow(t, "darwin");
   await root.show();

@@ -35,9 +35,9 @@ export function revealWindow(window: BrowserWindow): void {
   // On macOS, `focus()` does not bring the app in front of another one, such as the browser after a sign-in.
   if (process.platform === "darwin") app.focus({ steal: true });
   if (window.isMinimized()) window.restore();
+  bringOnScreen(window);
   if (!window.isVisible()) {
     const wasMaximized = window.isMaximized();
-    bringOnScreen(window);
     showInPlace(window, () => window.show());
     if (wasMaximized) window.maximize();
   }
