@@ -41,6 +41,20 @@ test("shows a hidden window, without focusing it, only when the unread count inc
   assert.equal(root.window.isVisible(), false, "a covered window stays behind the others");
 });
 
+test("what was unread before the start draws no attention when a workspace first reports it", async (t) => {
+  const root = await createTestRootWindow(t, "darwin");
+  root.setIsShowWindowOnUnreadChangedEnabled(true);
+  app.commandLine.appendSwitch("start-hidden");
+  const urls = ["https://a.example/", "https://b.example/"] as const;
+  root.setServers(...urls.map((url) => ({ url })));
+  await root.show();
+  const report = (url: string, badge?: Server["badge"]) => {
+    root.dispatch({ type: "workspace-view/unread-changed", payload: { url, badge } });
+    return root.window.isVisible();
+  };
+  assert.deepEqual([report(urls[0], 5), report(urls[1]), report(urls[1], 1)], [false, false, true]);
+});
+
 test("flashes an unfocused window until it is focused or nothing is unread", async (t) => {
   const root = await createTestRootWindow(t);
   await root.show();

@@ -2,21 +2,17 @@ import { app, type BrowserWindow } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isWindowHidden } from "../../platform/windowPresence.ts";
-import type { Server } from "../../servers/server.shared.ts";
 import {
   isFlashFrameEnabledAtom,
   isShowWindowOnUnreadChangedEnabledAtom,
 } from "../../state/settings/settings.shared.ts";
 import { selectGlobalBadge } from "../../store/servers/globalBadge.shared.ts";
-import { desktopStore, select, watch } from "../../store/store.shared.ts";
+import { watchNewActivity } from "../../store/servers/newActivity.shared.ts";
+import { desktopStore, watch } from "../../store/store.shared.ts";
 import { guardWindowUpdate } from "../guardWindowUpdate.ts";
 import { showInPlace } from "../placeWindow.ts";
 import { bringOnScreen } from "../rootWindowBounds.ts";
 import { isRootWindowMaximized } from "../windowState.ts";
-
-function rank(badge: Server["badge"]): number {
-  return badge === "•" ? 0.5 : (badge ?? 0);
-}
 
 /** Shows or flashes the window, depending on the user's settings, when the unread count increases. */
 export function drawAttentionToUnread(window: BrowserWindow): Undo {
@@ -28,16 +24,13 @@ export function drawAttentionToUnread(window: BrowserWindow): Undo {
     else if (desktopStore.get(isFlashFrameEnabledAtom)) flash(window, true);
   });
 
-  let lastRank = rank(select(selectGlobalBadge));
-  const stopWatching = watch(selectGlobalBadge, (badge) => {
-    const hasGrown = rank(badge) > lastRank;
-    lastRank = rank(badge);
-    if (!badge) stopFlashing();
-    else if (hasGrown) drawAttention();
-  });
   const events = listenTo(window);
   events.on("focus", stopFlashing);
-  return combineUndos(stopWatching, events.stop);
+  return combineUndos(
+    watchNewActivity(drawAttention),
+    watch(selectGlobalBadge, (badge) => badge || stopFlashing()),
+    events.stop,
+  );
 }
 
 /** Skipped on macOS, where `flashFrame` bounces the dock icon. */
