@@ -261,7 +261,8 @@ export class WorkspaceNotifier {
     ];
     const tag = `catch-up:${this.target.workspaceId}`;
     const hasChatsOnly = items === 0;
-    this.#delivery.retract(tag);
+    // Chats are told only once, so a summary without any leaves the earlier one of chats in place.
+    if (rooms > 0) this.#delivery.retract(tag);
     this.#delivery.present({
       // An update keeps the target of the earlier summary, so each target needs its own tag.
       tag: hasChatsOnly ? `${tag}:chats` : tag,

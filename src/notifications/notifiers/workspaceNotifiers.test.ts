@@ -288,7 +288,7 @@ test("summarises what was missed during a sleep in one notification", async (t) 
   assert.deepEqual(takeShown(), []);
 });
 
-test("a summary of missed items does not lead to the chats of the one before", async (t) => {
+test("a summary of missed items leads to them, and leaves the one of missed chats in place", async (t) => {
   const { load, workspace, advance, takeShown } = await start(t);
   const { notificationRegistry } = await load<typeof import("../notificationRegistry.ts")>(
     "../notifications/notificationRegistry.ts",
@@ -305,7 +305,7 @@ test("a summary of missed items does not lead to the chats of the one before", a
   workspace.cut(true);
   workspace.addItem();
   await advance(3000);
-  assert.deepEqual([takeShown(), readPaths()], [["1 new notification"], [undefined]]);
+  assert.deepEqual([takeShown(), readPaths()], [["1 new notification"], ["/chats", undefined]]);
 });
 
 test("tells of what was missed if the local clock was an hour ahead until the outage", async (t) => {
