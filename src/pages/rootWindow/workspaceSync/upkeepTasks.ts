@@ -96,10 +96,11 @@ export function answerSyncRequests(syncWorkspaces: SyncWorkspaces): Undo {
 }
 
 /**
- * Syncs until the workspace is back in the side bar, then selects it. Giving up earlier would leave it in neither
+ * Syncs until the workspace is back in the side bar, then selects it unless the user has moved on. Giving up earlier would leave it in neither
  * the side bar nor the menu of hidden workspaces.
  */
 function showRestoredWorkspace(serverId: string, syncWorkspaces: SyncWorkspaces): Undo {
+  const initialView = desktopStore.get(currentViewAtom);
   const isWanted = () => {
     const { palvix } = getState();
     const entry = palvix.workspaces.find((workspace) => workspace.serverId === serverId);
@@ -115,7 +116,8 @@ function showRestoredWorkspace(serverId: string, syncWorkspaces: SyncWorkspaces)
     attempt,
     () => {
       stop();
-      if (isAdded() && isWanted()) selectWorkspace(serverId);
+      const hasMovedOn = desktopStore.get(currentViewAtom) !== initialView;
+      if (isAdded() && isWanted() && !hasMovedOn) selectWorkspace(serverId);
     },
     { retryAttempt: 0 },
   );
