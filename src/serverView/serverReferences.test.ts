@@ -9,17 +9,26 @@ import { dispatch, listen, markStoreReady } from "../store/store.shared.ts";
 import { claimSelectedServerView, resolveServerUrlToReference } from "./serverReferences.ts";
 
 const [larkspur, tidewater] = WORKSPACE_SERVERS as [Server, Server];
-const servers = [larkspur, { ...larkspur, workspaceUserId: 7 }, tidewater];
-const [first, second, third] = servers.map(getServerId) as [string, string, string];
+const others = { accountUserHash: "jonah" };
+const servers = [
+  larkspur,
+  { ...larkspur, ...others, workspaceUserId: 7 },
+  tidewater,
+  { ...tidewater, ...others, workspaceUserId: 8 },
+];
+const [first, second, third, fourth] = servers.map(getServerId) as [string, string, string, string];
 markStoreReady();
 dispatch({ type: SERVERS_LOADED, payload: { servers, selected: first } });
 
-test("resolves a shared URL to the preferred account, then the selected one, then the first", () => {
+test("resolves a shared URL to the preferred workspace or its account, then the selected one, then the first", () => {
   const url = larkspur.url.toUpperCase().slice(0, -1);
   for (const [preferred, selected, expected] of [
     [second, first, second],
-    [third, second, second],
-    [undefined, third, first],
+    [fourth, first, second],
+    [third, second, first],
+    [undefined, second, second],
+    [undefined, fourth, second],
+    [undefined, "palvix:workspace-user:404", first],
   ] as const) {
     setCurrentViewState({ url: selected });
     assert.equal(resolveServerUrlToReference(url, preferred), expected);

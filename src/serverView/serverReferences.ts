@@ -2,7 +2,7 @@ import type { WebContents } from "electron";
 import type { Server } from "../servers/server.shared.ts";
 import {
   findServerById,
-  findServerByUrl,
+  findServerByReference,
   getServerId,
   resolveSelectedServer,
   tryNormalizeHttpUrl,
@@ -28,8 +28,8 @@ export function getKnownServerUrls(): string[] {
 }
 
 /** For comparison only. The result is lower-cased and must not be loaded. */
-function normalizeUrl(url: string | undefined): string {
-  return url?.toLowerCase().replace(/\/$/, "") ?? "";
+function normalizeUrl(url: string): string {
+  return url.toLowerCase().replace(/\/$/, "");
 }
 
 export function getSelectedReference(): string | undefined {
@@ -42,18 +42,27 @@ export function resolveServerReferenceToActualUrl(reference: string | undefined)
   return findServerById(getKnownServers(), reference)?.url ?? tryNormalizeHttpUrl(reference);
 }
 
-/** Picks among the workspaces at this URL: the preferred one, then the selected one, then the first. */
+/**
+ * Returns the id of the workspace at this URL. If several accounts are members of it, picks the preferred workspace
+ * or that of its account, then the selected one or that of its account, then the first.
+ */
 export function resolveServerUrlToReference(
-  serverUrl: string | undefined,
+  serverUrl: string,
   preferredReference?: string,
 ): string | undefined {
-  if (!serverUrl) return undefined;
-  const named = [preferredReference, getSelectedReference()].find(
-    (reference) => normalizeUrl(resolveServerReferenceToActualUrl(reference)) === normalizeUrl(serverUrl),
-  );
-  if (named) return named;
-  const server = findServerByUrl(getKnownServers(), serverUrl);
-  return server && getServerId(server);
+  const servers = getKnownServers();
+  const candidates = servers.filter(({ url }) => normalizeUrl(url) === normalizeUrl(serverUrl));
+  const matches = [preferredReference, getSelectedReference()].map((reference) => {
+    const server = reference ? findServerByReference(servers, reference) : undefined;
+    if (!server || candidates.includes(server)) return server;
+    return candidates.find((candidate) => isOfSameAccount(candidate, server));
+  });
+  const match = matches.find((server) => server !== undefined) ?? candidates[0];
+  return match && getServerId(match);
+}
+
+function isOfSameAccount(left: Server, right: Server): boolean {
+  return left.accountUserHash !== undefined && left.accountUserHash === right.accountUserHash;
 }
 
 /** Returns the URL of the workspace that a window opened by `opener` belongs to. */

@@ -7,13 +7,17 @@ import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
 import { isKnownWorkspaceUrl } from "../../serverView/routing/trustedOpener.ts";
 import { openInSystemBrowser, routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
-import { getKnownServerUrls, resolveServerUrlForWindowOpen } from "../../serverView/serverReferences.ts";
+import {
+  getKnownServerUrls,
+  resolveServerUrlForWindowOpen,
+  resolveServerUrlToReference,
+} from "../../serverView/serverReferences.ts";
 import { captureWorkspacePermissionLifetime } from "../../workspaceContents/documentLifetimes.ts";
 import { requestDownload } from "../../workspaceContents/requestDownload.ts";
 import {
   getServerReferenceByWebContentsId,
   getServerUrlByWebContentsId,
-  getWebContentsByServerUrl,
+  getWebContentsByServerReference,
 } from "../../workspaceContents/workspaceContents.ts";
 
 const logger = createLogger("serverView/openTab");
@@ -80,7 +84,10 @@ export function downloadWithWorkspaceSession(
   reason: string,
 ): boolean {
   const owner = findOwner(sender, url);
-  if (!owner) return routeInternalWorkspaceUrl(window, url, { reason });
+  if (!owner) {
+    const preferredServerReference = getServerReferenceByWebContentsId(sender.id);
+    return routeInternalWorkspaceUrl(window, url, { preferredServerReference, reason });
+  }
   if (owner.isDestroyed()) return false;
   try {
     requestDownload(owner.session, url);
@@ -93,11 +100,13 @@ export function downloadWithWorkspaceSession(
 }
 
 /**
- * Prefers the sender, because another account may be a member of the same workspace. Returns undefined if the
- * file belongs to another workspace that has no page.
+ * Prefers the sender and then its account, because another account may be a member of the same workspace. Returns
+ * undefined if the file belongs to another workspace that has no page.
  */
 function findOwner(sender: WebContents, url: string): WebContents | undefined {
   const serverUrl = getMatchingServerUrl(url, getKnownServerUrls());
   const isOwn = !serverUrl || getMatchingServerUrl(url, [getServerUrlByWebContentsId(sender.id)]);
-  return isOwn ? sender : getWebContentsByServerUrl(serverUrl);
+  if (isOwn) return sender;
+  const reference = resolveServerUrlToReference(serverUrl, getServerReferenceByWebContentsId(sender.id));
+  return reference ? getWebContentsByServerReference(reference) : undefined;
 }
