@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { BrowserWindow } from "electron";
+import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../palvixProtocol/serviceHostNames.shared.ts";
 import { answerMessageBoxes, CANCEL, CONFIRM, HERE, TestPage, THERE } from "../testing/testPages.ts";
 import { navigateView, reloadView } from "./viewRequestHandlers.ts";
 
@@ -38,4 +39,14 @@ test("loads the URL that a tab already shows only if the page has crashed or fai
   page.emit("did-navigate", {}, url, 503);
   await navigateView({ ...tab, url }, window);
   assert.deepEqual(page.loads, [url, url]);
+});
+
+test("a link to the page that a tab shows on the regional host neither asks nor loads it again", async (t) => {
+  const serverUrl = `https://larkspur.${PRODUCTION_ROOT}/`;
+  const page = new TestPage(t, "a", serverUrl).joinMeeting();
+  page.url = `https://larkspur.${REGIONAL_AUTHORITY}/meetings/7?token=secret`;
+  const asked = answerMessageBoxes(t, () => CANCEL);
+  const url = `${serverUrl}meetings/7?token=secret`;
+  await navigateView({ serverId: serverUrl, tabId: "a", url }, window);
+  assert.deepEqual([page.loads, asked.length], [[], 0]);
 });

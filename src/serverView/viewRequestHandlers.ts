@@ -6,7 +6,7 @@ import { findServerByReference, getServerId } from "../servers/serverIdentity.sh
 import { areUrlsEquivalent } from "../servers/tabMatching.shared.ts";
 import { toShareableWorkspaceUrl } from "../servers/urlPersistence.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../servers/viewKey.shared.ts";
-import { isWorkspaceNavigationUrlAllowed } from "../servers/workspaceUrls.shared.ts";
+import { isWorkspaceNavigationUrlAllowed, withServerOrigin } from "../servers/workspaceUrls.shared.ts";
 import { currentViewAtom } from "../state/settings/currentView.shared.ts";
 import { desktopStore, getState } from "../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
@@ -98,7 +98,8 @@ export async function navigateView(
   const serverUrl = contents && getServerUrlByWebContentsId(contents.id);
   if (!contents || !serverUrl) return navigateServerWebContentsView(request);
   if (!isWorkspaceNavigationUrlAllowed(url, serverUrl)) return;
-  const isElsewhere = hasCommittedDocument(contents) && !areUrlsEquivalent(contents.getURL(), url);
+  const shownUrl = withServerOrigin(serverUrl, contents.getURL());
+  const isElsewhere = hasCommittedDocument(contents) && !areUrlsEquivalent(shownUrl, url);
   const isWorking = showsWebApp(contents) && !contents.isCrashed();
   // For a URL with a parameter such as `token`, the root page can't tell that the tab already shows it: tabs are
   // stored without these. Loading it again would end a meeting there.

@@ -127,12 +127,14 @@ function isSameWorkspaceOrigin(
 }
 
 /**
- * Moves a URL on the workspace's regional host to the origin of `serverUrl`, which is the only one that stored
- * URLs may have. Returns any other URL unchanged.
+ * Moves a URL on another host of the workspace to the origin of `serverUrl`. The service redirects the pages of a
+ * regional workspace to its regional host, while stored URLs are all on the workspace's own. Returns the URL of any
+ * other page unchanged.
  */
 export function withServerOrigin(serverUrl: string, pageUrl: string): string {
   if (pageUrl.startsWith(serverUrl) || !getMatchingServerUrl(pageUrl, [serverUrl])) return pageUrl;
-  return canonicalizeWorkspaceUrl(pageUrl, serverUrl, [pageUrl]) ?? pageUrl;
+  const { pathname, search, hash } = new URL(pageUrl);
+  return new URL(serverUrl).origin + pathname + search + hash;
 }
 
 export interface InternalUrlOptions {

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { WORKSPACE_SERVERS } from "../../../service/workspaces.ts";
+import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
 import { getState, internalDispatch } from "../../store/store.shared.ts";
@@ -73,4 +74,12 @@ test("gives no lease to a page that has left its workspace or has no account", (
   assert.equal(complete(nonce), false);
   loadTabs();
   assert.equal(beginWorkspacePopupRetirement(createOpener(t).page.contents), false);
+});
+
+test("gives a lease to a page on its workspace's regional host", (t) => {
+  const url = `https://larkspur.${PRODUCTION_ROOT}/`;
+  loadServer({ url });
+  const { page } = createOpener(t, getServerId(getState().servers[0]!), url);
+  page.url = `https://larkspur.${REGIONAL_AUTHORITY}/settings`;
+  assert.ok(beginWorkspacePopupRetirement(page.contents));
 });

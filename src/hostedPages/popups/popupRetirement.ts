@@ -5,8 +5,9 @@ import { isMainFrame } from "../../ipc/pageSecurity.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
-import { isHttpUrl, tryParseUrl } from "../../lang/urls.shared.ts";
+import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { findServerByReference } from "../../servers/serverIdentity.shared.ts";
+import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
 import { getKnownServers } from "../../serverView/serverReferences.ts";
 import {
   captureWorkspaceDocumentLifetime,
@@ -108,9 +109,8 @@ function resolveOwner(page: WebContents): readonly unknown[] | undefined {
   const server = reference ? findServerByReference(getKnownServers(), reference) : undefined;
   if (!server?.accountUserHash || !server.partition) return undefined;
   if (server.url !== getServerUrlByWebContentsId(page.id) || !isHttpUrl(server.url)) return undefined;
-  const { origin } = new URL(server.url);
-  if ([page.getURL(), page.mainFrame.url].some((url) => tryParseUrl(url)?.origin !== origin))
-    return undefined;
+  const isOwn = (url: string) => getMatchingServerUrl(url, [server.url]) !== undefined;
+  if (![page.getURL(), page.mainFrame.url].every(isOwn)) return undefined;
   return [reference, server.url, server.accountUserHash, server.partition, page.session];
 }
 

@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
@@ -17,7 +16,7 @@ import {
 } from "../../servers/tabMatching.shared.ts";
 import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
-import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
+import { getMatchingServerUrl, withServerOrigin } from "../../servers/workspaceUrls.shared.ts";
 import { downloadFileLink } from "../../serverView/routing/fileLinks.ts";
 import { getKnownServers, getSelectedReference } from "../../serverView/serverReferences.ts";
 import {
@@ -66,11 +65,8 @@ export function resolveServerUrl(serverReference: string): string {
 /** Moves a target on another host of the workspace to `workspaceUrl`. Returns undefined for a foreign target. */
 function resolveSameOriginNotificationTarget(targetUrl: string, workspaceUrl: string): string | undefined {
   const target = resolveNotificationTargetUrl(workspaceUrl, targetUrl);
-  const workspace = tryParseUrl(workspaceUrl);
-  if (!target || !workspace) return undefined;
-  const { origin, pathname, search, hash } = new URL(target);
-  if (origin === workspace.origin) return target;
-  return getMatchingServerUrl(target, [workspaceUrl]) && workspace.origin + pathname + search + hash;
+  const isOwn = target && getMatchingServerUrl(target, [workspaceUrl]);
+  return isOwn ? withServerOrigin(workspaceUrl, target) : undefined;
 }
 
 function reveal(failureMessage: string): void {

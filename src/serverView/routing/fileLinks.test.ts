@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import { WORKSPACE_VIEW_USER_LOGGED_IN } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 import { HERE, loadTabs, TestPage, THERE } from "../../testing/testPages.ts";
@@ -28,6 +29,16 @@ test("a file link waits until its workspace is signed in and shows a page, and i
   startFileDownloads();
   startFileDownloads();
   assert.deepEqual([downloads, getWaitingFileLinks()], [[FILE], []]);
+});
+
+test("a file of a regional workspace is downloaded from the host that its page shows", (t) => {
+  const { downloadFileLink } = createFileLinks();
+  const [own, regional] = [PRODUCTION_ROOT, REGIONAL_AUTHORITY].map((root) => `https://larkspur.${root}/`);
+  const downloads: string[] = [];
+  const downloader = { downloadURL: (url: string) => downloads.push(url), url: regional };
+  Object.assign(new TestPage(t, "tab", own), downloader);
+  downloadFileLink(own!, `${own}api/v1/file/report.pdf?file_hash=1`);
+  assert.deepEqual(downloads, [`${regional}api/v1/file/report.pdf?file_hash=1`]);
 });
 
 test("a waiting link counts once however often it is clicked, and only for 10 minutes", (t) => {

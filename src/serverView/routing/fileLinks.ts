@@ -1,5 +1,6 @@
 import { isRecent, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
+import { withServerOrigin } from "../../servers/workspaceUrls.shared.ts";
 import { canRequestDownload } from "../../workspaceContents/requestDownload.ts";
 import { listWebContentsByServerReference } from "../../workspaceContents/workspaceContents.ts";
 import { getKnownServers } from "../serverReferences.ts";
@@ -34,7 +35,8 @@ export function createFileLinks() {
       const page = listWebContentsByServerReference(serverId).find(canRequestDownload);
       if (!page || findServerById(getKnownServers(), serverId)?.userLoggedIn === false) continue;
       waiting.delete(key);
-      page.downloadURL(url);
+      // The session's cookies may be only for the regional host, which the page shows.
+      page.downloadURL(withServerOrigin(page.getURL(), url));
     }
   }
 

@@ -11,7 +11,11 @@ import { findServerByReference, getServerId } from "../../servers/serverIdentity
 import { areUrlsEquivalent, buildChatTabUrl, isChatTabUrl } from "../../servers/tabMatching.shared.ts";
 import { isFileDownloadUrl, isSignedPrivateFileUrl } from "../../servers/tabRouting.shared.ts";
 import { sanitizeWorkspaceUrlForPersistence } from "../../servers/urlPersistence.shared.ts";
-import { getMatchingServerUrl, isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
+import {
+  getMatchingServerUrl,
+  isWorkspaceNavigationUrlAllowed,
+  withServerOrigin,
+} from "../../servers/workspaceUrls.shared.ts";
 import { openExternal } from "../../state/settings/externalProtocols.ts";
 import {
   SERVER_TAB_ACTIVATED,
@@ -141,30 +145,22 @@ function routeToTab(route: Route, prefersBackground: boolean): boolean {
  * the background.
  */
 function describeTab(route: Route, background: boolean): [string, ActivateTabOptions?] {
-  const targetUrl = moveToServerOrigin(route);
+  const targetUrl = withServerOrigin(route.serverUrl, route.targetUrl);
   if (isChatTabUrl(targetUrl))
     return [buildChatTabUrl(route.serverUrl), { matchingMode: "workspace-chat", targetUrl }];
   if (isSignedPrivateFileUrl(targetUrl))
     return [sanitizeWorkspaceUrlForPersistence(targetUrl), { targetUrl }];
-  const existingTabId = findTabShowing(targetUrl, route.serverReference);
+  const existingTabId = findTabShowing(targetUrl, route);
   if (existingTabId) return [targetUrl, { existingTabId, ...(background && { background }) }];
   return background ? [targetUrl, { background }] : [targetUrl];
 }
 
 /** The root page can't find a tab whose URL has a parameter such as `token`, because tabs are stored without these. */
-function findTabShowing(url: string, serverReference: string): string | undefined {
+function findTabShowing(url: string, { serverUrl, serverReference }: Route): string | undefined {
   return listWebContentsByServerReference(serverReference)
-    .filter((page) => areUrlsEquivalent(page.getURL(), url))
+    .filter((page) => areUrlsEquivalent(withServerOrigin(serverUrl, page.getURL()), url))
     .map(({ id }) => getTabIdByWebContentsId(id))
     .find((tabId) => tabId !== HOME_TAB_ID);
-}
-
-/** A workspace is reachable on several hosts, but tabs on any host other than its own are dropped. */
-function moveToServerOrigin({ targetUrl, serverUrl }: Route): string {
-  if (!isWorkspaceNavigationUrlAllowed(targetUrl, serverUrl)) return targetUrl;
-  const url = new URL(targetUrl);
-  url.host = new URL(serverUrl).host;
-  return url.href;
 }
 
 function routeToHome(route: Route): boolean {

@@ -6,6 +6,7 @@ import { focusWorkspaceTarget } from "../../../notifications/presentation/worksp
 import { askToRecoverClipTakes } from "../../../rootWindow/messageBoxes.ts";
 import { getRootWindow } from "../../../rootWindow/rootWindow.ts";
 import { areUrlsEquivalent } from "../../../servers/tabMatching.shared.ts";
+import { withServerOrigin } from "../../../servers/workspaceUrls.shared.ts";
 import { reloadView } from "../../../serverView/viewRequestHandlers.ts";
 import { getServerTabContents } from "../../../serverView/views/registry.ts";
 import {
@@ -76,9 +77,9 @@ export class ClipRecovery {
     const page = tab && getServerTabContents(tab);
     // A tab that already shows the recorder, for example for an earlier clip, is not loaded again by itself. Not
     // `getURL()`: while the recorder is still loading, a reload would bring back the previous document.
-    if (page && this.#donePages.get(page)?.() && areUrlsEquivalent(getDocumentUrl(page), url)) {
-      await reloadView(tab, await getRootWindow());
-    }
+    if (!page || !this.#donePages.get(page)?.()) return;
+    const shownUrl = withServerOrigin(serverUrl, getDocumentUrl(page));
+    if (areUrlsEquivalent(shownUrl, url)) await reloadView(tab, await getRootWindow());
   }
 
   /**

@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { runInNewContext } from "node:vm";
+import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../../../palvixProtocol/serviceHostNames.shared.ts";
 import {
   mountLoaded,
   SERVER_URL,
@@ -52,6 +54,24 @@ test("falls back to loadURL when the in-page chat switch fails, unless the page 
       tabId,
     );
   }
+});
+
+test("switches chat rooms in the page on the workspace's regional host", async () => {
+  const serverUrl = `https://larkspur.${PRODUCTION_ROOT}/`;
+  const regionalUrl = `https://larkspur.${REGIONAL_AUTHORITY}/`;
+  const page = await mountLoaded({ serverUrl, url: `${regionalUrl}chats/studio` });
+  const routes: string[] = [];
+  page.runScript = (code) =>
+    runInNewContext(code, {
+      location: new URL(page.url),
+      history: { pushState: (_state: unknown, _title: string, route: string) => routes.push(route) },
+      dispatchEvent: () => {},
+      Event,
+      PopStateEvent: Event,
+    });
+  navigate(`${serverUrl}chats/club`);
+  await settle();
+  assert.deepEqual([routes, page.calls], [["/chats/club"], []]);
 });
 
 test("loads another chat room without waiting for the present one", async () => {

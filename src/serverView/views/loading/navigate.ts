@@ -1,4 +1,3 @@
-import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../../servers/workspaceUrls.shared.ts";
 import {
@@ -70,13 +69,13 @@ function startLoad(navigation: Navigation): void {
  * A crashed page still reports its last URL, but a script in it would never settle. While a page loads, the web
  * application may not be there yet to react to the new route.
  */
-function canFastSwitchWithinChat({ webContents }: WorkspaceViewEntry, url: string): boolean {
-  const [from, to] = [tryParseUrl(webContents.getURL()), new URL(url)];
+function canFastSwitchWithinChat({ webContents, serverUrl }: WorkspaceViewEntry, url: string): boolean {
+  const pageUrl = webContents.getURL();
   return (
     !webContents.isCrashed() &&
     !webContents.isLoadingMainFrame() &&
-    from?.origin === to.origin &&
-    [from, to].every(({ pathname }) => pathname.startsWith(CHAT_PATH_PREFIX))
+    isWorkspaceNavigationUrlAllowed(pageUrl, serverUrl) &&
+    [pageUrl, url].every((chatUrl) => new URL(chatUrl).pathname.startsWith(CHAT_PATH_PREFIX))
   );
 }
 
@@ -86,16 +85,21 @@ async function switchWithinChat(navigation: Navigation): Promise<void> {
   const { webContents, key } = entry;
   const hasSameDocument = captureWorkspaceDocumentLifetime(webContents);
   const urlBefore = webContents.getURL();
-  const result: unknown = await runInDocument(webContents, buildChatSwitchScript(url)).catch(() => false);
+  const script = buildChatSwitchScript(urlBefore, url);
+  const result: unknown = await runInDocument(webContents, script).catch(() => false);
   if (result === true || !hasSameDocument() || !isStillWanted(navigation)) return;
   if (webContents.getURL() !== (typeof result === "string" ? result : urlBefore)) return;
   logger.warn("[wcv] fast chat-route switch failed; falling back to loadURL", { key, url });
   load(navigation);
 }
 
-/** The script returns true on success, false if the page has left the chat, or its URL after an error. */
-function buildChatSwitchScript(url: string): string {
-  const { origin, pathname, search, hash } = new URL(url);
+/**
+ * The script returns true on success, false if the page has left the chat, or its URL after an error. The page stays
+ * on its own origin, which may be the workspace's regional host.
+ */
+function buildChatSwitchScript(pageUrl: string, url: string): string {
+  const { origin } = new URL(pageUrl);
+  const { pathname, search, hash } = new URL(url);
   const literals = JSON.stringify({ origin, chatPath: CHAT_PATH_PREFIX, route: pathname + search + hash });
   return `(({ origin, chatPath, route }) => {
     if (location.origin !== origin || !location.pathname.startsWith(chatPath)) return false;
