@@ -52,20 +52,24 @@ function createShellCache() {
   power.on("resume", revalidate);
   power.on("unlock-screen", revalidate);
 
+  /** Returns the group of the URL's origin, if it has one. */
+  function register(workspaceSession: Session, rawUrl: string): ShellGroup | undefined {
+    const url = tryParseUrl(rawUrl);
+    const group = url && resolveEligibleShellGroup(url);
+    if (!group) return undefined;
+    targets.set(group, { session: cacheSession, origin: url.origin, group });
+    serving.register(workspaceSession, url.origin);
+    return group;
+  }
+
   return {
-    register(workspaceSession: Session, serverUrl: string): void {
-      const url = tryParseUrl(serverUrl);
-      const group = url && resolveEligibleShellGroup(url);
-      if (!group) return;
-      targets.set(group, { session: cacheSession, origin: url.origin, group });
-      serving.register(workspaceSession, url.origin);
-    },
+    register,
     attach(contents: WebContents): void {
       watchLoadsForFallback(contents, {
         handleConnectionFailure: (url) => serving.handleConnectionFailure(url),
         onLoaded(pageUrl) {
-          const url = tryParseUrl(pageUrl);
-          const group = url && resolveEligibleShellGroup(url);
+          // The service may have redirected the page to the workspace's regional host, which has its own group.
+          const group = register(contents.session, pageUrl);
           if (group) warmIfOnNetwork(group);
         },
       });

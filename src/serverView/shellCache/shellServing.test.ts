@@ -3,6 +3,7 @@ import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
 import { net, type Session, type WebContents } from "electron";
 import { ProtocolHandlers } from "../../../runtime/engine/network/protocolHandlers.ts";
+import { PRODUCTION_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import { flush } from "../../testing/testFetch.ts";
 import {
   answerDocument,
@@ -37,8 +38,10 @@ async function startServing(t: TestContext, { isWarm = true } = {}) {
     const protocol = new ProtocolHandlers();
     const fetch = async (_request: Request, init: { bypassCustomProtocolHandlers?: boolean }) =>
       new Response(init.bypassCustomProtocolHandlers ? "network" : "loop");
-    serving.register({ protocol, fetch } as unknown as Session, origin);
+    const session = { protocol, fetch } as unknown as Session;
+    serving.register(session, origin);
     return {
+      redirect: (to: string) => serving.register(session, to),
       isHandled: () => protocol.isProtocolHandled("https"),
       load: async (url: string, init?: RequestInit) => protocol.handlerFor(ORIGIN)!(new Request(url, init)),
     };
@@ -64,6 +67,13 @@ test("a group falls back only if two probes find no service and a build is store
       assert.deepEqual([await fail(), workspace.isHandled()], [fallsBack, fallsBack]);
     });
   }
+});
+
+test("a workspace whose pages are redirected to another group's host falls back with that group", async (t) => {
+  const { addWorkspace, fail } = await startServing(t);
+  const workspace = addWorkspace(`https://larkspur.${PRODUCTION_ROOT}`);
+  workspace.redirect(ORIGIN);
+  assert.deepEqual([await fail(), workspace.isHandled()], [true, true]);
 });
 
 test("in disk mode, stored assets and documents are answered and the rest is passed on", async (t) => {

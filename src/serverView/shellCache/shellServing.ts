@@ -29,8 +29,8 @@ interface ServingHooks {
 
 interface RegisteredSession {
   readonly session: Session;
-  readonly group: ShellGroup;
-  origin: string;
+  /** The latest origin in each group. A regional workspace has two, because the service redirects its pages. */
+  readonly origins: Map<ShellGroup, string>;
   isHandled: boolean;
 }
 
@@ -62,14 +62,11 @@ export class ShellStoreServing {
   register(session: Session, origin: string): void {
     const group = resolveEligibleShellGroup(new URL(origin));
     if (!group || this.#isDisposed) return;
-    const known = this.#sessions.get(session);
-    if (known) {
-      known.origin = origin;
-      return;
-    }
-    const entry = { session, group, origin, isHandled: false };
+    const entry = this.#sessions.get(session) ?? { session, origins: new Map(), isHandled: false };
     this.#sessions.set(session, entry);
-    if (!net.isOnline()) this.#setMode(group, "disk", "os-offline");
+    const isKnown = entry.origins.has(group);
+    entry.origins.set(group, origin);
+    if (!isKnown && !net.isOnline()) this.#setMode(group, "disk", "os-offline");
     this.#syncHandler(entry);
   }
 
@@ -105,13 +102,13 @@ export class ShellStoreServing {
     if (this.#isDisposed || this.getMode(group) === mode) return;
     if (mode === "disk") this.#diskGroups.add(group);
     else this.#diskGroups.delete(group);
-    for (const entry of this.#sessions.values()) if (entry.group === group) this.#syncHandler(entry);
+    for (const entry of this.#sessions.values()) this.#syncHandler(entry);
     this.#syncTicking();
     this.#hooks.onModeChange(group, mode, reason);
   }
 
   #syncHandler(entry: RegisteredSession): void {
-    const isWanted = this.#diskGroups.has(entry.group);
+    const isWanted = entry.origins.keys().some((group) => this.#diskGroups.has(group));
     if (isWanted === entry.isHandled) return;
     const { session } = entry;
     entry.isHandled = false;
@@ -182,7 +179,7 @@ export class ShellStoreServing {
     if (this.#isTicking) return;
     this.#isTicking = true;
     try {
-      for (const { group, origin } of this.#sessions.values()) {
+      for (const [group, origin] of this.#sessions.values().flatMap(({ origins }) => origins)) {
         if (this.#diskGroups.has(group) && (await this.#isReachable(origin))) {
           this.#setMode(group, "network", "origin-reachable");
         }
