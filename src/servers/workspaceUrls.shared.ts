@@ -47,12 +47,15 @@ export function buildCanonicalWorkspaceUrlForRoot(
   return isBound && isWorkspaceHost(hostname, label) ? `https://${hostname}/` : undefined;
 }
 
-/** Returns the page's sanitised URL, or the server URL if the page is off-origin or can't be stored. */
+/**
+ * Returns the page's sanitised URL on the server's origin, or the server URL if the page is not the workspace's or
+ * can't be stored.
+ */
 export function normalizeWorkspaceNavigationUrl(serverUrl: string, rawPageUrl: string): string {
   const server = tryParseUrl(serverUrl);
   const page = server && tryParseUrl(rawPageUrl, server.href);
   if (!page) return sanitizeWorkspaceUrlForPersistence(rawPageUrl);
-  const pageUrl = sanitizeWorkspaceUrlForPersistence(page.href);
+  const pageUrl = sanitizeWorkspaceUrlForPersistence(withServerOrigin(server.href, page.href));
   return tryParseUrl(pageUrl)?.origin === server.origin ? pageUrl : server.href;
 }
 

@@ -35,7 +35,7 @@ export function createFileLinks() {
       const page = listWebContentsByServerReference(serverId).find(canRequestDownload);
       if (!page || findServerById(getKnownServers(), serverId)?.userLoggedIn === false) continue;
       waiting.delete(key);
-      // The session's cookies may be only for the regional host, which the page shows.
+      // A regional workspace is signed in only on its regional host, which the page shows.
       page.downloadURL(withServerOrigin(page.getURL(), url));
     }
   }

@@ -4,7 +4,7 @@ import { tryNormalizeServer } from "../../servers/normalizeServer.shared.ts";
 import type { Server, ServerTab } from "../../servers/server.shared.ts";
 import { getServerId, WORKSPACE_USER_ID_PREFIX } from "../../servers/serverIdentity.shared.ts";
 import { canonicalizeWorkspaceTabs } from "../../servers/workspaceTabs.shared.ts";
-import { normalizeWorkspaceNavigationUrl, withServerOrigin } from "../../servers/workspaceUrls.shared.ts";
+import { normalizeWorkspaceNavigationUrl } from "../../servers/workspaceUrls.shared.ts";
 import type { ActionPayloads } from "../actionPayloads.shared.ts";
 import * as actions from "../actions.shared.ts";
 import { canonicalizeUrlReference, findServerIndexByReference, update } from "./serverPatches.shared.ts";
@@ -87,7 +87,7 @@ function reduceDidNavigate(
 ): Servers {
   const server = state[findServerIndexByReference(state, url)];
   if (!server || !pageUrl) return state;
-  const lastPath = normalizeWorkspaceNavigationUrl(server.url, withServerOrigin(server.url, pageUrl));
+  const lastPath = normalizeWorkspaceNavigationUrl(server.url, pageUrl);
   return update(state, url, { lastPath });
 }
 
