@@ -163,6 +163,33 @@ test("pages come back when their notifiers fail, and when they are not loaded on
   await waitFor("Tidewater's page", () => countPages("tidewater"));
 });
 
+test("the selected workspace's page keeps reloading if no notifier can replace it", async () => {
+  await selectWorkspace("Larkspur");
+  const page = await application.page(({ url, loading }) => url.includes("larkspur") && !loading);
+  const path = await page.evaluate<string>("location.pathname");
+  const restore = service.injectFault({ host: "larkspur.palvix.test", path }, { kind: "reset" });
+  await window.evaluate(`(() => {
+    const now = performance.now.bind(performance);
+    let skipped = 0;
+    performance.now = () => now() + skipped;
+    globalThis.skipMinute = () => { skipped += 60_000; };
+  })()`);
+  const readNotice = () => window.evaluate<string>(`document.querySelector(".notice")?.innerText ?? ""`);
+  /** Passes the time between the reloads, but not during one. */
+  const waitForNotice = (isExpected: (text: string) => boolean) =>
+    waitFor("the notice to change", async () => {
+      const { loading } = (await automation.pages.list()).find(({ id }) => id === page.id)!;
+      if (loading) return false;
+      await window.evaluate("skipMinute()");
+      return isExpected(await readNotice());
+    });
+  await automation.pages.crash(page.id);
+  await waitForNotice((text) => text.includes("Still no luck"));
+  restore();
+  await waitForNotice((text) => text === "");
+  await application.shownPage({ id: page.id, loading: false });
+});
+
 test("a background page that crashes reloads if no notifier can replace it, however slowly", async (t) => {
   const { id } = await application.page(({ url, loading }) => url.includes("tidewater") && !loading);
   await window.evaluate(`{

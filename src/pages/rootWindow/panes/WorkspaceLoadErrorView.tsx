@@ -26,6 +26,8 @@ const TEXTS = {
 interface WorkspaceLoadErrorViewProps {
   readonly failure: FailureKind | undefined;
   readonly isVisible: boolean;
+  /** True to reload the page every minute, also after `MAX_AUTO_RELOADS`. */
+  readonly keepsReloading: boolean;
   onReload(): void;
 }
 
@@ -33,13 +35,15 @@ interface WorkspaceLoadErrorViewProps {
  * Shown in place of a page that failed to load or crashed. While visible, it reloads automatically up to
  * `MAX_AUTO_RELOADS` times. It stays mounted between failures so that it keeps the attempt count.
  */
-export function WorkspaceLoadErrorView({ failure, isVisible, onReload }: WorkspaceLoadErrorViewProps) {
+export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
+  const { failure, isVisible, keepsReloading, onReload } = props;
   const [seconds, setSeconds] = useState(RELOAD_COUNTDOWN_SECONDS);
   const [attempts, setAttempts] = useState(0);
   const [isReloading, setReloading] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   const isShown = isVisible && failure !== undefined;
   const isExhausted = attempts >= MAX_AUTO_RELOADS;
+  const isCountingDown = isShown && (!isExhausted || keepsReloading);
   if (isReloading && !failure) setReloading(false);
 
   const reload = () => {
@@ -61,7 +65,7 @@ export function WorkspaceLoadErrorView({ failure, isVisible, onReload }: Workspa
   }, [failure, attempts]);
 
   useEffect(() => {
-    if (!isShown || isExhausted) return;
+    if (!isCountingDown) return;
     let countedUntil = performance.now();
     // Chromium runs the timers of a page that has been hidden for five minutes only once a minute.
     const timer = setInterval(() => {
@@ -70,7 +74,7 @@ export function WorkspaceLoadErrorView({ failure, isVisible, onReload }: Workspa
       countDown(elapsedSeconds);
     }, MS_PER_SECOND);
     return () => clearInterval(timer);
-  }, [isShown, isExhausted]);
+  }, [isCountingDown]);
 
   useEffect(() => {
     if (!isReloading) return;
@@ -101,7 +105,7 @@ export function WorkspaceLoadErrorView({ failure, isVisible, onReload }: Workspa
         </p>
       ) : (
         <Button ref={button} onClick={reload}>
-          {isExhausted ? t("loadingError.reload") : <ReloadCountdown seconds={seconds} />}
+          {isCountingDown ? <ReloadCountdown seconds={seconds} /> : t("loadingError.reload")}
         </Button>
       )}
     </section>

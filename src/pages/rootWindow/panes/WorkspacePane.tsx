@@ -65,7 +65,8 @@ export function WorkspacePane(props: WorkspacePaneProps) {
   // Without a notifier, only the home page delivers the workspace's badges, messages and calls.
   const isServed = useAtomValue(notifierServedWorkspacesAtom).includes(serverId);
   const isRetrying = load.isLoading && !hasMountFailed;
-  useMinutelyRetry(canRetry && !isRetrying && isHome && !isShown && !isServed, retry);
+  const mustKeepRetrying = isHome && !isServed && !isRetrying;
+  useMinutelyRetry(canRetry && !isShown && mustKeepRetrying, retry);
 
   return (
     <div ref={placeholderRef} className="workspace-pane" data-shown={isShown}>
@@ -74,6 +75,7 @@ export function WorkspacePane(props: WorkspacePaneProps) {
         key={load.finishedLoads}
         failure={failure}
         isVisible={isShown}
+        keepsReloading={mustKeepRetrying}
         onReload={retry}
       />
     </div>
