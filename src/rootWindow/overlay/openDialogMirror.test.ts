@@ -6,6 +6,7 @@ import {
   screenSharingSourceKindAtom,
 } from "../../state/live/screenSourcePresets.shared.ts";
 import { setNewUpdateVersion } from "../../state/live/updateStatus.shared.ts";
+import { rootWindowStateAtom, setRootWindowState } from "../../state/settings/settings.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
 import { desktopStore, internalDispatch, listen, markStoreReady } from "../../store/store.shared.ts";
 import {
@@ -83,6 +84,20 @@ test("an update offer waits for the open dialog, and returns after one that repl
     [openAbout, "about"],
     [closeAbout, null],
   ));
+
+test("hiding the window closes its dialog, and an update offer waits until the window is shown", () => {
+  const show = (visible: boolean) => () =>
+    setRootWindowState({ ...desktopStore.get(rootWindowStateAtom), visible });
+  return run(
+    [openAbout, "about"],
+    [show(false), null],
+    [offerUpdate, null],
+    [show(true), "update"],
+    [show(false), null],
+    [show(true), "update"],
+    [send(actions.UPDATE_DIALOG_DISMISSED), null],
+  );
+});
 
 test("a call postpones the update offer, also one that waits, and closes any other dialog", async (t) => {
   const closed: string[] = [];

@@ -7,6 +7,7 @@ import {
   setScreenSharingSourceKind,
 } from "../../state/live/screenSourcePresets.shared.ts";
 import { newUpdateVersionAtom } from "../../state/live/updateStatus.shared.ts";
+import { rootWindowStateAtom } from "../../state/settings/settings.shared.ts";
 import { isResponse } from "../../store/actionRecords.shared.ts";
 import type { DesktopAction } from "../../store/actions.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
@@ -23,8 +24,10 @@ import { setOverlayVisible } from "./overlayView.ts";
 
 const MAX_REQUEST_ID_LENGTH = 128;
 
-/** True while an update offer waits until no other dialog is open. */
+/** True while an update offer waits until the window is shown and no other dialog is open. */
 const isUpdatePendingAtom = atom(false);
+/** Not for a window that is minimised, or covered by others. */
+const isWindowHiddenAtom = atom((get) => !get(rootWindowStateAtom).visible);
 
 const isUpdatePending = () => desktopStore.get(isUpdatePendingAtom);
 const setUpdatePending = (isPending: boolean) => desktopStore.set(isUpdatePendingAtom, isPending);
@@ -37,7 +40,7 @@ function close(dialog: OpenDialogKey): void {
 
 /**
  * Updates `openDialogAtom` from actions. A newer dialog replaces the open one, except that an update offer,
- * which the user did not ask for, waits until no other dialog is open.
+ * which the user did not ask for, waits until the window is shown and no other dialog is open.
  */
 export function wireOpenDialogMirror(): Undo {
   let pickerRequestId: string | undefined;
@@ -82,7 +85,7 @@ export function wireOpenDialogMirror(): Undo {
   function presentUpdate(): void {
     const isWanted = mayPresent() && hasUpdateOffer();
     const current = getOpenDialog();
-    const mustWait = current !== null && current !== "update";
+    const mustWait = desktopStore.get(isWindowHiddenAtom) || (current !== null && current !== "update");
     setUpdatePending(isWanted && mustWait);
     if (isWanted && !mustWait) setOpenDialog("update");
   }
@@ -97,6 +100,19 @@ export function wireOpenDialogMirror(): Undo {
   function closeUpdate(): void {
     setUpdatePending(false);
     close("update");
+  }
+
+  /** An open dialog disables most items of the tray menu, which is what the user has while the window is hidden. */
+  function followWindow(): void {
+    const dialog = getOpenDialog();
+    if (!desktopStore.get(isWindowHiddenAtom)) {
+      presentPendingUpdate();
+    } else if (dialog === "update") {
+      setOpenDialog(null);
+      presentUpdate();
+    } else if (dialog !== null) {
+      dispatch({ type: DIALOG_DISMISSALS[dialog] });
+    }
   }
 
   function closeAny(): void {
@@ -138,6 +154,7 @@ export function wireOpenDialogMirror(): Undo {
       (action) => handlers[action.type]?.(action),
     ),
     desktopStore.sub(openDialogAtom, presentPendingUpdate),
+    desktopStore.sub(isWindowHiddenAtom, followWindow),
     desktopStore.sub(newUpdateVersionAtom, () => hasUpdateOffer() || closeUpdate()),
   );
 }
