@@ -5,6 +5,7 @@ import { mainI18n } from "../i18n/mainI18n.ts";
 import { setWebContentsViewHostWindow } from "../rootWindow/hostWindow.ts";
 import { setOverlayVisible } from "../rootWindow/overlay/overlayView.ts";
 import { registerRootWindow } from "../rootWindow/rootWindow.ts";
+import { lockRendererAtomWritesToPolicy } from "../store/atomSync.shared.ts";
 import { TestPage } from "../testing/testPages.ts";
 import { createControlAccess } from "./controlAccess.ts";
 import type { ControlSession } from "./controlSession.ts";
@@ -22,6 +23,15 @@ test("a page cannot ask again at once after a consent dialog that failed", async
   const { contents } = new TestPage(t).show();
   await assert.rejects(request(contents), /Closed/);
   assert.match((await request(contents)).error!, /wait a moment/);
+});
+
+test("asks for nothing if an administrator has locked computer control off", async (t) => {
+  const ask = t.mock.method(dialog, "showMessageBox", () => assert.fail("Asked")).mock;
+  lockRendererAtomWritesToPolicy(["isComputerControlEnabled"]);
+  t.after(() => lockRendererAtomWritesToPolicy([]));
+  const { request, enable } = createControlAccess(session);
+  const { contents } = new TestPage(t).show();
+  assert.deepEqual([(await request(contents)).success, await enable(), ask.callCount()], [false, false, 0]);
 });
 
 test("Enter does not allow control, and a page under a dialog cannot ask for it", async (t) => {

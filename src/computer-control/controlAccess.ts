@@ -6,6 +6,7 @@ import { isModalOverlayBlockingInput } from "../rootWindow/overlay/overlayView.t
 import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
 import { revealWindow } from "../rootWindow/visibility.ts";
 import { setIsComputerControlEnabled } from "../state/settings/settings.shared.ts";
+import { isAtomPolicyLocked } from "../store/atomSync.shared.ts";
 import { isActiveWorkspaceTabContents } from "../workspaceContents/workspaceContents.ts";
 import { describeMissingPermissions, requestComputerControlPermissions } from "./controlPermissions.ts";
 import type { ControlSession } from "./controlSession.ts";
@@ -27,6 +28,8 @@ export function createControlAccess(session: ControlSession) {
   let runningRequest: Promise<AccessOutcome> | undefined;
 
   const isClosing = () => session.isShutdownPending || isTerminalActionActive();
+  /** An administrator has decided, so there is nothing to ask the user. */
+  const isLockedOff = () => isAtomPolicyLocked("isComputerControlEnabled") && !session.isEnabled();
 
   async function runSetup<Result>(setUp: () => Promise<Result>): Promise<Result> {
     isSetupPending = true;
@@ -42,8 +45,7 @@ export function createControlAccess(session: ControlSession) {
     if (isClosing()) return { success: false };
     if (!isGranted) return fail(describeMissingPermissions());
     setIsComputerControlEnabled(true);
-    // The write is ignored if an administrator has locked the setting.
-    return session.isEnabled() ? { success: true } : fail(t("computerControl.actionFailed"));
+    return { success: true };
   }
 
   async function askUser(requester: WebContents): Promise<AccessOutcome> {
@@ -61,6 +63,7 @@ export function createControlAccess(session: ControlSession) {
   async function runAccessRequest(requester: WebContents): Promise<AccessOutcome> {
     if (isClosing()) return fail(t("computerControl.accessError.closing"));
     if (session.isReady()) return { success: true };
+    if (isLockedOff()) return fail(t("computerControl.actionFailed"));
     if (performance.now() < cooldownUntil) return fail(t("computerControl.accessError.cooldown"));
     if (isSetupPending) return fail(t("computerControl.accessError.inProgress"));
     let isGranted = false;
@@ -86,7 +89,7 @@ export function createControlAccess(session: ControlSession) {
     /** For the tray and the toolbar's menu, where choosing the item is the consent. */
     async enable(): Promise<boolean> {
       const window = getLiveRootWindow();
-      if (isSetupPending || isClosing() || !window) return false;
+      if (isSetupPending || isClosing() || isLockedOff() || !window) return false;
       revealWindow(window);
       return (await runSetup(() => askForPermissionsAndEnable(window))).success;
     },
