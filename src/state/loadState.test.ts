@@ -157,6 +157,20 @@ test("locks settings overridden by an administrator, and restores the user's val
   quit(free);
 });
 
+test("applies the overridden settings even if the saved state cannot be read", async (t) => {
+  const profile = useNewProfile(t);
+  fs.mkdirSync(join(profile, "state.db"));
+  fs.writeFileSync(join(profile, "overridden-settings.json"), '{"isFlashFrameEnabled":true}');
+  const { load } = await launch();
+  const { mergePersistableValues } = await load<typeof import("./loadState.ts")>("../state/loadState.ts");
+  await assert.rejects(mergePersistableValues(), /unable to open/);
+  const { getPersistedAtomValues, setIsFlashFrameEnabled } = await load<
+    typeof import("./settings/settings.shared.ts")
+  >("../state/settings/settings.shared.ts");
+  setIsFlashFrameEnabled(false);
+  assert.equal(getPersistedAtomValues().isFlashFrameEnabled, true);
+});
+
 test("ignores accounts in packaged settings and keeps the user's accounts and workspaces", async (t) => {
   const profile = useNewProfile(t);
   t.mock.method(app, "getAppPath", () => profile);

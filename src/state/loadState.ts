@@ -6,6 +6,7 @@ import { noteCredentialStoreAtLaunch } from "./credentials/protectedValues.ts";
 import { hasOpenSignIn } from "./credentials/signInRows.ts";
 import { getPalvixPreferences, hasPlaintextCredentials } from "./credentials/signInSealing.ts";
 import { consumePersistedStateRepairRequired } from "./database/database.ts";
+import type { StateValues } from "./database/stateJson.ts";
 import { hasUnreadableSignIns } from "./database/stateRow.ts";
 import {
   getPersistableSnapshot,
@@ -39,30 +40,45 @@ import {
 
 /**
  * Loads the saved state, the administrator's overrides and the packaged overrides into the store, in
- * increasing order of precedence. Throws without changing the store if the saved state may be intact but
- * cannot be read right now.
+ * increasing order of precedence. If the saved state may be intact but cannot be read right now, throws after
+ * applying the overridden settings.
  */
 export async function mergePersistableValues(): Promise<{ didRepairCorruptState: boolean }> {
   installCredentialPersistenceGuard();
   noteCredentialStoreAtLaunch();
-  const saved = getPersistedValues();
-  const didRepairCorruptState = consumePersistedStateRepairRequired();
   const administered = normalizeSettingsSource(await loadUserDataOverriddenSettings());
 
   // No `await` below this line, so that no action is dispatched between restoring the settings and the
   // slices.
-  const stored = normalizeSettingsSource(saved);
   const packaged = normalizeSettingsSource(getPackagedSettings());
-  seedPersistedAtoms({ ...stored, ...administered, ...packaged });
-  lockOverriddenSettings({ ...administered, ...packaged }, stored);
+  const overrides = { ...administered, ...packaged };
+  const saved = getSavedValues(overrides);
+  const didRepairCorruptState = consumePersistedStateRepairRequired();
+  const stored = normalizeSettingsSource(saved);
+  applySettings(stored, overrides);
   restoreRootWindowState();
-  keepOneBarVisible();
   restoreSlices(mergeSlices(stored, packaged));
 
   if (didRepairCorruptState || settingsContainMalformedState(saved) || containsUrlCredentials(stored)) {
     persistValuesAndSanitizeStorage(getPersistableSnapshot());
   }
   return { didRepairCorruptState };
+}
+
+function getSavedValues(overrides: SettingsSource): StateValues {
+  try {
+    return getPersistedValues();
+  } catch (error) {
+    // The application then runs with the default settings, but never without the overrides.
+    applySettings({}, overrides);
+    throw error;
+  }
+}
+
+function applySettings(stored: SettingsSource, overrides: SettingsSource): void {
+  seedPersistedAtoms({ ...stored, ...overrides });
+  lockOverriddenSettings(overrides, stored);
+  keepOneBarVisible();
 }
 
 /** The window always starts focused and never in full screen, regardless of the saved state. */
