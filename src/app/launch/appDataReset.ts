@@ -6,14 +6,23 @@ import { relaunchAppWithPolicy } from "../../lifecycle/relaunch.ts";
 import { reopenMainLogFile } from "../../logging/logFile.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { removeDurably, writeAtomically } from "../../platform/files/durableFiles.ts";
+import { OVERRIDDEN_SETTINGS_FILE_NAME } from "../../state/settings/overriddenSettings.ts";
 import { forgetStartupSettings } from "../../state/settings/startupSettings.ts";
 
 const logger = createLogger("app");
 
 export const RESET_APP_DATA_SWITCH = "--reset-app-data";
 
-/** Chromium already has these open: the crash handler's folder and the single-instance lock. */
-const RESET_KEPT_ENTRIES = ["Crashpad", "lockfile", "SingletonCookie", "SingletonLock", "SingletonSocket"];
+const RESET_KEPT_ENTRIES = [
+  // Chromium already has these open: the crash handler's folder and the single-instance lock.
+  "Crashpad",
+  "lockfile",
+  "SingletonCookie",
+  "SingletonLock",
+  "SingletonSocket",
+  // Belongs to the administrator.
+  OVERRIDDEN_SETTINGS_FILE_NAME,
+];
 
 /**
  * Marker file that exists while a reset is in progress. If it is found at start-up, the reset was interrupted

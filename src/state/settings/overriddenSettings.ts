@@ -15,7 +15,7 @@ type Settings = Readonly<Record<string, unknown>>;
 /**
  * Name of both override files: the administrator's in `userData`, and an optional one packaged with the app.
  */
-const FILE_NAME = "overridden-settings.json";
+export const OVERRIDDEN_SETTINGS_FILE_NAME = "overridden-settings.json";
 
 /** Settings that the administrator's file may override. The packaged file may override any setting. */
 const OVERRIDABLE_SETTING_KEYS: ReadonlySet<string> = new Set([
@@ -44,7 +44,7 @@ const OVERRIDABLE_SETTING_KEYS: ReadonlySet<string> = new Set([
 const packagedSettings = readPackagedSettings();
 
 function readPackagedSettings(): Settings {
-  const text = readPackagedFile(join(app.getAppPath(), FILE_NAME));
+  const text = readPackagedFile(join(app.getAppPath(), OVERRIDDEN_SETTINGS_FILE_NAME));
   const settings: unknown = text === undefined ? {} : JSON.parse(text);
   // Fail hard: a build with packaged overrides must not run without them.
   if (!isRecord(settings)) throw new Error("Packaged settings override must be a JSON object");
@@ -69,7 +69,8 @@ export async function loadUserDataOverriddenSettings(): Promise<Settings> {
   try {
     return pickOverridable(await readBoundedJsonObjectFile(getAdministratorFilePath()));
   } catch (error) {
-    if (getErrorCode(error) !== "ENOENT") logger.warn(`Ignoring an invalid ${FILE_NAME}:`, error);
+    if (getErrorCode(error) !== "ENOENT")
+      logger.warn(`Ignoring an invalid ${OVERRIDDEN_SETTINGS_FILE_NAME}:`, error);
     return {};
   }
 }
@@ -97,7 +98,7 @@ function readUserOverridesSync(): Settings {
 }
 
 function getAdministratorFilePath(): string {
-  return join(app.getPath("userData"), FILE_NAME);
+  return join(app.getPath("userData"), OVERRIDDEN_SETTINGS_FILE_NAME);
 }
 
 function pickOverridable(settings: Settings): Settings {
