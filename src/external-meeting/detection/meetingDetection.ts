@@ -28,16 +28,19 @@ const logger = createLogger("external-meeting");
 /** How long the start of a take waits for the choice of a microphone. */
 const BUILT_IN_MICROPHONE_WAIT_MS = 300;
 
-interface Detector<Found> {
-  /** Calls `onFound` for each new meeting. Does nothing if the detector is running. */
-  start(onFound: (found: Found) => void): void;
+interface Detector {
   stop(): void;
   pollNow(): void;
   suppressFor(milliseconds: number): void;
 }
 
 /** Reports applications that begin to use the microphone. */
-interface AppDetector extends Detector<DetectedMeeting> {
+interface AppDetector extends Detector {
+  /**
+   * Calls `onFound` for each new meeting, except those for which `isSuppressed` returns true. Does nothing if the
+   * detector is running.
+   */
+  start(onFound: (found: DetectedMeeting) => void, isSuppressed: (meeting: DetectedMeeting) => boolean): void;
   /** Also ends the helper that watches the microphone. */
   dispose(): void;
   /** Does not report the application again for this long, nor while it keeps using the microphone. */
@@ -49,7 +52,9 @@ interface AppDetector extends Detector<DetectedMeeting> {
 }
 
 /** Reports meetings of the workspace's calendar that are about to start. */
-interface CalendarDetector extends Detector<CalendarOccurrence> {
+interface CalendarDetector extends Detector {
+  /** Calls `onFound` for each new meeting. Does nothing if the detector is running. */
+  start(onFound: (found: CalendarOccurrence) => void): void;
   /** Switches to another workspace's calendar, which stops the detector. */
   setContext(workspaceKey: string | null): void;
   /** Treats the meetings that start now as answered. */

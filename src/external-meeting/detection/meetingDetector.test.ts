@@ -23,6 +23,7 @@ function createDetector(t: TestContext, { isWatched = false } = {}) {
     retryAt: 0,
     isUnattended: false,
     detectsUnknown: false,
+    suppressed: [] as string[],
     polls: [] as number[],
     detected: [] as string[],
     availability: [] as string[],
@@ -57,7 +58,10 @@ function createDetector(t: TestContext, { isWatched = false } = {}) {
     detector,
     state,
     async start() {
-      detector.start(({ platform }) => state.detected.push(`${getTime()} ${platform}`));
+      detector.start(
+        ({ platform }) => state.detected.push(`${getTime()} ${platform}`),
+        ({ platform }) => state.suppressed.includes(platform),
+      );
       await settle();
     },
     /** Lets seconds pass, and changes which applications use the microphone first. */
@@ -128,9 +132,10 @@ test("a retained application is reported after a break and the end of the retent
   detector.stop();
 });
 
-test("reports one application at a time, known ones first", async (t) => {
+test("reports one application at a time, known ones first, and passes over suppressed ones", async (t) => {
   const { detector, state, start, wait, takeDetected } = createDetector(t);
-  state.active = ["Zoom", "Audio Tool", "Microsoft Teams"];
+  state.active = ["Zoom", "Slack", "Audio Tool", "Microsoft Teams"];
+  state.suppressed = ["Slack"];
   state.detectsUnknown = true;
   await start();
   await wait(60);

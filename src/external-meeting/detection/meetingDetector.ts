@@ -31,6 +31,7 @@ interface MeetingDetectorOptions {
 /** From one `start` to the next `stop`. */
 interface Run {
   readonly onDetected: (meeting: DetectedMeeting) => void;
+  readonly isSuppressed: (meeting: DetectedMeeting) => boolean;
   watch?: MicrophoneWatch;
   timer?: NodeJS.Timeout;
   isPolling: boolean;
@@ -52,10 +53,13 @@ export class MeetingDetector {
     this.#options = options;
   }
 
-  start(onDetected: (meeting: DetectedMeeting) => void): void {
+  start(
+    onDetected: (meeting: DetectedMeeting) => void,
+    isSuppressed: (meeting: DetectedMeeting) => boolean,
+  ): void {
     const { microphoneUsers } = this.#options;
     if (this.#run || microphoneUsers.isUnsupported) return;
-    const run: Run = { onDetected, isPolling: false, hasMissedChange: false };
+    const run: Run = { onDetected, isSuppressed, isPolling: false, hasMissedChange: false };
     this.#run = run;
     this.#lastPollAt = 0;
     microphoneUsers.resetBackoff();
@@ -162,7 +166,10 @@ export class MeetingDetector {
     const relevant = processes.filter(
       ({ name }) => includesUnknown || normalizeExternalMeetingAppName(name) !== undefined,
     );
-    const chosen = selectBestMeetingProcess(this.#sessions.observe(relevant, now));
+    const started = this.#sessions.observe(relevant, now);
+    const chosen = selectBestMeetingProcess(
+      started.filter((process) => !run.isSuppressed(detectedMeetingFromProcess(process))),
+    );
     const delay = this.#getNextDelay(run, now);
     if (chosen) {
       logger.debug("Application started an input stream — triggering detection");

@@ -73,7 +73,12 @@ export class DetectionAdmission {
     if (!this.shouldRunDetector()) return;
     const { appDetector, calendarDetector } = this.#options.detection;
     this.syncCalendarWorkspaceContext(resolveCurrentWorkspaceTarget());
-    if (isAppDetectionSupported()) appDetector.start((meeting) => this.#report(meeting));
+    if (isAppDetectionSupported()) {
+      appDetector.start(
+        (meeting) => this.#report(meeting),
+        (meeting) => this.#isSuppressed(meeting),
+      );
+    }
     calendarDetector.start((event) => this.#report(toCalendarDetectedMeeting(event)));
   }
 
@@ -149,7 +154,7 @@ export class DetectionAdmission {
 
   async #onMeetingDetected(detected: DetectedMeeting): Promise<void> {
     logger.info("Meeting activity detected");
-    const workspaceIdentity = this.#admitDetectedMeeting(detected);
+    const workspaceIdentity = this.#admitDetectedMeeting();
     if (!workspaceIdentity) {
       this.#releaseCalendarEvent(detected, this.#calendarWorkspaceKey);
       return;
@@ -178,7 +183,7 @@ export class DetectionAdmission {
   }
 
   /** Returns the workspace to offer the meeting in, or undefined if it must not be offered. */
-  #admitDetectedMeeting(meeting: DetectedMeeting): WorkspaceIdentity | undefined {
+  #admitDetectedMeeting(): WorkspaceIdentity | undefined {
     const refuse = (reason: string) => {
       logger.debug(`Ignoring detection — ${reason}`);
       return undefined;
@@ -189,11 +194,11 @@ export class DetectionAdmission {
     }
     const target = resolveCurrentWorkspaceTarget();
     if (!target) return refuse("no Zorbel workspace is available");
-    if (this.#isDetectedSourceSuppressed(meeting)) return refuse("muted or already dismissed");
     return getWorkspaceIdentity(target);
   }
 
-  #isDetectedSourceSuppressed({ processName, processIdentity }: DetectedMeeting): boolean {
+  /** True if the user has muted the application, or has already dismissed this use of the microphone. */
+  #isSuppressed({ processName, processIdentity }: DetectedMeeting): boolean {
     const mutedApps = desktopStore.get(externalMeetingMutedAppsAtom);
     if (
       isAppSpecificExternalMeetingSource(processName) &&
