@@ -67,7 +67,8 @@ export class LaunchAtLogin {
     if (status !== "requires-approval" && status !== "not-found") return;
     const { type, texts, warning } = MAC_STATUS_GUIDANCE[status];
     logger.warn(warning);
-    if (this.#hasShownMacLoginItemStatus) return;
+    // The user cannot change a locked setting, and would see the dialog at every start.
+    if (this.#hasShownMacLoginItemStatus || isAtomPolicyLocked("isLaunchAtLoginEnabled")) return;
     this.#hasShownMacLoginItemStatus = true;
     const options: MessageBoxOptions = {
       type,

@@ -168,7 +168,11 @@ test("macOS: a login item that needs approval is explained once, and the prefere
     return { response: 0 };
   });
   controls.system.setStatusOfNewLoginItem("requires-approval");
-  prepareLogin(t)(false);
+  const start = prepareLogin(t);
+  start(true, { isLocked: true });
+  await nextTurn();
+  assert.deepEqual(shown, [], "the user cannot change a locked setting");
+  start(false);
   for (const isEnabled of [true, false, true]) setIsLaunchAtLoginEnabled(isEnabled);
   await nextTurn();
   assert.deepEqual(
