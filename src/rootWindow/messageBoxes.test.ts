@@ -87,6 +87,7 @@ test("dismissing the external protocol dialog denies the link and honours the ch
   answer = { response: 1, checkboxChecked: true };
   const decision = await messageBoxes.askForOpeningExternalProtocol(
     new URL("meet:room"),
+    true,
     createWindow("on screen"),
   );
   assert.deepEqual(decision, { allowed: false, dontAskAgain: true });
@@ -119,7 +120,7 @@ test("during shutdown, shows no dialog and resolves each prompt to its default r
     messageBoxes.askUpdateInstall("2.8.0"),
     messageBoxes.askToRecoverClipTakes(2),
     messageBoxes.askToDownloadArm64Build(),
-    messageBoxes.askForOpeningExternalProtocol(new URL("meet:room"), window),
+    messageBoxes.askForOpeningExternalProtocol(new URL("meet:room"), true, window),
     messageBoxes.notifyUpdateStillChecking(),
   ]);
   releaseTerminalAction("relaunch");

@@ -227,6 +227,7 @@ export interface ProtocolDecision {
 
 export async function askForOpeningExternalProtocol(
   url: URL,
+  canRemember: boolean,
   parent?: BrowserWindow,
 ): Promise<ProtocolDecision> {
   const answer = await showDialog({
@@ -236,7 +237,7 @@ export async function askForOpeningExternalProtocol(
     title: t("dialog.openingExternalProtocol.title"),
     message: t("dialog.openingExternalProtocol.message", { protocol: url.protocol }),
     detail: t("dialog.openingExternalProtocol.detail", { url: url.href }),
-    checkboxLabel: t("dialog.openingExternalProtocol.dontAskAgain"),
+    checkboxLabel: canRemember ? t("dialog.openingExternalProtocol.dontAskAgain") : undefined,
     checkboxChecked: false,
     buttons: [t("dialog.openingExternalProtocol.yes"), t("dialog.openingExternalProtocol.no")],
     defaultId: 1,

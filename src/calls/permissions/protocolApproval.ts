@@ -6,6 +6,7 @@ import {
   setExternalProtocolPermission,
 } from "../../state/settings/externalProtocols.ts";
 import { externalProtocolsAtom } from "../../state/settings/workspaceSettings.shared.ts";
+import { isAtomPolicyLocked } from "../../store/atomSync.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 
 const ALWAYS_ALLOWED_PROTOCOLS = ["http:", "https:", "mailto:", "tel:"];
@@ -21,7 +22,8 @@ export async function isProtocolAllowed(rawUrl: string): Promise<boolean> {
   const remembered = desktopStore.get(externalProtocolsAtom)[protocol];
   if (remembered !== undefined && canBeRemembered(remembered)) return remembered;
 
-  const { allowed, dontAskAgain } = await askForOpeningExternalProtocol(url);
+  const canRemember = !isAtomPolicyLocked("externalProtocols");
+  const { allowed, dontAskAgain } = await askForOpeningExternalProtocol(url, canRemember);
   if (dontAskAgain && canBeRemembered(allowed)) setExternalProtocolPermission(protocol, allowed);
   return allowed;
 }

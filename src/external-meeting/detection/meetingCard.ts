@@ -16,6 +16,7 @@ import {
   setIsExternalMeetingDetectionEnabled,
 } from "../../state/settings/externalMeetingSettings.shared.ts";
 import { EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED } from "../../store/actions.shared.ts";
+import { isAtomPolicyLocked } from "../../store/atomSync.shared.ts";
 import { desktopStore, dispatch } from "../../store/store.shared.ts";
 import {
   isAppSpecificExternalMeetingSource,
@@ -152,7 +153,10 @@ function buildCardMenu(
   return [
     ...items,
     { type: "separator" },
-    item(getDetectionToggleLabel(isEnabled), () => setIsExternalMeetingDetectionEnabled(!isEnabled)),
+    {
+      ...item(getDetectionToggleLabel(isEnabled), () => setIsExternalMeetingDetectionEnabled(!isEnabled)),
+      enabled: !isAtomPolicyLocked("isExternalMeetingDetectionEnabled"),
+    },
     item(t("externalMeetingNotification.menu.changeSettings"), openTranscribeSettings),
   ];
 }

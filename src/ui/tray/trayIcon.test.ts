@@ -154,10 +154,11 @@ test("a setting that an administrator has locked on stays ticked", async (t) => 
   const { root } = await setUpTray(t, "darwin", { isControlLocked: true });
   root.setIsComputerControlEnabled(true);
   root.lockRendererAtomWritesToPolicy(["isExternalMeetingDetectionEnabled"]);
-  for (const id of ["allowComputerControl", "detectMeetings"]) {
-    menu.pick(id);
-    assert.equal(menu.item(id)?.checked, true);
-  }
+  root.setOpenDialog("about");
+  root.setOpenDialog(null);
+  assert.partialDeepStrictEqual(menu.item("detectMeetings"), { checked: true, enabled: false });
+  menu.pick("allowComputerControl");
+  assert.equal(menu.item("allowComputerControl")?.checked, true);
 });
 
 test("Windows: an open menu is rebuilt only after it closes, and progress never rebuilds it", async (t) => {

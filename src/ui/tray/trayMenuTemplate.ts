@@ -25,6 +25,7 @@ import {
   TRAY_SHOW_SHARING_CONTROLS_CLICKED,
   TRAY_STOP_SHARING_CLICKED,
 } from "../../store/actions.shared.ts";
+import { isAtomPolicyLocked } from "../../store/atomSync.shared.ts";
 import { desktopStore, dispatch } from "../../store/store.shared.ts";
 import { createLiveTranscriptionItems } from "../menus/appMenu.ts";
 import {
@@ -132,10 +133,10 @@ function createMeetingDetectionItems(rebuildMenu: () => void): MenuEntry[] {
       label: t(detectsApps ? "menus.autoDetectedMeetings" : "menus.calendarMeetingReminders"),
       type: "checkbox",
       checked: desktopStore.get(isExternalMeetingDetectionEnabledAtom),
-      enabled: canStartAction(),
+      enabled: canStartAction() && !isAtomPolicyLocked("isExternalMeetingDetectionEnabled"),
       click({ checked }) {
         if (!isTerminalActionActive()) setIsExternalMeetingDetectionEnabled(checked);
-        // Electron has already toggled the checkbox, but an administrator may have locked the setting.
+        // Electron has already toggled the checkbox.
         if (desktopStore.get(isExternalMeetingDetectionEnabledAtom) !== checked) rebuildMenu();
       },
     },
@@ -174,7 +175,7 @@ function createComputerControlItems(control: TrayComputerControl, rebuildMenu: (
       type: "checkbox",
       checked: isEnabled,
       // The user must always be able to turn it off.
-      enabled: isEnabled || canStartAction(),
+      enabled: isEnabled || (canStartAction() && !isAtomPolicyLocked("isComputerControlEnabled")),
       click: ({ checked }) => (checked ? enable() : turnOff()),
     },
     ...onlyIf(control.isActive(), {
