@@ -26,16 +26,21 @@ type Seed = DesktopIpcArgs<typeof SEED_CHANNEL>[0]["workspaces"][number];
 export class SessionRepairBudget {
   readonly #repairTimes = new Map<string, number[]>();
 
-  tryConsume(partition: string): boolean {
-    const repairTimes = this.#repairTimes.get(partition) ?? [];
-    const recent = repairTimes.filter((time) => isRecent(time, SESSION_REPAIR_WINDOW_MS));
-    if (recent.length >= SESSION_REPAIR_LIMIT) return false;
-    this.#repairTimes.set(partition, [...recent, Date.now()]);
-    return true;
+  isExhausted(partition: string): boolean {
+    return this.#getRecent(partition).length >= SESSION_REPAIR_LIMIT;
+  }
+
+  consume(partition: string): void {
+    this.#repairTimes.set(partition, [...this.#getRecent(partition), Date.now()]);
   }
 
   reset(partition: string): void {
     this.#repairTimes.delete(partition);
+  }
+
+  #getRecent(partition: string): number[] {
+    const repairTimes = this.#repairTimes.get(partition) ?? [];
+    return repairTimes.filter((time) => isRecent(time, SESSION_REPAIR_WINDOW_MS));
   }
 }
 
@@ -59,7 +64,7 @@ export async function seedWorkspaces(
   entries: readonly WorkspaceEntry[],
   context: SeedingContext,
 ): Promise<SeedingOutcome> {
-  const { seeds, budgetExhausted, hasSkipped } = buildWorkspaceSessionSeeds(entries, context);
+  const { seeds, limitedRepairs, budgetExhausted, hasSkipped } = buildWorkspaceSessionSeeds(entries, context);
   const hydrated = new Set<string>();
   if (seeds.length === 0) return { hydrated, budgetExhausted, hasFailed: hasSkipped };
 
@@ -77,11 +82,12 @@ export async function seedWorkspaces(
     if (!success) logger.warn("Some workspace auth cookies failed to seed:", failures);
     for (const { partition } of seeds) hydrated.add(partition);
     for (const { partition } of failures) hydrated.delete(partition);
-    return {
-      hydrated,
-      budgetExhausted,
-      hasFailed: hasSkipped || failures.some(({ permanent }) => !permanent),
-    };
+    const retryable = new Set(failures.flatMap(({ partition, permanent }) => (permanent ? [] : partition)));
+    // A repair that failed for the moment does not reload the workspace, and must be tried until it succeeds.
+    for (const partition of limitedRepairs) {
+      if (!retryable.has(partition)) context.repairBudget.consume(partition);
+    }
+    return { hydrated, budgetExhausted, hasFailed: hasSkipped || retryable.size > 0 };
   } catch (error) {
     logger.warn("Failed to seed workspace auth sessions:", error);
     return { hydrated, budgetExhausted, hasFailed: true };
@@ -93,6 +99,8 @@ function buildWorkspaceSessionSeeds(
   { snapshot, freshLogin, repairBudget }: SeedingContext,
 ) {
   const seeds = new Map<string, Seed>();
+  /** Partitions whose repairs count towards the budget. */
+  const limitedRepairs = new Set<string>();
   const budgetExhausted = new Set<string>();
   let hasSkipped = false;
   for (const entry of entries) {
@@ -101,12 +109,13 @@ function buildWorkspaceSessionSeeds(
     if (previous?.userLoggedIn) repairBudget.reset(partition);
     const isFreshLogin = entry.accountUserHash === freshLogin?.userHash;
     const needsRepair = previous?.serverUrl !== entry.serverUrl || hasLostSession(previous);
+    const isLimitedRepair = needsRepair && !isFreshLogin;
 
     const seed = toSeed(entry, snapshot.getServer(serverId), isFreshLogin || needsRepair);
     if (!seed) {
       logger.warn("Skipped a workspace whose session cannot be seeded", { serverId });
       hasSkipped = true;
-    } else if (needsRepair && !isFreshLogin && !repairBudget.tryConsume(partition)) {
+    } else if (isLimitedRepair && repairBudget.isExhausted(partition)) {
       logger.warn(
         "Workspace session repair budget exhausted; leaving it signed out until the window passes",
         {
@@ -116,9 +125,10 @@ function buildWorkspaceSessionSeeds(
       budgetExhausted.add(partition);
     } else {
       seeds.set(partition, seed);
+      if (isLimitedRepair) limitedRepairs.add(partition);
     }
   }
-  return { seeds: [...seeds.values()], budgetExhausted, hasSkipped };
+  return { seeds: [...seeds.values()], limitedRepairs, budgetExhausted, hasSkipped };
 }
 
 /** Returns undefined for a seed that would make the main process refuse the whole request. */

@@ -207,6 +207,23 @@ test("only a temporary seeding failure asks for a retry, and neither signs the w
   }
 });
 
+test("a workspace is repaired after any number of temporary failures", async (t) => {
+  const { main, syncWorkspaces } = await setUp(t);
+  signOutOf("larkspur");
+  const { partition } = findServer("larkspur");
+  const succeed = main.handlers[SEED];
+  const failures = [
+    () => ({ success: false, failures: [{ partition }] }),
+    () => Promise.reject(new Error("No answer")),
+  ];
+  for (const fail of [...failures, ...failures]) {
+    main.handlers[SEED] = fail;
+    assert.equal(await syncWorkspaces(), false);
+  }
+  main.handlers[SEED] = succeed;
+  assert.deepEqual([await syncWorkspaces(), findServer("larkspur").userLoggedIn], [true, true]);
+});
+
 test("a seed that the main process would refuse does not hold up the others", async (t) => {
   const { memberships, syncWorkspaces, listLastSeeds } = await setUp(t);
   memberships.mara[0] = createMembership(1, { domain: `${"long.".repeat(4000)}example` });
