@@ -53,7 +53,7 @@ test("syncs once for each token, and once more when a workspace loses its sessio
   assert.equal(sync.times.length, 3);
 });
 
-test("backs off up to a minute, also across tokens, and starts over when the network returns", async (t) => {
+test("backs off up to a minute, also across tokens and offline, and starts over when the network returns", async (t) => {
   const { main, sync, signInWith, waitSeconds } = setUp(t);
   sync.isSuccessful = false;
   await signInWith("first");
@@ -63,10 +63,11 @@ test("backs off up to a minute, also across tokens, and starts over when the net
   assert.deepEqual(sync.times.splice(0), [0, 5, 15, 16, 56, 116, 176]);
 
   main.setOnline(false);
+  await signInWith("third");
   await waitSeconds(124);
   main.setOnline(true);
   await waitSeconds(5);
-  assert.deepEqual(sync.times, [300, 305]);
+  assert.deepEqual(sync.times, [236, 296, 300, 305]);
 });
 
 test("without an access token, the session stays if the main process may hold a credential", async (t) => {

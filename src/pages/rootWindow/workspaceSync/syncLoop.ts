@@ -6,6 +6,7 @@ import { listenToWindow } from "../../kit/windowEvents.ts";
 const logger = createLogger("ui/Shell");
 
 export const RETRY_BASE_MS = 5000;
+const MAX_RETRY_MS = MS_PER_MINUTE;
 
 /** Share one between loops, so that a loop started after a failing one continues its back-off. */
 export interface RetryState {
@@ -13,8 +14,9 @@ export interface RetryState {
 }
 
 /**
- * Calls `attempt` now and, with back-off, until it resolves to true. Skips attempts while offline, and makes
- * one on every 'online' event until stopped, even after a success.
+ * Calls `attempt` now and, with back-off, until it resolves to true. Also makes an attempt on every 'online'
+ * event until stopped, even after a success. While offline, still makes one a minute, because with some VPNs
+ * `navigator.onLine` stays false.
  */
 export function startWorkspaceSyncLoop(
   attempt: () => Promise<boolean>,
@@ -27,7 +29,7 @@ export function startWorkspaceSyncLoop(
 
   async function run(): Promise<void> {
     clearTimeout(timer);
-    if (isRunning || !navigator.onLine) return;
+    if (isRunning) return;
     isRunning = true;
     const hasSucceeded = await attempt().catch((error) =>
       logger.warn("Workspace sync attempt failed:", error),
@@ -38,7 +40,8 @@ export function startWorkspaceSyncLoop(
       retry.retryAttempt = 0;
       onSuccess();
     } else {
-      timer = setTimeout(run, Math.min(RETRY_BASE_MS * 2 ** retry.retryAttempt, MS_PER_MINUTE));
+      const backoff = Math.min(RETRY_BASE_MS * 2 ** retry.retryAttempt, MAX_RETRY_MS);
+      timer = setTimeout(run, navigator.onLine ? backoff : MAX_RETRY_MS);
       retry.retryAttempt += 1;
     }
   }
@@ -47,7 +50,8 @@ export function startWorkspaceSyncLoop(
     retry.retryAttempt = 0;
     void run();
   });
-  void run();
+  if (navigator.onLine) void run();
+  else timer = setTimeout(run, MAX_RETRY_MS);
   return () => {
     isStopped = true;
     stopListening();
