@@ -27,7 +27,12 @@ import { EnvironmentSwitch } from "./environmentSwitch.ts";
 import { ProviderButton } from "./ProviderButton.tsx";
 import { AppleMark, GoogleMark, MicrosoftMark } from "./providerMarks.tsx";
 import { type Provider, SignInFlow, type SignInState } from "./signInFlow.ts";
-import { getReconnectName, reconnectTargetAtom, returnServerIdAtom } from "./signInTargets.ts";
+import {
+  accountToSetUpAtom,
+  getReconnectName,
+  reconnectTargetAtom,
+  returnServerIdAtom,
+} from "./signInTargets.ts";
 import { useFocusReturn } from "./useFocusReturn.ts";
 import "./loginView.css";
 
@@ -51,6 +56,7 @@ export function LoginView() {
   const { isSwitching = false } = useAtomValue(environment.state.atom);
   const isLoading = useRootStateSelector(({ palvix }) => palvix.isLoading);
   const returnServerId = useAtomValue(returnServerIdAtom);
+  const accountToSetUp = useAtomValue(accountToSetUpAtom);
   const isOnline = useIsOnline();
 
   const isPending = state.pendingProvider !== undefined;
@@ -86,6 +92,9 @@ export function LoginView() {
       <AuthChromeBar>
         {returnServerId && (
           <BackButton label={t("login.backToWorkspace")} onClick={() => flow.goBackTo(returnServerId)} />
+        )}
+        {!returnServerId && accountToSetUp && (
+          <BackButton label={t("workspace.setup.back")} onClick={() => flow.goBackToSetup()} />
         )}
       </AuthChromeBar>
       <AuthLayout>

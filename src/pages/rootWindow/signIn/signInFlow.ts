@@ -19,7 +19,7 @@ import { type CompleteLogin, loginFlowActiveAtom } from "./loginCompletion.ts";
 import { pauseWorkspaceNetwork, resumeWorkspaceNetwork } from "./networkPause.ts";
 import { createScreenState } from "./screenState.ts";
 import { describeError, describeErrorText, isCancellation } from "./signInErrorTexts.ts";
-import { getReconnectName, reconnectTargetAtom } from "./signInTargets.ts";
+import { getReconnectName, isAddingAccountAtom, reconnectTargetAtom } from "./signInTargets.ts";
 
 const logger = createLogger("ui/LoginView");
 
@@ -206,6 +206,12 @@ export class SignInFlow {
   goBackTo(serverId: string): void {
     void this.cancel();
     selectWorkspace(serverId);
+  }
+
+  /** Returns to the set-up screen, on which the user chose "Add Another Account". */
+  goBackToSetup(): void {
+    void this.cancel();
+    desktopStore.set(isAddingAccountAtom, false);
   }
 }
 

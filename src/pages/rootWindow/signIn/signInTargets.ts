@@ -22,14 +22,17 @@ export const reconnectTargetAtom = atom((get) => {
 /** True if the user chose "Add Another Account", until they leave the screen or the account is added. */
 export const isAddingAccountAtom = atom(false);
 
-/** The active account, if it has no workspace and its set-up screen should be shown. */
-export const setupAccountAtom = atom((get) => {
+/** The active account, if it has no workspace. */
+export const accountToSetUpAtom = atom((get) => {
   const state = get(rootStateAtom);
   const { isAuthenticated, userHash } = state.palvix;
   if (!isAuthenticated || selectActiveAccountHasServer(state)) return null;
-  // Both need the sign-in screen, because only another account can sign in to the workspace.
-  return get(isAddingAccountAtom) || get(reconnectTargetAtom)?.accountUserHash ? null : userHash;
+  // A workspace to reconnect needs the sign-in screen, because only another account can sign in to it.
+  return get(reconnectTargetAtom)?.accountUserHash ? null : userHash;
 });
+
+/** The account whose set-up screen is shown in place of the sign-in screen. */
+export const setupAccountAtom = atom((get) => (get(isAddingAccountAtom) ? null : get(accountToSetUpAtom)));
 
 export function getReconnectName({ workspaceName, title, subdomain, url }: Server): string {
   return workspaceName?.trim() || title?.trim() || subdomain?.trim() || tryParseUrl(url)?.hostname || url;
