@@ -97,10 +97,10 @@ for (const install of [installPreReadyNavigationGuard, installWorkspaceNavigatio
   });
 }
 
-test("leaves a tab alone that was opened on a sign-in page", (t) => {
+test("leaves a tab alone that was opened or reloaded on a sign-in page", (t) => {
+  const url = `${HERE}login?token=1`;
   const { page, signIns } = setUp(t, (page, context) => {
     installPreReadyNavigationGuard(page, context);
-    const url = `${HERE}login?token=1`;
     Object.assign(page.mainFrame, { url });
     page.emit("did-navigate", {}, url);
     page.emit("did-navigate-in-page", {}, `${HERE}login`, true);
@@ -108,6 +108,7 @@ test("leaves a tab alone that was opened on a sign-in page", (t) => {
     installWorkspaceNavigationGuard(page, context);
   });
   page.emit("did-navigate-in-page", {}, `${HERE}login#done`, true);
+  page.emit("did-navigate", {}, url);
   assert.deepEqual(signIns, []);
 });
 

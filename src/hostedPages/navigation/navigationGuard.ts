@@ -51,11 +51,8 @@ export function installPreReadyNavigationGuard(page: WebContents, context: Guard
 }
 
 export function installWorkspaceNavigationGuard(page: WebContents, context: GuardContext): void {
-  const handleCommittedWorkspaceNavigation = (url: string) =>
-    divertToSignIn(page, context, url, getCurrentServerUrl(context));
   guardMainFrame(page, (url) => handleWorkspaceNavigation(page, context, url));
-  page.on("did-navigate", (_event, url) => handleCommittedWorkspaceNavigation(url));
-  watchInPageNavigation(page, handleCommittedWorkspaceNavigation);
+  watchInPageNavigation(page, (url) => divertToSignIn(page, context, url, getCurrentServerUrl(context)));
 }
 
 /**
