@@ -68,8 +68,10 @@ test("a workspace that lost its session is repaired without the browser", async 
 test("a tab that went to the login page shows its own page again after the repair", async () => {
   const url = `${LARKSPUR.url}documents`;
   const { application, workspace } = await startInWorkspace({
-    tabs: [{ id: "a", url, originalUrl: url, active: true }],
+    // Earlier versions saved the login page as the tab's URL.
+    tabs: [{ id: "a", url, originalUrl: url, currentUrl: `${LARKSPUR.url}login`, active: true }],
   });
+  assert.equal(await workspace.evaluate("location.href"), url);
   const loadedAt = await workspace.evaluate("performance.timeOrigin");
   application.service.authority.endBrowserSessions();
   await workspace.evaluate(`history.pushState(null, "", "/login")`);

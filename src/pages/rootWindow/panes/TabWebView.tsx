@@ -47,13 +47,18 @@ export const TabWebView = memo(function TabWebView({ tab, isSelected, ...workspa
       <WorkspacePane
         {...workspace}
         tabId={tab.id}
-        url={tab.currentUrl ?? tab.url}
+        url={getUrlToOpen(tab)}
         isShown={isShown}
         onEvent={onEvent}
       />
     )
   );
 });
+
+/** Earlier versions stored the sign-in page as `currentUrl` if the tab's session was lost there. */
+function getUrlToOpen({ currentUrl, url }: ServerTab): string {
+  return currentUrl && !isWorkspaceAuthSurfaceNavigation(currentUrl) ? currentUrl : url;
+}
 
 /**
  * Returns an event handler that syncs the tab's URL and title with its page, skipping repeated values. On a sign-in
