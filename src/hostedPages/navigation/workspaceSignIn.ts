@@ -1,4 +1,4 @@
-import type { BrowserWindow } from "electron";
+import type { BrowserWindow, WebContents } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import { hasExactSearchParamKeys } from "../../lang/urls.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
@@ -16,6 +16,7 @@ import { getRootDomain, ZORBEL_WORKSPACE_SUBDOMAIN_PATTERN } from "../../servers
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
 import { isCredentialStoreUsable } from "../../state/credentials/protectedValues.ts";
 import { PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT } from "../../store/actions.shared.ts";
+import { getServerReferenceByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
 
 const logger = createLogger("serverView");
 
@@ -80,17 +81,19 @@ let latestWorkspaceOAuthAttempt = 0;
  */
 export async function startSecureWorkspaceOAuthLogin(
   window: BrowserWindow,
-  provider: WorkspaceLoginOAuthIntent["provider"],
-  isGuest: boolean,
+  opener: WebContents,
+  { provider, isGuest }: WorkspaceLoginOAuthIntent,
 ): Promise<void> {
   const attempt = ++latestWorkspaceOAuthAttempt;
+  const serverId = getServerReferenceByWebContentsId(opener.id);
   try {
     cancelPendingPalvixOAuth("A newer workspace sign-in attempt replaced the previous one.", {
       requireDurableClear: true,
     });
     const signedIn = await authenticateWithOAuthInBrowser(getRootDomain(), provider, isGuest);
     if (window.isDestroyed()) return;
-    window.webContents.send(PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT, toPalvixOAuthRendererResult(signedIn));
+    const result = { ...toPalvixOAuthRendererResult(signedIn), serverId };
+    window.webContents.send(PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT, result);
   } catch (error) {
     const fields = errorLogFields(error);
     logger.error("[serverView] Secure workspace OAuth failed", fields);

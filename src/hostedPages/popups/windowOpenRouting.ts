@@ -117,7 +117,7 @@ function handleTabLikeWindowOpen(context: OpenContext, request: HandlerDetails):
   const serverUrl = getServerUrlByWebContentsId(opener.id) ?? "";
   const signIn = getWorkspaceLoginOAuthIntent(url, serverUrl);
   if (signIn) {
-    void startSecureWorkspaceOAuthLogin(context.rootWindow, signIn.provider, signIn.isGuest);
+    void startSecureWorkspaceOAuthLogin(context.rootWindow, opener, signIn);
     return denyWindowOpen();
   }
   if (isOAuthPopup(frameName, url, serverUrl)) return allowIsolatedPopup(context, request, OAUTH_POPUP_SIZE);

@@ -2,7 +2,7 @@ import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
-import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
+import { currentServerAtom, currentViewAtom } from "../../../state/settings/currentView.shared.ts";
 import { findAccount } from "../../../store/accounts/accountList.shared.ts";
 import type { PendingLogin } from "../../../store/accounts/accounts.shared.ts";
 import { getSignedInWorkspaceOwners } from "../../../store/accounts/hiddenWorkspaces.shared.ts";
@@ -15,7 +15,7 @@ import {
 import { desktopStore, getState, listen } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
-import { selectWorkspace } from "../pageDispatch.ts";
+import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
 import type { CompleteLogin } from "../signIn/loginCompletion.ts";
 import { isDefinitiveAccountRejection } from "./accountCalls.ts";
 import { findServerOfAccount } from "./accountWorkspaces.ts";
@@ -73,10 +73,23 @@ export function completeWorkspaceLogins(completeLogin: CompleteLogin): Undo {
       message.pendingLoginId,
     ].map((value) => (typeof value === "string" ? value : undefined));
     if (!accessToken || !userHash) return;
-    completeLogin({ accessToken, userHash, email, pendingLoginId }).catch((error) =>
-      logger.error("[Shell] Failed to complete workspace OAuth login:", error),
+    completeLogin({ accessToken, userHash, email, pendingLoginId }).then(
+      (isCompleted) => isCompleted && leaveLoginPage(message.serverId, userHash),
+      (error) => logger.error("[Shell] Failed to complete workspace OAuth login:", error),
     );
   });
+}
+
+/**
+ * If the user signed in with an account that is not the workspace's own, its login page stays as it was. Shows a
+ * workspace of the account instead, or the set-up screen if it has none.
+ */
+function leaveLoginPage(serverId: unknown, userHash: string): void {
+  const shown = desktopStore.get(currentServerAtom);
+  if (!shown || getServerId(shown) !== serverId || shown.accountUserHash === userHash) return;
+  const server = findServerOfAccount(getState().servers, userHash);
+  if (server) selectWorkspace(getServerId(server));
+  else showAccountScreen();
 }
 
 export function answerSyncRequests(syncWorkspaces: SyncWorkspaces): Undo {
