@@ -9,7 +9,7 @@ import { createPlatformProfile, isPlatformName } from "../runtime/settings.ts";
 import { startService } from "../service/service.ts";
 import { MARA } from "../service/users.ts";
 import { BuildFailure } from "./build/buildFailure.ts";
-import { BUILT_APPLICATION, build, rebuildOnChange } from "./build.ts";
+import { build, rebuildOnChange } from "./build.ts";
 import { REPOSITORY } from "./repository.ts";
 import {
   findElectron,
@@ -48,9 +48,8 @@ const environment = { ...process.env, ZORBEL_DEV_USER_DATA: profile, ZORBEL_DEV_
 const simulated = (hasPlatform && "--platform") || (isPackaged && "--packaged");
 const electron = simulated ? { reason: `only the stand-in can simulate ${simulated}` } : await findElectron();
 const startsOnElectron = "program" in electron;
-// Such a build only works under this script, so it is kept out of dist/.
-const isOwnBuild = startsOnElectron || isPackaged;
-const appPath = isOwnBuild ? `${path.resolve(profile)}.application` : BUILT_APPLICATION;
+// Kept out of dist/, where another build would delete files that the running application has yet to load.
+const appPath = `${path.resolve(profile)}.application`;
 const buildOptions = { production: isPackaged, watching, startsOnElectron, into: appPath };
 
 /** Signs a sample user in to a new profile. Keeps an existing profile. */
