@@ -3,11 +3,13 @@ import { isProtocolAllowed } from "../../calls/permissions/protocolApproval.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
+import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
 import { isKnownWorkspaceUrl } from "../../serverView/routing/trustedOpener.ts";
 import { openInSystemBrowser, routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
 import {
+  getKnownServers,
   getKnownServerUrls,
   resolveServerUrlForWindowOpen,
   resolveServerUrlToReference,
@@ -75,7 +77,7 @@ function captureRequest(window: BrowserWindow, sender: WebContents): () => boole
 
 /**
  * Downloads a file through the partition of the workspace that owns it, which has the cookies for it. If that
- * workspace has no page yet, shows it first, so that it is signed in when the download starts.
+ * workspace has no page or session, shows it first, so that it is signed in when the download starts.
  */
 export function downloadWithWorkspaceSession(
   window: BrowserWindow,
@@ -88,7 +90,6 @@ export function downloadWithWorkspaceSession(
     const preferredServerReference = getServerReferenceByWebContentsId(sender.id);
     return routeInternalWorkspaceUrl(window, url, { preferredServerReference, reason });
   }
-  if (owner.isDestroyed()) return false;
   try {
     requestDownload(owner.session, url);
     return true;
@@ -101,12 +102,13 @@ export function downloadWithWorkspaceSession(
 
 /**
  * Prefers the sender and then its account, because another account may be a member of the same workspace. Returns
- * undefined if the file belongs to another workspace that has no page.
+ * undefined if the file belongs to another workspace that has no page or is signed out.
  */
 function findOwner(sender: WebContents, url: string): WebContents | undefined {
   const serverUrl = getMatchingServerUrl(url, getKnownServerUrls());
   const isOwn = !serverUrl || getMatchingServerUrl(url, [getServerUrlByWebContentsId(sender.id)]);
   if (isOwn) return sender;
   const reference = resolveServerUrlToReference(serverUrl, getServerReferenceByWebContentsId(sender.id));
-  return reference ? getWebContentsByServerReference(reference) : undefined;
+  if (!reference || findServerById(getKnownServers(), reference)?.userLoggedIn === false) return undefined;
+  return getWebContentsByServerReference(reference);
 }

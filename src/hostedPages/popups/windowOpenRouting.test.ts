@@ -1,5 +1,8 @@
 import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
+import { startFileDownloads } from "../../serverView/routing/fileLinks.ts";
+import { WORKSPACE_VIEW_USER_LOGGED_IN } from "../../store/actions.shared.ts";
+import { internalDispatch } from "../../store/store.shared.ts";
 import { createOpener, tryNavigation } from "../../testing/testOpeners.ts";
 import { HERE, loadTabs, TestPage, THERE } from "../../testing/testPages.ts";
 
@@ -35,6 +38,20 @@ test("sends each request to exactly one place", async (t) => {
     const popup = clickAndOpen(url, changes);
     const outcomes = [...(popup ? ["popup"] : []), ...(await takeRoutes())];
     assert.equal(outcomes.join(), expected, JSON.stringify([url, changes]));
+  }
+});
+
+test("downloads a file of a signed-out workspace once that is signed in again", async (t) => {
+  const { clickAndOpen, createDownloader, takeRoutes } = createOpener(t);
+  Object.assign(new TestPage(t, undefined, THERE), createDownloader("owner"));
+  for (const [userLoggedIn, expected] of [
+    [false, []],
+    [true, [`owner downloads ${THERE}${FILE}`]],
+  ] as const) {
+    internalDispatch({ type: WORKSPACE_VIEW_USER_LOGGED_IN, payload: { url: THERE, userLoggedIn } });
+    if (!userLoggedIn) clickAndOpen(THERE + FILE);
+    startFileDownloads();
+    assert.deepEqual(await takeRoutes(), expected);
   }
 });
 
