@@ -53,6 +53,7 @@ export class TestPopup extends EventEmitter {
 
   isDestroyed = () => this.#isDestroyed;
   isMinimized = () => false;
+  isNormal = () => false;
   isVisible = () => true;
   setBounds(): void {}
 
