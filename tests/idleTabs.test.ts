@@ -59,7 +59,7 @@ test("an idle tab is discarded and reloads at its last URL; a tab with unsaved w
   await writing.type("!");
   await advanceTimers(4 * MS_PER_MINUTE);
   await visit(3, "?c");
-  await visit(4, "?d");
+  const linking = await visit(4, "?d");
   await waitForPages("state=open", "settings", "c", "d");
 
   await advanceTimers(MS_PER_MINUTE);
@@ -68,8 +68,16 @@ test("an idle tab is discarded and reloads at its last URL; a tab with unsaved w
   await waitForPages("settings", "d");
   assert.equal(await window.evaluate(`document.querySelector(".tab").innerText.trim()`), "Notes on violet");
 
-  const back = await visit(1, "/documents/colour-notes?state=open");
+  const url = `${larkspur.url}documents/colour-notes?state=open`;
+  await linking.evaluate(`void (document.querySelector(".side").innerHTML =
+    '<a id="notes" target="_blank" href="${url}">Notes</a>')`);
+  await linking.click("#notes");
+  const back = await application.shownPage({ url });
   assert.notEqual(back.id, reading.id);
+  assert.equal(
+    await window.evaluate(`document.querySelectorAll(".workspace:not([hidden]) .tab").length`),
+    tabs.length,
+  );
   assert.deepEqual(await application.automation.messageBoxes.list(), []);
 });
 

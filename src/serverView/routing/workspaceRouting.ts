@@ -38,6 +38,7 @@ import {
   resolveServerReferenceToActualUrl,
   resolveServerUrlToReference,
 } from "../serverReferences.ts";
+import { discardedPages } from "../views/loading/discardedPages.ts";
 import { downloadFileLink } from "./fileLinks.ts";
 
 const logger = createLogger("serverView/openTab");
@@ -157,10 +158,14 @@ function describeTab(route: Route, background: boolean): [string, ActivateTabOpt
 
 /** The root page can't find a tab whose URL has a parameter such as `token`, because tabs are stored without these. */
 function findTabShowing(url: string, { serverUrl, serverReference }: Route): string | undefined {
-  return listWebContentsByServerReference(serverReference)
-    .filter((page) => areUrlsEquivalent(withServerOrigin(serverUrl, page.getURL()), url))
-    .map(({ id }) => getTabIdByWebContentsId(id))
-    .find((tabId) => tabId !== HOME_TAB_ID);
+  const loaded = listWebContentsByServerReference(serverReference).map((page) => ({
+    tabId: getTabIdByWebContentsId(page.id),
+    url: page.getURL(),
+  }));
+  const discarded = [...discardedPages.values()].filter(({ serverId }) => serverId === serverReference);
+  return [...loaded, ...discarded].find(
+    (page) => page.tabId !== HOME_TAB_ID && areUrlsEquivalent(withServerOrigin(serverUrl, page.url), url),
+  )?.tabId;
 }
 
 function routeToHome(route: Route): boolean {
