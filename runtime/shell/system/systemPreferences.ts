@@ -36,6 +36,12 @@ const members = {
     requirePlatform("isTrustedAccessibilityClient", "darwin");
     return accessibilityTrusted;
   },
+  getAnimationSettings: () => ({
+    shouldRenderRichAnimation: true,
+    scrollAnimationsEnabledBySystem: true,
+    prefersReducedMotion: false,
+    prefersAnimatedImagesStartPaused: false,
+  }),
   getColor(color: string): string {
     requirePlatform("getColor", "darwin", "win32");
     return colors.get(color) ?? "#000000FF";
@@ -47,7 +53,6 @@ const notBuilt = unbuilt(
   [
     "canPromptTouchID",
     "getAccentColor",
-    "getAnimationSettings",
     "getEffectiveAppearance",
     "getSystemColor",
     "getUserDefault",

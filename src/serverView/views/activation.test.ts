@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { mock, test } from "node:test";
+import { systemPreferences } from "electron";
 import { themeControls } from "../../../runtime/shell/system/nativeTheme.ts";
 import { windowControls } from "../../../runtime/shell/windows/windowControls.ts";
 import {
@@ -22,7 +23,7 @@ import { setServerWebContentsViewBounds } from "./placement/bounds.ts";
 import { holdBackgroundThrottlingOff } from "./throttling.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 
-test("animates the view only when the rail is toggled, and notifies the page once per change", async () => {
+test("animates the view only when the rail is toggled, and notifies the page once per change", async (t) => {
   const page = await mountLoaded();
   activate(tab());
   const setBounds = mock.method(viewOf(), "setBounds");
@@ -41,6 +42,12 @@ test("animates the view only when the rail is toggled, and notifies the page onc
   }
   page.emit("dom-ready");
   assert.deepEqual(page.receivedOn("workspace:rail-beside"), [true], "resent to a new document");
+
+  setServerWebContentsViewBounds({ ...tab(), bounds: VIEW_BOUNDS });
+  const settings = { ...systemPreferences.getAnimationSettings(), prefersReducedMotion: true };
+  t.mock.method(systemPreferences, "getAnimationSettings", () => settings);
+  setServerWebContentsViewBounds({ ...tab(), bounds: { ...VIEW_BOUNDS, x: 0, width: 1000 } });
+  assert.equal(setBounds.mock.calls.at(-1)?.arguments[1], undefined, "the user prefers reduced motion");
 });
 
 test("ends at the latest bounds when they change during the rail's animation", async () => {

@@ -1,4 +1,4 @@
-import type { Rectangle } from "electron";
+import { type Rectangle, systemPreferences } from "electron";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { repositionWorkspaceFindBarFor } from "../../findBar/findInPage.ts";
 import { unexpectedRecoveries } from "../loading/recoveryState.ts";
@@ -20,7 +20,11 @@ export function setServerWebContentsViewBounds(request: ViewIdentity & { readonl
   if (deferBoundsUntilHtmlFullScreenEnds(entry, bounds)) return;
 
   const { view, webContents } = entry;
-  placeView(view, bounds, { isAnimated: view.getVisible() && isRailToggle(getViewBounds(view), bounds) });
+  const isAnimated =
+    view.getVisible() &&
+    isRailToggle(getViewBounds(view), bounds) &&
+    !systemPreferences.getAnimationSettings().prefersReducedMotion;
+  placeView(view, bounds, { isAnimated });
   if (bounds.width > 0) setWorkspaceRailBeside(webContents, isRailBesideBounds(bounds));
   repositionWorkspaceFindBarFor(webContents);
 }
