@@ -16,6 +16,7 @@ export function watchRoutes(t: TestContext) {
   const rootWindow = {
     isDestroyed: () => false,
     isMinimized: () => false,
+    isNormal: () => false,
     isVisible: () => true,
     focus() {},
     getBounds: () => ({ x: 0, y: 0, width: 1000, height: 700 }),

@@ -30,7 +30,12 @@ mock.method(tabNavigation, "navigateTab", ({ serverReference, tabUrl }: TabNavig
   openedTabs.push([serverReference, tabUrl]);
 });
 const window = Object.assign(new EventEmitter(), {
-  ...{ isDestroyed: () => false, isMinimized: () => false, isVisible: () => true, focus() {}, show() {} },
+  isDestroyed: () => false,
+  isMinimized: () => false,
+  isNormal: () => false,
+  isVisible: () => true,
+  focus() {},
+  show() {},
   webContents: { isDestroyed: () => false },
 });
 const root = { isForeground: true };

@@ -33,6 +33,7 @@ function setUp(t: TestContext) {
   const window = {
     isDestroyed: () => false,
     isMinimized: () => false,
+    isNormal: () => false,
     isVisible: () => true,
     focus: () => effects.push("reveal"),
     webContents: Object.assign(new EventEmitter(), {
