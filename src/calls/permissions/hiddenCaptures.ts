@@ -30,12 +30,6 @@ const HALT_CHANNEL = "screen-sharing/halt";
 const CHECK_INTERVAL_MS = 50;
 const MAX_CHECKS = 20;
 
-/**
- * True once Electron has called the handler while it was given the answer, so that a halt cannot prevent the call.
- * False if a page was restarted before that: in case the halt was to blame, pages then continue at once.
- */
-let isHaltSafe: boolean | undefined;
-
 type Answer = (isGranted: boolean) => void;
 
 /** Grants the "display-capture" requests of one page, one after the other. */
@@ -66,17 +60,14 @@ class DisplayCaptureGrants {
 
   async #grantNext(halt: IpcMainEvent): Promise<void> {
     const answer = isMainFrame(halt.senderFrame, this.#contents) ? this.#waiting.shift() : undefined;
-    if (!answer || isHaltSafe === false) halt.returnValue = null;
-    if (!answer) return;
-    this.#halt = halt;
-    answer(true);
-    if (this.#halt !== halt) {
-      isHaltSafe = true;
+    if (!answer) {
+      halt.returnValue = null;
       return;
     }
+    this.#halt = halt;
+    answer(true);
     for (let check = 0; check < MAX_CHECKS && this.#halt === halt; check += 1) await sleep(CHECK_INTERVAL_MS);
     if (this.#halt !== halt) return;
-    isHaltSafe ??= false;
     logger.error("A page captured the screen without the picker; restarting its renderer");
     restartRenderer(this.#contents);
   }

@@ -194,36 +194,6 @@ test("a request for no device needs a click", async (t) => {
   assert.equal(await request("media", { mediaTypes: [] }), true);
 });
 
-test("if the first halted page is restarted, others continue until the halt is known to be safe", async (t) => {
-  const { page, click, request } = setUp(t);
-  const crash = t.mock.fn();
-  Object.assign(page, { forcefullyCrashRenderer: crash });
-  t.mock.method(console, "error", () => {});
-  click();
-  assert.equal(await request("display-capture"), true);
-  assert.equal(page.isHalted, true);
-  await pass(t, 3000);
-  assert.equal(crash.mock.callCount(), 1);
-  page.emit("render-process-gone");
-
-  click();
-  assert.equal(await request("display-capture"), true);
-  assert.equal(page.isHalted, false);
-  // The second request waits, so that it cannot hide that the first never reaches the handler.
-  const callHandler = t.mock.fn((_isGranted: boolean) => noteDisplayMediaRequest(page.contents));
-  const details = { isMainFrame: true, requestingUrl: page.url };
-  await handleRequest(page.contents, "display-capture", callHandler, details);
-  assert.equal(callHandler.mock.callCount(), 0);
-  await pass(t, 500);
-  noteDisplayMediaRequest(page.contents);
-  await pass(t, 3000);
-  assert.deepEqual([crash.mock.callCount(), callHandler.mock.callCount()], [1, 1]);
-
-  assert.equal(await request("display-capture"), true);
-  assert.equal(page.isHalted, true);
-  noteDisplayMediaRequest(page.contents);
-});
-
 test("a page gets the screen only while its scripts are halted, and is restarted without the picker", async (t) => {
   const { page, click, request } = setUp(t);
   const crash = t.mock.fn();
