@@ -21,6 +21,7 @@ registerRootWindow(
   Object.assign(new EventEmitter(), {
     isDestroyed: () => false,
     isMinimized: () => false,
+    isNormal: () => false,
     isVisible: () => true,
     focus() {},
     webContents: { isDestroyed: () => false },
