@@ -58,7 +58,7 @@ function watch(t: TestContext, changes: Partial<Item> = {}) {
   };
 }
 
-test("resumes an interrupted download with backoff, and gives up after five attempts without progress", async (t) => {
+test("resumes an interrupted download with backoff, and gives up after an hour without progress", async (t) => {
   const { item, countFailures, interrupt } = watch(t);
   item.receive(40);
   const delays: number[] = [];
@@ -67,7 +67,7 @@ test("resumes an interrupted download with backoff, and gives up after five atte
     // The server starts over, and the first time gets further than before.
     if (countFailures() === 0) item.receive(item.resumes === 1 ? 50 : 30);
   }
-  assert.deepEqual(delays, [2, 2, 4, 8, 16, 32, 0]);
+  assert.deepEqual(delays, [2, 2, 4, 8, 16, 32, ...Array(60).fill(60), 0]);
 });
 
 test("tries seldom and without end while the network seems to be down", async (t) => {

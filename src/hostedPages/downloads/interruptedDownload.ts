@@ -2,17 +2,20 @@ import { statfs } from "node:fs/promises";
 import { dirname } from "node:path";
 import { type DownloadItem, net } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
+import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 
-const MAX_ATTEMPTS = 5;
+/** About an hour of attempts. In a hotel, every request fails until the user has signed in to the network. */
+const MAX_ATTEMPTS = 65;
 const FIRST_RETRY_DELAY_MS = 2000;
+const MAX_RETRY_DELAY_MS = MS_PER_MINUTE;
 /** Then the download is resumed anyway: with some VPNs, `net.isOnline()` stays false. */
 const MAX_OFFLINE_CHECKS = 10;
 
 /**
  * Resumes a download after its connection broke. Chromium closes all connections when the computer goes to sleep
- * or changes networks, and leaves it to the application to resume. Calls `giveUp` after five attempts in a row
- * that brought nothing new, not counting the time without a network.
+ * or changes networks, and leaves it to the application to resume. Calls `giveUp`, which may delete the partial
+ * file, after an hour of attempts that brought nothing new, not counting the time without a network.
  */
 export function resumeWhenInterrupted(item: DownloadItem, giveUp: () => void): Undo {
   let attempts = 0;
@@ -30,7 +33,8 @@ export function resumeWhenInterrupted(item: DownloadItem, giveUp: () => void): U
   }
 
   function scheduleRetry(): void {
-    retryTimer = setTimeout(retry, FIRST_RETRY_DELAY_MS * 2 ** attempts).unref();
+    const delay = Math.min(FIRST_RETRY_DELAY_MS * 2 ** attempts, MAX_RETRY_DELAY_MS);
+    retryTimer = setTimeout(retry, delay).unref();
   }
 
   function retry(): void {
