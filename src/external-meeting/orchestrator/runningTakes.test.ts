@@ -142,6 +142,18 @@ test("goes on without the application while the other side is heard, and asks af
   assert.deepEqual(zorbel.readCards(), [ASK_QUIET]);
 });
 
+for (const start of [{}, DETECTED]) {
+  test(`a ${start.startMode ?? "manual"} take goes on when the clock is set forward`, async (t) => {
+    const zorbel = await startTestTranscriber(t);
+    await zorbel.startStreaming(start);
+    await talk(zorbel, 35 * SECOND, "mic");
+    const now = Date.now;
+    t.mock.method(Date, "now", () => now() + 5 * HOUR);
+    await talk(zorbel, 25 * SECOND, "mic");
+    assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["streaming", []]);
+  });
+}
+
 test("asks during a long silence of a meeting that its application still holds", async (t) => {
   const zorbel = await startTestTranscriber(t);
   zorbel.microphoneUsers.use("Zoom");

@@ -25,9 +25,9 @@ export class AudioWatch {
   readonly #take: Take;
   readonly #indicator: TakeIndicator;
   readonly #reconnecting = new Set<string>();
-  #lastLoudAt = Date.now();
+  #lastLoudAt = performance.now();
   #shownLevel = 0;
-  #lastAudibleAt = Date.now();
+  #lastAudibleAt = performance.now();
   /** How long the user has been heard since the other side was last audible. */
   #micHeardMs = 0;
   #lastMicHeardAt = 0;
@@ -46,25 +46,25 @@ export class AudioWatch {
 
   /** Call after a pause, during which nothing could be heard. The user is still warned only once. */
   restart(): void {
-    this.#lastLoudAt = Date.now();
-    this.#lastAudibleAt = Date.now();
+    this.#lastLoudAt = performance.now();
+    this.#lastAudibleAt = performance.now();
     this.#micHeardMs = 0;
     this.#lastMicHeardAt = 0;
   }
 
   /** How long neither side has been heard. */
   get quietMs(): number {
-    return Date.now() - this.#lastLoudAt;
+    return performance.now() - this.#lastLoudAt;
   }
 
   /** True if the meeting seems to go on, although its application has released the microphone. */
   isSystemAudioHoldingTake(): boolean {
-    const isAudible = Date.now() - this.#lastAudibleAt < MS_PER_MINUTE;
+    const isAudible = performance.now() - this.#lastAudibleAt < MS_PER_MINUTE;
     return isAudible && this.#take.pausedAt === null && !isSystemSessionLocked();
   }
 
   noteAudioLevel(source: string, level: number): void {
-    if (level >= QUIET_LEVEL) this.#lastLoudAt = Date.now();
+    if (level >= QUIET_LEVEL) this.#lastLoudAt = performance.now();
     if (this.#take.startedAt !== null && this.#take.pausedAt === null) this.#watchSystemAudio(source, level);
     if (source !== "mic") return;
     publishTranscriptionIndicatorLevel(level);
@@ -88,7 +88,7 @@ export class AudioWatch {
 
   #checkQuiet(): void {
     if (this.#take.pausedAt !== null) {
-      this.#lastLoudAt = Date.now();
+      this.#lastLoudAt = performance.now();
       return;
     }
     const shown = this.#take.status;
@@ -98,7 +98,7 @@ export class AudioWatch {
 
   /** Warns if the user talks and the other side stays silent, because the call may play on another device. */
   #watchSystemAudio(source: string, level: number): void {
-    const now = Date.now();
+    const now = performance.now();
     if (source === "system") {
       if (level < SYSTEM_AUDIO_SILENT_LEVEL) return;
       this.#lastAudibleAt = now;

@@ -34,6 +34,8 @@ export class EndDetection {
   readonly #options: EndDetectionOptions;
   readonly #prompt: StillTranscribingPrompt;
   #isPolling = false;
+  /** How long the take has run without its pauses. Counted by the polls, since the clock may be changed. */
+  #runningMs = 0;
   /** Since when the detected application, or for other takes any, has not used the microphone. */
   #absentSince: number | undefined;
   #absenceCard: NativeCardHandle | undefined;
@@ -53,7 +55,10 @@ export class EndDetection {
   start(): void {
     const { take } = this.#options;
     const interval = take.detectedProcess ? MEETING_END_POLL_MS : MEETING_END_POLL_MS_MANUAL;
-    runEvery(interval, take.ended, () => void this.#poll());
+    runEvery(interval, take.ended, () => {
+      if (take.pausedAt === null) this.#runningMs += interval;
+      void this.#poll();
+    });
   }
 
   async #poll(): Promise<void> {
@@ -74,7 +79,7 @@ export class EndDetection {
 
   async #stopAtDurationLimit(): Promise<boolean> {
     const { take, stop } = this.#options;
-    if (take.pausedAt !== null || this.#getElapsedMs() < MAX_TAKE_MS) return false;
+    if (take.pausedAt !== null || this.#runningMs < MAX_TAKE_MS) return false;
     await stop("duration-limit");
     return true;
   }
@@ -90,8 +95,8 @@ export class EndDetection {
       if (!meeting) this.#offerElapsedPrompt();
       return;
     }
-    this.#absentSince ??= Date.now();
-    const absence = Date.now() - this.#absentSince;
+    this.#absentSince ??= performance.now();
+    const absence = performance.now() - this.#absentSince;
     if (absence < ABSENCE_ENDS_TAKE_MS) return;
     if (audio.isSystemAudioHoldingTake()) {
       if (absence >= ABSENCE_PROMPT_MS) this.#absenceCard = this.#prompt.offer("idle") ?? this.#absenceCard;
@@ -113,16 +118,12 @@ export class EndDetection {
       if (!meeting) this.#offerElapsedPrompt();
       return;
     }
-    this.#absentSince ??= Date.now();
-    if (Date.now() - this.#absentSince >= MANUAL_END_PROMPT_IDLE_MS) this.#prompt.offer("idle");
+    this.#absentSince ??= performance.now();
+    if (performance.now() - this.#absentSince >= MANUAL_END_PROMPT_IDLE_MS) this.#prompt.offer("idle");
   }
 
   /** The only question that can be asked where the OS does not report who uses the microphone. */
   #offerElapsedPrompt(): void {
-    if (this.#getElapsedMs() >= MANUAL_END_PROMPT_ELAPSED_MS) this.#prompt.offer("elapsed");
-  }
-
-  #getElapsedMs(): number {
-    return Date.now() - (this.#options.take.effectiveStartedAt ?? Date.now());
+    if (this.#runningMs >= MANUAL_END_PROMPT_ELAPSED_MS) this.#prompt.offer("elapsed");
   }
 }

@@ -41,7 +41,7 @@ export class StillTranscribingPrompt {
 
   /** True while the question must not be asked: it is open, or the user has lately chosen to go on. */
   get isResting(): boolean {
-    return this.isOpen || Date.now() < this.#snoozedUntil;
+    return this.isOpen || performance.now() < this.#snoozedUntil;
   }
 
   /** Returns the card that this call has opened. */
@@ -60,7 +60,7 @@ export class StillTranscribingPrompt {
         this.#options.onAnswer();
         if (outcome === "secondary") this.#stop("idle-prompt-stop");
         else if (isCardExpiry(outcome, expiresAt)) this.#stop("idle-prompt-expired");
-        else this.#snoozedUntil = Date.now() + PROMPT_SNOOZE_MS;
+        else this.#snoozedUntil = performance.now() + PROMPT_SNOOZE_MS;
       },
     });
     return this.#card;
