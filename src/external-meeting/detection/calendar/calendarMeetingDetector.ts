@@ -1,5 +1,6 @@
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts";
+import { getServiceTime } from "../../../palvix/tokens/serviceTime.ts";
 import type { CalendarOccurrence } from "../detectedMeeting.ts";
 import { CalendarMemory, isWithinFireWindow, LEAD_MS } from "./calendarMemory.ts";
 
@@ -24,7 +25,10 @@ interface Run {
   isPolling: boolean;
 }
 
-/** Reports each meeting of the workspace's calendar once, when it is about to start. */
+/**
+ * Reports each meeting of the workspace's calendar once, when it is about to start by the service's time. The local
+ * clock may be hours off.
+ */
 export class CalendarMeetingDetector {
   readonly #options: CalendarMeetingDetectorOptions;
   /** By workspace, the least recently used first. Kept while the detector is stopped. */
@@ -73,23 +77,24 @@ export class CalendarMeetingDetector {
     }
     this.#contextKey = workspaceKey;
     this.#memory = this.#memories.get(workspaceKey) ?? new CalendarMemory();
-    this.#memory.dropStaleEvents(Date.now());
+    this.#memory.dropStaleEvents(getServiceTime());
     this.#suppressUntil = 0;
     this.#failures = 0;
   }
 
   /** Treats the meetings that start now as answered. */
   consumeCurrentFireWindow(): void {
-    this.#memory.answerCurrent(Date.now());
+    this.#memory.answerCurrent(getServiceTime());
   }
 
   markEventNotified(eventId: string): void {
-    this.#memory.markNotified(eventId, Date.now());
+    this.#memory.markNotified(eventId, getServiceTime());
   }
 
-  /** Call when a take has ended, so that its meeting is not reported. */
+  /** Call when a take has ended, so that its meeting is not reported. `takeStartedAt` is in local time. */
   markTranscribed(takeStartedAt: number): void {
-    this.#memory.markTranscribed(takeStartedAt, Date.now());
+    const now = getServiceTime();
+    this.#memory.markTranscribed(now - (Date.now() - takeStartedAt), now);
   }
 
   /** Lets a meeting be reported again. */
@@ -113,7 +118,7 @@ export class CalendarMeetingDetector {
   }
 
   #getCurrentEvents(platforms: ReadonlySet<string>): CalendarOccurrence[] {
-    const now = Date.now();
+    const now = getServiceTime();
     return this.#memory.events.filter(
       (event) => platforms.has(event.platform ?? "") && isWithinFireWindow(event, now),
     );
@@ -128,7 +133,7 @@ export class CalendarMeetingDetector {
       if (this.#run !== run) return;
       delay = this.#getNextDelay();
       if (due && !this.#isSuppressed()) {
-        this.#memory.markNotified(due.id, Date.now());
+        this.#memory.markNotified(due.id, getServiceTime());
         delay = this.#getNextDelay();
         logger.debug("Calendar event starting — notifying");
         run.onStarting(due);
@@ -147,23 +152,23 @@ export class CalendarMeetingDetector {
   }
 
   async #findDueEvent(run: Run, allowsRecentList: boolean): Promise<CalendarOccurrence | undefined> {
-    const isFreshEnough = allowsRecentList && this.#memory.isFresh(Date.now());
+    const isFreshEnough = allowsRecentList && this.#memory.isFresh(getServiceTime());
     const canReuse = this.#memory.hasEvents && (isFreshEnough || this.#options.isUnattended());
     if (!canReuse) await this.#fetchEvents(run);
     if (this.#run !== run) return undefined;
     this.#failures = 0;
-    this.#memory.prune(Date.now());
-    const due = this.#memory.findDue(Date.now());
-    if (!due || this.#memory.isFresh(Date.now())) return due;
+    this.#memory.prune(getServiceTime());
+    const due = this.#memory.findDue(getServiceTime());
+    if (!due || this.#memory.isFresh(getServiceTime())) return due;
     // The meeting may have been moved or cancelled since the calendar was read.
     await this.#fetchEvents(run);
-    return this.#memory.findDue(Date.now());
+    return this.#memory.findDue(getServiceTime());
   }
 
   async #fetchEvents(run: Run): Promise<void> {
     const events = await this.#options.fetchUpcomingEvents();
     // After a change of workspace, the events belong to another memory.
-    if (this.#run === run && !this.#isSuppressed()) this.#memory.setEvents(events, Date.now());
+    if (this.#run === run && !this.#isSuppressed()) this.#memory.setEvents(events, getServiceTime());
   }
 
   #isSuppressed(): boolean {
@@ -171,10 +176,10 @@ export class CalendarMeetingDetector {
   }
 
   #getNextDelay(): number {
-    const now = Date.now();
-    if (now < this.#suppressUntil) {
-      return Math.min(IDLE_POLL_INTERVAL_MS, Math.max(1000, this.#suppressUntil - now));
+    if (this.#isSuppressed()) {
+      return Math.min(IDLE_POLL_INTERVAL_MS, Math.max(1000, this.#suppressUntil - Date.now()));
     }
+    const now = getServiceTime();
     const nextStart = this.#memory.getNextStart(now) ?? Number.POSITIVE_INFINITY;
     const delay = Math.min(IDLE_POLL_INTERVAL_MS, nextStart - LEAD_MS - now);
     const longest = this.#memory.isFresh(now) ? IDLE_POLL_INTERVAL_MS : UNATTENDED_TICK_MS;
