@@ -1,3 +1,5 @@
+import fs from "node:fs";
+import path from "node:path";
 import build from "../../electron-builder.json" with { type: "json" };
 import { resolveTrustedAppImagePath } from "../lifecycle/appImage.ts";
 import { parsePublicKeySetting } from "./install/publicKeySetting.ts";
@@ -15,8 +17,19 @@ export const LINUX_UPDATE_PUBLIC_KEY_PEM = parsePublicKeySetting(process.env.ZOR
 
 /**
  * `APPIMAGE` alone proves nothing: a .deb installation that another AppImage has started, such as a browser,
- * inherits that program's path, and an update would overwrite it.
+ * inherits that program's path, and an update would overwrite it. An update also needs to write to the AppImage's
+ * folder, which an administrator may have reserved.
  */
 export function isLinuxAppImageUpdateSupported(): boolean {
-  return LINUX_UPDATE_PUBLIC_KEY_PEM !== null && resolveTrustedAppImagePath() !== undefined;
+  const appImage = LINUX_UPDATE_PUBLIC_KEY_PEM === null ? undefined : resolveTrustedAppImagePath();
+  return appImage !== undefined && isWritableFolder(path.dirname(appImage));
+}
+
+function isWritableFolder(folder: string): boolean {
+  try {
+    fs.accessSync(folder, fs.constants.W_OK | fs.constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }

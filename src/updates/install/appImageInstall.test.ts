@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { generateKeyPairSync } from "node:crypto";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import syncFs, { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import fs from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -29,7 +29,7 @@ async function download(version = "9.0.0") {
   return { artifactPath, version, signatureBase64: (await signature.text()).trim() };
 }
 
-test("an APPIMAGE variable inherited from another program does not turn updates on", (t) => {
+test("updates need an AppImage of our own, in a folder that the user can write to", (t) => {
   const [APPIMAGE, APPDIR] = [join(root, "Some.AppImage"), mkdtempSync(join(root, ".mount_"))];
   for (const file of [APPIMAGE, join(APPDIR, "program")]) writeFileSync(file, "");
   t.mock.getter(app, "isPackaged", () => true);
@@ -37,6 +37,12 @@ test("an APPIMAGE variable inherited from another program does not turn updates 
   assert.equal(isLinuxAppImageUpdateSupported(), false);
   mockProcess(t, { execPath: join(APPDIR, "program") });
   assert.equal(isLinuxAppImageUpdateSupported(), true);
+  // Root may write to any folder.
+  t.mock.method(syncFs, "accessSync", (folder: string) => {
+    assert.equal(folder, root);
+    throw new Error("EACCES");
+  });
+  assert.equal(isLinuxAppImageUpdateSupported(), false);
 });
 
 test("a signature is valid only for its own canonical version and an Ed25519 key", async () => {
