@@ -174,19 +174,23 @@ test("the selected workspace's page keeps reloading if no notifier can replace i
     performance.now = () => now() + skipped;
     globalThis.skipMinute = () => { skipped += 60_000; };
   })()`);
-  const readNotice = () => window.evaluate<string>(`document.querySelector(".notice")?.innerText ?? ""`);
-  /** Passes the time between the reloads, but not during one. */
-  const waitForNotice = (isExpected: (text: string) => boolean) =>
-    waitFor("the notice to change", async () => {
-      const { loading } = (await automation.pages.list()).find(({ id }) => id === page.id)!;
-      if (loading) return false;
-      await window.evaluate("skipMinute()");
-      return isExpected(await readNotice());
-    });
+  /** Skips the countdown to the next reload, but never during a reload. */
+  const reloadOnceIdle = async () => {
+    const { loading } = (await automation.pages.list()).find(({ id }) => id === page.id)!;
+    if (loading || !(await window.evaluate(`document.querySelector(".countdown") !== null`))) return;
+    await window.evaluate("skipMinute()");
+    await window.waitFor(`!document.querySelector(".countdown")`);
+  };
+  const isCountingOn = `/Still no luck[^]*Reload \\(/.test(document.querySelector(".notice")?.innerText)`;
   await automation.pages.crash(page.id);
-  await waitForNotice((text) => text.includes("Still no luck"));
+  await waitFor(
+    "a countdown after the last of the usual reloads",
+    async () => (await window.evaluate(isCountingOn)) || reloadOnceIdle(),
+    { within: MS_PER_MINUTE },
+  );
   restore();
-  await waitForNotice((text) => text === "");
+  await window.evaluate("skipMinute()");
+  await window.waitFor(`!document.querySelector(".notice")`);
   await application.shownPage({ id: page.id, loading: false });
 });
 
