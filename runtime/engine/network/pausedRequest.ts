@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { Page } from "../pages/chromiumPage.ts";
+import { isBrowserScheme } from "./browserSchemes.shared.ts";
 import { preparePoliciesIn, preparePolicy } from "./policies.ts";
 import { fromBrowserUrl, privilegesOf } from "./schemes.ts";
 import { nextRequestId } from "./sessionFetch.ts";
@@ -66,9 +67,20 @@ export function describeRequest(paused: Paused, page: Page | undefined): Request
   };
 }
 
-export function toRequest(paused: Paused): Request {
+/** Creates the request that a protocol handler receives, with the `initiatorOrigin` that Electron adds. */
+export function toRequest(paused: Paused, page: Page | undefined): Request {
   const { method, headers } = paused.request;
-  return new Request(readUrl(paused), { method, headers, body: readBody(paused) });
+  const request = new Request(readUrl(paused), { method, headers, body: readBody(paused) });
+  return Object.assign(request, { initiatorOrigin: findInitiatorOrigin(paused, page) });
+}
+
+/** A document's `frameId` names the frame that will show it, so only the referrer tells who asked for it. */
+function findInitiatorOrigin(
+  { frameId, resourceType, request }: Paused,
+  page: Page | undefined,
+): string | undefined {
+  const frame = resourceType === "Document" ? undefined : page?.frames.find(frameId);
+  return frame?.origin ?? URL.parse(fromBrowserUrl(request.headers.Referer ?? ""))?.origin;
 }
 
 /** Rewrites any Content-Security-Policy header with `preparePolicy`. */
@@ -95,13 +107,20 @@ export function answerPreflight({ request }: Paused, url: string): Fulfilment | 
   return { responseCode: 204, responseHeaders: allowed };
 }
 
-export async function toFulfilment(
-  response: Response,
-  page: Page | undefined,
-  url = "",
-): Promise<Fulfilment> {
+/**
+ * Lets any origin read a handler's response, with credentials too. Electron calls the handler before the
+ * request reaches Chromium's network service, which is what checks CORS.
+ */
+export function allowEveryOrigin(response: Response, { request }: Paused, url: string): Response {
+  if (!isBrowserScheme(url) && !isCorsEnabled(url)) return response;
+  const headers = new Headers(response.headers);
+  headers.set("access-control-allow-origin", request.headers.Origin ?? "*");
+  headers.set("access-control-allow-credentials", "true");
+  return new Response(response.body, { status: response.status, statusText: response.statusText, headers });
+}
+
+export async function toFulfilment(response: Response, page: Page | undefined): Promise<Fulfilment> {
   const headers = [...response.headers].map(([name, value]) => ({ name, value }));
-  if (isCorsEnabled(url)) headers.push({ name: "access-control-allow-origin", value: "*" });
   return {
     responseCode: response.status,
     responsePhrase: response.statusText || undefined,

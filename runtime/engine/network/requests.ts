@@ -3,6 +3,7 @@ import type { Browser } from "../browser/browserProcess.ts";
 import type { Page } from "../pages/chromiumPage.ts";
 import { isBrowserScheme } from "./browserSchemes.shared.ts";
 import {
+  allowEveryOrigin,
   answerPreflight,
   describeRequest,
   isAnswered,
@@ -63,11 +64,10 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
     if (preflight) return devtools.sendAndForget("Fetch.fulfillRequest", { requestId, ...preflight });
     const handler = protocol.handlerFor(details.url);
     if (handler) {
-      const response = await handler(toRequest(paused));
-      return devtools.sendAndForget("Fetch.fulfillRequest", {
-        requestId,
-        ...(await toFulfilment(response, page, details.url)),
-      });
+      const response = await handler(toRequest(paused, page));
+      if (response.type === "error") return fail("Failed");
+      const fulfilment = await toFulfilment(allowEveryOrigin(response, paused, details.url), page);
+      return devtools.sendAndForget("Fetch.fulfillRequest", { requestId, ...fulfilment });
     }
     if (!isBrowserScheme(details.url)) return fail("Failed");
     if (webRequest.watches("onHeadersReceived", details))
