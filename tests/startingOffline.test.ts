@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { globSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
+import { FOREIGN_HOST, FOREIGN_ORIGIN } from "../service/pages/playground/addresses.ts";
 import { startService } from "../service/service.ts";
 import type { ShellManifest } from "../service/shell/shellBuild.ts";
 import { MARA } from "../service/users.ts";
@@ -129,6 +130,23 @@ test("a document that the cache passes on has the workspace's cookies, and shows
     .then(async (response) => [response.url, await response.text()])`);
   assert.equal(url, `${WORKSPACE.url}inbox?code=1`);
   assert.match(text!, new RegExp(MARA.name));
+});
+
+test("an embedded frame of another site cannot read the workspace through the cache", async () => {
+  const inbox = `${WORKSPACE.url}inbox?code=1`;
+  const detour = `${FOREIGN_ORIGIN}/detour`;
+  service.injectFault({ host: FOREIGN_HOST, path: "/detour" }, { kind: "redirect", to: inbox });
+  const script = `const read = (url) => fetch(url, { credentials: "include" }).then((answer) => answer.text(), String);
+    Promise.all(["/", "${inbox}", "${detour}"].map(read)).then((texts) => parent.postMessage(texts, "*"))`;
+  const body = `<script>${script}</script>`;
+  service.injectFault({ host: FOREIGN_HOST, path: "/reader" }, { kind: "respond", status: 200, body });
+  const page = await application.page(WORKSPACE.url);
+  const [own, ...others] = await page.evaluate<string[]>(`new Promise((resolve) => {
+    addEventListener("message", ({ data }) => Array.isArray(data) && resolve(data));
+    document.body.append(Object.assign(document.createElement("iframe"), { src: "${FOREIGN_ORIGIN}/reader" }));
+  })`);
+  assert.match(own!, /Somewhere else/);
+  assert.deepEqual(others, Array(2).fill("TypeError: Failed to fetch"));
 });
 
 test("once the service is back, the workspace loads from it and the new build replaces the old", async () => {

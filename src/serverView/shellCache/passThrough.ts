@@ -1,30 +1,35 @@
 import { Readable } from "node:stream";
 import { type IncomingMessage, net, type Session } from "electron";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
+import {
+  getZorbelWorkspaceOriginIdentity,
+  isZorbelAuthAuthorityHostname,
+} from "../../servers/serviceHosts.shared.ts";
 
 const STATUSES_WITHOUT_BODY = [204, 205, 304];
 
-export function acceptsHtml({ headers }: Request): boolean {
-  return (headers.get("accept") ?? "").includes("text/html");
-}
-
-/** Sends a request that the https handler received on to the network, with the workspace's own cookies. */
-export function passThrough(session: Session, request: Request): Promise<Response> {
-  if (acceptsHtml(request)) return passNavigationThrough(session, request);
-  return session.fetch(request, { bypassCustomProtocolHandlers: true });
+export interface HandledRequest extends Request {
+  /** "null" for an opaque origin. Electron leaves it out if no page made the request, as for a reload. */
+  readonly initiatorOrigin?: string;
 }
 
 /**
- * Hands a redirect back to the page. `session.fetch` would follow it unseen, and the target's document would
- * then run under the first URL's origin, with its storage and bridge, and past the navigation guard.
+ * Sends a request that the https handler received on to the network. Electron calls the handler before Chromium
+ * checks CORS and `SameSite`, so a frame of another site can read the response. Its requests to further sites
+ * are therefore sent without cookies. Those to a workspace fail, as they do while the network is down.
  */
-async function passNavigationThrough(session: Session, request: Request): Promise<Response> {
+export async function passThrough(session: Session, request: HandledRequest): Promise<Response> {
+  const { origin } = new URL(request.url);
+  const isTrusted = mayUseCookies(request.initiatorOrigin, origin);
+  if (!isTrusted && getZorbelWorkspaceOriginIdentity(origin)) return Response.error();
+
   const body = request.body ? Buffer.from(await request.arrayBuffer()) : undefined;
   const outgoing = net.request({
     session,
     url: request.url,
     method: request.method,
     headers: Object.fromEntries(request.headers),
-    credentials: "include",
+    credentials: isTrusted ? "include" : "omit",
     redirect: "manual",
     bypassCustomProtocolHandlers: true,
   });
@@ -32,12 +37,24 @@ async function passNavigationThrough(session: Session, request: Request): Promis
   const incoming = Promise.withResolvers<IncomingMessage>();
   outgoing.on("error", incoming.reject);
   outgoing.on("response", incoming.resolve);
+  // The page follows the redirect itself, so that the target is checked too and a document gets its own origin.
   outgoing.on("redirect", (status, _method, location) => {
     redirect.resolve(new Response(null, { status, headers: { location } }));
     outgoing.abort();
   });
   outgoing.end(body);
   return Promise.race([redirect.promise, incoming.promise.then(toResponse)]);
+}
+
+/** True for the user's own loads, requests within one origin, and the service's workspace and sign-in pages. */
+function mayUseCookies(initiatorOrigin: string | undefined, origin: string): boolean {
+  if (initiatorOrigin === undefined || initiatorOrigin === origin) return true;
+  const initiator = tryParseUrl(initiatorOrigin);
+  if (initiator?.protocol !== "https:") return false;
+  return (
+    getZorbelWorkspaceOriginIdentity(initiator.origin) !== undefined ||
+    isZorbelAuthAuthorityHostname(initiator.hostname)
+  );
 }
 
 function toResponse(incoming: IncomingMessage): Response {

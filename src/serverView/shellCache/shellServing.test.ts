@@ -36,14 +36,15 @@ async function startServing(t: TestContext, { isWarm = true } = {}) {
 
   function addWorkspace(origin = ORIGIN) {
     const protocol = new ProtocolHandlers();
-    const fetch = async (_request: Request, init: { bypassCustomProtocolHandlers?: boolean }) =>
-      new Response(init.bypassCustomProtocolHandlers ? "network" : "loop");
+    const fetch = async (_url: string, init: RequestInit & { bypassCustomProtocolHandlers?: boolean }) =>
+      new Response(init.bypassCustomProtocolHandlers ? `network, ${init.credentials} cookies` : "loop");
     const session = { protocol, fetch } as unknown as Session;
     serving.register(session, origin);
     return {
       redirect: (to: string) => serving.register(session, to),
       isHandled: () => protocol.isProtocolHandled("https"),
-      load: async (url: string, init?: RequestInit) => protocol.handlerFor(ORIGIN)!(new Request(url, init)),
+      load: async (url: string, init?: RequestInit, initiatorOrigin?: string) =>
+        protocol.handlerFor(ORIGIN)!(Object.assign(new Request(url, init), { initiatorOrigin })),
     };
   }
 
@@ -97,7 +98,38 @@ test("in disk mode, stored assets and documents are answered and the rest is pas
     [PAGE.href, { headers: { ...HTML, range: "bytes=0-" } }],
     [`${PAGE}?token=1`, { headers: HTML }],
   ];
-  for (const [url, init] of passedOn) assert.equal(await (await load(url, init)).text(), "network", url);
+  for (const [url, init] of passedOn) {
+    assert.equal(await (await load(url, init)).text(), "network, include cookies", url);
+  }
+});
+
+test("a request that another site makes gets no cookies, and nothing from a workspace", async (t) => {
+  const { addWorkspace, fail } = await startServing(t);
+  await fail();
+  const { load } = addWorkspace();
+  const [site, other] = ["https://embedded.example", "https://mail.example"];
+  const cases: [initiator: string | undefined, target: string, result: string][] = [
+    [undefined, ORIGIN, "include"],
+    [ORIGIN, ORIGIN, "include"],
+    [ORIGIN, site, "include"],
+    [`https://${GROUP}`, ORIGIN, "include"],
+    [site, site, "include"],
+    [site, other, "omit"],
+    ["null", other, "omit"],
+    [site, ORIGIN, "error"],
+    ["null", ORIGIN, "error"],
+    [`https://files.${GROUP}`, ORIGIN, "error"],
+    [ORIGIN.replace("https", "http"), ORIGIN, "error"],
+  ];
+  for (const [initiator, target, result] of cases) {
+    const response = await load(`${target}/api/v1/me`, {}, initiator);
+    const expected = result === "error" ? "" : `network, ${result} cookies`;
+    assert.deepEqual(
+      [response.type === "error", await response.text()],
+      [result === "error", expected],
+      `${initiator} asks ${target}`,
+    );
+  }
 });
 
 test("probes back off, start over on request, and end disk mode for the whole group", async (t) => {

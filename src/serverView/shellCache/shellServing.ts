@@ -2,7 +2,7 @@ import { net, type Session } from "electron";
 import { discardBody } from "../../lang/discardBody.ts";
 import { sleep } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { passThrough } from "./passThrough.ts";
+import { type HandledRequest, passThrough } from "./passThrough.ts";
 import { shellDocumentPathname } from "./shellDocumentUrls.ts";
 import { resolveEligibleShellGroup, type ShellGroup } from "./shellGroups.ts";
 import { SHELL_VERSION_PATH, shellVersionSchema } from "./shellManifest.ts";
@@ -121,7 +121,7 @@ export class ShellStoreServing {
     }
   }
 
-  async #answer(session: Session, request: Request): Promise<Response> {
+  async #answer(session: Session, request: HandledRequest): Promise<Response> {
     try {
       const stored = await serveFromStore(this.#store, request);
       if (stored) return stored;

@@ -1,6 +1,5 @@
 import { open, readFile } from "node:fs/promises";
 import { Readable } from "node:stream";
-import { acceptsHtml } from "./passThrough.ts";
 import { shellAssetKey } from "./shellAssetKeys.ts";
 import { isShellDocumentUrl, shellDocumentPathname } from "./shellDocumentUrls.ts";
 import { resolveEligibleShellGroup } from "./shellGroups.ts";
@@ -18,8 +17,8 @@ export async function serveFromStore(store: ShellStore, request: Request): Promi
   return document && serveDocument(document);
 }
 
-function isDocumentRequest(request: Request): boolean {
-  return !request.headers.has("range") && acceptsHtml(request);
+function isDocumentRequest({ headers }: Request): boolean {
+  return !headers.has("range") && (headers.get("accept") ?? "").includes("text/html");
 }
 
 async function serveAsset({ file, type, bytes }: StoredAsset): Promise<Response> {
