@@ -53,7 +53,7 @@ test("Windows, packaged: a login start stays in the tray, with a jump list and a
 test("macOS: the dock and the tray show the badge, and the display stays awake in a call", async () => {
   const application = await startSignedIn({ platform: "darwin", service, setsBadges: true }, servers);
   const { automation, waitFor } = application;
-  const { waitForWindow } = watchRootWindow(application);
+  const { readWindow, waitForWindow } = watchRootWindow(application);
   const menu = createMenuDriver(application, "application");
   const page = await createUser(application).shownPage(servers[0]!.workspaceName!);
   await page.waitFor("document.documentElement.dataset.zorbelAppRendered");
@@ -76,6 +76,9 @@ test("macOS: the dock and the tray show the badge, and the display stays awake i
   await createMenuDriver(application, { tray: tray.id }).pick("meetingDetectionSettings");
   await waitForWindow({ visible: true });
   await menu.waitForItem("about", { enabled: false });
+  await automation.windows.close((await readWindow()).id);
+  await waitForWindow({ visible: false });
+  await menu.waitForItem("about", { enabled: true });
   await application.press("Meta+q");
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });
