@@ -26,6 +26,7 @@ import {
   handleWorkspaceNavigation,
   installPreReadyNavigationGuard,
   installWorkspaceNavigationGuard,
+  watchInPageNavigation,
 } from "./navigation/navigationGuard.ts";
 import { createWorkspaceInputInstaller } from "./pageInput.ts";
 import { installWorkspaceChildWindowTracking } from "./popups/isolatedPopups.ts";
@@ -62,6 +63,7 @@ export function installWorkspaceAttachHandling(
     // Registered before any listener that captures the new document's lifetime.
     onDocumentGone(page, () => forgetWorkspaceUserGesture(page));
     installPreReadyNavigationGuard(page, guard);
+    watchInPageNavigation(page, guard);
     askBeforeLosingWork(page, (url) => handleWorkspaceNavigation(page, guard, url) !== "allowed");
     installWorkspaceChildWindowTracking(page);
     installWorkspaceWindowOpenRouting(page, rootWindow);

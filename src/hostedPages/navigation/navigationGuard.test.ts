@@ -15,7 +15,11 @@ import {
   markWorkspaceUserGesture,
 } from "../../workspaceContents/userGestures.ts";
 import { setActiveKey } from "../../workspaceContents/workspaceContents.ts";
-import { installPreReadyNavigationGuard, installWorkspaceNavigationGuard } from "./navigationGuard.ts";
+import {
+  installPreReadyNavigationGuard,
+  installWorkspaceNavigationGuard,
+  watchInPageNavigation,
+} from "./navigationGuard.ts";
 
 const OUTSIDE = "https://elsewhere.example/";
 const MAIL = "mailto:a@elsewhere.example";
@@ -81,26 +85,25 @@ test("'Open in Browser' opens nothing once the user or the page has moved on", a
   }
 });
 
-for (const install of [installPreReadyNavigationGuard, installWorkspaceNavigationGuard]) {
-  test(`${install.name}: notices an in-page move to the sign-in page, once per path`, (t) => {
-    const { page, signIns } = setUp(t, install);
-    for (const [path, isMainFrame, count] of [
-      ["login", false, 0],
-      ["login", true, 1],
-      ["login?step=2", true, 1],
-      ["notes", true, 1],
-      ["login", true, 2],
-    ] as const) {
-      page.emit("did-navigate-in-page", {}, HERE + path, isMainFrame);
-      assert.equal(signIns.length, count, path);
-    }
-  });
-}
+test("notices an in-page move to the sign-in page, once per path", (t) => {
+  const { page, signIns } = setUp(t, watchInPageNavigation);
+  for (const [path, isMainFrame, count] of [
+    ["login", false, 0],
+    ["login", true, 1],
+    ["login?step=2", true, 1],
+    ["notes", true, 1],
+    ["login", true, 2],
+  ] as const) {
+    page.emit("did-navigate-in-page", {}, HERE + path, isMainFrame);
+    assert.equal(signIns.length, count, path);
+  }
+});
 
 test("leaves a tab alone that was opened or reloaded on a sign-in page", (t) => {
   const url = `${HERE}login?token=1`;
   const { page, signIns } = setUp(t, (page, context) => {
     installPreReadyNavigationGuard(page, context);
+    watchInPageNavigation(page, context);
     Object.assign(page.mainFrame, { url });
     page.emit("did-navigate", {}, url);
     page.emit("did-navigate-in-page", {}, `${HERE}login`, true);

@@ -1,6 +1,6 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
-import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger, limitRepeats } from "../../logging/logger.shared.ts";
 import { sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
@@ -40,38 +40,32 @@ type Outcome = "allowed" | "sign-in" | "refused";
 
 /** The user cannot have asked for anything yet, so nothing is opened elsewhere. */
 export function installPreReadyNavigationGuard(page: WebContents, context: GuardContext): void {
-  const stop = combineUndos(
-    guardMainFrame(page, (url) => {
-      if (divertToSignIn(page, context, url, context.serverUrl)) return "sign-in";
-      return isWorkspaceNavigationUrlAllowed(url, context.serverUrl) ? "allowed" : "refused";
-    }),
-    watchInPageNavigation(page, (url) => divertToSignIn(page, context, url, context.serverUrl)),
-  );
+  const stop = guardMainFrame(page, (url) => {
+    if (divertToSignIn(page, context, url, context.serverUrl)) return "sign-in";
+    return isWorkspaceNavigationUrlAllowed(url, context.serverUrl) ? "allowed" : "refused";
+  });
   page.once("dom-ready", stop);
 }
 
 export function installWorkspaceNavigationGuard(page: WebContents, context: GuardContext): void {
   guardMainFrame(page, (url) => handleWorkspaceNavigation(page, context, url));
-  watchInPageNavigation(page, (url) => divertToSignIn(page, context, url, getCurrentServerUrl(context)));
 }
 
 /**
- * Calls `onPathChange` when a script changes the document's path. The web application reaches its sign-in page this
- * way too. A page that was opened there on purpose stays, even if its script then removes a token from the URL.
+ * Shows the sign-in view when a script changes the document's path to a sign-in page, as the web application does. A
+ * page that was opened there on purpose stays, even if its script then removes a token from the URL.
  */
-function watchInPageNavigation(page: WebContents, onPathChange: (url: string) => void): Undo {
+export function watchInPageNavigation(page: WebContents, context: GuardContext): void {
   let path = tryParseUrl(page.mainFrame.url)?.pathname;
-  const listeners = listenTo(page);
-  listeners.on("did-navigate", (_event, url) => {
+  page.on("did-navigate", (_event, url) => {
     path = tryParseUrl(url)?.pathname;
   });
-  listeners.on("did-navigate-in-page", (_event, url, isMainFrame) => {
+  page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     const newPath = tryParseUrl(url)?.pathname;
     if (!isMainFrame || newPath === path) return;
     path = newPath;
-    onPathChange(url);
+    divertToSignIn(page, context, url, getCurrentServerUrl(context));
   });
-  return listeners.stop;
 }
 
 function guardMainFrame(page: WebContents, decide: (url: string) => Outcome): Undo {

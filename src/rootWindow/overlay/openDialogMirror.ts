@@ -25,12 +25,10 @@ import { setOverlayVisible } from "./overlayView.ts";
 const MAX_REQUEST_ID_LENGTH = 128;
 
 /** True while an update offer waits until the window is shown and no other dialog is open. */
-const isUpdatePendingAtom = atom(false);
+let isUpdatePending = false;
 /** Not for a window that is minimised, or covered by others. */
 const isWindowHiddenAtom = atom((get) => !get(rootWindowStateAtom).visible);
 
-const isUpdatePending = () => desktopStore.get(isUpdatePendingAtom);
-const setUpdatePending = (isPending: boolean) => desktopStore.set(isUpdatePendingAtom, isPending);
 const getOpenDialog = () => desktopStore.get(openDialogAtom);
 const hasUpdateOffer = () => Boolean(desktopStore.get(newUpdateVersionAtom));
 
@@ -50,7 +48,7 @@ export function wireOpenDialogMirror(): Undo {
 
   function open(dialog: Exclude<OpenDialogKey, "update">): void {
     if (!mayPresent()) return;
-    if (getOpenDialog() === "update" && hasUpdateOffer()) setUpdatePending(true);
+    if (getOpenDialog() === "update" && hasUpdateOffer()) isUpdatePending = true;
     setOpenDialog(dialog);
   }
 
@@ -86,19 +84,19 @@ export function wireOpenDialogMirror(): Undo {
     const isWanted = mayPresent() && hasUpdateOffer();
     const current = getOpenDialog();
     const mustWait = desktopStore.get(isWindowHiddenAtom) || (current !== null && current !== "update");
-    setUpdatePending(isWanted && mustWait);
+    isUpdatePending = isWanted && mustWait;
     if (isWanted && !mustWait) setOpenDialog("update");
   }
 
   function presentPendingUpdate(): void {
-    if (!isUpdatePending() || getOpenDialog() !== null) return;
+    if (!isUpdatePending || getOpenDialog() !== null) return;
     // Deferred, so that the dispatch that closed the last dialog finishes first.
     // An offer keeps waiting during a terminal action, which can still fail.
-    queueMicrotask(() => isUpdatePending() && mayPresent() && presentUpdate());
+    queueMicrotask(() => isUpdatePending && mayPresent() && presentUpdate());
   }
 
   function closeUpdate(): void {
-    setUpdatePending(false);
+    isUpdatePending = false;
     close("update");
   }
 
@@ -148,7 +146,9 @@ export function wireOpenDialogMirror(): Undo {
   };
 
   return combineUndos(
-    () => setUpdatePending(false),
+    () => {
+      isUpdatePending = false;
+    },
     listen(
       ({ type }) => Object.hasOwn(handlers, type),
       (action) => handlers[action.type]?.(action),
@@ -164,7 +164,7 @@ export function wireOpenDialogMirror(): Undo {
  * a call, before its page is told.
  */
 export function closeDialogForCall(): void {
-  if (getOpenDialog() === "update" || isUpdatePending()) {
+  if (getOpenDialog() === "update" || isUpdatePending) {
     // A plain dismissal silences the version for a day.
     dispatch({ type: actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED });
     // An update that is being downloaded can't be postponed. Its dialog may wait for another one, and would open next.

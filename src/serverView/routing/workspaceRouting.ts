@@ -7,7 +7,6 @@ import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.
 import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
-import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
 import { areUrlsEquivalent, buildChatTabUrl, isChatTabUrl } from "../../servers/tabMatching.shared.ts";
 import { isFileDownloadUrl, isSignedPrivateFileUrl } from "../../servers/tabRouting.shared.ts";
 import { sanitizeWorkspaceUrlForPersistence } from "../../servers/urlPersistence.shared.ts";
@@ -33,7 +32,6 @@ import {
   listWebContentsByServerReference,
 } from "../../workspaceContents/workspaceContents.ts";
 import {
-  getKnownServers,
   getKnownServerUrls,
   resolveServerReferenceToActualUrl,
   resolveServerUrlToReference,
@@ -81,10 +79,7 @@ export function routeInternalWorkspaceUrl(
   // Can't throw: the URL was matched by its parsed origin.
   const serverUrl = new URL(matchedServerUrl).href;
   const preferred = isHttpUrl(preferredServerReference) ? undefined : preferredServerReference;
-  const reference = resolveServerUrlToReference(serverUrl, preferred) ?? serverUrl;
-  // The selection may refer to a workspace by URL, but panes and pages are keyed by server id.
-  const server = findServerByReference(getKnownServers(), reference);
-  const serverReference = server ? getServerId(server) : reference;
+  const serverReference = resolveServerUrlToReference(serverUrl, preferred) ?? serverUrl;
   const route = { window, targetUrl, serverUrl, serverReference, reason };
   if (isFileDownloadUrl(targetUrl)) {
     switchToWorkspace(route);
