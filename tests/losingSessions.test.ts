@@ -88,11 +88,13 @@ test("a workspace that cannot be repaired falls back to the sign-in view, and is
     { kind: "refuse", status: 403 },
   );
   await loseSession();
-  const { waitForText, chooseProvider } = await openAccountScreens(application);
+  const { waitForText, chooseProvider, clickButton } = await openAccountScreens(application);
   await waitForText("Sign in to reconnect Larkspur Studio");
   await chooseProvider("google");
   await createSystemBrowser(application).signIn(NOOR);
   await waitForText(`Sign in as ${MARA.email} to reconnect it.`);
+  await clickButton("Back");
+  await waitForText("No workspaces yet");
   await application.quit();
   stopRefusing();
   await application.restart();

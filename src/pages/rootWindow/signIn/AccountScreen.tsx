@@ -2,7 +2,7 @@ import { type ComponentType, useEffect, useState } from "react";
 import { desktopStore } from "../../../store/store.shared.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { hideWorkspaceViews } from "../panes/viewRequests.ts";
-import { isAddingAccountAtom, setupAccountAtom } from "./signInTargets.ts";
+import { isAddingAccountAtom, reconnectTargetAtom, setupAccountAtom } from "./signInTargets.ts";
 
 const loadSignIn = async () => (await import("./LoginView.tsx")).LoginView;
 const loadSetup = async () => (await import("./WorkspaceOnboardingView.tsx")).WorkspaceOnboardingView;
@@ -11,7 +11,11 @@ const loadSetup = async () => (await import("./WorkspaceOnboardingView.tsx")).Wo
 export function AccountScreen() {
   const setupAccount = useAtomValue(setupAccountAtom);
   useEffect(hideWorkspaceViews, []);
-  useEffect(() => () => desktopStore.set(isAddingAccountAtom, false), []);
+  useEffect(() => {
+    // Checked only now, because a workspace that loses its session later must not close the set-up screen.
+    if (desktopStore.get(reconnectTargetAtom)?.accountUserHash) desktopStore.set(isAddingAccountAtom, true);
+    return () => desktopStore.set(isAddingAccountAtom, false);
+  }, []);
   // The key gives each account a set-up screen of its own, with nothing left from the previous one.
   return <LoadedScreen key={setupAccount} load={setupAccount ? loadSetup : loadSignIn} />;
 }

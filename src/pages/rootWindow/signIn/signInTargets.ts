@@ -19,16 +19,17 @@ export const reconnectTargetAtom = atom((get) => {
   return server?.userLoggedIn === false ? server : undefined;
 });
 
-/** True if the user chose "Add Another Account", until they leave the screen or the account is added. */
+/**
+ * Shows the sign-in screen even if the active account has no workspace. True if the user chose "Add Another Account"
+ * or has a workspace to reconnect, until they leave the screen or have signed in.
+ */
 export const isAddingAccountAtom = atom(false);
 
 /** The active account, if it has no workspace. */
 export const accountToSetUpAtom = atom((get) => {
   const state = get(rootStateAtom);
   const { isAuthenticated, userHash } = state.palvix;
-  if (!isAuthenticated || selectActiveAccountHasServer(state)) return null;
-  // A workspace to reconnect needs the sign-in screen, because only another account can sign in to it.
-  return get(reconnectTargetAtom)?.accountUserHash ? null : userHash;
+  return isAuthenticated && !selectActiveAccountHasServer(state) ? userHash : null;
 });
 
 /** The account whose set-up screen is shown in place of the sign-in screen. */
