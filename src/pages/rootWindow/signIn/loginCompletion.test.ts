@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import {
   currentServerAtom,
+  currentViewAtom,
   selectLastServer,
   setCurrentViewState,
 } from "../../../state/settings/currentView.shared.ts";
@@ -44,7 +45,10 @@ function setUp(t: TestContext, owners = ["noor", "jonah", "mara"]) {
       apiSuccess({ accessToken: "token", userHash: "mara", expiresAt: 9 }),
     [ACCOUNTS]: () => apiSuccess(createAccountList({ mara: [createMembership(1, {})], jonah: [] })),
   });
-  main.setState({ pendingLogin: LOGIN }, owners.map(serverOf));
+  main.setState(
+    { pendingLogin: LOGIN },
+    owners.map((owner) => serverOf(owner)),
+  );
   const completeLogin = createLoginCompletion(async (_login, options) => {
     options?.deferViewNavigation?.({ serverId: "mara", tabId: "__home__", url: "https://mara.example/" });
     return false;
@@ -54,9 +58,8 @@ function setUp(t: TestContext, owners = ["noor", "jonah", "mara"]) {
 
 test("commits under the network pause, navigates after it, and serves two callers", async (t) => {
   const { main, completeLogin } = setUp(t);
-  const completion = completeLogin(LOGIN, { networkSuspensionOwner: "screen" });
-  assert.equal(completeLogin(LOGIN), completion);
-  assert.equal(await completion, true);
+  const completions = [completeLogin(LOGIN, { networkSuspensionOwner: "screen" }), completeLogin(LOGIN)];
+  assert.deepEqual(await Promise.all(completions), [true, true]);
   assert.deepEqual(main.listChannels(), STEPS);
   assert.deepEqual(main.listRequests(PAUSE)[0].partitions, ["persist:jonah", "persist:mara"]);
   assert.partialDeepStrictEqual(getState().palvix, { email: "mara@mail.example", pendingLogin: null });
@@ -131,6 +134,31 @@ test("a user who has left the sign-in screen meanwhile is not taken out of their
   const { completeLogin } = setUp(t);
   setCurrentViewState({ url: serverOf("noor").url });
   assert.deepEqual([await completeLogin(LOGIN), readShownOwner()], [true, "noor"]);
+});
+
+test("a workspace's own login page is left only if no signed-in account owns the workspace", async (t) => {
+  const { main, completeLogin } = setUp(t);
+  const viewOf = (userHash: string) => ({ url: serverOf(userHash).url });
+  const linked = { mara: [createMembership(1, {})], jonah: [] };
+  for (const [asking, shown, accounts, expected] of [
+    ["mara", "mara", linked, viewOf("mara")],
+    ["jonah", "jonah", linked, viewOf("jonah")],
+    ["noor", "noor", linked, viewOf("mara")],
+    ["noor", "jonah", linked, viewOf("jonah")],
+    ["noor", "noor", { mara: [] }, "add-new-server"],
+  ] as const) {
+    const owners = accounts === linked ? ["noor", "jonah", "mara"] : ["noor"];
+    main.setState(
+      { pendingLogin: LOGIN },
+      owners.map((owner) => serverOf(owner)),
+    );
+    main.handlers[ACCOUNTS] = () => apiSuccess(createAccountList(accounts));
+    setCurrentViewState(viewOf(shown));
+    // The upkeep of pending sign-ins usually comes first.
+    const loginPageServerId = viewOf(asking).url;
+    await Promise.all([completeLogin(LOGIN), completeLogin(LOGIN, { loginPageServerId })]);
+    assert.deepEqual(desktopStore.get(currentViewAtom), expected, `${asking}'s page, ${shown}'s shown`);
+  }
 });
 
 test("a linked account whose first refresh fails gets its workspaces with the next sync", async (t) => {

@@ -5,6 +5,7 @@ import type { PalvixAccountList } from "../../../palvixProtocol/bootstrapAccount
 import type { Server } from "../../../servers/server.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import {
+  currentServerAtom,
   currentViewAtom,
   findMatchingServer,
   lastSelectedServerUrlAtom,
@@ -18,7 +19,7 @@ import {
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { desktopStore, getState, watch } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
-import { selectWorkspace } from "../pageDispatch.ts";
+import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
 import { getAccounts, listAccounts, resolveAuthSession } from "../workspaceSync/accountCalls.ts";
 import type { FreshLogin } from "../workspaceSync/accountSync.ts";
 import { collectPartitions } from "../workspaceSync/accountWorkspaces.ts";
@@ -47,6 +48,8 @@ interface CompletionOptions {
   readonly networkSuspensionOwner?: string;
   /** Defaults to true. */
   readonly selectWorkspace?: boolean;
+  /** The id of the workspace on whose own login page the sign-in began. */
+  readonly loginPageServerId?: string;
 }
 
 /**
@@ -57,10 +60,11 @@ export type CompleteLogin = (login: Login, options?: CompletionOptions) => Promi
 
 type ConfirmedLogin = FreshLogin & { readonly email: string };
 
-/** Calls for the same pending sign-in share one run. */
+/** Calls for the same pending sign-in share one run, but each shows the destination that its own options ask for. */
 export function createLoginCompletion(syncWorkspaces: SyncWorkspaces): CompleteLogin {
-  const inFlight = new Map<string, Promise<boolean>>();
-  return (login, options = {}) => {
+  const inFlight = new Map<string, Promise<ConfirmedLogin | undefined>>();
+
+  function run(login: Login, options: CompletionOptions): Promise<ConfirmedLogin | undefined> {
     const id = login.pendingLoginId;
     if (!id) return runLoginCompletion(login, options, syncWorkspaces);
     const completion =
@@ -68,23 +72,30 @@ export function createLoginCompletion(syncWorkspaces: SyncWorkspaces): CompleteL
       runLoginCompletion(login, options, syncWorkspaces).finally(() => inFlight.delete(id));
     inFlight.set(id, completion);
     return completion;
+  }
+
+  return async (login, options = {}) => {
+    const completed = await run(login, options);
+    if (!completed || options.isStale?.()) return false;
+    return options.selectWorkspace === false || showDestination(completed, options);
   };
 }
 
+/** Resolves to undefined if the sign-in was not committed, or the workspaces' network not resumed. */
 async function runLoginCompletion(
   login: Login,
   options: CompletionOptions,
   syncWorkspaces: SyncWorkspaces,
-): Promise<boolean> {
+): Promise<ConfirmedLogin | undefined> {
   const { isStale = () => false, networkSuspensionOwner: owner } = options;
   const confirmed = await confirmLogin(login, isStale);
-  if (!confirmed) return false;
+  if (!confirmed) return undefined;
 
   // A Home view cannot load while its partition is paused, so its navigation waits for the commit.
   const heldBack: HomeNavigation[] = [];
   if (owner) {
     await pauseWorkspaceNetwork(owner, collectSuspensionPartitions(getState().servers, confirmed));
-    if (isStale()) return false;
+    if (isStale()) return undefined;
   }
   // The sign-in is committed even if the sync fails. The account upkeep then syncs again.
   await syncWorkspaces(confirmed, owner ? { deferViewNavigation: (home) => heldBack.push(home) } : {});
@@ -92,15 +103,14 @@ async function runLoginCompletion(
     // If the account was signed in before, its workspaces have lost their sessions, and get new ones before the caller
     // resumes their network.
     await syncWorkspaces();
-    return false;
+    return undefined;
   }
-  if (!(await commitLogin(confirmed))) return false;
+  if (!(await commitLogin(confirmed))) return undefined;
 
   // The account is signed in now. Even if the user has cancelled, its Home views must leave their login pages.
-  if (!(await resumeWorkspaceNetwork(owner ?? createRandomId()))) return false;
+  if (!(await resumeWorkspaceNetwork(owner ?? createRandomId()))) return undefined;
   for (const navigation of heldBack) await invokeMain("wcv/navigate", navigation);
-  if (isStale()) return false;
-  return options.selectWorkspace === false || showDestination(confirmed, isStale);
+  return confirmed;
 }
 
 async function confirmLogin(login: Login, isStale: () => boolean): Promise<ConfirmedLogin | undefined> {
@@ -162,17 +172,31 @@ async function commitLogin(login: ConfirmedLogin): Promise<boolean> {
 }
 
 /**
- * Leaves the sign-in screen for a workspace of the account. If the user has left it already, they stay where they
- * are: a sign-in that is retried can complete minutes later, and a link that waited for it has opened by now.
+ * Leaves the sign-in screen, or the login page on which the sign-in began, for a workspace of the account. If the
+ * user has left it already, they stay where they are: a sign-in that is retried can complete minutes later, and a
+ * link that waited for it has opened by now.
  */
-async function showDestination(login: FreshLogin, isStale: () => boolean): Promise<boolean> {
-  const isWaiting = () => desktopStore.get(currentViewAtom) === "add-new-server";
+async function showDestination(
+  login: FreshLogin,
+  { isStale = () => false, loginPageServerId }: CompletionOptions,
+): Promise<boolean> {
+  const isWaiting = () =>
+    desktopStore.get(currentViewAtom) === "add-new-server" || isOnForeignLoginPage(login, loginPageServerId);
   if (!isWaiting()) return true;
   const server = findServerToShow(getState().servers, login.userHash) ?? (await waitForServerOf(login));
   if (isStale()) return false;
   desktopStore.set(isAddingAccountAtom, false);
-  if (server && isWaiting()) selectWorkspace(getServerId(server));
+  if (!isWaiting()) return true;
+  if (server) selectWorkspace(getServerId(server));
+  else showAccountScreen();
   return true;
+}
+
+/** True on the login page of a workspace that none of the signed-in accounts owns. The page would stay as it is. */
+function isOnForeignLoginPage({ accountsResponse }: FreshLogin, loginPageServerId?: string): boolean {
+  const shown = desktopStore.get(currentServerAtom);
+  if (!shown || getServerId(shown) !== loginPageServerId) return false;
+  return !listAccounts(accountsResponse).some((account) => account.user_hash === shown.accountUserHash);
 }
 
 /** Prefers the workspace that the user selected last, which may have asked for this sign-in. */

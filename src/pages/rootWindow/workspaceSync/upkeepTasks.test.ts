@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createPalvixApiError } from "../../../palvix/api/apiErrors.shared.ts";
-import { currentViewAtom, setCurrentViewState } from "../../../state/settings/currentView.shared.ts";
+import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
 import * as actions from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../../../store/store.shared.ts";
 import { createMembership } from "../../../testing/accounts/accountListFixtures.ts";
@@ -50,7 +50,8 @@ test("a workspace's sign-in result is completed only if it names a token and an 
   const main = fakeMainProcess(t);
   const completeLogin = t.mock.fn(async (_login: object) => true);
   t.after(completeWorkspaceLogins(completeLogin));
-  const result = { accessToken: "token", userHash: "mara", email: undefined, pendingLoginId: "login" };
+  const login = { accessToken: "token", userHash: "mara", email: undefined, pendingLoginId: "login" };
+  const result = { ...login, serverId: "https://mara.example/" };
   for (const message of [
     null,
     { ...result, userHash: "" },
@@ -61,31 +62,8 @@ test("a workspace's sign-in result is completed only if it names a token and an 
   }
   assert.deepEqual(
     completeLogin.mock.calls.map((call) => call.arguments),
-    [[result]],
+    [[login, { loginPageServerId: result.serverId }]],
   );
-});
-
-test("a sign-in from a workspace's login page leaves that page if another account signed in", async (t) => {
-  const main = fakeMainProcess(t);
-  const serverOf = (accountUserHash: string) => ({
-    url: `https://${accountUserHash}.example/`,
-    accountUserHash,
-  });
-  const viewOf = (userHash: string) => ({ url: serverOf(userHash).url });
-  main.setState({}, ["mara", "noor", "jonah"].map(serverOf));
-  t.after(completeWorkspaceLogins(async () => true));
-  for (const [userHash, shown, expected] of [
-    ["mara", "mara", viewOf("mara")],
-    ["noor", "mara", viewOf("noor")],
-    ["newcomer", "mara", "add-new-server"],
-    ["noor", "jonah", viewOf("jonah")],
-  ] as const) {
-    setCurrentViewState(viewOf(shown));
-    const result = { accessToken: "token", userHash, serverId: viewOf("mara").url };
-    main.send(actions.PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT, result);
-    await main.wait();
-    assert.deepEqual(desktopStore.get(currentViewAtom), expected, `${userHash} while ${shown} is shown`);
-  }
 });
 
 test("a restored workspace is selected once added, even if the network fails first", async (t) => {

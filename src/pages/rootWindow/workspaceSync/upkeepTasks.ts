@@ -2,7 +2,7 @@ import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
-import { currentServerAtom, currentViewAtom } from "../../../state/settings/currentView.shared.ts";
+import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
 import { findAccount } from "../../../store/accounts/accountList.shared.ts";
 import type { PendingLogin } from "../../../store/accounts/accounts.shared.ts";
 import { getSignedInWorkspaceOwners } from "../../../store/accounts/hiddenWorkspaces.shared.ts";
@@ -15,7 +15,7 @@ import {
 import { desktopStore, getState, listen } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
-import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
+import { selectWorkspace } from "../pageDispatch.ts";
 import type { CompleteLogin } from "../signIn/loginCompletion.ts";
 import { isDefinitiveAccountRejection } from "./accountCalls.ts";
 import { findServerOfAccount } from "./accountWorkspaces.ts";
@@ -66,30 +66,18 @@ async function dropEndedLogin({ pendingLoginId, userHash }: PendingLogin): Promi
 export function completeWorkspaceLogins(completeLogin: CompleteLogin): Undo {
   return desktopIpc.on(PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT, (message) => {
     if (!isRecord(message)) return;
-    const [accessToken, userHash, email, pendingLoginId] = [
+    const [accessToken, userHash, email, pendingLoginId, loginPageServerId] = [
       message.accessToken,
       message.userHash,
       message.email,
       message.pendingLoginId,
+      message.serverId,
     ].map((value) => (typeof value === "string" ? value : undefined));
     if (!accessToken || !userHash) return;
-    completeLogin({ accessToken, userHash, email, pendingLoginId }).then(
-      (isCompleted) => isCompleted && leaveLoginPage(message.serverId, userHash),
-      (error) => logger.error("[Shell] Failed to complete workspace OAuth login:", error),
+    completeLogin({ accessToken, userHash, email, pendingLoginId }, { loginPageServerId }).catch((error) =>
+      logger.error("[Shell] Failed to complete workspace OAuth login:", error),
     );
   });
-}
-
-/**
- * If the user signed in with an account that is not the workspace's own, its login page stays as it was. Shows a
- * workspace of the account instead, or the set-up screen if it has none.
- */
-function leaveLoginPage(serverId: unknown, userHash: string): void {
-  const shown = desktopStore.get(currentServerAtom);
-  if (!shown || getServerId(shown) !== serverId || shown.accountUserHash === userHash) return;
-  const server = findServerOfAccount(getState().servers, userHash);
-  if (server) selectWorkspace(getServerId(server));
-  else showAccountScreen();
 }
 
 export function answerSyncRequests(syncWorkspaces: SyncWorkspaces): Undo {
@@ -109,8 +97,8 @@ export function answerSyncRequests(syncWorkspaces: SyncWorkspaces): Undo {
 }
 
 /**
- * Syncs until the workspace is back in the side bar, then selects it unless the user has moved on. Giving up earlier would leave it in neither
- * the side bar nor the menu of hidden workspaces.
+ * Syncs until the workspace is back in the side bar, then selects it unless the user has moved on. Giving up
+ * earlier would leave it in neither the side bar nor the menu of hidden workspaces.
  */
 function showRestoredWorkspace(serverId: string, syncWorkspaces: SyncWorkspaces): Undo {
   const initialView = desktopStore.get(currentViewAtom);
