@@ -81,17 +81,18 @@ export function completeWorkspaceLogins(completeLogin: CompleteLogin): Undo {
 }
 
 export function answerSyncRequests(syncWorkspaces: SyncWorkspaces): Undo {
-  const restores: Undo[] = [];
+  const restores = new Map<string, Undo>();
   return combineUndos(
     listen(PALVIX_WORKSPACE_SYNC_REQUESTED, ({ payload }) => {
       logger.info("[Shell] Workspace refresh requested by main:", payload.reason);
       void syncWorkspaces();
     }),
     listen(SIDE_BAR_RESTORE_SERVER_CLICKED, ({ payload }) => {
-      restores.push(showRestoredWorkspace(payload, syncWorkspaces));
+      restores.get(payload)?.();
+      restores.set(payload, showRestoredWorkspace(payload, syncWorkspaces));
     }),
     () => {
-      for (const stop of restores) stop();
+      for (const stop of restores.values()) stop();
     },
   );
 }
