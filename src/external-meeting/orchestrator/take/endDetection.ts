@@ -34,7 +34,7 @@ export class EndDetection {
   readonly #options: EndDetectionOptions;
   readonly #prompt: StillTranscribingPrompt;
   #isPolling = false;
-  /** How long the take has run without its pauses. Counted by the polls, since the clock may be changed. */
+  /** How long the take has run without its pauses. */
   #runningMs = 0;
   /** Since when the detected application, or for other takes any, has not used the microphone. */
   #absentSince: number | undefined;
@@ -55,8 +55,11 @@ export class EndDetection {
   start(): void {
     const { take } = this.#options;
     const interval = take.detectedProcess ? MEETING_END_POLL_MS : MEETING_END_POLL_MS_MANUAL;
+    let measuredUntil = performance.now();
     runEvery(interval, take.ended, () => {
-      if (take.pausedAt === null) this.#runningMs += interval;
+      const now = performance.now();
+      if (take.pausedAt === null) this.#runningMs += now - measuredUntil;
+      measuredUntil = now;
       void this.#poll();
     });
   }
