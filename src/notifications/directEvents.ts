@@ -43,7 +43,10 @@ function readReply(reply: unknown): DirectEventAnswer | undefined {
   return lookup.success ? lookup.data : undefined;
 }
 
-/** Returns undefined if the page is gone, has crashed or was reloaded: its new document knows nothing of the notification. */
+/**
+ * Returns undefined if the page is gone, has crashed or was reloaded: its new document knows nothing of the
+ * notification.
+ */
 export function findSourceFrame(
   source: NotificationSource | undefined,
 ): { readonly page: WebContents; readonly frame: WebFrameMain } | undefined {

@@ -1,9 +1,10 @@
-import { accessSync, constants, existsSync, readdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { hostname } from "node:os";
 import path from "node:path";
 import { app } from "electron";
 import { createLogger } from "../logging/logger.shared.ts";
+import { isWritableFolder } from "./files/writableFolder.ts";
 
 const logger = createLogger("app");
 
@@ -21,7 +22,7 @@ const LOCK_HOLDER_FILE = "lockfile-computer";
  */
 export function requestInstanceLock(): boolean {
   const folder = process.platform === "linux" ? process.env.XDG_RUNTIME_DIR : undefined;
-  if (!folder || !isWritable(folder)) return app.requestSingleInstanceLock();
+  if (!folder || !isWritableFolder(folder)) return app.requestSingleInstanceLock();
   const { TMPDIR } = process.env;
   process.env.TMPDIR = folder;
   try {
@@ -29,15 +30,6 @@ export function requestInstanceLock(): boolean {
   } finally {
     if (TMPDIR === undefined) delete process.env.TMPDIR;
     else process.env.TMPDIR = TMPDIR;
-  }
-}
-
-function isWritable(folder: string): boolean {
-  try {
-    accessSync(folder, constants.W_OK);
-    return true;
-  } catch {
-    return false;
   }
 }
 
@@ -53,7 +45,7 @@ export async function recordLockHolder(): Promise<void> {
 
 export function isProfileLocked(profile: string): boolean {
   try {
-    return isWritable(profile) && readdirSync(profile).includes(LOCK);
+    return isWritableFolder(profile) && readdirSync(profile).includes(LOCK);
   } catch {
     return false;
   }

@@ -46,7 +46,10 @@ const withoutPendingAccessTokens = memoizeByObject(
   }),
 );
 
-/** In the form in which they are read back. Otherwise the next start would take them for damaged, and rewrite all. */
+/**
+ * Saves workspaces in the form that `coerceWorkspace` returns. The next start would take any other form for
+ * damage, and rewrite the whole state.
+ */
 const withNormalizedUrls = memoizeByObject((workspaces: readonly WorkspaceEntry[]) =>
   workspaces.map(coerceWorkspace).filter((workspace) => workspace !== null),
 );

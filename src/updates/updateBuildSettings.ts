@@ -1,7 +1,7 @@
-import fs from "node:fs";
 import path from "node:path";
 import build from "../../electron-builder.json" with { type: "json" };
 import { resolveTrustedAppImagePath } from "../lifecycle/appImage.ts";
+import { isWritableFolder } from "../platform/files/writableFolder.ts";
 import { parsePublicKeySetting } from "./install/publicKeySetting.ts";
 
 /** The folder that releases are published to. Ends in a slash, so that file names resolve inside it. */
@@ -23,13 +23,4 @@ export const LINUX_UPDATE_PUBLIC_KEY_PEM = parsePublicKeySetting(process.env.ZOR
 export function isLinuxAppImageUpdateSupported(): boolean {
   const appImage = LINUX_UPDATE_PUBLIC_KEY_PEM === null ? undefined : resolveTrustedAppImagePath();
   return appImage !== undefined && isWritableFolder(path.dirname(appImage));
-}
-
-function isWritableFolder(folder: string): boolean {
-  try {
-    fs.accessSync(folder, fs.constants.W_OK | fs.constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -170,7 +170,7 @@ export function trackCapturesInMainWorld(
   function isStartFailure(error: unknown): boolean {
     try {
       if (apply(readErrorName!, error, []) === "NotReadableError") return true;
-      // Its name, "AbortError", is also that of other failures, in which nothing may have been granted.
+      // This timeout is an "AbortError", as are failures before anything was granted, so compare the message.
       return apply(readErrorMessage!, error, []) === "Timeout starting video source";
     } catch {
       // The getter throws for anything but a `DOMException`.

@@ -9,7 +9,7 @@ import type { Undo } from "../../lang/undo.shared.ts";
 const MAX_ATTEMPTS = 65;
 const FIRST_RETRY_DELAY_MS = 2000;
 const MAX_RETRY_DELAY_MS = MS_PER_MINUTE;
-/** Then the download is resumed anyway: with some VPNs, `net.isOnline()` stays false. */
+/** After this many checks the download is resumed anyway: with some VPNs, `net.isOnline()` stays false. */
 const MAX_OFFLINE_CHECKS = 10;
 
 /**

@@ -231,7 +231,7 @@ export class WorkspaceNotifier {
   async #catchUp(since: number): Promise<void> {
     const epoch = this.#connectionEpoch;
     const [items, rooms] = this.#delivery.isOwner() ? await this.#readMissed(since) : [0, 0];
-    // Otherwise the gap stays open, and the next reconnection tells what is still missing.
+    // Keep the gap open if a count is missing or the connection dropped again: the next reconnection reads it.
     const isComplete = items !== undefined && rooms !== undefined;
     if (isComplete && this.#connectionEpoch === epoch) this.#gapStartedAt = undefined;
     if (this.#isStopped || !(items || rooms)) return;
@@ -261,7 +261,7 @@ export class WorkspaceNotifier {
     ];
     const tag = `catch-up:${this.target.workspaceId}`;
     const hasChatsOnly = items === 0;
-    // Chats are told only once, so a summary without any leaves the earlier one of chats in place.
+    // A missed chat is counted only once, so a summary without chats must not close an earlier one of chats.
     if (rooms > 0) this.#delivery.retract(tag);
     this.#delivery.present({
       // An update keeps the target of the earlier summary, so each target needs its own tag.

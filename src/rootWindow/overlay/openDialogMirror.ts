@@ -26,7 +26,7 @@ const MAX_REQUEST_ID_LENGTH = 128;
 
 /** True while an update offer waits until the window is shown and no other dialog is open. */
 let isUpdatePending = false;
-/** Not for a window that is minimised, or covered by others. */
+/** True while the window is hidden, for example in the tray. Being minimised or covered does not count. */
 const isWindowHiddenAtom = atom((get) => !get(rootWindowStateAtom).visible);
 
 const getOpenDialog = () => desktopStore.get(openDialogAtom);

@@ -76,7 +76,7 @@ function reload(page: WebContents, ignoreCache: boolean): boolean {
   return true;
 }
 
-/** Its page is hidden, and so not the active one, while the root page shows an error screen. */
+/** Finds the page by its tab: while an error screen covers the page, it is not the active contents. */
 function reloadActiveTab(server: Server, ignoreCache: boolean): void {
   const tab = { serverId: getServerId(server), tabId: getActiveTabId(server.tabs) };
   void reloadView({ ...tab, ignoreCache }, getParentWindow());

@@ -66,7 +66,7 @@ export async function storeShells(warm: Warm): Promise<void> {
 
 /**
  * Returns undefined if the document cannot be stored. A later warm asks for it again only after a failure that may
- * have passed, such as a lost connection.
+ * be temporary, such as a lost connection.
  */
 async function requestDocument(
   { pacing, target, buildId, unavailableDocuments }: Warm,
@@ -94,7 +94,7 @@ async function requestDocument(
   return document;
 }
 
-/** Returns undefined if the document cannot be stored, and throws after a failure that may pass. */
+/** Returns undefined if the document cannot be stored, and throws after a failure that may be temporary. */
 async function fetchDocument(
   target: ShellOrigin,
   path: string,

@@ -120,7 +120,7 @@ test("documents beyond 64 MiB in total are not stored", async (t) => {
   assert.deepEqual(await Promise.all(["/start", "/page-15", "/page-16"].map(isStored)), [true, true, false]);
 });
 
-test("documents that failed in passing are stored by a later warm, and refused ones are not requested again", async (t) => {
+test("a later warm requests documents that failed temporarily, but not those that were refused", async (t) => {
   const cache = createTestShellCache(t);
   cache.publish("one", { shells: ["/start", "/busy", "/lost", "/gone", "/moved"] });
   const fail = (message: string) => () => {

@@ -7,7 +7,6 @@ import { join } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { app, net } from "electron";
 import { createUpdateFeed, getFeedPath } from "../../../service/updates/updateFeed.ts";
-
 import { mockProcess } from "../../testing/testProcess.ts";
 
 const feed = createUpdateFeed();
@@ -38,11 +37,11 @@ test("updates need an AppImage of our own, in a folder that the user can write t
   mockProcess(t, { execPath: join(APPDIR, "program") });
   assert.equal(isLinuxAppImageUpdateSupported(), true);
   // Root may write to any folder.
-  t.mock.method(syncFs, "accessSync", (folder: string) => {
-    assert.equal(folder, root);
+  const access = t.mock.method(syncFs, "accessSync", () => {
     throw new Error("EACCES");
   });
   assert.equal(isLinuxAppImageUpdateSupported(), false);
+  assert.equal(access.mock.calls[0]?.arguments[0], syncFs.realpathSync(root));
 });
 
 test("a signature is valid only for its own canonical version and an Ed25519 key", async () => {

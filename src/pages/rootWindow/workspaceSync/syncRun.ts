@@ -20,7 +20,7 @@ const logger = createLogger("palvix/useWorkspaceSync");
 export type HomeNavigation = DesktopIpcArgs<"wcv/navigate">[0];
 
 export interface SyncRequest {
-  /** Its caller selects a workspace once the sign-in is committed. */
+  /** Set during a sign-in. The run then selects no workspace, because `createLoginCompletion` does. */
   readonly freshLogin?: FreshLogin;
   /** Receives the Home navigations in place of the main process. */
   readonly deferViewNavigation?: (navigation: HomeNavigation) => void;

@@ -75,7 +75,7 @@ export interface HydratedWorkspace {
   /** The page that the workspace opens on. */
   readonly lastPath: string;
   readonly hadLostSession: boolean;
-  /** They correct the workspace's record. */
+  /** Store actions that correct the workspace's record. */
   readonly actions: readonly DesktopAction[];
 }
 
@@ -94,12 +94,12 @@ export function planHydratedStartupWorkspaces(
       workspaceChatUrl: server.url,
       workspacePartition: partition,
     });
-    const url = getServerId(server);
+    const serverId = getServerId(server);
     const actions: DesktopAction[] = [];
     if (lastPath !== server.lastPath)
-      actions.push({ type: WORKSPACE_VIEW_DID_NAVIGATE, payload: { url, pageUrl: lastPath } });
+      actions.push({ type: WORKSPACE_VIEW_DID_NAVIGATE, payload: { url: serverId, pageUrl: lastPath } });
     if (server.userLoggedIn !== true)
-      actions.push({ type: WORKSPACE_VIEW_USER_LOGGED_IN, payload: { url, userLoggedIn: true } });
-    return { serverId: url, lastPath, hadLostSession: hasLostSession(server), actions };
+      actions.push({ type: WORKSPACE_VIEW_USER_LOGGED_IN, payload: { url: serverId, userLoggedIn: true } });
+    return { serverId, lastPath, hadLostSession: hasLostSession(server), actions };
   });
 }
