@@ -28,7 +28,7 @@ import { ProviderButton } from "./ProviderButton.tsx";
 import { AppleMark, GoogleMark, MicrosoftMark } from "./providerMarks.tsx";
 import { type Provider, SignInFlow, type SignInState } from "./signInFlow.ts";
 import {
-  accountToSetUpAtom,
+  accountWithoutWorkspaceAtom,
   getReconnectName,
   reconnectTargetAtom,
   returnServerIdAtom,
@@ -56,7 +56,7 @@ export function LoginView() {
   const { isSwitching = false } = useAtomValue(environment.state.atom);
   const isLoading = useRootStateSelector(({ palvix }) => palvix.isLoading);
   const returnServerId = useAtomValue(returnServerIdAtom);
-  const accountToSetUp = useAtomValue(accountToSetUpAtom);
+  const accountWithoutWorkspace = useAtomValue(accountWithoutWorkspaceAtom);
   const isOnline = useIsOnline();
 
   const isPending = state.pendingProvider !== undefined;
@@ -93,7 +93,7 @@ export function LoginView() {
         {returnServerId && (
           <BackButton label={t("login.backToWorkspace")} onClick={() => flow.goBackTo(returnServerId)} />
         )}
-        {!returnServerId && accountToSetUp && (
+        {!returnServerId && accountWithoutWorkspace && (
           <BackButton label={t("workspace.setup.back")} onClick={() => flow.goBackToSetup()} />
         )}
       </AuthChromeBar>

@@ -26,14 +26,16 @@ export const reconnectTargetAtom = atom((get) => {
 export const isAddingAccountAtom = atom(false);
 
 /** The active account, if it has no workspace. */
-export const accountToSetUpAtom = atom((get) => {
+export const accountWithoutWorkspaceAtom = atom((get) => {
   const state = get(rootStateAtom);
   const { isAuthenticated, userHash } = state.palvix;
   return isAuthenticated && !selectActiveAccountHasServer(state) ? userHash : null;
 });
 
 /** The account whose set-up screen is shown in place of the sign-in screen. */
-export const setupAccountAtom = atom((get) => (get(isAddingAccountAtom) ? null : get(accountToSetUpAtom)));
+export const setupAccountAtom = atom((get) =>
+  get(isAddingAccountAtom) ? null : get(accountWithoutWorkspaceAtom),
+);
 
 export function getReconnectName({ workspaceName, title, subdomain, url }: Server): string {
   return workspaceName?.trim() || title?.trim() || subdomain?.trim() || tryParseUrl(url)?.hostname || url;
