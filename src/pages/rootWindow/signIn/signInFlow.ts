@@ -126,6 +126,8 @@ export class SignInFlow {
     attempt.tokensReceived = true;
 
     const isOtherAccount = target?.accountUserHash && target.accountUserHash !== session.userHash;
+    // The set-up screen of an account without a workspace would hide that the wrong one was picked.
+    if (isOtherAccount) desktopStore.set(isAddingAccountAtom, true);
     const isTakenOver = await this.#completeLogin(session, {
       isStale,
       networkSuspensionOwner: attempt.suspensionOwner,
