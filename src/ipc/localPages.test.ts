@@ -3,7 +3,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { after, mock, test } from "node:test";
-import { app, net, type Session } from "electron";
+import { app, type Session } from "electron";
 import { getLocalAppUrl, installLocalAppProtocol } from "./localPages.ts";
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), "zorbel-pages-"));
@@ -17,7 +17,6 @@ fs.symlinkSync("index.html", path.join(pages, "inside.html"));
 fs.symlinkSync("../secret.txt", path.join(pages, "outside.html"));
 
 mock.method(app, "getAppPath", () => folder);
-mock.method(net, "fetch", async (url: string) => new Response(fs.readFileSync(new URL(url))));
 
 const handlers: ((request: Request) => Promise<Response>)[] = [];
 const session = {

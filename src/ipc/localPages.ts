@@ -1,7 +1,6 @@
 import fs from "node:fs";
 import path from "node:path";
-import { pathToFileURL } from "node:url";
-import { app, net, protocol, type Session } from "electron";
+import { app, protocol, type Session } from "electron";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 
 export const LOCAL_APP_SCHEME = "zorbel-app";
@@ -84,12 +83,23 @@ function resolveLocalAssetPath(requestUrl: string): string | undefined {
   }
 }
 
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  ".css": "text/css",
+  ".html": "text/html",
+  ".js": "text/javascript",
+  ".map": "application/json",
+  ".png": "image/png",
+};
+
 async function serveLocalAsset(request: Request): Promise<Response> {
   if (request.method !== "GET") return new Response(null, { status: 405 });
   const file = resolveLocalAssetPath(request.url);
   if (file === undefined) return new Response(null, { status: 404 });
   try {
-    return await net.fetch(pathToFileURL(file).href, { bypassCustomProtocolHandlers: true });
+    // `net.fetch` would open the application's archive again, which a package update may have replaced meanwhile.
+    const content = await fs.promises.readFile(file);
+    const type = CONTENT_TYPES[path.extname(file)] ?? "application/octet-stream";
+    return new Response(content, { headers: { "Content-Type": type } });
   } catch {
     return new Response(null, { status: 404 });
   }
