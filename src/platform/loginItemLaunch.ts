@@ -9,7 +9,9 @@ let openedAtLogin = false;
 export function captureLoginItemLaunchState(): void {
   if (process.platform !== "darwin") return;
   try {
-    openedAtLogin = app.getLoginItemSettings().wasOpenedAtLogin;
+    const { wasOpenedAtLogin, openAtLogin } = app.getLoginItemSettings();
+    // macOS also opens the applications at login whose windows were open before a restart.
+    openedAtLogin = wasOpenedAtLogin && openAtLogin;
   } catch (error) {
     logger.warn("Failed to read macOS login-launch state", error);
   }

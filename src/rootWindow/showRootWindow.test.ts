@@ -21,7 +21,7 @@ for (const [platform, how, hasTray, isShown] of launches) {
     const root = await createTestRootWindow(t, platform);
     root.setIsTrayIconEnabled(hasTray);
     if (how === "--start-hidden") app.commandLine.appendSwitch("start-hidden");
-    controls.system.setLoginItems({ wasOpenedAtLogin: how === "at login" });
+    controls.system.setLoginItems({ openAtLogin: true, wasOpenedAtLogin: how === "at login" });
     root.captureLoginItemLaunchState();
     const shown = t.mock.fn();
     root.window.on("show", shown);

@@ -106,7 +106,7 @@ function createHiddenWorkspaceItems(): MenuEntry[] {
             ? t("sidebar.restoreWorkspaceWithAccount", { workspace, email })
             : workspace,
         ),
-        click: () => dispatch({ type: SIDE_BAR_RESTORE_SERVER_CLICKED, payload: serverId }),
+        click: revealing(() => dispatch({ type: SIDE_BAR_RESTORE_SERVER_CLICKED, payload: serverId })),
       }),
   );
 }
