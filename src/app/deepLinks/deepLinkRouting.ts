@@ -4,8 +4,9 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { consumePalvixOAuthCallback } from "../../palvix/signIn/browserSignIn.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
 import { getZorbelWorkspaceOriginIdentity } from "../../servers/serviceHosts.shared.ts";
-import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
-import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
+import { areUrlsEquivalent } from "../../servers/tabMatching.shared.ts";
+import { getMatchingServerUrl, withServerOrigin } from "../../servers/workspaceUrls.shared.ts";
+import { routeInternalWorkspaceUrl, showWorkspaceAtUrl } from "../../serverView/routing/workspaceRouting.ts";
 import { getDeepLinkServerUrls, isInternalWebLink, parseDeepLink } from "./deepLinkForms.ts";
 import { parkWorkspaceSignInLink } from "./deepLinkParking.ts";
 
@@ -48,6 +49,8 @@ async function routePalvixHttpLink(url: URL): Promise<void> {
 async function openWorkspaceUrlInShell(url: string, fallbackServerUrl: string): Promise<void> {
   const window = await getRootWindow();
   if (isTerminalActionActive() || window.isDestroyed()) return;
+  const isStartPage = areUrlsEquivalent(withServerOrigin(fallbackServerUrl, url), fallbackServerUrl);
+  if (isStartPage && showWorkspaceAtUrl(window, fallbackServerUrl)) return;
   routeInternalWorkspaceUrl(window, url, { fallbackServerUrl, reason: "desktop-deep-link", openInTab: true });
 }
 

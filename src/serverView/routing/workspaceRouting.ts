@@ -204,7 +204,17 @@ function logHomeFailure(route: Route, error: unknown): void {
   logger.warn("[serverView] Failed to navigate workspace home", fields);
 }
 
-function switchToWorkspace({ window, serverReference }: Route, tabId?: string): void {
+/** Shows the workspace as the user left it, for a link that names only the workspace. */
+export function showWorkspaceAtUrl(window: BrowserWindow, serverUrl: string): boolean {
+  const serverReference = resolveServerUrlToReference(serverUrl);
+  if (serverReference) switchToWorkspace({ window, serverReference });
+  return serverReference !== undefined;
+}
+
+function switchToWorkspace(
+  { window, serverReference }: Pick<Route, "window" | "serverReference">,
+  tabId?: string,
+): void {
   dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverReference });
   if (tabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverReference, tabId } });
   dispatch({ type: WORKSPACE_VIEW_FOCUS_REQUESTED, payload: { url: serverReference, view: "server" } });
