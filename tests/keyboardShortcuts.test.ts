@@ -35,6 +35,20 @@ test("shortcuts open, switch and close tabs, and a held key acts only once", asy
   }
 });
 
+test("in the find bar, Ctrl+W leaves the window open, and Ctrl+Tab switches tabs", async () => {
+  await waitForTabs("Inbox *");
+  await application.press("Control+Tab");
+  await waitForTabs("Inbox");
+  await shownPage("Inbox");
+  await application.press("Control+f");
+  const bar = await application.shownPage("find-bar");
+  await bar.waitFor(`document.activeElement?.matches("input")`);
+  await bar.press("Control+w");
+  await bar.press("Control+Tab");
+  await waitForTabs("Inbox *");
+  assert.equal((await waitForWindow(`Inbox | ${LARKSPUR}`))?.visible, true);
+});
+
 test("the reload and close shortcuts ask for confirmation when the page has unsaved work", async () => {
   const page = await shownPage("Inbox");
   await page.click("a", { text: "Your profile" });

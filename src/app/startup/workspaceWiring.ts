@@ -18,6 +18,7 @@ import { setWebContentsViewHostWindow } from "../../rootWindow/hostWindow.ts";
 import { followPageFocus } from "../../rootWindow/pageFocus.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isWindowInForeground } from "../../rootWindow/visibility.ts";
+import { setFindBarShortcutInstaller } from "../../serverView/findBar/findInPage.ts";
 import { followHistoryCommands } from "../../serverView/input/historyCommands.ts";
 import {
   resolveBridgeScriptPath,
@@ -44,6 +45,7 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
   wiredWindows.add(window);
   const wiring = { rootWindow: window, loginFallback: createWorkspaceLoginFallback(window) };
   installShortcutHandler(window.webContents);
+  setFindBarShortcutInstaller(installShortcutHandler);
   setWebContentsViewHostWindow(window);
   setWebContentsViewBridgeScriptPath(resolveBridgeScriptPath());
   setDownloadDisruptionProbe(isSavingDownload);

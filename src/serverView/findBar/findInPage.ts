@@ -7,6 +7,7 @@ import { FindSession, logger } from "./findSession.ts";
 /** The application has at most one find bar. */
 function createWorkspaceFindBar() {
   let session: FindSession | undefined;
+  let installShortcuts: (bar: WebContents) => void = () => {};
 
   const getSessionFor = (contents: WebContents | undefined) =>
     session?.isOpen && session.target === contents ? session : undefined;
@@ -22,11 +23,17 @@ function createWorkspaceFindBar() {
     const host = getHostWindow();
     if (!host) return;
     session = new FindSession(host, target);
+    installShortcuts(session.bar);
     session.start();
   }
 
   return {
     closeWorkspaceFindBar,
+
+    /** `install` makes the window's shortcuts work while the bar has the focus. */
+    setFindBarShortcutInstaller(install: (bar: WebContents) => void): void {
+      installShortcuts = install;
+    },
 
     /** Opens the bar over a hosted page. If it is already open there, selects its text. */
     openWorkspaceFindBar(target: WebContents): void {
@@ -59,4 +66,5 @@ export const {
   openWorkspaceFindBar,
   raiseWorkspaceFindBarFor,
   repositionWorkspaceFindBarFor,
+  setFindBarShortcutInstaller,
 } = createWorkspaceFindBar();

@@ -51,7 +51,7 @@ export class FindSession {
   readonly #host: BrowserWindow;
   readonly #view = new WebContentsView({ webPreferences: createHardenedWebPreferences() });
   /** Kept separately because `view.webContents` is unavailable once the contents are closed. */
-  readonly #bar = this.#view.webContents;
+  readonly bar = this.#view.webContents;
   #detach: Undo = () => {};
   #query = "";
   #isOpen = true;
@@ -66,25 +66,25 @@ export class FindSession {
   }
 
   start(): void {
-    restrictWindowNavigation(this.#bar, () => false);
-    yieldInputToOverlay(this.#bar);
+    restrictWindowNavigation(this.bar, () => false);
+    yieldInputToOverlay(this.bar);
     this.#listen();
     this.#view.setBackgroundColor(getAppBackgroundColor());
     this.#view.setBorderRadius(FIND_BAR_CORNER_RADIUS);
     this.position();
     this.raise();
-    this.#bar.loadURL(createFindBarUrl()).catch((error) => {
+    this.bar.loadURL(createFindBarUrl()).catch((error) => {
       // Closing the bar aborts its load.
       if (!this.#isOpen) return;
       logger.warn("Find bar did not load", error);
       this.close();
     });
-    this.#bar.focus();
+    this.bar.focus();
   }
 
   /** Focuses the search field and selects its text. */
   focus(): void {
-    this.#bar.focus();
+    this.bar.focus();
     this.#runInBar("zorbelFindBar.focus()");
   }
 
@@ -112,14 +112,14 @@ export class FindSession {
     } catch (error) {
       logger.warn("Could not detach the find bar", error);
     }
-    if (!this.#bar.isDestroyed()) this.#bar.close();
+    if (!this.bar.isDestroyed()) this.bar.close();
     if (this.target.isDestroyed()) return;
     this.target.stopFindInPage("keepSelection");
     if (isActiveWorkspaceTabContents(this.target)) requestPageFocus(this.target);
   }
 
   #listen(): void {
-    const [bar, target, window] = [listenTo(this.#bar), listenTo(this.target), listenTo(this.#host)];
+    const [bar, target, window] = [listenTo(this.bar), listenTo(this.target), listenTo(this.#host)];
     this.#detach = combineUndos(bar.stop, target.stop, window.stop);
     bar.on("console-message", ({ message }) => this.#receive(message));
     bar.on("render-process-gone", () => this.close());
@@ -165,8 +165,8 @@ export class FindSession {
   }
 
   #runInBar(script: string): void {
-    if (this.#bar.isDestroyed()) return;
-    this.#bar
+    if (this.bar.isDestroyed()) return;
+    this.bar
       .executeJavaScript(script, false)
       .catch((error) => logger.warn("Find bar did not accept an update", error));
   }

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { app, Menu } from "electron";
+import { app, type Input, Menu } from "electron";
+import { pressAccelerator } from "../../../runtime/shell/menus/menuControls.ts";
+import { BaseWindow } from "../../../runtime/shell/windows/baseWindow.ts";
 import { nativeWindow } from "../../../runtime/shell/windows/nativeWindow.ts";
 import { PERSISTED_ATOM_KEYS } from "../../store/atomKeys.shared.ts";
 import { driveMenu, showWindowForMenus, WORKSPACE } from "../../testing/testMenus.ts";
@@ -149,6 +151,21 @@ test("only a changed template is built, and a failed build is tried again", asyn
   menuBar.tearDown();
   menuBar.popupApplicationMenu(root.window, { x: 0, y: 0 });
   assert.equal(controls.menus.readOpen(), undefined);
+});
+
+test("with the home tab active, Close closes the window when picked in the menu, but not when Ctrl+W is pressed", async (t) => {
+  const { root, menu } = await setUpMenu(t, "linux");
+  const close = t.mock.method(root.window, "close", () => {}).mock;
+  const pressed = { key: "w", code: "KeyW", control: true, shift: false, alt: false, meta: false };
+  assert.equal(
+    pressAccelerator(BaseWindow.fromId(root.window.id), { type: "keyDown", ...pressed } as Input),
+    true,
+  );
+  await settle();
+  assert.equal(close.callCount(), 0);
+  menu.pick("close");
+  await settle();
+  assert.equal(close.callCount(), 1);
 });
 
 test("macOS: a declined restart unticks the box, and Close spares windows that are not the root's", async (t) => {

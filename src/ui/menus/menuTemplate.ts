@@ -162,7 +162,7 @@ function createWindowMenu(host: MenuHost): MenuEntry {
         id: "close",
         label: t("menus.close"),
         accelerator: "CommandOrControl+W",
-        click: (_item, focusedWindow) => runMenuAction(() => closeTabOrWindow(focusedWindow)),
+        click: (_item, focusedWindow, event) => runMenuAction(() => closeTabOrWindow(focusedWindow, event)),
       }),
       // A menu item, because a page that uses F6 itself then gets it first.
       actionItem({

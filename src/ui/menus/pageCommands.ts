@@ -1,4 +1,4 @@
-import { BrowserWindow, type WebContents } from "electron";
+import { BrowserWindow, type KeyboardEvent, type WebContents } from "electron";
 import type { Server } from "../../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
 import { getActiveTabId } from "../../servers/workspaceTabs.shared.ts";
@@ -74,8 +74,11 @@ export async function closeAllTabs(window: BrowserWindow): Promise<void> {
   if (reference) await requestWorkspaceTabsClose(reference, undefined, window);
 }
 
-/** Closes the active tab, or the window if only the home tab is active. */
-export async function closeTabOrWindow(focusedWindow: Electron.BaseWindow | undefined): Promise<void> {
+/** Closes the active tab. If the home tab is active, closes the window, but outside macOS not for Ctrl+W. */
+export async function closeTabOrWindow(
+  focusedWindow: Electron.BaseWindow | undefined,
+  { triggeredByAccelerator, ctrlKey }: KeyboardEvent,
+): Promise<void> {
   // The macOS menu bar serves every window of the app, so the command may be meant for another one.
   if (isMac() && focusedWindow !== getUsableRootWindow()) {
     findChildOfRootWindow(focusedWindow)?.close();
@@ -85,7 +88,8 @@ export async function closeTabOrWindow(focusedWindow: Electron.BaseWindow | unde
   if (!window) return;
   const reference = getSelectedReference();
   if (reference && (await requestWorkspaceTabClose(reference, undefined, window))) return;
-  getUsableRootWindow()?.close();
+  // Electron also sets `triggeredByAccelerator` when Enter picks the item in the open menu.
+  if (isMac() || !triggeredByAccelerator || !ctrlKey) getUsableRootWindow()?.close();
 }
 
 export function openActiveWorkspaceSettings(window: BrowserWindow): void {
