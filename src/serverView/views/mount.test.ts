@@ -59,6 +59,12 @@ test("loads a navigation queued before the mount if it is recent and within the 
     assert.deepEqual(mount({ tabId }).calls, [`load ${loaded}`], tabId);
   }
 
+  const signedUrl = `${room}?code=1`;
+  navigateServerWebContentsView({ ...tab("in the background"), url: signedUrl });
+  await advanceTime(31_000);
+  const shown = mount({ tabId: "in the background", url: room });
+  assert.deepEqual(shown.calls, [`load ${signedUrl}`], "the tab's own URL has lost its code");
+
   const tabIds = Array.from({ length: 64 }, (_, index) => `tab ${index}`);
   for (const tabId of [...tabIds, "tab 0", "one more"])
     navigateServerWebContentsView({ ...tab(tabId), url: room });

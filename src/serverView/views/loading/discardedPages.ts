@@ -6,8 +6,9 @@ interface DiscardedPage extends ViewIdentity {
 }
 
 /**
- * The URLs of discarded pages, keyed by view key. Tabs are stored without parameters such as `state` or `code`. Those
- * may be credentials, so they are kept in memory only, and only until the tab is closed.
+ * The URLs of discarded pages and of tabs that have not been shown yet, keyed by view key. Tabs are stored without
+ * parameters such as `state` or `code`. Those may be credentials, so they are kept in memory only, and only until the
+ * tab is closed.
  */
 export const discardedPages = new Map<string, DiscardedPage>();
 

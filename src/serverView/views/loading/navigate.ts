@@ -1,3 +1,4 @@
+import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../../servers/workspaceUrls.shared.ts";
 import {
@@ -8,10 +9,15 @@ import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
 import { reportAbortedLoad } from "../events.ts";
 import { logger } from "../log.ts";
 import { getLiveEntry, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
+import { discardedPages } from "./discardedPages.ts";
 import { queueNavigationForPendingMount } from "./pendingNavigations.ts";
 import { unexpectedRecoveries } from "./recoveryState.ts";
 
 const CHAT_PATH_PREFIX = "/chats/";
+
+interface NavigationRequest extends ViewIdentity {
+  readonly url: string;
+}
 
 interface Navigation {
   readonly entry: WorkspaceViewEntry;
@@ -25,11 +31,11 @@ function isStillWanted(navigation: Navigation): boolean {
   return isLiveEntry(navigation.entry) && latestNavigations.get(navigation.entry) === navigation;
 }
 
-export function navigateServerWebContentsView(request: ViewIdentity & { readonly url: string }): void {
+export function navigateServerWebContentsView(request: NavigationRequest): void {
   const { url } = request;
   const entry = getLiveEntry(request);
   if (!entry) {
-    keepForNextView(buildViewKey(request), url);
+    keepForNextView(request);
     return;
   }
   if (!isWorkspaceNavigationUrlAllowed(url, entry.serverUrl)) {
@@ -42,10 +48,14 @@ export function navigateServerWebContentsView(request: ViewIdentity & { readonly
   else load(navigation);
 }
 
-function keepForNextView(key: string, url: string): void {
+function keepForNextView({ serverId, tabId, url }: NavigationRequest): void {
+  const key = buildViewKey({ serverId, tabId });
   const recovery = unexpectedRecoveries.get(key);
-  if (!recovery) queueNavigationForPendingMount(key, url);
-  else if (isWorkspaceNavigationUrlAllowed(url, recovery.serverUrl)) recovery.url = url;
+  if (!recovery) {
+    queueNavigationForPendingMount(key, url);
+    // A tab opened in the background may be shown long after the queued navigation has expired.
+    if (tabId !== HOME_TAB_ID) discardedPages.set(key, { serverId, tabId, url });
+  } else if (isWorkspaceNavigationUrlAllowed(url, recovery.serverUrl)) recovery.url = url;
   else logger.warn("[wcv] queued recovery navigation rejected by origin allow-list", { key, url });
 }
 
