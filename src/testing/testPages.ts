@@ -77,7 +77,7 @@ export class TestPage extends EventEmitter {
   work: keyof typeof CONSENT_LISTENERS = "saved";
   /** False until the user has clicked or typed in the page. */
   isUsed = true;
-  readonly document = { readyState: "complete" };
+  readonly document = { readyState: "complete", contentType: "text/html" };
   hasCrashed = false;
   #isDestroyed = false;
   readonly #stopTracking = attachWorkspaceMediaTracking(this.contents);

@@ -21,6 +21,8 @@ test("does not prompt when nothing is at risk, and returns synchronously with no
   assert.equal(confirmMeetingDisruption("quit"), true);
   Object.assign(new TestPage(t, "failed"), { url: "chrome-error://chromewebdata/", work: "unaware" });
   Object.assign(new TestPage(t, "starting"), { isUsed: false, work: "unaware" });
+  const document = { readyState: "complete", contentType: "image/png" };
+  Object.assign(new TestPage(t, "image"), { work: "unaware", document });
   const { contents } = new TestPage(t, "saved");
   assert.equal(await confirmMeetingDisruption("quit"), true);
   new TestPage(t, "other").joinMeeting();
@@ -144,7 +146,8 @@ test("waits five seconds for unresponsive pages, in parallel", async (t) => {
 
 test("asks a page that is still loading until it listens", async (t) => {
   const asked = answerMessageBoxes(t, () => CANCEL);
-  const page = Object.assign(new TestPage(t), { work: "unaware", document: { readyState: "interactive" } });
+  const document = { readyState: "interactive", contentType: "text/html" };
+  const page = Object.assign(new TestPage(t), { work: "unaware", document });
   const answer = confirmMeetingDisruption("quit");
   page.work = "saved";
   assert.equal(await answer, true);

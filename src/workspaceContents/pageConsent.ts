@@ -7,7 +7,7 @@ const CONSENT_TIMEOUT_MS = 5000;
 /** A page that loads for longer, such as one that streams its text, counts as loaded. */
 const LOADING_WAIT_MS = 1000;
 
-/** The page gave no answer, but the user has not clicked or typed in it yet. */
+/** The page gave no answer, but the user has not clicked or typed in it yet, or it shows an image or other file. */
 const UNUSED = "unused";
 
 /**
@@ -16,6 +16,7 @@ const UNUSED = "unused";
  */
 const ASK_FOR_CONSENT = `(async () => {
   if (location.protocol === "chrome-error:") return true;
+  if (!document.contentType.includes("html")) return ${JSON.stringify(UNUSED)};
   const deadline = performance.now() + ${LOADING_WAIT_MS};
   for (;;) {
     const isLoaded = document.readyState === "complete" || performance.now() >= deadline;
