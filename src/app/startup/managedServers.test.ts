@@ -8,7 +8,11 @@ import { WORKSPACES, workspaceUrl } from "../../../service/workspaces.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { buildPalvixServerId } from "../../servers/serverIdentity.shared.ts";
-import { currentViewAtom, installCurrentViewWiring } from "../../state/settings/currentView.shared.ts";
+import {
+  currentViewAtom,
+  installCurrentViewWiring,
+  selectLastServer,
+} from "../../state/settings/currentView.shared.ts";
 import type { WorkspaceEntry } from "../../store/accounts/accounts.shared.ts";
 import {
   PALVIX_ACCOUNT_DISCONNECTED,
@@ -65,6 +69,14 @@ for (const [task, servers, action] of [
     assert.equal(desktopStore.get(currentViewAtom), "add-new-server");
   });
 }
+
+test("after a quit on the sign-in screen, the workspace used last is shown", async (t) => {
+  const last = "http://127.0.0.1:4711/";
+  selectLastServer(last);
+  await start(t, { Managed: managed }, [{ url: known }, { url: last }], () =>
+    assert.deepEqual(desktopStore.get(currentViewAtom), { url: last }),
+  );
+});
 
 test("an administrator's workspace that the user has hidden is not added again, even after a sign-out", async (t) => {
   const tokens = { accessToken: "access", refreshToken: "refresh", expiresAt: 1 };

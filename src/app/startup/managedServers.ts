@@ -8,7 +8,11 @@ import {
   getServerId,
   tryResolvePalvixWorkspaceUrl,
 } from "../../servers/serverIdentity.shared.ts";
-import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
+import {
+  currentViewAtom,
+  findMatchingServer,
+  lastSelectedServerUrlAtom,
+} from "../../state/settings/currentView.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../../store/store.shared.ts";
 
@@ -23,7 +27,7 @@ export function setupServers(): void {
     .then(applyManagedServers)
     .catch((error) => logger.warn("Could not apply the managed workspace configuration", error));
   const { servers } = mergeServers(getState().servers, []);
-  announceServers(servers, servers[0]);
+  announceServers(servers, getLastUsed(servers));
 }
 
 /** Resolves to null if the file is missing or untrusted. */
@@ -51,7 +55,11 @@ function applyManagedServers(managed: readonly ManagedServer[] | null): void {
   // first start the sign-in view is shown anyway, and is in use only once a sign-in has begun.
   const isInUse = known.length > 0 || palvix.isLoading || palvix.isAuthenticated;
   const isAdding = isInUse && desktopStore.get(currentViewAtom) === "add-new-server";
-  if (managedChanged) announceServers(servers, isAdding ? undefined : servers[0]);
+  if (managedChanged) announceServers(servers, isAdding ? undefined : getLastUsed(servers));
+}
+
+function getLastUsed(servers: readonly Server[]): Server | undefined {
+  return findMatchingServer(servers, desktopStore.get(lastSelectedServerUrlAtom)) ?? servers[0];
 }
 
 /** Selects `fallback` unless the window already shows one of the workspaces. */
