@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
 import { claimTerminalAction, releaseTerminalAction } from "../../lifecycle/terminalAction.ts";
+import { NO_EXTERNAL_MEETING, setExternalMeeting } from "../../state/live/meetingState.shared.ts";
 import {
   screenSharingIncludeSystemAudioAtom,
   screenSharingSourceKindAtom,
@@ -85,10 +86,11 @@ test("an update offer waits for the open dialog, and returns after one that repl
     [closeAbout, null],
   ));
 
-test("hiding the window closes its dialog, and an update offer waits until the window is shown", () => {
-  const show = (visible: boolean) => () =>
-    setRootWindowState({ ...desktopStore.get(rootWindowStateAtom), visible });
-  return run(
+const show = (visible: boolean) => () =>
+  setRootWindowState({ ...desktopStore.get(rootWindowStateAtom), visible });
+
+test("hiding the window closes its dialog, and an update offer waits until the window is shown", () =>
+  run(
     [openAbout, "about"],
     [show(false), null],
     [offerUpdate, null],
@@ -96,7 +98,19 @@ test("hiding the window closes its dialog, and an update offer waits until the w
     [show(false), null],
     [show(true), "update"],
     [send(actions.UPDATE_DIALOG_DISMISSED), null],
+  ));
+
+test("an update offer that waited for the window is postponed if a transcription has started", async (t) => {
+  const postponed = t.mock.fn();
+  t.after(listen(actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED, postponed));
+  t.after(() => setExternalMeeting(NO_EXTERNAL_MEETING));
+  await run(
+    [show(false), null],
+    [offerUpdate, null],
+    [() => setExternalMeeting({ ...NO_EXTERNAL_MEETING, status: "streaming" }), null],
+    [show(true), null],
   );
+  assert.equal(postponed.mock.callCount(), 1);
 });
 
 test("a call postpones the update offer, also one that waits, and closes any other dialog", async (t) => {

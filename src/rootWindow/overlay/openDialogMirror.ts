@@ -12,6 +12,7 @@ import { isResponse } from "../../store/actionRecords.shared.ts";
 import type { DesktopAction } from "../../store/actions.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, listen } from "../../store/store.shared.ts";
+import { isMeetingDisruptionRisk } from "../../workspaceContents/disruptionRisk.ts";
 import { forgetAllWorkspaceUserGestures } from "../../workspaceContents/userGestures.ts";
 import {
   DIALOG_DISMISSALS,
@@ -104,7 +105,9 @@ export function wireOpenDialogMirror(): Undo {
   function followWindow(): void {
     const dialog = getOpenDialog();
     if (!desktopStore.get(isWindowHiddenAtom)) {
-      presentPendingUpdate();
+      // A meeting or transcription may have started while the window was hidden.
+      if (isUpdatePending && isMeetingDisruptionRisk()) postponeUpdate();
+      else presentPendingUpdate();
     } else if (dialog === "update") {
       setOpenDialog(null);
       presentUpdate();
@@ -159,17 +162,19 @@ export function wireOpenDialogMirror(): Undo {
   );
 }
 
+function postponeUpdate(): void {
+  // A plain dismissal silences the version for a day.
+  dispatch({ type: actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED });
+  // An update that is being downloaded can't be postponed. Its dialog may wait for another one, and would open next.
+  dispatch({ type: actions.UPDATE_DIALOG_DISMISSED });
+}
+
 /**
  * Closes the open dialog, under which a page would get neither input nor the microphone. Call when the user accepts
  * a call, before its page is told.
  */
 export function closeDialogForCall(): void {
-  if (getOpenDialog() === "update" || isUpdatePending) {
-    // A plain dismissal silences the version for a day.
-    dispatch({ type: actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED });
-    // An update that is being downloaded can't be postponed. Its dialog may wait for another one, and would open next.
-    dispatch({ type: actions.UPDATE_DIALOG_DISMISSED });
-  }
+  if (getOpenDialog() === "update" || isUpdatePending) postponeUpdate();
   const dialog = getOpenDialog();
   if (dialog !== null) dispatch({ type: DIALOG_DISMISSALS[dialog] });
 }
