@@ -27,6 +27,30 @@ test("Copy link copies the visible page's URL without its userhash parameter", a
   assert.equal(await invoke("wcv/copy-url", homeOf(other)), false);
 });
 
+test("after the mouse was used in a bar, the user can type in the page again", async () => {
+  await window.click('button[aria-label="New tab"]');
+  await window.click('button[aria-label="Home"]');
+  await application.shownPage({ id: home.id });
+  const waitForFocus = (name: string) =>
+    application.waitFor(
+      `the page to have the focus after: ${name}`,
+      async () => (await automation.windows.list())[0]!.focusedPage === home.id,
+    );
+  await waitForFocus("switching to the home tab");
+  for (const selector of [".tab-close", 'button[aria-label="Copy link"]', 'button[aria-label="Reload"]']) {
+    await window.click(selector);
+    await waitForFocus(selector);
+  }
+  const [first, last] = [".side-bar li:first-child button", ".side-bar li:last-child button"] as const;
+  for (const [from, to] of [
+    [first, last],
+    [last, first],
+  ] as const) {
+    await window.drag(from, to);
+    await waitForFocus("dragging a workspace");
+  }
+});
+
 test("wcv/set-active is refused for a workspace that is not selected", async () => {
   assert.equal(await invoke("wcv/set-active", homeOf(other)), false);
   assert.equal(await invoke("wcv/set-active", homeOf(shown)), true);

@@ -1,9 +1,12 @@
 import { createRandomId } from "../../lang/randomId.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { sanitizeWorkspaceUrlForPersistence } from "../../servers/urlPersistence.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { getActiveTabId } from "../../servers/workspaceTabs.shared.ts";
+import { currentServerAtom } from "../../state/settings/currentView.shared.ts";
 import { SERVER_TAB_ACTIVATED, SERVER_TAB_ADDED } from "../../store/actions.shared.ts";
-import { dispatch } from "../../store/store.shared.ts";
+import { desktopStore, dispatch } from "../../store/store.shared.ts";
 import { invokeMain } from "../kit/invokeMain.ts";
 
 /* Tab commands, used both by the tab bar and for requests from the main process. */
@@ -20,6 +23,14 @@ export function addTab(serverId: string, tabUrl: string, background?: true): str
 
 export function showTab({ serverId, tabId }: ViewIdentity): void {
   dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId } });
+}
+
+/** Call after the mouse was used in one of the bars, which takes the focus from the page that the user types in. */
+export function returnFocusToPage(): void {
+  const server = desktopStore.get(currentServerAtom);
+  if (!server) return;
+  const tab = { serverId: getServerId(server), tabId: getActiveTabId(server.tabs) };
+  invokeMain("wcv/focus", tab).catch((error) => logger.warn("Failed to focus workspace tab", tab, error));
 }
 
 // For the commands below, the main process asks the user first if the page would lose anything.

@@ -3,6 +3,7 @@ import type { Server } from "../../../servers/server.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import { SIDE_BAR_SERVERS_SORTED } from "../../../store/actions.shared.ts";
 import { dispatch, getState } from "../../../store/store.shared.ts";
+import { returnFocusToPage } from "../tabCommands.ts";
 
 const DRAG_TYPE = "application/x-zorbel-workspace";
 const KEY_STEPS: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1 };
@@ -83,7 +84,10 @@ export function useServerReordering<Item extends Server>(servers: readonly Item[
         if (!isCurrentOrder(order)) dispatch({ type: SIDE_BAR_SERVERS_SORTED, payload: order });
         setDrag(undefined);
       },
-      onDragEnd: () => setDrag(undefined),
+      onDragEnd() {
+        setDrag(undefined);
+        returnFocusToPage();
+      },
       onKeyDown(event: KeyboardEvent) {
         const id = findItem(event.target)?.dataset.serverId;
         const step = KEY_STEPS[event.key];

@@ -4,7 +4,8 @@ import { createLogger } from "../../../logging/logger.shared.ts";
 import type { ServerTab } from "../../../servers/server.shared.ts";
 import { CloseIcon, PlusIcon } from "../../kit/icons.tsx";
 import { invokeMain } from "../../kit/invokeMain.ts";
-import { addTab, closeTab, showTab } from "../tabCommands.ts";
+import { isMouseClick } from "../../kit/mouseClick.ts";
+import { addTab, closeTab, returnFocusToPage, showTab } from "../tabCommands.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
 import { formatTabShortcut, getTabDisplayTitle, tabShortcutNumber } from "./tabNames.ts";
 import {
@@ -99,9 +100,10 @@ const Tab = memo(function Tab({ serverId, tab, isActive, shortcutNumber }: TabPr
   const close = async (event: MouseEvent) => {
     event.stopPropagation();
     const strip = element.current?.parentElement;
-    // `detail` is the click count, which is 0 for the keyboard.
-    if (event.detail > 0 && strip) freezeTabWidths(strip, element.current!);
+    const isMouse = isMouseClick(event);
+    if (isMouse && strip) freezeTabWidths(strip, element.current!);
     await closeTab(view);
+    if (isMouse) returnFocusToPage();
     setTimeout(() => element.current && strip && releaseTabWidths(strip), REFUSED_CLOSE_CHECK_MS);
   };
   const showMenu = (event: MouseEvent) => {
