@@ -44,7 +44,7 @@ test("in the find bar, Ctrl+W leaves the window open, and Ctrl+Tab switches tabs
   const bar = await application.shownPage("find-bar");
   await bar.waitFor(`document.activeElement?.matches("input")`);
   await bar.press("Control+w");
-  await bar.press("Control+Tab");
+  await application.press("Control+Tab");
   await waitForTabs("Inbox *");
   assert.equal((await waitForWindow(`Inbox | ${LARKSPUR}`))?.visible, true);
 });

@@ -66,7 +66,7 @@ test("macOS: a login launch stays hidden until a dock click, and closing only hi
   const { appData, environment, network } = await createSignedInProfile(service, []);
   const settings = { isTransparentWindowEnabled: true };
   writeFileSync(join(environment.ZORBEL_DEV_USER_DATA, "overridden-settings.json"), JSON.stringify(settings));
-  const prepare = [["system", "setLoginItems", { wasOpenedAtLogin: true }]] as const;
+  const prepare = [["system", "setLoginItems", { openAtLogin: true, wasOpenedAtLogin: true }]] as const;
   await using application = await startApplication({
     platform: "darwin",
     appData,

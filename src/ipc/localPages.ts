@@ -89,6 +89,7 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   ".js": "text/javascript",
   ".map": "application/json",
   ".png": "image/png",
+  ".svg": "image/svg+xml",
 };
 
 async function serveLocalAsset(request: Request): Promise<Response> {
