@@ -43,19 +43,22 @@ function writeHelpers(root: string, locate: (helper: string) => string): (...nam
     writeFileSync(file, `#!/bin/sh\n${SET_PATH}\ncd '${folder}'\n${FOLLOW}\n${script}\n`, { mode: 0o755 });
   }
 
+  let startTimes = new Map<string, number>();
+
   function use(...names: string[]): void {
-    const startedAt = Date.now();
+    // An application that goes on using the microphone keeps its start time.
+    startTimes = new Map(names.map((name) => [name, startTimes.get(name) ?? Date.now()]));
     const write = (command: string, answer: object) =>
       writeFileSync(join(folder, command), JSON.stringify({ status: "ok", ...answer }));
     const entries = names.map((name) => ({
       keyPath: `${CONSENT_STORE}\\C:#Programs#${name}.exe`,
-      start: toFileTime(startedAt),
+      start: toFileTime(startTimes.get(name)!),
       stop: "0",
     }));
     const processes = names.map((name, index) => ({
       imageName: `${name}.exe`,
       pid: index + 1,
-      startedAtMs: startedAt,
+      startedAtMs: startTimes.get(name)!,
     }));
     write("mic-consent", {
       hives: [
