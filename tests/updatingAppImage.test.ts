@@ -233,11 +233,18 @@ test("if the download is changed after it was staged, the install relaunches the
   assertInstalled("old");
 });
 
-test("the update is staged again after a restart, installs, and keeps a link opened meanwhile", async () => {
+test("if the AppImage was moved, the user is asked to restart, and nothing is written to its old path", async () => {
   await application.waitForOutput(/Linux update signature verified/);
   await application.waitForOutput(/initialization completed/);
   assert.equal(await user.isDialogShown(), false);
+  fs.renameSync(appImage, `${appImage}.moved`);
+  await user.pickFromMenu("Restart to Update…");
+  assert.equal(await user.answer("OK"), "Quit Zorbel and open it again");
+  fs.renameSync(`${appImage}.moved`, appImage);
+  assertInstalled("old");
+});
 
+test("an update that was staged again after a restart installs, and keeps a link opened meanwhile", async () => {
   // A pipe in the download's place holds the install while it verifies the file.
   const download = join(pendingFolder, "Zorbel-9.1.0.AppImage");
   fs.renameSync(download, `${download}.kept`);

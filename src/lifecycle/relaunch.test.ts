@@ -125,11 +125,14 @@ const untrusted: Record<string, (zorbel: AppImageProcess, t: TestContext) => unk
 };
 
 for (const [problem, breakAppImage] of Object.entries(untrusted)) {
-  test(`keeps running without a drain if the AppImage ${problem}`, async (t) => {
+  test(`asks the user to restart, without a drain, if the AppImage ${problem}`, async (t) => {
     const zorbel = await startFromAppImage(t);
     zorbel.ownShutdown();
     breakAppImage(zorbel, t);
+    const askForRestart = t.mock.fn(async () => {});
+    zorbel.setManualRestartNotice(askForRestart);
     assert.equal(await zorbel.relaunchApp(), false);
+    assert.equal(askForRestart.mock.callCount(), 1);
     assert.deepEqual([zorbel.countDrains(), zorbel.isTerminalActionActive()], [0, false]);
   });
 }

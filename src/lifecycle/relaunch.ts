@@ -51,7 +51,8 @@ export function relaunchAppWithPolicy(
   ...extraArguments: string[]
 ): Promise<boolean> {
   if (relaunchPromise) return relaunchPromise;
-  if (process.mas) return refuseInSandbox();
+  // macOS kills the process that `app.relaunch` starts inside the App Store's sandbox.
+  if (process.mas) return requestManualRestart();
   if (!claimTerminalAction("relaunch")) {
     logger.warn("Ignoring relaunch because another terminal action owns shutdown");
     return Promise.resolve(false);
@@ -70,8 +71,8 @@ export function relaunchAppWithPolicy(
   return relaunchPromise;
 }
 
-/** macOS kills the process that `app.relaunch` starts inside the App Store's sandbox. Resolves to false. */
-async function refuseInSandbox(): Promise<false> {
+/** Asks the user to quit the app and open it again, because it cannot relaunch itself. Resolves to false. */
+export async function requestManualRestart(): Promise<false> {
   try {
     await askForManualRestart?.();
   } catch (error) {
@@ -80,7 +81,7 @@ async function refuseInSandbox(): Promise<false> {
   return false;
 }
 
-/** Registers the notice that the Mac App Store edition shows instead of relaunching. */
+/** Registers the notice that `requestManualRestart` shows. */
 export function setManualRestartNotice(show: () => Promise<void>): void {
   askForManualRestart = show;
 }
@@ -174,7 +175,7 @@ async function handleFailedAttempt(attempt: Attempt, error: unknown): Promise<bo
     exitApp(1);
   } else {
     releaseTerminalAction("relaunch");
-    return false;
+    return requestManualRestart();
   }
   return true;
 }

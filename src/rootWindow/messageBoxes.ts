@@ -35,7 +35,7 @@ export function askForManualRestart(): Promise<void> {
     revealsParent: true,
     title: t("dialog.manualRestart.title"),
     message: t("dialog.manualRestart.message"),
-    detail: t("dialog.manualRestart.detail"),
+    detail: t(process.mas ? "dialog.manualRestart.detailMas" : "dialog.manualRestart.detail"),
     button: t("dialog.manualRestart.ok"),
   });
 }

@@ -45,7 +45,8 @@ export const dialog = {
   manualRestart: {
     title: "Restart Zorbel",
     message: "Quit Zorbel and open it again",
-    detail: "macOS doesn’t let apps from the App Store restart themselves.",
+    detail: "Zorbel can’t restart itself. Its AppImage may have been moved while Zorbel was open.",
+    detailMas: "macOS doesn’t let apps from the App Store restart themselves.",
     ok: "OK",
   },
   errorReportingRestart: {

@@ -1,8 +1,9 @@
 import { app } from "electron";
+import { resolveTrustedAppImagePath } from "../../lifecycle/appImage.ts";
 import { allowRootWindowCloseForUpdateInstall } from "../../lifecycle/closeGate.ts";
 import { finishQuit } from "../../lifecycle/finishQuit.ts";
 import { repersistUnroutedPendingLaunchIntent } from "../../lifecycle/pendingLaunchIntent.ts";
-import { relaunchApp } from "../../lifecycle/relaunch.ts";
+import { relaunchApp, requestManualRestart } from "../../lifecycle/relaunch.ts";
 import {
   beginUpdateInstallShutdown,
   claimTerminalAction,
@@ -37,6 +38,12 @@ export class UpdateInstaller {
   installDownloadedUpdate({ fromConfirmedQuit = false } = {}): void {
     if (!this.#state.policy.canInstallUpdates) {
       dispatchUpdateError(new Error("This Zorbel build cannot install application updates"));
+      return;
+    }
+    // If the AppImage was moved while it ran, the update would be written to its old path.
+    if (this.#state.stagedAppImage && !resolveTrustedAppImagePath()) {
+      logger.warn("Not installing the update, because the AppImage was moved");
+      if (!fromConfirmedQuit) void requestManualRestart();
       return;
     }
     if (!beginUpdateInstallShutdown(fromConfirmedQuit)) {
