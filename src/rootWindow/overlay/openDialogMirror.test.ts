@@ -100,17 +100,24 @@ test("hiding the window closes its dialog, and an update offer waits until the w
     [send(actions.UPDATE_DIALOG_DISMISSED), null],
   ));
 
-test("an update offer that waited for the window is postponed if a transcription has started", async (t) => {
+test("an update offer that waited is postponed if a transcription has started", async (t) => {
   const postponed = t.mock.fn();
   t.after(listen(actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED, postponed));
   t.after(() => setExternalMeeting(NO_EXTERNAL_MEETING));
+  const setTranscribing = (status: "streaming" | "idle") => () =>
+    setExternalMeeting({ ...NO_EXTERNAL_MEETING, status });
   await run(
     [show(false), null],
     [offerUpdate, null],
-    [() => setExternalMeeting({ ...NO_EXTERNAL_MEETING, status: "streaming" }), null],
+    [setTranscribing("streaming"), null],
     [show(true), null],
+    [setTranscribing("idle"), null],
+    [openAbout, "about"],
+    [offerUpdate, "about"],
+    [setTranscribing("streaming"), "about"],
+    [closeAbout, null],
   );
-  assert.equal(postponed.mock.callCount(), 1);
+  assert.equal(postponed.mock.callCount(), 2);
 });
 
 test("a call postpones the update offer, also one that waits, and closes any other dialog", async (t) => {

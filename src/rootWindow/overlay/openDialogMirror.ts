@@ -92,8 +92,13 @@ export function wireOpenDialogMirror(): Undo {
   function presentPendingUpdate(): void {
     if (!isUpdatePending || getOpenDialog() !== null) return;
     // Deferred, so that the dispatch that closed the last dialog finishes first.
-    // An offer keeps waiting during a terminal action, which can still fail.
-    queueMicrotask(() => isUpdatePending && mayPresent() && presentUpdate());
+    queueMicrotask(() => {
+      // An offer keeps waiting during a terminal action, which can still fail.
+      if (!isUpdatePending || !mayPresent()) return;
+      // A meeting or transcription may have started while the offer waited.
+      if (isMeetingDisruptionRisk()) postponeUpdate();
+      else presentUpdate();
+    });
   }
 
   function closeUpdate(): void {
@@ -105,9 +110,7 @@ export function wireOpenDialogMirror(): Undo {
   function followWindow(): void {
     const dialog = getOpenDialog();
     if (!desktopStore.get(isWindowHiddenAtom)) {
-      // A meeting or transcription may have started while the window was hidden.
-      if (isUpdatePending && isMeetingDisruptionRisk()) postponeUpdate();
-      else presentPendingUpdate();
+      presentPendingUpdate();
     } else if (dialog === "update") {
       setOpenDialog(null);
       presentUpdate();
