@@ -38,11 +38,6 @@ const failures: Failure[] = [
   },
   { name: "no workspace is signed in", prepare: ({ signIn }) => signIn("", []), sentence: WORKSPACE },
   {
-    name: "no page of the workspace is open",
-    prepare: ({ pages }) => Object.assign(pages[0]!, { getURL: () => "https://elsewhere.example/" }),
-    sentence: WORKSPACE,
-  },
-  {
     name: "the capture page hangs",
     prepare: failCapture(
       "prepare",

@@ -1,11 +1,12 @@
 import type { WebContents } from "electron";
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { getExternalMeetingCanonicalWorkspaceOrigin } from "../../palvix/api/workspaceApiOrigin.shared.ts";
 import { getState } from "../../store/store.shared.ts";
 import { onMainFrameDocumentCommitted } from "../../workspaceContents/documentLifetimes.ts";
 import { getServerReferenceByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
 import { getWorkspaceIdentity, type WorkspaceIdentity } from "../api/workspaceIdentity.ts";
-import { isExactWorkspaceContents, resolveWorkspacePage } from "../api/workspacePage.ts";
+import { isExactWorkspaceContents } from "../api/workspacePage.ts";
 import { resolveExternalMeetingWorkspaceTarget } from "../api/workspaceTarget.ts";
 
 const logger = createLogger("external-meeting");
@@ -26,10 +27,9 @@ export function resolvePageWorkspace(page: WebContents): WorkspaceIdentity | und
   if (!target) return refuse("workspace-target-unresolved");
   const identity = getWorkspaceIdentity(target);
   if (!identity) return refuse("workspace-identity-incomplete");
-  const workspacePage = resolveWorkspacePage(target);
-  if (!workspacePage) return refuse("workspace-page-unresolved");
-  const { partition, origin } = workspacePage;
-  if (!isExactWorkspaceContents(page, partition, origin)) return refuse("sender-origin-mismatch");
+  const origin = getExternalMeetingCanonicalWorkspaceOrigin(target.workspace);
+  if (!origin) return refuse("workspace-origin-unresolved");
+  if (!isExactWorkspaceContents(page, identity.partition, origin)) return refuse("sender-origin-mismatch");
   return identity;
 }
 

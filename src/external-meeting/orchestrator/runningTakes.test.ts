@@ -370,6 +370,23 @@ for (const [version, leave, back, card] of interruptions) {
   });
 }
 
+test("resumes in the take's workspace after the user has moved to another and its page was discarded", async (t) => {
+  const zorbel = await startTestTranscriber(t);
+  zorbel.orchestrator.start();
+  await zorbel.startStreaming(DETECTED);
+  controls.power.raise("suspend");
+  await zorbel.advance(MINUTE);
+  controls.power.raise("resume");
+  await zorbel.advance();
+  const listTabs = () => zorbel.store.getState().servers.map(({ tabs }) => tabs?.length ?? 0);
+  const [before] = listTabs();
+  Object.assign(zorbel.pages[0]!, { isDestroyed: () => true });
+  zorbel.showWorkspace(1);
+  await zorbel.answerCard("primary");
+  assert.equal(zorbel.readState().status, "streaming");
+  assert.deepEqual(listTabs(), [before! + 1, 0]);
+});
+
 const resumedMeetings: [status: string, where: string, request: string][] = [
   [
     "SCHEDULED",

@@ -1,7 +1,9 @@
+import { session } from "electron";
 import { getErrorMessage } from "../../../lang/errors.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { getAccessTokenWorkspaceUser } from "../../../palvix/api/accessTokenUser.shared.ts";
 import {
+  getExternalMeetingCanonicalWorkspaceOrigin,
   getExternalMeetingWorkspaceApiOrigin,
   toWebSocketOrigin,
 } from "../../../palvix/api/workspaceApiOrigin.shared.ts";
@@ -11,7 +13,6 @@ import { SERVER_TAB_REMOVED } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
 import { fetchFreshAccountToken } from "../../api/accountToken.ts";
 import { resolveCurrentWorkspaceTarget } from "../../api/currentWorkspace.ts";
-import { resolveWorkspacePage, type WorkspacePage } from "../../api/workspacePage.ts";
 import type {
   AudioCapturePrepareConfig,
   AudioCaptureStartConfig,
@@ -57,10 +58,13 @@ export async function startTake(
   await acquireStartCapturePermissions(take);
   const microphone = await prepareStartMicrophone(take, services, builtInMicrophone);
 
-  const { session } = findWorkspacePage(take).contents;
   externalMeetingActions.creating();
   const { accessToken, userId } = await take.whileCurrent(fetchStartAccessToken(take));
-  const api = { session, accessToken, origin: workspace.apiOrigin };
+  const api = {
+    session: session.fromPartition(take.workspaceIdentity.partition),
+    accessToken,
+    origin: workspace.apiOrigin,
+  };
   const takeMeeting = await resolveTakeMeeting(take, meeting, api, services);
   const { meetingHash, meetingId, isExistingMeeting } = takeMeeting;
   take.accessToken = accessToken;
@@ -94,22 +98,13 @@ async function findMeeting(detection: MeetingDetection): Promise<DetectedMeeting
   return meeting ?? GENERIC_MEETING;
 }
 
-function findTakeWorkspace(take: Take): TakeWorkspace {
-  const target = resolveCurrentWorkspaceTarget(take.workspaceIdentity);
-  if (!target) throw new Error("No Zorbel workspace is available");
-  const { origin } = findWorkspacePage(take);
+/** The workspace needs no open page, since the user may be in another one. */
+function findTakeWorkspace({ workspaceIdentity }: Take): TakeWorkspace {
+  const target = resolveCurrentWorkspaceTarget(workspaceIdentity);
+  const origin = target && getExternalMeetingCanonicalWorkspaceOrigin(target.workspace);
+  if (!origin) throw new Error("No Zorbel workspace is available");
   const apiOrigin = getExternalMeetingWorkspaceApiOrigin(target.workspace) ?? origin;
   return { serverId: target.serverId, origin, apiOrigin };
-}
-
-/** The page's session has the workspace's cookies, which the requests need. */
-function findWorkspacePage({ workspaceIdentity, workspace }: Take): WorkspacePage {
-  const target = resolveCurrentWorkspaceTarget(workspaceIdentity);
-  const page = target && resolveWorkspacePage(target);
-  const isExpected =
-    page?.partition === workspaceIdentity.partition && page.origin === (workspace?.origin ?? page.origin);
-  if (!isExpected) throw new Error("No active workspace view found — open a workspace first");
-  return page;
 }
 
 /**
