@@ -82,12 +82,13 @@ export async function seedWorkspaces(
     if (!success) logger.warn("Some workspace auth cookies failed to seed:", failures);
     for (const { partition } of seeds) hydrated.add(partition);
     for (const { partition } of failures) hydrated.delete(partition);
-    const retryable = new Set(failures.flatMap(({ partition, permanent }) => (permanent ? [] : partition)));
-    // A repair that failed for the moment does not reload the workspace, and must be tried until it succeeds.
+    // Unless the service refused it, a failed repair is tried until it succeeds. It does not reload the workspace.
+    const unanswered = new Set(failures.flatMap(({ partition, refused }) => (refused ? [] : partition)));
     for (const partition of limitedRepairs) {
-      if (!retryable.has(partition)) context.repairBudget.consume(partition);
+      if (!unanswered.has(partition)) context.repairBudget.consume(partition);
     }
-    return { hydrated, budgetExhausted, hasFailed: hasSkipped || retryable.size > 0 };
+    const mayRetry = failures.some(({ permanent }) => !permanent);
+    return { hydrated, budgetExhausted, hasFailed: hasSkipped || mayRetry };
   } catch (error) {
     logger.warn("Failed to seed workspace auth sessions:", error);
     return { hydrated, budgetExhausted, hasFailed: true };

@@ -224,6 +224,20 @@ test("a workspace is repaired after any number of temporary failures", async (t)
   assert.deepEqual([await syncWorkspaces(), findServer("larkspur").userLoggedIn], [true, true]);
 });
 
+test("a repair that the service refuses is tried three times", async (t) => {
+  const { main, syncWorkspaces, listLastSeeds } = await setUp(t);
+  await syncWorkspaces();
+  signOutOf("larkspur");
+  const { partition } = findServer("larkspur");
+  main.handlers[SEED] = () => ({ success: false, failures: [{ partition, refused: true }] });
+  const outcomes = [await syncWorkspaces(), await syncWorkspaces(), await syncWorkspaces()];
+  assert.deepEqual(outcomes, [false, false, false]);
+  assert.ok(listLastSeeds().includes("larkspur (repair)"));
+  main.handlers[SEED] = () => ({ success: true, failures: [] });
+  assert.equal(await syncWorkspaces(), true);
+  assert.deepEqual(listLastSeeds(), ["tidewater", "fjordline"]);
+});
+
 test("a seed that the main process would refuse does not hold up the others", async (t) => {
   const { memberships, syncWorkspaces, listLastSeeds } = await setUp(t);
   memberships.mara[0] = createMembership(1, { domain: `${"long.".repeat(4000)}example` });

@@ -4,11 +4,14 @@ import { MS_PER_SECOND, sleep } from "../../../lang/time.shared.ts";
 import { tryParseJson } from "../../../lang/values.shared.ts";
 import { JSON_REQUEST_HEADERS } from "../../api/apiRequest.ts";
 import { readBoundedTextResponse } from "../../api/responseBodies.ts";
-import { WorkspaceHandoffCancelledError, WorkspaceHandoffResponseError } from "./handoffErrors.ts";
+import {
+  RETRYABLE_WORKSPACE_HANDOFF_STATUSES,
+  WorkspaceHandoffCancelledError,
+  WorkspaceHandoffResponseError,
+} from "./handoffErrors.ts";
 
 const WORKSPACE_HANDOFF_TIMEOUT_MS = 8000;
 const MAX_WORKSPACE_HANDOFF_RESPONSE_BYTES = 65_536;
-const RETRYABLE_WORKSPACE_HANDOFF_STATUSES = [408, 409, 425, 429, 500, 502, 503, 504];
 const MAX_WORKSPACE_HANDOFF_RETRY_AFTER_MS = 5000;
 /** The waits before the second and third attempt, both of one request and of a whole handoff. */
 export const WORKSPACE_HANDOFF_TRANSPORT_RETRY_DELAYS_MS: readonly number[] = [250, 750];
