@@ -1,11 +1,11 @@
-import { type ChildProcess, execFile, spawn } from "node:child_process";
-import { promisify } from "node:util";
+import { type ChildProcess, spawn } from "node:child_process";
 import { powerMonitor } from "electron";
 import { runEvery } from "../lang/backgroundTimer.ts";
 import { listenTo } from "../lang/listenTo.ts";
 import { MS_PER_MINUTE } from "../lang/time.shared.ts";
 import type { Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { callDBus, readDBusFlag } from "./dbus.ts";
 import { HelperWatch } from "./nativeHelpers/helperWatch.ts";
 import { getHelperEnvironment } from "./userEnvironment.ts";
 
@@ -17,10 +17,9 @@ import { getHelperEnvironment } from "./userEnvironment.ts";
 const logger = createLogger("app");
 
 const IDLE_STATE_POLL_MS = 5000;
-const LOGIND_TIMEOUT_MS = 2000;
 
-const LOGIND = ["--system", "--dest", "org.freedesktop.login1"];
-const LOGIND_SESSION = "org.freedesktop.login1.Session";
+const LOGIND = { bus: "system", service: "org.freedesktop.login1", path: "/org/freedesktop/login1" } as const;
+const LOGIND_SESSION = `${LOGIND.service}.Session`;
 
 const SCREEN_SAVER_SIGNALS = ["freedesktop", "gnome", "cinnamon", "mate", "xfce"].map(
   (desktop) => `type='signal',interface='org.${desktop}.ScreenSaver',member='ActiveChanged'`,
@@ -79,7 +78,10 @@ function watchLinux({ onLock, onUnlock = () => {} }: SessionLockListeners): Undo
     if (!signal.aborted) (isLocked ? onLock : onUnlock)();
   };
 
-  const getLogindArguments = async () => ["monitor", ...LOGIND, "--object-path", await findSession()];
+  const getLogindArguments = async () => {
+    const session = await findSession();
+    return ["monitor", "--system", "--dest", LOGIND.service, "--object-path", session];
+  };
   const logind = watchTool("gdbus", getLogindArguments, async (line) => {
     // Printed once gdbus has subscribed to the signals: from now on, no change is missed.
     if (line.startsWith("The name ") && (await isSessionLocked())) report(true);
@@ -138,24 +140,12 @@ function endWithProcess(child: ChildProcess): ChildProcess {
 
 /** The session's object path. Programs that systemd starts for the desktop have no XDG_SESSION_ID. */
 async function findSession(): Promise<string> {
-  const answer = await callLogind(
-    "/org/freedesktop/login1",
-    "org.freedesktop.login1.Manager.GetSession",
-    "auto",
-  );
+  const answer = await callDBus(LOGIND, `${LOGIND.service}.Manager.GetSession`, "auto");
   const [, session] = /'(\/.+)'/.exec(answer) ?? [];
   if (!session) throw new Error("logind knows no session of this user");
   return session;
 }
 
 async function readLockedHint(): Promise<boolean> {
-  const get = "org.freedesktop.DBus.Properties.Get";
-  return (await callLogind(await findSession(), get, LOGIND_SESSION, "LockedHint")).includes("<true>");
-}
-
-async function callLogind(objectPath: string, method: string, ...args: readonly string[]): Promise<string> {
-  const call = ["call", ...LOGIND, "--object-path", objectPath, "--method", method, ...args];
-  const options = { env: getHelperEnvironment(), timeout: LOGIND_TIMEOUT_MS };
-  const { stdout } = await promisify(execFile)("gdbus", call, options);
-  return stdout;
+  return readDBusFlag({ ...LOGIND, path: await findSession() }, LOGIND_SESSION, "LockedHint");
 }

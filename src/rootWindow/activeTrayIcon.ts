@@ -1,4 +1,10 @@
 import type { Tray } from "electron";
+import { getErrorMessage } from "../lang/errors.shared.ts";
+import { readDBusFlag } from "../platform/dbus.ts";
+import { isOnWayland } from "../platform/displayServer.ts";
+
+/** Known on the session bus while the desktop has a tray. */
+const TRAY_SERVICE = "org.kde.StatusNotifierWatcher";
 
 let activeTrayIcon: Tray | undefined;
 
@@ -14,4 +20,22 @@ export function clearActiveTrayIcon(tray?: Tray): void {
 /** True if a tray icon exists to restore a hidden window. Creating one can fail even if the setting is on. */
 export function isTrayIconAvailable(): boolean {
   return activeTrayIcon !== undefined && !activeTrayIcon.isDestroyed();
+}
+
+/**
+ * True if the user can see the tray icon. `new Tray` also succeeds on a desktop without a tray, such as GNOME
+ * without its AppIndicator extension. On X11, a tray that D-Bus does not know may show the icon.
+ */
+export async function isTrayIconShown(): Promise<boolean> {
+  return isTrayIconAvailable() && (!isOnWayland() || (await hasDesktopTray()));
+}
+
+async function hasDesktopTray(): Promise<boolean> {
+  const tray = { bus: "session", service: TRAY_SERVICE, path: "/StatusNotifierWatcher" } as const;
+  try {
+    return await readDBusFlag(tray, TRAY_SERVICE, "IsStatusNotifierHostRegistered");
+  } catch (error) {
+    // Any other error, such as a missing `gdbus`, says nothing about the tray.
+    return !getErrorMessage(error).includes("DBus.Error.ServiceUnknown");
+  }
 }

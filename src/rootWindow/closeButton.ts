@@ -5,7 +5,7 @@ import { hideWindow } from "../platform/windowPresence.ts";
 import { isMinimizeOnCloseEnabledAtom, isTrayIconEnabledAtom } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { isMeetingDisruptionRisk } from "../workspaceContents/disruptionRisk.ts";
-import { isTrayIconAvailable } from "./activeTrayIcon.ts";
+import { isTrayIconAvailable, isTrayIconShown } from "./activeTrayIcon.ts";
 import { leaveFullScreenBeforeHide, recordVisibilityIntent } from "./visibility.ts";
 
 const logger = createLogger("rootWindow");
@@ -20,18 +20,18 @@ export async function handleRootWindowClose(window: BrowserWindow, event: Electr
   const isLatest = recordVisibilityIntent("hide");
   try {
     await leaveFullScreenBeforeHide(window);
+    const hasTrayIcon = desktopStore.get(isTrayIconEnabledAtom) && (await isTrayIconShown());
     // If a quit has hidden the window in the meantime, `minimize` would show it again.
     if (!isLatest() || window.isDestroyed() || isRootWindowInTerminalDrain()) return;
     if (process.platform !== "linux") window.blur();
-    applyCloseBehavior(window);
+    applyCloseBehavior(window, hasTrayIcon);
   } catch (error) {
     logger.error("Error in close event handler:", error);
     closeWithoutLoss(window);
   }
 }
 
-function applyCloseBehavior(window: BrowserWindow): void {
-  const hasTrayIcon = desktopStore.get(isTrayIconEnabledAtom) && isTrayIconAvailable();
+function applyCloseBehavior(window: BrowserWindow, hasTrayIcon: boolean): void {
   if (process.platform === "win32" && desktopStore.get(isMinimizeOnCloseEnabledAtom)) window.minimize();
   else if (process.platform === "darwin" || hasTrayIcon) hideWindow(window);
   else app.quit();

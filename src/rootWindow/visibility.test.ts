@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app, BrowserWindow, nativeImage, Tray } from "electron";
+import { createLinuxSession } from "../testing/nativePrograms/testLinuxSession.ts";
 import { controls, createTestRootWindow, settle, type TestRootWindow } from "../testing/testRootWindow.ts";
 
 type Outcome = "stays" | "hides" | "is minimized" | "quits";
@@ -36,6 +37,24 @@ for (const [platform, given, outcome] of closes) {
     assert.equal(await close(root), outcome);
   });
 }
+
+test("Wayland: the closed window hides only if the desktop has a tray", async (t) => {
+  const session = createLinuxSession();
+  t.after(session.remove);
+  t.mock.property(process, "env", { PATH: session.PATH, XDG_SESSION_TYPE: "wayland" });
+  const root = await createTestRootWindow(t);
+  await root.show();
+  root.setIsTrayIconEnabled(true);
+  root.setActiveTrayIcon(new Tray(nativeImage.createEmpty()));
+  root.window.close();
+  while (root.quit.callCount() === 0) await settle();
+  assert.equal(root.window.isVisible(), true);
+
+  session.addTray();
+  root.window.close();
+  while (root.window.isVisible()) await settle();
+  assert.equal(root.quit.callCount(), 1);
+});
 
 for (const platform of ["darwin", "linux"] as const) {
   test(`${platform}: child windows are hidden and shown with the window`, async (t) => {

@@ -4,9 +4,17 @@ import path from "node:path";
 
 const SESSION = "/org/freedesktop/login1/session/_32";
 
-/** Answers as `gdbus` does for logind: `call` reads the session, `monitor` follows its signals. */
+/**
+ * Answers as `gdbus` does for logind, where `call` reads the session and `monitor` follows its signals, and for the
+ * desktop's tray.
+ */
 const GDBUS = `#!/bin/sh
 case "$*" in
+  *StatusNotifierWatcher*)
+    [ -e "$0.tray" ] && exec echo "(<true>,)"
+    echo "Error: GDBus.Error:org.freedesktop.DBus.Error.ServiceUnknown: The name is not activatable" >&2
+    exit 1
+    ;;
   *GetSession*) echo "(objectpath '${SESSION}',)" ;;
   call*) echo "(<$(cat "$0.hint")>,)" ;;
   *)
@@ -49,6 +57,8 @@ export function createLinuxSession() {
       const member = "interface=org.mate.ScreenSaver; member=ActiveChanged";
       appendFileSync(`${dbusMonitor}.signals`, `signal path=/; ${member}\n   boolean ${isActive}\n`);
     },
+    /** Shows a tray on the desktop, which has none at first. */
+    addTray: () => writeFileSync(`${gdbus}.tray`, ""),
     remove: () => rmSync(folder, { recursive: true, force: true }),
   };
 }
