@@ -1,6 +1,8 @@
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
+import { decodeWorkspaceRefreshTokenMetadata } from "../../palvixProtocol/refreshTokens.shared.ts";
 import { isWorkspacePartitionNetworkSuspended } from "../../state/live/suspendedPartitions.ts";
-import type { PendingLogin } from "../../store/accounts/accounts.shared.ts";
+import { findAccount } from "../../store/accounts/accountList.shared.ts";
+import type { PendingLogin, StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import {
   PALVIX_LOGIN_SUCCEEDED,
   PALVIX_PENDING_LOGIN_CANCELLED,
@@ -93,6 +95,22 @@ export function commitPendingLogin(page: RequestingPage, request: PendingLoginRe
 }
 
 /**
+ * Returns the user who signs in and the linked accounts, which the session is for as well. The page may not have asked
+ * for them yet, so they are also read from the refresh token.
+ */
+function getAccountsOfSignIn(pendingLogin: PendingLogin): StoredAccount[] {
+  const { refreshToken, accounts = [] } = pendingLogin;
+  const known = [{ ...pendingLogin, email: pendingLogin.email ?? "" }, ...accounts];
+  const unknown = decodeWorkspaceRefreshTokenMetadata(refreshToken).identities.filter(
+    ({ userHash }) => !findAccount(known, userHash),
+  );
+  return [
+    ...known,
+    ...unknown.map(({ userHash }) => ({ userHash, refreshToken, accessToken: "", email: "", expiresAt: 0 })),
+  ];
+}
+
+/**
  * Drops a sign-in that the user cancels after the browser has answered, and queues the revocation of its session in
  * the same transaction. Returns false if the sign-in has been committed.
  */
@@ -100,10 +118,11 @@ export function cancelPendingLogin(pendingLoginId: string): boolean {
   const before = getState().palvix;
   const { pendingLogin } = before;
   if (pendingLogin?.pendingLoginId !== pendingLoginId) return false;
-  const userHashes = [pendingLogin, ...(pendingLogin.accounts ?? [])].map(({ userHash }) => userHash);
+  const accounts = getAccountsOfSignIn(pendingLogin);
+  const userHashes = accounts.map(({ userHash }) => userHash);
   for (const userHash of userHashes) abortAccountWork(userHash);
   commitAccountAction({ type: PALVIX_PENDING_LOGIN_CANCELLED }, undefined, (next) =>
-    revokeReplacedSessions(before, next),
+    revokeReplacedSessions({ ...before, pendingLogin: { ...pendingLogin, accounts } }, next),
   );
   logger.info("Pending login cancelled");
 

@@ -54,19 +54,21 @@ test("a crash right after the new sign-in is saved does not lose the old session
   assert.deepEqual(queued, [old.refreshToken]);
 });
 
-test("cancelling a sign-in ends its session, and keeps the one that the account already had", async (t) => {
-  const old = await service.signIn(MARA.userHash);
-  const zorbel = await startWithAccounts(t, [old]);
-  const [fresh] = await signInLinked(MARA.userHash, JONAH.userHash);
-  startSignIn(zorbel, fresh);
-  const cancel = () => zorbel.cancelPendingLogin("attempt");
-  const request = { userHash: MARA.userHash, pendingLoginId: "attempt" };
-  assert.ok((await zorbel.discoverLinkedAccounts(PAGE, request)).ok);
-  assert.deepEqual([cancel(), cancel()], [true, false]);
-  await drainRevocations(zorbel);
-  assert.deepEqual([old, fresh].map(listLiveUsers), [[MARA.userHash], []]);
-  assert.deepEqual([zorbel.listUsers(), zorbel.getState().palvix.pendingLogin], [[MARA.userHash], null]);
-});
+for (const moment of ["before", "after"]) {
+  test(`cancelling a sign-in ${moment} its linked accounts are found ends its session only`, async (t) => {
+    const old = await service.signIn(MARA.userHash);
+    const zorbel = await startWithAccounts(t, [old]);
+    const [fresh] = await signInLinked(MARA.userHash, JONAH.userHash);
+    startSignIn(zorbel, fresh);
+    const cancel = () => zorbel.cancelPendingLogin("attempt");
+    const request = { userHash: MARA.userHash, pendingLoginId: "attempt" };
+    if (moment === "after") assert.ok((await zorbel.discoverLinkedAccounts(PAGE, request)).ok);
+    assert.deepEqual([cancel(), cancel()], [true, false]);
+    await drainRevocations(zorbel);
+    assert.deepEqual([old, fresh].map(listLiveUsers), [[MARA.userHash], []]);
+    assert.deepEqual([zorbel.listUsers(), zorbel.getState().palvix.pendingLogin], [[MARA.userHash], null]);
+  });
+}
 
 test("the old session may rotate during the sign-in without taking the new one with it", async (t) => {
   const old = await service.signIn(MARA.userHash);
