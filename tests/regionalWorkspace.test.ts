@@ -34,6 +34,11 @@ const application = await startSignedIn(
     },
   ],
 );
+
+async function waitForOfflineShell(): Promise<void> {
+  const page = await application.shownPage(REGIONAL);
+  await page.waitFor(`document.querySelector("meta[name=zorbel-build-id]")?.content === "first"`);
+}
 const countPages = async () => (await application.automation.pages.list()).length;
 
 test("a second click on a link shows the open tab, and a link to another chat switches within the page", async () => {
@@ -61,6 +66,21 @@ test("a page that is reloaded without the service opens from the offline shell",
     await page.press("F5");
     await application.waitForOutput(/probe-failed/);
     await page.waitFor(`document.querySelector("meta[name=zorbel-build-id]")?.content === "first"`);
+  } finally {
+    await restoreService();
+  }
+});
+
+test("the workspace opens from the offline shell at the start, on its regional host", async () => {
+  await application.quit();
+  const restoreService = await service.goOffline();
+  try {
+    await application.restart();
+    await waitForOfflineShell();
+    await application.quit();
+    await application.restart({ prepare: [["network", "setOnline", false]] });
+    await application.waitForOutput(/os-offline/);
+    await waitForOfflineShell();
   } finally {
     await restoreService();
   }

@@ -2,12 +2,16 @@ import type { BrowserWindow, WebContents } from "electron";
 import { createSessionPermissionInstaller } from "../calls/permissions/sessionPermissions.ts";
 import type { AutoPipVisibility } from "../calls/pictureInPicture/autoPipVisibility.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { getExternalMeetingWorkspaceApiOrigin } from "../palvix/api/workspaceApiOrigin.shared.ts";
 import { installWorkspaceSessionFlush } from "../palvix/partitions/storage/sessionFlush.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { findServerById } from "../servers/serverIdentity.shared.ts";
 import { initializeWorkspaceZoom } from "../serverView/input/zoom.ts";
 import { getKnownServers } from "../serverView/serverReferences.ts";
-import { attachShellStoreToWorkspace } from "../serverView/shellCache/shellCache.ts";
+import {
+  attachShellStoreToWorkspace,
+  registerShellStoreRedirect,
+} from "../serverView/shellCache/shellCache.ts";
 import {
   setWebContentsViewAttachHandler,
   setWebContentsViewReadyHandler,
@@ -58,6 +62,7 @@ export function installWorkspaceAttachHandling(
     page.setMaxListeners(MAX_LISTENERS_PER_EVENT);
     registerWorkspaceRendererActionScope(page, serverUrl, serverId);
     attachShellStoreToWorkspace(page);
+    registerRegionalHost(page, serverId, serverUrl);
     installPermissions(page.session);
     installWorkspaceDownloadHandling(page.session, rootWindow);
     // Registered before any listener that captures the new document's lifetime.
@@ -99,6 +104,15 @@ export function installWorkspaceReadyHandling(wiring: Wiring): void {
       dispatch({ type: WORKSPACE_VIEW_READY, payload: { url: serverId, webContentsId: page.id } });
     }
   });
+}
+
+/** The service redirects a workspace's pages to the host in the region of its server, where the API is too. */
+function registerRegionalHost(page: WebContents, serverId: string, chatUrl: string): void {
+  const { subdomain = "", serverUrl = "" } = findServerById(getKnownServers(), serverId) ?? {};
+  const pagesOrigin = getExternalMeetingWorkspaceApiOrigin({ chatUrl, subdomain, serverUrl });
+  if (pagesOrigin && pagesOrigin !== new URL(chatUrl).origin) {
+    registerShellStoreRedirect(page.session, chatUrl, pagesOrigin);
+  }
 }
 
 function isHomePage({ id }: WebContents): boolean {

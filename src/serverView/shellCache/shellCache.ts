@@ -64,6 +64,9 @@ function createShellCache() {
 
   return {
     register,
+    registerRedirect(workspaceSession: Session, serverUrl: string, pagesOrigin: string): void {
+      serving.registerRedirect(workspaceSession, serverUrl, pagesOrigin);
+    },
     attach(contents: WebContents): void {
       watchLoadsForFallback(contents, {
         handleConnectionFailure: (url) => serving.handleConnectionFailure(url),
@@ -93,6 +96,15 @@ export function initializeShellStore(): void {
 /** Must be called before the view's first load, which the store answers if the OS is offline. */
 export function registerShellStoreWorkspaceSession(workspaceSession: Session, serverUrl: string): void {
   cache?.register(workspaceSession, serverUrl);
+}
+
+/** Must be called before the first load of a workspace whose pages the service redirects to `pagesOrigin`. */
+export function registerShellStoreRedirect(
+  workspaceSession: Session,
+  serverUrl: string,
+  pagesOrigin: string,
+): void {
+  cache?.registerRedirect(workspaceSession, serverUrl, pagesOrigin);
 }
 
 export function attachShellStoreToWorkspace(contents: WebContents): void {

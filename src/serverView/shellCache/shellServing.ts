@@ -8,7 +8,7 @@ import { resolveEligibleShellGroup, type ShellGroup } from "./shellGroups.ts";
 import { SHELL_VERSION_PATH, shellVersionSchema } from "./shellManifest.ts";
 import { fetchAnonymously, readJsonBody, type ShellOrigin } from "./shellRequests.ts";
 import type { ShellStore } from "./shellStore.ts";
-import { serveFromStore } from "./storedResponses.ts";
+import { lookUpRequestedDocument, serveFromStore } from "./storedResponses.ts";
 
 const logger = createLogger("shell-store");
 
@@ -44,6 +44,8 @@ export class ShellStoreServing {
   readonly #probeSession: ShellOrigin["session"];
   readonly #diskGroups = new Set<ShellGroup>();
   readonly #sessions = new Map<Session, RegisteredSession>();
+  /** The hosts from which the service redirects a workspace's pages, and the ones that they end up on. */
+  readonly #redirectedHosts = new Map<string, string>();
   #timer: NodeJS.Timeout | undefined;
   #failedTicks = 0;
   #isTicking = false;
@@ -70,8 +72,22 @@ export class ShellStoreServing {
     this.#syncHandler(entry);
   }
 
+  /** Makes the store redirect the pages of a workspace as the service does. */
+  registerRedirect(session: Session, from: string, to: string): void {
+    const [host, targetHost] = [new URL(from).host, new URL(to).host];
+    this.#redirectedHosts.set(host, targetHost);
+    // The workspace may have moved back.
+    this.#redirectedHosts.delete(targetHost);
+    this.register(session, to);
+  }
+
   /** Resolves to true if the store can answer when the URL is loaded again. */
   async handleConnectionFailure(url: URL): Promise<boolean> {
+    const target = this.#followRedirect(url);
+    return (await this.#fallBackFor(target)) || (target !== url && (await this.#fallBackFor(url)));
+  }
+
+  async #fallBackFor(url: URL): Promise<boolean> {
     const group = resolveEligibleShellGroup(url);
     if (!group) return false;
     const shouldFallBack =
@@ -121,8 +137,18 @@ export class ShellStoreServing {
     }
   }
 
+  #followRedirect(url: URL): URL {
+    const host = this.#redirectedHosts.get(url.host);
+    return host ? Object.assign(new URL(url), { host }) : url;
+  }
+
   async #answer(session: Session, request: HandledRequest): Promise<Response> {
     try {
+      const url = new URL(request.url);
+      const target = this.#followRedirect(url);
+      if (target !== url && (await lookUpRequestedDocument(this.#store, request, target))) {
+        return new Response(null, { status: 302, headers: { location: target.href } });
+      }
       const stored = await serveFromStore(this.#store, request);
       if (stored) return stored;
     } catch (error) {

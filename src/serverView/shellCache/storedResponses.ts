@@ -12,13 +12,23 @@ export async function serveFromStore(store: ShellStore, request: Request): Promi
   if (request.method !== "GET" || !group) return undefined;
   const asset = await store.lookupAsset(group, shellAssetKey(url));
   if (asset) return serveAsset(asset);
-  if (!isDocumentRequest(request) || !isShellDocumentUrl(url)) return undefined;
-  const document = await store.lookupDocument(group, shellDocumentPathname(url));
+  const document = await lookUpRequestedDocument(store, request, url);
   return document && serveDocument(document);
 }
 
-function isDocumentRequest({ headers }: Request): boolean {
-  return !headers.has("range") && (headers.get("accept") ?? "").includes("text/html");
+/** `url` may differ from the request's own, to find out what a redirect would lead to. */
+export async function lookUpRequestedDocument(
+  store: ShellStore,
+  request: Request,
+  url: URL,
+): Promise<StoredDocument | undefined> {
+  const group = resolveEligibleShellGroup(url);
+  if (!group || !isDocumentRequest(request) || !isShellDocumentUrl(url)) return undefined;
+  return store.lookupDocument(group, shellDocumentPathname(url));
+}
+
+function isDocumentRequest({ method, headers }: Request): boolean {
+  return method === "GET" && !headers.has("range") && (headers.get("accept") ?? "").includes("text/html");
 }
 
 async function serveAsset({ file, type, bytes }: StoredAsset): Promise<Response> {
