@@ -49,7 +49,7 @@ test("on macOS, the native updater must accept the download, and only Restart No
   assert.equal(countInstalls(), 2);
 });
 
-test("on macOS, a page crash offers a restart if another version has replaced the app", async (t) => {
+test("on macOS, a page crash asks for a restart if the app was replaced or moved", async (t) => {
   const folder = fs.mkdtempSync(join(tmpdir(), "zorbel-bundle-"));
   t.after(() => fs.rmSync(folder, { recursive: true }));
   const install = (version: string) =>
@@ -57,24 +57,30 @@ test("on macOS, a page crash offers a restart if another version has replaced th
       join(folder, "Info.plist"),
       `<dict>\n<key>CFBundleShortVersionString</key>\n<string>${version}</string>\n</dict>`,
     );
+  const executable = join(folder, "MacOS/Zorbel");
   fs.mkdirSync(join(folder, "MacOS"));
+  fs.writeFileSync(executable, "");
   await using application = await startPackaged({
     platform: "darwin",
-    prepare: [["system", "setExecutablePath", join(folder, "MacOS/Zorbel")]],
+    prepare: [["system", "setExecutablePath", executable]],
   });
-  const { automation } = application;
   const user = createUpdatingUser(application);
-  const crashDialog = async () => automation.pages.crash((await user.waitForDialog(/Install update/)).id);
+  const crashDialog = async () =>
+    application.automation.pages.crash((await user.waitForDialog(/Install update/)).id);
   await application.waitForOutput(/initialization completed/);
   install(description.version);
   await crashDialog();
   await application.waitForOutput(/overlay ready.*overlay ready/s);
-  assert.deepEqual(await automation.messageBoxes.list(), []);
+  assert.deepEqual(await application.automation.messageBoxes.list(), []);
 
   install("99.0.0");
   await crashDialog();
   assert.equal(await user.answer("Restart"), "Restart Zorbel to finish its update");
   await application.waitForRelaunch();
+
+  fs.rmSync(executable);
+  await crashDialog();
+  assert.equal(await user.answer("OK"), "Quit Zorbel and open it again");
 });
 
 test("on Windows, ARM64 is offered, a failed installer relaunches, a quit installs silently", async () => {

@@ -80,6 +80,16 @@ test("the Mac App Store edition keeps running, and a quit in progress stays a qu
   assert.deepEqual([zorbel.platform.relaunches, zorbel.platform.end?.by], [[], "quit"]);
 });
 
+test("on macOS, an app that was moved while open keeps running and asks for a manual restart", async (t) => {
+  const zorbel = await startTestProcess(t);
+  mockProcess(t, { platform: "darwin", execPath: "/Downloads/Zorbel.app/Contents/MacOS/Zorbel" });
+  zorbel.ownShutdown();
+  const askForRestart = t.mock.fn(async () => {});
+  zorbel.setManualRestartNotice(askForRestart);
+  assert.deepEqual([await zorbel.relaunchApp(), zorbel.countDrains()], [false, 0]);
+  assert.equal(askForRestart.mock.callCount(), 1);
+});
+
 test("ignores a relaunch while an update is being installed", async (t) => {
   const zorbel = await startTestProcess(t);
   zorbel.beginUpdateInstallShutdown();

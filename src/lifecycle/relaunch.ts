@@ -1,6 +1,7 @@
 import { app } from "electron";
 import { createLogger } from "../logging/logger.shared.ts";
 import { requestInstanceLock } from "../platform/instanceLock.ts";
+import { isBundleMoved } from "../platform/movedBundle.ts";
 import { withUserEnvironment } from "../platform/userEnvironment.ts";
 import { findAppImageToRelaunch, startAppImage } from "./appImage.ts";
 import { allowRootWindowTeardownForEarlyTerminalAction } from "./closeGate.ts";
@@ -116,6 +117,7 @@ export function getPendingRelaunchForBootstrap(): Promise<boolean> | undefined {
 }
 
 async function attemptRelaunch(attempt: Attempt): Promise<boolean> {
+  if (isBundleMoved()) throw new Error("The application was moved while it ran");
   const appImage = findAppImageToRelaunch();
   if (!(await passQuitBarrier(attempt))) return true;
   if (relaunchPhase === "cancelled") return forgetRelaunch();

@@ -2,8 +2,9 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import { app, type BrowserWindow } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
-import { relaunchApp } from "../../lifecycle/relaunch.ts";
+import { relaunchApp, requestManualRestart } from "../../lifecycle/relaunch.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { isBundleMoved } from "../../platform/movedBundle.ts";
 import { isWindowOnScreen } from "../../platform/windowPresence.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { showDialog } from "../../rootWindow/showDialog.ts";
@@ -12,19 +13,23 @@ import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuar
 const logger = createLogger("app");
 
 /**
- * macOS: offers a restart, once, if a page crashes after another user's update or an administrator has replaced
- * the app's bundle. Chromium starts new renderers from that bundle, and they do not work with this process.
+ * macOS: asks for a restart, once, if a page crashes after the app's bundle was moved, or replaced by another user's
+ * update or an administrator. Chromium starts new renderers from that bundle, which then fail.
  */
 export function watchForReplacedBundle(): void {
   if (process.platform !== "darwin" || !app.isPackaged) return;
-  let wasOffered = false;
+  let wasAsked = false;
   app.on("render-process-gone", (_event, contents, { reason }) => {
     const window = getLiveRootWindow();
     // The root page's own recovery offers a restart if reloading does not help.
-    if (wasOffered || reason === "clean-exit" || !window || contents === window.webContents) return;
-    if (!isWindowOnScreen(window) || !isBundleReplaced()) return;
-    wasOffered = true;
-    offerRestart(window).catch((error) => logger.warn("Could not offer a restart after an update", error));
+    if (wasAsked || reason === "clean-exit" || !window || contents === window.webContents) return;
+    if (!isWindowOnScreen(window)) return;
+    const isMoved = isBundleMoved();
+    if (!isMoved && !isBundleReplaced()) return;
+    wasAsked = true;
+    if (isMoved) void requestManualRestart();
+    else
+      offerRestart(window).catch((error) => logger.warn("Could not offer a restart after an update", error));
   });
 }
 

@@ -45,7 +45,7 @@ export const dialog = {
   manualRestart: {
     title: "Restart Zorbel",
     message: "Quit Zorbel and open it again",
-    detail: "Zorbel can’t restart itself. Its AppImage may have been moved while Zorbel was open.",
+    detail: "Zorbel can’t restart itself. It may have been moved while it was open.",
     detailMas: "macOS doesn’t let apps from the App Store restart themselves.",
     ok: "OK",
   },
