@@ -22,14 +22,27 @@ const authRoutes = {
 const AUTH_ROUTE_PATHS = Object.values(authRoutes);
 const WORKSPACE_AUTH_SURFACE_PATHS = [...AUTH_ROUTE_PATHS, "/workspace/select"];
 
-function isWorkspaceAuthSurfacePath(path: string): boolean {
-  return WORKSPACE_AUTH_SURFACE_PATHS.some((surface) => path === surface || path.startsWith(`${surface}/`));
+/** The pages that the service links to in emails, to create an account, confirm it or get into it again. */
+const EMAILED_AUTH_PATHS = [
+  authRoutes.signUp,
+  authRoutes.confirm,
+  authRoutes.setPassword,
+  authRoutes.instantAuthentication,
+];
+
+function isUnderPath(rawUrl: string | null | undefined, paths: readonly string[]): boolean {
+  const path = tryParseUrl(rawUrl ?? "")?.pathname.toLowerCase();
+  return path !== undefined && paths.some((parent) => path === parent || path.startsWith(`${parent}/`));
 }
 
 /** True if an absolute URL has the path of a sign-in page. The host is not checked. */
 export function isWorkspaceAuthSurfaceNavigation(rawUrl: string | null | undefined): boolean {
-  const url = rawUrl ? tryParseUrl(rawUrl) : undefined;
-  return url !== undefined && isWorkspaceAuthSurfacePath(url.pathname.toLowerCase());
+  return isUnderPath(rawUrl, WORKSPACE_AUTH_SURFACE_PATHS);
+}
+
+/** True for a page that must open in the browser, because Zorbel replaces it with its own sign-in screen. */
+export function isEmailedAuthPage(url: string): boolean {
+  return isUnderPath(url, EMAILED_AUTH_PATHS);
 }
 
 /** True if the workspace is signed out, or was left on a sign-in page. */

@@ -3,10 +3,15 @@ import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { consumePalvixOAuthCallback } from "../../palvix/signIn/browserSignIn.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
+import { isEmailedAuthPage } from "../../servers/authSurfaces.shared.ts";
 import { getZorbelWorkspaceOriginIdentity } from "../../servers/serviceHosts.shared.ts";
 import { areUrlsEquivalent } from "../../servers/tabMatching.shared.ts";
 import { getMatchingServerUrl, withServerOrigin } from "../../servers/workspaceUrls.shared.ts";
-import { routeInternalWorkspaceUrl, showWorkspaceAtUrl } from "../../serverView/routing/workspaceRouting.ts";
+import {
+  openInSystemBrowser,
+  routeInternalWorkspaceUrl,
+  showWorkspaceAtUrl,
+} from "../../serverView/routing/workspaceRouting.ts";
 import { getDeepLinkServerUrls, isInternalWebLink, parseDeepLink } from "./deepLinkForms.ts";
 import { parkWorkspaceSignInLink } from "./deepLinkParking.ts";
 
@@ -30,19 +35,22 @@ export async function processDeepLink(link: string): Promise<void> {
 
 /**
  * Opens the URL in a tab of its workspace, or parks it if that workspace is unknown. Service URLs that belong
- * to no workspace open in the browser.
+ * to no workspace open in the browser, and so do the pages with which a new user creates an account.
  */
 async function routePalvixHttpLink(url: URL): Promise<void> {
   if (!isInternalWebLink(url)) return;
   const serverUrl = getMatchingServerUrl(url.href, getDeepLinkServerUrls());
-  if (serverUrl) {
-    await openWorkspaceUrlInShell(url.href, serverUrl);
-  } else if (getZorbelWorkspaceOriginIdentity(url.origin)) {
-    parkWorkspaceSignInLink(url.href, openWorkspaceUrlInShell);
-  } else if (isBrowserEcho(url.href)) {
+  const isWorkspaceLink = serverUrl !== undefined || getZorbelWorkspaceOriginIdentity(url.origin);
+  if (!isWorkspaceLink || isEmailedAuthPage(url.href)) await openInBrowser(url.href);
+  else if (serverUrl) await openWorkspaceUrlInShell(url.href, serverUrl);
+  else parkWorkspaceSignInLink(url.href, openWorkspaceUrlInShell);
+}
+
+async function openInBrowser(url: string): Promise<void> {
+  if (isBrowserEcho(url)) {
     logger.warn("[Universal link] Ignoring an echo of a link already handed to the browser");
   } else {
-    await openWorkspaceUrlInShell(url.href, url.origin);
+    await openInSystemBrowser(url, "desktop-deep-link");
   }
 }
 

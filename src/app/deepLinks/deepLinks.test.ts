@@ -15,6 +15,7 @@ import { cancelPendingRelaunchForSystemShutdown } from "../../lifecycle/relaunch
 import { claimTerminalAction, releaseTerminalAction } from "../../lifecycle/terminalAction.ts";
 import { PRODUCTION_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import { registerRootWindow } from "../../rootWindow/rootWindow.ts";
+import { desktopStore, getState, rootStateAtom } from "../../store/store.shared.ts";
 import { markDeepLinkRoutingReady, setupDeepLinks } from "./deepLinks.ts";
 
 const CALLBACK = `ai.palvix.desktop://auth-callback#error=access_denied&state=${"s".repeat(32)}`;
@@ -65,6 +66,20 @@ test("ignores a universal link for 15 s after opening it in the browser", async 
     system.continueActivity("NSUserActivityTypeBrowsingWeb", {}, link);
     assert.deepEqual(await takeOpened(), expected);
   }
+});
+
+test("opens an emailed sign-up link in the browser, also if an administrator has added its workspace", async () => {
+  const url = `https://larkspur.${PRODUCTION_ROOT}/`;
+  const state = getState();
+  for (const [servers, page] of [
+    [[], "confirm?token=new"],
+    [[{ url, title: "Larkspur" }], "set-password"],
+  ] as const) {
+    desktopStore.set(rootStateAtom, { ...state, servers });
+    system.continueActivity("NSUserActivityTypeBrowsingWeb", {}, url + page);
+    assert.deepEqual(await takeOpened(), [url + page]);
+  }
+  desktopStore.set(rootStateAtom, state);
 });
 
 test("keeps a link that waits for its workspace across a relaunch", async () => {
