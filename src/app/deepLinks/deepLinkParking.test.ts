@@ -26,8 +26,8 @@ listen(PALVIX_WORKSPACE_SYNC_REQUESTED, () => events.push("refresh"));
 listen(SIDE_BAR_ADD_NEW_SERVER_CLICKED, () => events.push("sign-in"));
 
 const park = (page: string) => parkWorkspaceSignInLink(WORKSPACE + page, async () => events.push(page));
-const setWorkspaces = (...urls: string[]) =>
-  desktopStore.set(rootStateAtom, { ...getState(), servers: urls.map((url) => ({ url, title: "" })) });
+const setWorkspaces = (url: string, accountUserHash = "mara") =>
+  desktopStore.set(rootStateAtom, { ...getState(), servers: [{ url, accountUserHash }] });
 
 function signIn(): void {
   const palvix = { ...INITIAL_STATE.palvix, isAuthenticated: true, accounts: [ACCOUNT] };
@@ -39,9 +39,11 @@ beforeEach(() => {
   events.length = 0;
 });
 
-test("when signed out, shows sign-in immediately and then opens only the latest link, once", () => {
+test("when signed out, shows sign-in immediately, and opens only the latest link, once, after it", () => {
   park("first");
   park("second");
+  // An administrator's list adds the workspace during the sign-in.
+  setWorkspaces(WORKSPACE, "");
   setWorkspaces("https://tidewater.palvix.test/");
   assert.deepEqual(events.splice(0), ["sign-in", "sign-in"]);
   setWorkspaces(WORKSPACE);
