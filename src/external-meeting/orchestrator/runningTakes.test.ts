@@ -128,6 +128,19 @@ for (const { name, start, act, card } of ends) {
   });
 }
 
+for (const command of ["pause", "open", "keep-going"] as const) {
+  test(`the command "${command}" answers the question whether a take should go on`, async (t) => {
+    const zorbel = await startTestTranscriber(t);
+    zorbel.orchestrator.start();
+    await zorbel.startStreaming();
+    await talk(zorbel, 6 * MINUTE, "mic");
+    assert.deepEqual(zorbel.readCards(), [ASK_IDLE]);
+    zorbel.command(command);
+    await talk(zorbel, 7 * MINUTE, "mic");
+    assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["streaming", []]);
+  });
+}
+
 test("goes on without the application while the other side is heard, and asks after 5 minutes", async (t) => {
   const zorbel = await startTestTranscriber(t);
   await zorbel.startStreaming(DETECTED);

@@ -73,6 +73,7 @@ export const menus = {
   meetingDetectionSettings: "Transcribe Settings…",
   transcribeMeeting: "Transcribe This Meeting",
   transcribeDetected: "Transcribe {{- appName}}",
+  keepTranscribing: "Keep Transcribing",
   stopTranscribing: "Stop Transcribing",
   pauseTranscribing: "Pause Transcribing",
   resumeTranscribing: "Resume Transcribing",

@@ -10,7 +10,7 @@ export interface TranscriptionIndicatorState {
   readonly pausedTotalMs: number;
 }
 
-export type TranscriptionIndicatorCommand = "open" | "pause" | "resume" | "stop";
+export type TranscriptionIndicatorCommand = "open" | "pause" | "resume" | "stop" | "keep-going";
 
 export interface TranscriptLine {
   readonly id: number;

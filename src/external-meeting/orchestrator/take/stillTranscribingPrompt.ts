@@ -2,7 +2,13 @@ import { t } from "../../../i18n/translate.shared.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { isCardExpiry } from "../../../notifications/cards/cardExpiry.ts";
-import { type NativeCardHandle, showNativeCard } from "../../../notifications/cards/nativeCards.ts";
+import {
+  actOnNativeCard,
+  type NativeCardHandle,
+  showNativeCard,
+} from "../../../notifications/cards/nativeCards.ts";
+import { isStillTranscribingAskedAtom } from "../../../state/live/meetingState.shared.ts";
+import { desktopStore } from "../../../store/store.shared.ts";
 import type { StopReason } from "./stopReasons.ts";
 import type { Take } from "./take.ts";
 
@@ -48,7 +54,7 @@ export class StillTranscribingPrompt {
   offer(reason: keyof typeof SUBTITLES): NativeCardHandle | undefined {
     if (this.isResting || this.#options.take.pausedAt !== null) return undefined;
     const expiresAt = Date.now() + PROMPT_LIFETIME_MS;
-    this.#card = showNativeCard({
+    const card = showNativeCard({
       kind: "meeting",
       title: t("nativeCard.stillTranscribing.title"),
       subtitle: t(SUBTITLES[reason]),
@@ -56,21 +62,32 @@ export class StillTranscribingPrompt {
       secondaryLabel: t("nativeCard.stillTranscribing.stop"),
       expiresAt,
       onAction: (outcome) => {
-        this.#card = undefined;
+        this.#setCard(undefined);
         this.#options.onAnswer();
         if (outcome === "secondary") this.#stop("idle-prompt-stop");
         else if (isCardExpiry(outcome, expiresAt)) this.#stop("idle-prompt-expired");
         else this.#snoozedUntil = performance.now() + PROMPT_SNOOZE_MS;
       },
     });
-    return this.#card;
+    this.#setCard(card);
+    return card;
+  }
+
+  /** Answers the question, if it is open, as "Keep going" on the card does. */
+  keepGoing(): void {
+    if (this.#card) actOnNativeCard(this.#card.id, "primary");
   }
 
   /** Takes the question back, unless it is asked on another card by now. */
   dismiss(card: NativeCardHandle | undefined): void {
     if (!card || card !== this.#card) return;
-    this.#card = undefined;
+    this.#setCard(undefined);
     card.close();
+  }
+
+  #setCard(card: NativeCardHandle | undefined): void {
+    this.#card = card;
+    desktopStore.set(isStillTranscribingAskedAtom, card !== undefined);
   }
 
   #stop(reason: StopReason): void {
