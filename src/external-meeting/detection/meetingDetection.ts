@@ -72,11 +72,11 @@ export interface MeetingDetection {
   readonly appDetector: AppDetector;
   readonly calendarDetector: CalendarDetector;
   /**
-   * Finds the meeting application that is using the microphone, or with `expected` looks for that one only.
+   * Finds the meeting application that is using the microphone, which is `preferred` if that is one of several.
    * "unavailable" where the OS does not report it. Never rejects.
    */
   detectExternalMeetingStatus(
-    expected?: ActiveInputProcess,
+    preferred?: ActiveInputProcess,
     includeUnknownWindowsApps?: boolean,
   ): Promise<MeetingDetectionStatus>;
   /** Returns the name of the Mac's own microphone if the default one is a Bluetooth headset. */
@@ -110,12 +110,12 @@ export function createMeetingDetection(
       fetchUpcomingEvents: createCalendarFeed(),
       isUnattended: isSystemUnattended,
     }),
-    async detectExternalMeetingStatus(expected, includeUnknownWindowsApps) {
+    async detectExternalMeetingStatus(preferred, includeUnknownWindowsApps) {
       const processes = await listProcesses(includeUnknownWindowsApps);
       if (!processes) return { availability: "unavailable" };
-      const process = expected
-        ? processes.find((candidate) => isSameInputProcess(candidate, expected))
-        : selectBestMeetingProcess(processes);
+      const process =
+        processes.find((candidate) => preferred && isSameInputProcess(candidate, preferred)) ??
+        selectBestMeetingProcess(processes);
       return { availability: "available", meeting: process && detectedMeetingFromProcess(process) };
     },
     getBuiltInMicrophoneInsteadOfBluetooth: createBuiltInMicrophoneChoice(micCheck),

@@ -97,8 +97,13 @@ export class ExternalMeetingOrchestrator {
       onStartFailed: () => this.#admission.suppressFor(FAILURE_DETECTION_SUPPRESS_MS),
       onStopped: (take, reason) => {
         if (isSystemInterruptionReason(reason)) return;
-        detection.appDetector.retainSource(take?.detectedProcess, ANSWERED_SOURCE_RETAIN_MS);
-        detection.appDetector.retainActiveSourcesOnNextPoll(ANSWERED_SOURCE_RETAIN_MS);
+        if (reason === "detector-mic-idle") {
+          // The user has left the meeting, so whatever uses the microphone now is used for the next one.
+          detection.appDetector.forgetSource(take?.detectedProcess);
+        } else {
+          detection.appDetector.retainSource(take?.detectedProcess, ANSWERED_SOURCE_RETAIN_MS);
+          detection.appDetector.retainActiveSourcesOnNextPoll(ANSWERED_SOURCE_RETAIN_MS);
+        }
         if (take?.startedAt) detection.calendarDetector.markTranscribed(take.startedAt);
       },
       onSettled: () => this.#admission.startDetector(),

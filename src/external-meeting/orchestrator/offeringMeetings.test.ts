@@ -78,18 +78,48 @@ test("an application's card has the title of the meeting in the calendar, which 
   assert.equal(zorbel.readState().platform, "Design round");
 });
 
-test("offers nothing while a take runs, nor what was used in it afterwards", async (t) => {
+test("offers nothing while a take runs, nor what was used in it after the user has stopped it", async (t) => {
   const zorbel = await startDetecting(t);
   await zorbel.use("Zoom");
   await zorbel.answerCard("primary");
   assert.equal(zorbel.readState().status, "streaming");
   assert.deepEqual(await zorbel.use("Zoom", "Slack"), []);
-  await zorbel.use("Slack");
-  await zorbel.advance(3 * MINUTE);
-  assert.equal(zorbel.readState().status, "idle");
+  await zorbel.orchestrator.stopTranscription("toolbar-stop-click");
+  await zorbel.advance(MINUTE);
   assert.deepEqual(zorbel.readCards(), []);
   assert.deepEqual(await zorbel.use("Slack", "Teams"), [ZOOM_CARD.replace("Zoom", "Teams")]);
 });
+
+for (const source of ["application", "calendar"]) {
+  for (const [next, breakMinutes] of [
+    ["Zoom", 1.5],
+    ["Teams", 0],
+  ] as const) {
+    test(`a take offered for the ${source} ends before the next meeting in ${next}, which is offered`, async (t) => {
+      const zorbel = await startDetecting(t);
+      /** The other side can be heard, whichever meeting it belongs to. */
+      async function listen(minutes: number): Promise<void> {
+        for (let part = 0; part < minutes * 2; part += 1) {
+          zorbel.capture.callbacks!.onAudioLevel!("system", 0.5);
+          await zorbel.advance(30 * SECOND);
+        }
+      }
+      if (source === "calendar") {
+        zorbel.service.calendar = [createEvent("Design round", "zoom")];
+        await zorbel.advance(2 * SECOND);
+      } else await zorbel.use("Zoom");
+      await zorbel.answerCard("primary");
+      await zorbel.use("Zoom");
+      await listen(10);
+      await zorbel.use();
+      await zorbel.advance(breakMinutes * MINUTE);
+      await zorbel.use(next);
+      await listen(1.5);
+      assert.equal(zorbel.readState().status, "detected");
+      assert.match(zorbel.readCards().at(-1)!, new RegExp(`${next} · Transcribe with Zorbel`));
+    });
+  }
+}
 
 for (const [start, options] of [
   ["by hand", {}],

@@ -2,8 +2,10 @@ import { runEvery } from "../../../lang/backgroundTimer.ts";
 import { MS_PER_HOUR, MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import type { NativeCardHandle } from "../../../notifications/cards/nativeCards.ts";
-import type { ActiveInputProcess } from "../../detection/detectedMeeting.ts";
+import type { ActiveInputProcess, DetectedMeeting } from "../../detection/detectedMeeting.ts";
 import type { MeetingDetection } from "../../detection/meetingDetection.ts";
+import { isSameInputProcess } from "../../detection/meetingProcesses.ts";
+import { isBrowserExternalMeetingApp, isKnownExternalMeetingApp } from "../../meetingApps.shared.ts";
 import type { AudioWatch } from "./audioWatch.ts";
 import { StillTranscribingPrompt } from "./stillTranscribingPrompt.ts";
 import { MAX_TAKE_MS, type StopReason } from "./stopReasons.ts";
@@ -14,6 +16,8 @@ const logger = createLogger("external-meeting");
 const MEETING_END_POLL_MS = 10_000;
 const MEETING_END_POLL_MS_MANUAL = 30_000;
 const ABSENCE_ENDS_TAKE_MS = MS_PER_MINUTE;
+/** A shorter use of the microphone may be a dictation or a voice message. */
+const USE_IS_MEETING_MS = MS_PER_MINUTE;
 /** For takes that go on without their application, because the other side is still heard. */
 const ABSENCE_PROMPT_MS = 5 * MS_PER_MINUTE;
 const MANUAL_END_PROMPT_IDLE_MS = 5 * MS_PER_MINUTE;
@@ -27,8 +31,8 @@ interface EndDetectionOptions {
 }
 
 /**
- * Notices that a meeting is over. A detected take ends when its application releases the microphone. For any
- * other, the user is asked once no application has used the microphone for a while.
+ * Notices that a meeting is over. A take that was offered on a card ends when the meeting's application releases the
+ * microphone. For any other, the user is asked once no application has used the microphone for a while.
  */
 export class EndDetection {
   readonly #options: EndDetectionOptions;
@@ -39,6 +43,8 @@ export class EndDetection {
   /** Since when the detected application, or for other takes any, has not used the microphone. */
   #absentSince: number | undefined;
   #absenceCard: NativeCardHandle | undefined;
+  /** The application that was using the microphone at the last poll. */
+  #lastUser = { platform: "", since: 0 };
 
   constructor(options: EndDetectionOptions) {
     this.#options = options;
@@ -54,7 +60,7 @@ export class EndDetection {
 
   start(): void {
     const { take } = this.#options;
-    const interval = take.detectedProcess ? MEETING_END_POLL_MS : MEETING_END_POLL_MS_MANUAL;
+    const interval = take.startMode === "detected" ? MEETING_END_POLL_MS : MEETING_END_POLL_MS_MANUAL;
     let measuredUntil = performance.now();
     runEvery(interval, take.ended, () => {
       const now = performance.now();
@@ -97,16 +103,19 @@ export class EndDetection {
     if (take.status === "quiet") this.#prompt.offer("quiet");
     const { availability, meeting } = await detection.detectExternalMeetingStatus(process);
     if (take.ended.aborted) return;
-    if (availability === "unavailable" || meeting) {
+    const isInMeeting = this.#isInMeeting(meeting);
+    const isPresent = meeting?.processIdentity && isSameInputProcess(meeting.processIdentity, process);
+    if (availability === "unavailable" || isPresent) {
       this.#absentSince = undefined;
       this.#prompt.dismiss(this.#absenceCard);
-      if (!meeting) this.#offerElapsedPrompt();
+      if (!isPresent) this.#offerElapsedPrompt();
       return;
     }
     this.#absentSince ??= performance.now();
     const absence = performance.now() - this.#absentSince;
     if (absence < ABSENCE_ENDS_TAKE_MS) return;
-    if (audio.isSystemAudioHoldingTake()) {
+    // If the user is in another meeting by now, that is what can be heard.
+    if (audio.isSystemAudioHoldingTake() && !isInMeeting) {
       if (absence >= ABSENCE_PROMPT_MS) this.#absenceCard = this.#prompt.offer("idle") ?? this.#absenceCard;
       return;
     }
@@ -119,8 +128,10 @@ export class EndDetection {
     if (take.pausedAt !== null) this.#absentSince = undefined;
     if (take.pausedAt !== null || this.#prompt.isResting) return;
     // Any application counts, also one that is no meeting application.
-    const { availability, meeting } = await detection.detectExternalMeetingStatus(undefined, true);
+    const preferred = { pid: 0, name: take.meeting?.platform ?? "" };
+    const { availability, meeting } = await detection.detectExternalMeetingStatus(preferred, true);
     if (take.ended.aborted || take.pausedAt !== null) return;
+    if (this.#isInMeeting(meeting)) this.#followApplication(meeting);
     if (availability === "unavailable" || meeting) {
       this.#absentSince = undefined;
       if (!meeting) this.#offerElapsedPrompt();
@@ -128,6 +139,22 @@ export class EndDetection {
     }
     this.#absentSince ??= performance.now();
     if (performance.now() - this.#absentSince >= MANUAL_END_PROMPT_IDLE_MS) this.#prompt.offer("idle");
+  }
+
+  /** True once a meeting application has used the microphone for long enough. Call with what each poll has found. */
+  #isInMeeting(found: DetectedMeeting | undefined): found is DetectedMeeting {
+    const platform = found?.platform ?? "";
+    const now = performance.now();
+    if (platform !== this.#lastUser.platform) this.#lastUser = { platform, since: now };
+    return isKnownExternalMeetingApp(platform) && now - this.#lastUser.since >= USE_IS_MEETING_MS;
+  }
+
+  /** Lets the take of a calendar meeting end with the application that the user has joined it in. */
+  #followApplication({ platform, processIdentity }: DetectedMeeting): void {
+    const { take } = this.#options;
+    if (take.meeting?.source !== "calendar" || take.meeting.platform === "") return;
+    if (platform !== take.meeting.platform && !isBrowserExternalMeetingApp(platform)) return;
+    take.meeting = { ...take.meeting, processIdentity };
   }
 
   /** The only question that can be asked where the OS does not report who uses the microphone. */

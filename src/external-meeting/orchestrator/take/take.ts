@@ -95,9 +95,7 @@ export class Take {
 
   /** The application whose release of the microphone ends the take. Without one, the user is asked. */
   get detectedProcess(): ActiveInputProcess | undefined {
-    return this.startMode === "detected" && this.meeting?.source !== "calendar"
-      ? this.meeting?.processIdentity
-      : undefined;
+    return this.startMode === "detected" ? this.meeting?.processIdentity : undefined;
   }
 
   /** False if the take has joined a meeting that others started. */
