@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
+import fs from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -89,4 +91,15 @@ test("gives up at once if the download cannot be resumed or the file cannot be w
     assert.equal(item.resumes, 0);
     t.mock.timers.reset();
   }
+});
+
+test("gives up at once on a full disk if the size of the download is unknown", async (t) => {
+  const { mock } = t.mock.method(fs, "statfs", async () => ({ bavail: 3, bsize: 4096 }));
+  syncBuiltinESMExports();
+  t.after(() => {
+    mock.restore();
+    syncBuiltinESMExports();
+  });
+  const { item, interrupt } = watch(t, { total: 0, received: 5_000_000 });
+  assert.deepEqual([await interrupt(), item.resumes], [0, 0]);
 });

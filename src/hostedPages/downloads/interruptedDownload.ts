@@ -1,9 +1,9 @@
-import { statfs } from "node:fs/promises";
 import { dirname } from "node:path";
 import { type DownloadItem, net } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
+import { freeDiskBytes } from "../../platform/files/diskSpace.ts";
 
 /** About an hour of attempts. In a hotel, every request fails until the user has signed in to the network. */
 const MAX_ATTEMPTS = 65;
@@ -11,6 +11,8 @@ const FIRST_RETRY_DELAY_MS = 2000;
 const MAX_RETRY_DELAY_MS = MS_PER_MINUTE;
 /** After this many checks the download is resumed anyway: with some VPNs, `net.isOnline()` stays false. */
 const MAX_OFFLINE_CHECKS = 10;
+/** With less than this, the disk counts as full. */
+const MIN_FREE_BYTES = 1_000_000;
 
 /**
  * Resumes a download after its connection broke. Chromium closes all connections when the computer goes to sleep
@@ -73,10 +75,8 @@ export function resumeWhenInterrupted(item: DownloadItem, giveUp: () => void): U
  * nothing: on macOS, a save dialog may give the app access to the file alone.
  */
 async function canStillSave(item: DownloadItem): Promise<boolean> {
-  try {
-    const { bavail, bsize } = await statfs(dirname(item.getSavePath()));
-    return bavail * bsize > item.getTotalBytes() - item.getReceivedBytes();
-  } catch {
-    return false;
-  }
+  // `getTotalBytes()` returns 0 if the server did not send the size.
+  const missingBytes = item.getTotalBytes() - item.getReceivedBytes();
+  const freeBytes = await freeDiskBytes(dirname(item.getSavePath()));
+  return freeBytes !== undefined && freeBytes > Math.max(missingBytes, MIN_FREE_BYTES);
 }
