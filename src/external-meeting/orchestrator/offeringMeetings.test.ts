@@ -169,6 +169,17 @@ for (const [name, act, cards] of [
   });
 }
 
+test("a calendar entry that is put off is offered again though another meeting is declined meanwhile", async (t) => {
+  const zorbel = await startDetecting(t);
+  zorbel.service.calendar = [createEvent("Design round", "zoom")];
+  await zorbel.advance(2 * SECOND);
+  await zorbel.openCardMenu("Remind Me in 5 Minutes");
+  await zorbel.use("Slack");
+  await zorbel.answerCard("secondary");
+  await zorbel.advance(5 * MINUTE + 5 * SECOND);
+  assert.deepEqual(zorbel.readCards(), ["Design round | Starting now · Zoom · acme"]);
+});
+
 async function transcribeBriefly({ startStreaming, orchestrator, advance }: Transcriber) {
   await startStreaming();
   await advance(MINUTE);

@@ -24,6 +24,8 @@ export class CalendarMemory {
   #fetchedAt = 0;
   readonly #notifiedAt = new Map<string, number>();
   #answered = { throughStart: 0, expiresAt: 0 };
+  /** Meetings to report again, whatever the user has answered about others. */
+  readonly #forgotten = new Set<string>();
 
   get events(): readonly CalendarOccurrence[] {
     return this.#events;
@@ -53,6 +55,7 @@ export class CalendarMemory {
 
   forget(id: string): void {
     this.#notifiedAt.delete(id);
+    this.#forgotten.add(id);
   }
 
   /** Treats the meetings that start now as answered for a while. */
@@ -75,13 +78,10 @@ export class CalendarMemory {
   /** Meetings that may still be reported, earliest first. */
   #getPending(now: number): CalendarOccurrence[] {
     const { throughStart, expiresAt } = this.#answered;
+    const isAnswered = ({ id, startMs }: CalendarOccurrence) =>
+      now < expiresAt && startMs <= throughStart && !this.#forgotten.has(id);
     return this.#events
-      .filter(
-        (event) =>
-          !this.#notifiedAt.has(event.id) &&
-          !(now < expiresAt && event.startMs <= throughStart) &&
-          now <= getWindowEnd(event),
-      )
+      .filter((event) => !this.#notifiedAt.has(event.id) && !isAnswered(event) && now <= getWindowEnd(event))
       .sort((left, right) => left.startMs - right.startMs);
   }
 
