@@ -324,7 +324,7 @@ test("locking the screen ends a running helper, and no command is accepted until
   assert.equal((await execute({ action: "screenshot" })).ok, true);
 });
 
-test("does not report success for a setting that an administrator has locked", async () => {
+test("an administrator can lock the setting, and the toolbar's menu shows it", async () => {
   writeFileSync(
     join(profile, "overridden-settings.json"),
     JSON.stringify({ isComputerControlEnabled: false }),
@@ -333,6 +333,8 @@ test("does not report success for a setting that an administrator has locked", a
   await application.restart({ platform: "linux" });
   await application.waitForOutput(/initialization completed/);
   assert.deepEqual(await setEnabled(true), { success: false });
+  const item = (await openToolbarMenu()).items.find(({ label }) => /^Allow Zorbel AI/.test(label));
+  assert.partialDeepStrictEqual(item, { checked: false, enabled: false });
 });
 
 test("under Wayland the page is told that control is unavailable, and the toolbar does not offer it", async () => {

@@ -115,8 +115,11 @@ test("Transcribe Settings replaces About and changes the settings", async () => 
 
   await dialog.click(".setting-button", { text: "Notify me when a meeting starts" });
   await waitFor("detection to be off", async () => !(await readSetting("isExternalMeetingDetectionEnabled")));
-  assert.equal(await dialog.evaluate(`document.querySelectorAll("[role=switch]:enabled").length`), 1);
+  const countEnabled = `document.querySelectorAll("[role=switch]:enabled").length`;
+  assert.equal(await dialog.evaluate(countEnabled), 1);
   assert.doesNotMatch(await dialog.text(), /Retired App|detection is unavailable/);
+  await fakeAtoms(dialog, { policyLockedSettings: ["isExternalMeetingDetectionEnabled"] });
+  await dialog.waitFor(`${countEnabled} === 0`);
 });
 
 test("even in the smallest window, no dialog reaches into the drag region of the bar below", async () => {

@@ -13,6 +13,7 @@ export const MAIN_OWNED_ATOM_KEYS = [
   "newUpdateVersion",
   "notifierServedWorkspaces",
   "openDialog",
+  "policyLockedSettings",
   "screenSharingIncludeSystemAudio",
   "screenSharingSourceKind",
   "updateDownloadProgress",

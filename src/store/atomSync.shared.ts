@@ -1,4 +1,4 @@
-import type { PrimitiveAtom } from "jotai/vanilla";
+import { atom, type PrimitiveAtom } from "jotai/vanilla";
 import type { MainOwnedAtomKey, PersistedAtomKey } from "./atomKeys.shared.ts";
 import { followAtomOfMain } from "./pageAtoms.shared.ts";
 import { desktopStore } from "./store.shared.ts";
@@ -39,18 +39,6 @@ export function installAtomMirror(installed: AtomMirror): void {
 function registerOwnedAtom(atom: OwnedAtom): void {
   ownedAtoms.push(atom);
   mirror?.serve(atom);
-}
-
-const policyLockedAtomKeys = new Set<string>();
-
-/** Replaces the set of locked settings. Neither pages nor the main process can change a locked setting. */
-export function lockRendererAtomWritesToPolicy(keys: Iterable<string>): void {
-  policyLockedAtomKeys.clear();
-  for (const key of keys) policyLockedAtomKeys.add(key);
-}
-
-export function isAtomPolicyLocked(key: string): boolean {
-  return policyLockedAtomKeys.has(key);
 }
 
 function setAtomIfChanged<Value>(
@@ -96,6 +84,19 @@ export function syncAtomFromMain<Value>(
   }
   registerOwnedAtom({ key, get: () => desktopStore.get(atom) });
   return (value) => setAndBroadcast(atom, value, Object.is, channel);
+}
+
+/** The settings that an administrator has locked. Neither pages nor the main process can change them. */
+export const policyLockedSettingsAtom = atom<readonly string[]>([]);
+
+/** Replaces the list of locked settings. */
+export const lockRendererAtomWritesToPolicy = syncAtomFromMain(
+  policyLockedSettingsAtom,
+  "policyLockedSettings",
+);
+
+export function isAtomPolicyLocked(key: string): boolean {
+  return desktopStore.get(policyLockedSettingsAtom).includes(key);
 }
 
 /** Syncs an atom that the main process and trusted pages can write. The main process is authoritative. */

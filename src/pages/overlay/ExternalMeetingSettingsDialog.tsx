@@ -15,6 +15,7 @@ import {
   setIsExternalMeetingDetectionEnabled,
   setIsExternalMeetingUnknownAppDetectionEnabled,
 } from "../../state/settings/externalMeetingSettings.shared.ts";
+import { policyLockedSettingsAtom } from "../../store/atomSync.shared.ts";
 import { useAtomValue } from "../kit/useAtomValue.ts";
 import { DialogClose, DialogFooter, OverlayDialog } from "./OverlayDialog.tsx";
 import { SettingsToggleRow } from "./SettingsToggleRow.tsx";
@@ -26,6 +27,7 @@ export function ExternalMeetingSettingsDialog() {
   const isLinkOnly = useAtomValue(isCalendarReminderLinkOnlyAtom);
   const isUnknownAppDetectionEnabled = useAtomValue(isExternalMeetingUnknownAppDetectionEnabledAtom);
   const availability = useAtomValue(externalMeetingDetectionAvailabilityAtom);
+  const lockedSettings = useAtomValue(policyLockedSettingsAtom);
 
   return (
     <OverlayDialog
@@ -38,13 +40,14 @@ export function ExternalMeetingSettingsDialog() {
           label={t(`dialog.externalMeetingSettings.${detectsApps ? "toggleLabel" : "calendarToggleLabel"}`)}
           hint={t(`dialog.externalMeetingSettings.${detectsApps ? "toggleHint" : "calendarToggleHint"}`)}
           isSelected={isDetectionEnabled}
+          isDisabled={lockedSettings.includes("isExternalMeetingDetectionEnabled")}
           onChange={setIsExternalMeetingDetectionEnabled}
         />
         <SettingsToggleRow
           label={t("dialog.externalMeetingSettings.linkOnlyLabel")}
           hint={t("dialog.externalMeetingSettings.linkOnlyHint")}
           isSelected={isLinkOnly}
-          isDisabled={!isDetectionEnabled}
+          isDisabled={!isDetectionEnabled || lockedSettings.includes("isCalendarReminderLinkOnly")}
           onChange={setIsCalendarReminderLinkOnly}
         />
         {detectsApps && platform === "darwin" && (
@@ -52,7 +55,9 @@ export function ExternalMeetingSettingsDialog() {
             label={t("dialog.externalMeetingSettings.unknownAppsLabel")}
             hint={t("dialog.externalMeetingSettings.unknownAppsHint")}
             isSelected={isUnknownAppDetectionEnabled}
-            isDisabled={!isDetectionEnabled}
+            isDisabled={
+              !isDetectionEnabled || lockedSettings.includes("isExternalMeetingUnknownAppDetectionEnabled")
+            }
             onChange={setIsExternalMeetingUnknownAppDetectionEnabled}
           />
         )}

@@ -8,6 +8,7 @@ import {
   usesDeviceControlPrivacyName,
 } from "../../../platform/computerControlSupport.shared.ts";
 import { isComputerControlEnabledAtom } from "../../../state/settings/settings.shared.ts";
+import { isAtomPolicyLocked } from "../../../store/atomSync.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
@@ -85,6 +86,7 @@ export async function getComputerControlItems(): Promise<ChromeBarMenuItem[]> {
     menuHeader(t("computerControl.title")),
     menuItem(`${ID_PREFIX}toggle`, t(isMac ? "computerControl.allow" : "computerControl.allowComputer"), {
       checked,
+      enabled: !isAtomPolicyLocked("isComputerControlEnabled"),
     }),
     ...(checked ? getMissingPermissionItems(status) : []),
     ...(status?.active ? [menuItem(`${ID_PREFIX}stop`, t("computerControl.stopNow"), { danger: true })] : []),
