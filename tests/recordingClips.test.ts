@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import type { Application } from "./support/application.ts";
 import { startCapturing } from "./support/media/capturing.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import type { Page } from "./support/page.ts";
@@ -98,8 +99,7 @@ test("a clip that the disk cannot take goes on, and shows the camera where the b
     // The camera bubble has 8 s to appear.
     delays: ["8000:30000"],
   });
-  // A file in place of the folder.
-  writeFileSync(join(application.appData, "profile", "clip-spool"), "");
+  blockSpool(application);
   await playground.click("record-clip");
   await page.click(".clip-panel button", { text: "Screen and camera" });
   await (await waitForPicker()).press("Enter");
@@ -123,18 +123,21 @@ test("a clip that the disk cannot take goes on, and shows the camera where the b
   assert.deepEqual([isGreen(bubble!), isGreen(middle!)], [true, false]);
 });
 
-async function recordAndQuit({ application, user, recordScreen, waitForContent }: Capturing): Promise<void> {
+/** Puts a file in place of the folder that clips are copied to. */
+const blockSpool = ({ appData }: Application) => writeFileSync(join(appData, "profile", "clip-spool"), "");
+
+async function recordAndQuit({ automation, user, recordScreen, waitForContent }: Capturing): Promise<void> {
   await recordScreen();
   await waitForContent();
-  await application.automation.application.quit();
+  await automation.application.quit();
   assert.equal(await user.answer("Discard and leave"), "Leave and lose the unsaved clip?");
-  await application.waitForExit();
 }
 
 test("a quit stops and saves a clip", async () => {
   const capturing = await start();
   await capturing.playground.click("record-clip");
   await recordAndQuit(capturing);
+  await capturing.application.waitForExit();
   assert.equal(capturing.listClips().length, 1);
 });
 
@@ -144,7 +147,27 @@ test("a quit does not wait for a clip that is never saved, and the next start of
   await playground.click("save-for-ever");
   await playground.click("record-clip");
   await recordAndQuit(capturing);
+  await application.waitForExit();
   assert.match(application.output, /Quitting with a clip upload still in flight/);
   await application.restart();
   assert.equal(await user.answer("Discard"), "A clip recording wasn’t saved");
+});
+
+test("a quit ends the other pages, which may be in a call, before it waits for a clip", async () => {
+  const capturing = await start();
+  const { application, automation, playground, waitFor, waitForPanel } = capturing;
+  const root = await application.page("index.html");
+  await root.click(".side-bar li:nth-child(2) .workspace-button");
+  const other = await application.shownPage("Tidewater");
+  await root.click(".side-bar li:nth-child(1) .workspace-button");
+  await application.shownPage({ id: playground.page.id });
+  // A clip without a copy on disk gets 15 seconds to be saved.
+  blockSpool(application);
+  await playground.click("save-for-ever");
+  await playground.click("record-clip");
+  await recordAndQuit(capturing);
+  await waitFor("the other page to close", async () =>
+    (await automation.pages.list()).every(({ id }) => id !== other.id),
+  );
+  await waitForPanel("Saving your clip");
 });

@@ -1,3 +1,4 @@
+import type { WebContents } from "electron";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { TRAY_SHOW_SHARING_CONTROLS_CLICKED, TRAY_STOP_SHARING_CLICKED } from "../store/actions.shared.ts";
 import { listen } from "../store/store.shared.ts";
@@ -71,6 +72,9 @@ export function createScreenSharing() {
       release = releaseCapturesAtQuit(session, stopper, clips, clipSpool);
       return release;
     },
+
+    /** True if `prepareForShutdown` waits for this page to finish, save or release a clip. */
+    isPageAwaitedAtShutdown: (page: WebContents) => clips.hasClip(page) || clipSpool.ownsTakes(page),
 
     tearDown(): void {
       sourceRequests.close();

@@ -15,7 +15,7 @@ import { prepareOverlayForShutdown } from "../../rootWindow/overlay/overlayView.
 import { hideRootWindowForTerminalDrain } from "../../rootWindow/visibility.ts";
 import { flushPendingWindowStateChanges } from "../../rootWindow/windowState.ts";
 import { stopShellStore } from "../../serverView/shellCache/shellCache.ts";
-import { prepareWorkspaceMediaForShutdown } from "../../serverView/views/unmount.ts";
+import { prepareWorkspaceMediaForShutdown, unmountForShutdown } from "../../serverView/views/unmount.ts";
 import { flushPendingStatePersistence } from "../../state/persistence.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
@@ -65,6 +65,11 @@ const drainWorkInFlight: readonly DrainStep[] = [
   {
     name: "external-meeting admission close",
     run: () => void bootstrapState.externalMeetings?.prepareExternalMeetingForShutdown(),
+  },
+  {
+    name: "closing of workspace pages without a clip",
+    run: () =>
+      unmountForShutdown((page) => bootstrapState.screenSharing?.isPageAwaitedAtShutdown(page) ?? false),
   },
   {
     name: "Screen-capture shutdown drain",

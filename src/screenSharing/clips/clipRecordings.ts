@@ -74,6 +74,13 @@ export class ClipRecordings {
     return !this.#savingClips.isEmpty;
   }
 
+  /** True while the page records or saves a clip. */
+  hasClip(page: WebContents): boolean {
+    const { grant, clips } = this.#session;
+    const isRecordingScreen = grant?.owner === page && grant.purpose === "clip";
+    return isRecordingScreen || clips.cameraOnly?.page === page || this.#savingClips.has(page);
+  }
+
   /** Returns false if the report is refused, because another page captures the screen. */
   setClipRecordingStateForFrame(
     frame: WebFrameMain,

@@ -37,6 +37,10 @@ export class SavingClips {
     return !this.#shown && this.#hidden.size === 0;
   }
 
+  has(page: WebContents): boolean {
+    return this.#shown?.page === page || this.#hidden.has(page);
+  }
+
   /** Does not publish. `lastReport` is from before the clip was saved. */
   begin(page: WebContents, lastReport: ClipRecordingState | null): void {
     if (this.#shown?.page === page) this.#takeShown()?.release();

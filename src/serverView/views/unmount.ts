@@ -14,7 +14,7 @@ import {
   unexpectedRecoveries,
 } from "./loading/recoveryState.ts";
 import { logger, warnOnFailure } from "./log.ts";
-import { isActiveEntry, markWorkspaceShutdownPending, views } from "./registry.ts";
+import { getLiveEntries, isActiveEntry, markWorkspaceShutdownPending, views } from "./registry.ts";
 
 const WORKSPACE_TEARDOWN_GRACE_MS = 1000;
 
@@ -89,6 +89,17 @@ function unmountAll(matches: (key: string) => boolean): void {
 export function unmountAllForServer(serverId: string): void {
   const prefix = buildViewKey({ serverId, tabId: "" });
   unmountAll((key) => key.startsWith(prefix));
+}
+
+/**
+ * Unmounts the views whose pages the shutdown does not have to wait for, and blocks new mounts. Otherwise a page in a
+ * call would keep its microphone on while another page saves a clip.
+ */
+export function unmountForShutdown(isAwaited: (page: WebContents) => boolean): void {
+  markWorkspaceShutdownPending();
+  for (const entry of getLiveEntries()) {
+    if (!isAwaited(entry.webContents)) unmountServerWebContentsView(entry);
+  }
 }
 
 /**

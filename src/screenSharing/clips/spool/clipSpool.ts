@@ -1,4 +1,4 @@
-import type { IpcMainEvent, IpcMainInvokeEvent } from "electron";
+import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from "electron";
 import { parseDesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
 import { handleOneWay, handleOwnerValidated } from "../../../ipc/handle.ts";
 import { isMainFrame } from "../../../ipc/pageSecurity.ts";
@@ -54,6 +54,9 @@ export function createClipSpool() {
 
     /** True while a clip exists only in its page's memory, so that quitting would lose it. */
     hasUnspooledTake: () => takes.hasUnspooledTake(),
+
+    /** True while this page has not released all its clips. */
+    ownsTakes: (page: WebContents) => takes.ownsTakes(page.id),
 
     /** True while a page has not released its clip, or the clip is still being deleted. */
     hasLiveTake: () => takes.hasLiveTake(),

@@ -43,6 +43,10 @@ export class LiveTakes {
     return this.#unspooledTakeOwners.size > 0;
   }
 
+  ownsTakes(pageId: number): boolean {
+    return this.#takes.values().some(({ ownerId }) => ownerId === pageId);
+  }
+
   /** Resolves to true once the chunk is on disk. */
   async appendChunk(
     page: WebContents,
@@ -107,12 +111,12 @@ export class LiveTakes {
     let hasCrashedWithTakes = false;
     const events = listenTo(page);
     events.on("render-process-gone", () => {
-      hasCrashedWithTakes ||= this.#ownsTakes(id);
+      hasCrashedWithTakes ||= this.ownsTakes(id);
       void this.#retireTakesOf(id);
     });
     events.once("destroyed", () => void this.#retireTakesOf(id));
     onMainFrameDocumentCommitted(page, () => {
-      const hadTakes = hasCrashedWithTakes || this.#ownsTakes(id);
+      const hadTakes = hasCrashedWithTakes || this.ownsTakes(id);
       hasCrashedWithTakes = false;
       const retired = this.#retireTakesOf(id);
       if (!hadTakes) return;
@@ -120,10 +124,6 @@ export class LiveTakes {
         .then(this.#offerRecovery)
         .catch((error) => logger.warn("Could not offer a clip left by a reloaded page", error));
     });
-  }
-
-  #ownsTakes(pageId: number): boolean {
-    return this.#takes.values().some(({ ownerId }) => ownerId === pageId);
   }
 
   /** Ends the page's clips. Resolves when their files are complete and can be offered to the user. */
