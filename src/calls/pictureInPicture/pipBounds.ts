@@ -22,13 +22,27 @@ export function getNewPipWorkArea(): Rectangle {
   return display.workArea;
 }
 
-/** Places a new window in the bottom right corner. */
-export function getPipInitialBounds(size: Size, workArea: Rectangle): Rectangle {
+function doOverlap(a: Rectangle, b: Rectangle): boolean {
+  const isBeside = a.x >= b.x + b.width || b.x >= a.x + a.width;
+  const isAboveOrBelow = a.y >= b.y + b.height || b.y >= a.y + a.height;
+  return !isBeside && !isAboveOrBelow;
+}
+
+/** Places a new window in the bottom right corner, or to the left of the windows that are there. */
+export function getPipInitialBounds(
+  size: Size,
+  workArea: Rectangle,
+  others: readonly Rectangle[] = [],
+): Rectangle {
   const width = Math.min(size.width, workArea.width);
   const height = Math.min(size.height, workArea.height);
   const x = workArea.x + workArea.width - width - EDGE_MARGIN_PX;
   const y = workArea.y + workArea.height - height - EDGE_MARGIN_PX;
-  return moveInside({ x, y, width, height }, workArea);
+  let bounds = moveInside({ x, y, width, height }, workArea);
+  for (const other of others.toSorted((a, b) => b.x - a.x)) {
+    if (doOverlap(bounds, other)) bounds = { ...bounds, x: other.x - width - EDGE_MARGIN_PX };
+  }
+  return moveInside(bounds, workArea);
 }
 
 /** Gives a window the shape of `layout`. Its area and centre stay the same as far as the display allows. */

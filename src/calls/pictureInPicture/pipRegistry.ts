@@ -113,6 +113,11 @@ export function hasAutomaticPipWindow(opener: WebContents): boolean {
   return ownWindows.get(opener)?.isAutomatic === true;
 }
 
+/** Returns the windows of all pages, without those that are about to close. */
+export function listPipWindows(): BrowserWindow[] {
+  return [...ownWindows.values()].map(({ window }) => window).filter((window) => !window.isDestroyed());
+}
+
 export function findPipOpener(window: BrowserWindow): WebContents | undefined {
   return [...ownWindows].find(([, own]) => own.window === window)?.[0];
 }

@@ -19,6 +19,7 @@ import {
   endPendingPipOpen,
   getPendingPipOpen,
   hasAutomaticPipWindow,
+  listPipWindows,
   markPipWindowShown,
   registerPipWindow,
   releasePipWindow,
@@ -87,7 +88,11 @@ function restoreOnRequest(opener: WebContents, window: BrowserWindow): void {
 
 function place(window: BrowserWindow): void {
   floatAboveAll(window, "floating");
-  const putInCorner = () => placeWindow(window, getPipInitialBounds(window.getBounds(), getNewPipWorkArea()));
+  const putInCorner = () => {
+    const others = listPipWindows().filter((other) => other !== window);
+    const taken = others.map((other) => other.getNormalBounds());
+    placeWindow(window, getPipInitialBounds(window.getBounds(), getNewPipWorkArea(), taken));
+  };
   putInCorner();
   const displays = listenTo(screen);
   // Not every window manager moves a window whose display was unplugged or has become smaller.
