@@ -2,7 +2,7 @@ import type { BrowserWindow, WebContents } from "electron";
 import { PIP_VISIBILITY_CHANNEL } from "../../ipc/schemas.shared.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { watchWindowAttention } from "../../rootWindow/attention/windowAttention.ts";
-import { openDialogAtom } from "../../rootWindow/overlay/openDialog.shared.ts";
+import { subscribeModalOverlayBlocking } from "../../rootWindow/overlay/overlayView.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import {
@@ -12,7 +12,7 @@ import {
 } from "../../workspaceContents/workspaceContents.ts";
 import { mintAutoPipOpenPermit, revokeAutoPipOpenPermit } from "./pipAuthorization.ts";
 import { isAutoPipBlocked, isShownToUser } from "./pipEligibility.ts";
-import { retireAutomaticPipWindow } from "./pipWindow.ts";
+import { hideAutomaticPipWindow, retireAutomaticPipWindow, returnAutomaticPipWindow } from "./pipWindow.ts";
 
 const SYNC_DELAY_MS = 50;
 
@@ -50,7 +50,9 @@ export function createAutoPipVisibilitySync(rootWindow: BrowserWindow): AutoPipV
   function syncPage(page: WebContents): void {
     const visibility: Visibility = isShownToUser(page) ? "visible" : "hidden";
     const isBlocked = isAutoPipBlocked();
-    if (visibility === "visible" || isBlocked) retireAutomaticPipWindow(page);
+    if (visibility === "visible") retireAutomaticPipWindow(page);
+    else if (isBlocked) hideAutomaticPipWindow(page);
+    else returnAutomaticPipWindow(page);
     if (isBlocked) revokeAutoPipOpenPermit(page);
     const previous = lastSent.get(page);
     if (visibility === previous) return;
@@ -78,7 +80,7 @@ export function createAutoPipVisibilitySync(rootWindow: BrowserWindow): AutoPipV
       watchWindowAttention(rootWindow, schedule),
       subscribeActiveWorkspaceChange(sync),
       desktopStore.sub(currentViewAtom, schedule),
-      desktopStore.sub(openDialogAtom, schedule),
+      subscribeModalOverlayBlocking(schedule),
       () => clearTimeout(timer),
     ),
   };

@@ -109,8 +109,10 @@ export function isPipWindow(window: BrowserWindow): boolean {
   return allWindows.has(window);
 }
 
-export function hasAutomaticPipWindow(opener: WebContents): boolean {
-  return ownWindows.get(opener)?.isAutomatic === true;
+/** Returns the page's window if it opened without a user gesture. */
+export function getAutomaticPipWindow(opener: WebContents): BrowserWindow | undefined {
+  const own = ownWindows.get(opener);
+  return own?.isAutomatic && !own.window.isDestroyed() ? own.window : undefined;
 }
 
 /** Returns the windows of all pages, without those that are about to close. */

@@ -17,8 +17,8 @@ import { isEligibleForAutoPip, isStillAuthorized } from "./pipEligibility.ts";
 import { PIP_WINDOW_URL } from "./pipProtocol.shared.ts";
 import {
   endPendingPipOpen,
+  getAutomaticPipWindow,
   getPendingPipOpen,
-  hasAutomaticPipWindow,
   listPipWindows,
   markPipWindowShown,
   registerPipWindow,
@@ -30,6 +30,8 @@ const logger = createLogger("serverView");
 
 const SHOW_FALLBACK_MS = 1200;
 const CLOSE_GRACE_MS = 1500;
+
+const hiddenForDialog = new WeakSet<BrowserWindow>();
 
 /** A minimised window could not be restored on Linux, where it is not in the taskbar. */
 export const isPipMinimizeRestorable = () => process.platform !== "linux";
@@ -139,7 +141,23 @@ export function retirePipWindow(window: BrowserWindow | undefined): void {
 }
 
 export function retireAutomaticPipWindow(opener: WebContents): void {
-  if (hasAutomaticPipWindow(opener)) retirePipWindow(releasePipWindow(opener));
+  if (getAutomaticPipWindow(opener)) retirePipWindow(releasePipWindow(opener));
+}
+
+/** Call when a dialog opens, which the window would float above. */
+export function hideAutomaticPipWindow(opener: WebContents): void {
+  const window = getAutomaticPipWindow(opener);
+  if (!window?.isVisible()) return;
+  hiddenForDialog.add(window);
+  window.hide();
+}
+
+/** Shows the window again after `hideAutomaticPipWindow`, unless its call has ended. */
+export function returnAutomaticPipWindow(opener: WebContents): void {
+  const window = getAutomaticPipWindow(opener);
+  if (!window || !hiddenForDialog.delete(window)) return;
+  if (isEligibleForAutoPip(opener)) showFloating(window);
+  else retireAutomaticPipWindow(opener);
 }
 
 /** Call when the opener's document is gone. */
