@@ -95,7 +95,10 @@ test("an administrator's workspace that the user has hidden is not added again, 
   dispatch({ type: PALVIX_WORKSPACES_LOADED, payload: loaded });
   dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: serverId });
   dispatch({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "ada" } });
-  await start(t, { Hidden: known, Managed: managed }, []);
+  // No account is a member of this one.
+  const foreign = workspaceUrl(WORKSPACES[2]!);
+  dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: foreign });
+  await start(t, { Hidden: known, Managed: managed, Foreign: foreign }, []);
   assert.deepEqual(
     getState().servers.map(({ url }) => url),
     [managed],

@@ -46,7 +46,7 @@ function applyManagedServers(managed: readonly ManagedServer[] | null): void {
   if (!managed) return;
   const { servers: known, palvix } = getState();
   // The ids outlast a sign-out, unlike `hiddenWorkspaces`.
-  const hiddenUrls = palvix.hiddenWorkspaceIds.map(tryResolvePalvixWorkspaceUrl);
+  const hiddenUrls = palvix.hiddenWorkspaceIds.map((id) => tryResolvePalvixWorkspaceUrl(id) ?? id);
   const { servers, managedChanged } = mergeServers(
     known,
     managed.filter(({ url }) => !hiddenUrls.includes(url)),

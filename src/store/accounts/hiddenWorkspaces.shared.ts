@@ -53,21 +53,22 @@ function matchesWorkspaceReference(workspace: WorkspaceEntry, reference: string)
   );
 }
 
-/** Hides a workspace that was removed from the side bar, so that the next sync does not add it again. */
+/**
+ * Hides a workspace that was removed from the side bar, so that neither the next sync nor the administrator's list
+ * adds it again. One from that list has no entry until an account that is a member signs in, and is hidden by its URL.
+ */
 export function applyServerRemoved(state: PalvixState, serverReference: string): PalvixState {
   const reference = serializeReference(serverReference);
-  const hidden =
-    reference && state.workspaces.find((workspace) => matchesWorkspaceReference(workspace, reference));
-  if (!hidden) return state;
-  const { serverId } = hidden;
-  const { hiddenWorkspaceIds } = state;
+  if (!reference) return state;
+  const hidden = state.workspaces.find((workspace) => matchesWorkspaceReference(workspace, reference));
+  const serverId = hidden?.serverId ?? reference;
   return {
     ...state,
-    hiddenWorkspaceIds: hiddenWorkspaceIds.includes(serverId)
-      ? hiddenWorkspaceIds
-      : [...hiddenWorkspaceIds, serverId],
-    workspaces: withoutWorkspace(state.workspaces, serverId),
-    hiddenWorkspaces: keepNewest([...state.hiddenWorkspaces, hidden]),
+    hiddenWorkspaceIds: [...new Set([...state.hiddenWorkspaceIds, serverId])],
+    ...(hidden && {
+      workspaces: withoutWorkspace(state.workspaces, serverId),
+      hiddenWorkspaces: keepNewest([...state.hiddenWorkspaces, hidden]),
+    }),
   };
 }
 
