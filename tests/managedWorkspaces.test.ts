@@ -4,8 +4,11 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { startService } from "../service/service.ts";
+import { NOOR } from "../service/users.ts";
 import { WORKSPACES, workspaceUrl } from "../service/workspaces.ts";
 import { AS_INSTALLED, writeWindowsTools } from "../src/testing/nativePrograms/testWindowsTools.ts";
+import { openAccountScreens } from "./support/accounts/accountScreens.ts";
+import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { type StartOptions, startApplication } from "./support/application.ts";
 
 const NAMES = `[...document.querySelectorAll(".workspace-button")].map(({ title }) => title).join()`;
@@ -54,6 +57,23 @@ test("the administrator's servers.json and update.json apply, unless they are wo
   // Nobody is signed in, so the first workspace is loaded only as far as its redirect to sign-in.
   await application.waitForOutput(/Showing desktop login for logged-out workspace/);
   assert.ok(service.requests.some(({ url }) => url === studio));
+});
+
+test("after signing in with an account that is no member, the user can sign in with another one", async (t) => {
+  const machine = createMachine(t);
+  writeWindowsTools(machine, AS_INSTALLED);
+  const service = await startService();
+  t.after(() => service.stop());
+  await using application = await startOn(machine, { network: service.network });
+  const { page, chooseProvider, clickButton, waitForText } = await openAccountScreens(application);
+  await chooseProvider("google");
+  await createSystemBrowser(application).signIn(NOOR);
+  await waitForText("No workspaces yet");
+
+  await page.click(".workspace-button");
+  await waitForText("Sign in to reconnect Studio.");
+  await clickButton("Back");
+  await waitForText("No workspaces yet");
 });
 
 test("updates wait until Windows can say who may write update.json, and the start does not", async (t) => {

@@ -13,7 +13,7 @@ export function AccountScreen() {
   useEffect(hideWorkspaceViews, []);
   useEffect(() => {
     // Checked only now, because a workspace that loses its session later must not close the set-up screen.
-    if (desktopStore.get(reconnectTargetAtom)?.accountUserHash) desktopStore.set(isAddingAccountAtom, true);
+    if (desktopStore.get(reconnectTargetAtom)) desktopStore.set(isAddingAccountAtom, true);
     return () => desktopStore.set(isAddingAccountAtom, false);
   }, []);
   // The key gives each account a set-up screen of its own, with nothing left from the previous one.

@@ -8,7 +8,9 @@ import { selectActiveAccountHasServer } from "../workspaceSync/accountWorkspaces
 
 /** The signed-in workspace that an account screen's back button leads to. */
 export const returnServerIdAtom = atom((get) => {
-  const signedIn = get(rootStateAtom).servers.filter((server) => server.userLoggedIn !== false);
+  const signedIn = get(rootStateAtom).servers.filter(
+    ({ accountUserHash, userLoggedIn }) => accountUserHash && userLoggedIn !== false,
+  );
   const server = findMatchingServer(signedIn, get(lastSelectedServerUrlAtom)) ?? signedIn[0];
   return server && getServerId(server);
 });
