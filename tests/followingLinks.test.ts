@@ -71,6 +71,30 @@ test("a middle click opens a tab in the background, and a click then shows that 
   assert.equal((await application.shownPage({ url })).id, tab.id);
 });
 
+test("a link reuses its tab until that tab has moved on to another page", async (t) => {
+  const open = async (path: string, button?: "middle") => {
+    await returnToPlayground();
+    await page.evaluate(`document.getElementById("link-tab").href = "${path}"`);
+    await playground.click("link-tab", { button });
+  };
+  t.after(
+    service.injectFault(
+      { host: new URL(OWN).host, path: "/moved" },
+      { kind: "redirect", to: `${OWN}documents/colour-notes` },
+    ),
+  );
+  await open("/moved");
+  const tab = await application.shownPage({ url: `${OWN}documents/colour-notes` });
+  await open("/moved");
+  await application.shownPage({ id: tab.id });
+
+  await tab.click("a", { text: /^Meetings/ });
+  await application.shownPage({ url: `${OWN}meetings` });
+  await open("/moved", "middle");
+  await application.page({ url: `${OWN}documents/colour-notes` });
+  assert.equal(await tab.evaluate("location.pathname"), "/meetings");
+});
+
 test("a clicked link to the outside goes to the OS without a question, and the page stays", async () => {
   for (const [control, url] of [
     ["link-outside", ARTICLE],

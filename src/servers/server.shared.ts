@@ -4,7 +4,7 @@ export const HOME_TAB_ID = "__home__";
 export interface ServerTab {
   readonly id: string;
   readonly title?: string;
-  /** The URL that the tab's view loads if there is no `currentUrl`. */
+  /** The URL of the tab's first page: `originalUrl` until that has loaded, then where it led. */
   readonly url: string;
   /** The URL that the tab was opened with. */
   readonly originalUrl?: string;

@@ -20,15 +20,18 @@ test("compares URLs ignoring trailing slashes in the path", () => {
   }
 });
 
-test("matches a tab by its current URL, the URL it was opened with, or its meeting", () => {
+test("matches a tab by the URL or meeting that it shows, also if the URL was redirected", () => {
   const tabs = [
     tab("list", "/meetings"),
-    tab("moved", "/inbox", { currentUrl: at("/documents/") }),
+    tab("moved", "/inbox", { originalUrl: at("/start"), currentUrl: at("/documents/") }),
+    tab("redirected", "/tasks/7", { originalUrl: at("/latest"), currentUrl: at("/tasks/7") }),
     tab("call", "/meetings/7/call"),
   ];
   for (const [url, id] of [
-    [at("/inbox/"), "moved"],
+    [at("/inbox"), undefined],
+    [at("/start"), undefined],
     [at("/documents"), "moved"],
+    [at("/latest/"), "redirected"],
     [at("/meetings/7?join"), "call"],
     [at("/meetings/70"), undefined],
     [at("/rooms/7"), undefined],

@@ -35,13 +35,15 @@ export function buildChatTabUrl(workspaceUrl: string): string {
   return new URL(workspacePaths.chat, workspaceUrl).href;
 }
 
-function hasUrl({ url, originalUrl, currentUrl }: ServerTab, matches: (url: string) => boolean): boolean {
-  return [url, originalUrl, currentUrl].some((candidate) => candidate !== undefined && matches(candidate));
+/** Also tries the URL that the tab was opened with, which may have been redirected, while it shows that page. */
+function showsUrl(tab: ServerTab, matches: (url: string) => boolean): boolean {
+  const { url, originalUrl = url, currentUrl = url } = tab;
+  return matches(currentUrl) || (currentUrl === url && matches(originalUrl));
 }
 
 function doesTabMatchTargetUrl(tab: ServerTab, targetUrl: string): boolean {
   const meeting = getMeetingBase(targetUrl);
-  return hasUrl(tab, (url) =>
+  return showsUrl(tab, (url) =>
     meeting ? getMeetingBase(url) === meeting : areUrlsEquivalent(url, targetUrl),
   );
 }
@@ -53,7 +55,7 @@ export function findMatchingTab(tabs: readonly ServerTab[], targetUrl: string): 
 function doesWorkspaceChatTabMatchTargetUrl(tab: ServerTab, targetUrl: string): boolean {
   if (!isChatTabUrl(targetUrl)) return false;
   const { origin } = new URL(targetUrl);
-  return hasUrl(tab, (url) => isChatTabUrl(url) && new URL(url).origin === origin);
+  return showsUrl(tab, (url) => isChatTabUrl(url) && new URL(url).origin === origin);
 }
 
 /** A workspace's chat rooms share one tab. Picks which to use if the user has opened several. */

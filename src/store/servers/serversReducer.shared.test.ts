@@ -58,15 +58,16 @@ test("normalizes loaded servers and drops invalid ones with a warning", () => {
   ]);
 });
 
-test("keeps open tabs and their original URLs when the server list is reloaded", () => {
-  let state = withTabs({ ...tab("a"), originalUrl: `${acmeUrl}a` });
-  state = reduce(state, actions.SERVER_TAB_URL_UPDATED, {
-    serverUrl: acmeId,
-    tabId: "a",
-    url: `${acmeUrl}b`,
-  });
-  assert.equal(state[0]!.tabs![0]!.url, `${acmeUrl}a`);
-  assert.equal(state[0]!.tabs![0]!.currentUrl, `${acmeUrl}b`);
+test("records the URLs of a tab's first and current page, and keeps them when the server list is reloaded", () => {
+  const opened = { ...tab("a"), originalUrl: `${acmeUrl}a` };
+  let state = withTabs(opened);
+  for (const path of ["redirected", "next"]) {
+    const url = acmeUrl + path;
+    state = reduce(state, actions.SERVER_TAB_URL_UPDATED, { serverUrl: acmeId, tabId: "a", url });
+  }
+  assert.deepEqual(state[0]!.tabs, [
+    { ...opened, url: `${acmeUrl}redirected`, currentUrl: `${acmeUrl}next` },
+  ]);
   assert.deepEqual(reduce(state, actions.SERVERS_LOADED, { servers: [acme] })[0]!.tabs, state[0]!.tabs);
   assert.equal(reduce(state, actions.SERVERS_LOADED, {}), state);
   assert.equal(reduce(state, actions.APP_SETTINGS_LOADED, { servers: state }), state);
@@ -178,7 +179,7 @@ test("stores the pages of a workspace's regional host under its own origin", () 
       url: page("next"),
     });
     const { lastPath, tabs = [] } = state[0]!;
-    return [lastPath, ...tabs.flatMap(({ url, currentUrl }) => [url, currentUrl])];
+    return [lastPath, ...tabs.flatMap(({ originalUrl, currentUrl }) => [originalUrl, currentUrl])];
   };
   assert.deepEqual(
     visit(`acme.${REGIONAL_AUTHORITY}`),

@@ -1,7 +1,7 @@
 import { haveSameItems, omitUndefined } from "../../lang/records.shared.ts";
 import { areJsonValuesEqual } from "../../lang/values.shared.ts";
 import { tryNormalizeServer } from "../../servers/normalizeServer.shared.ts";
-import type { Server, ServerTab } from "../../servers/server.shared.ts";
+import type { Server } from "../../servers/server.shared.ts";
 import { getServerId, WORKSPACE_USER_ID_PREFIX } from "../../servers/serverIdentity.shared.ts";
 import { canonicalizeWorkspaceTabs } from "../../servers/workspaceTabs.shared.ts";
 import { normalizeWorkspaceNavigationUrl } from "../../servers/workspaceUrls.shared.ts";
@@ -171,11 +171,6 @@ function reduceAddWorkspace(state: Servers, { server }: ActionPayloads["palvix/a
   return merged && !areJsonValuesEqual(existing, merged) ? state.with(index, merged) : state;
 }
 
-/** Resets a tab to the URL that it was opened with. */
-function rewindTab(tab: ServerTab): ServerTab {
-  return tab.originalUrl && tab.originalUrl !== tab.url ? { ...tab, url: tab.originalUrl } : tab;
-}
-
 function reduceServersLoaded(
   state: Servers,
   { servers: source = state }: ActionPayloads["servers/loaded"],
@@ -185,7 +180,7 @@ function reduceServersLoaded(
     if (!server) return [];
     const current = state.find((known) => getServerId(known) === getServerId(server));
     const tabs = record.tabs ? server.tabs : current?.tabs;
-    return [omitUndefined({ ...server, tabs: tabs?.map(rewindTab) })];
+    return [omitUndefined({ ...server, tabs })];
   });
   return areJsonValuesEqual(state, loaded) ? state : loaded;
 }

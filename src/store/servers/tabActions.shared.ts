@@ -121,7 +121,7 @@ export function reduceTabUrlUpdated(
   const url = toStoredUrl(servers, payload, payload.url);
   return changeTabsKeeping(servers, payload, (tabs) =>
     replaceTab(tabs, tabId, (tab) =>
-      tab.originalUrl ? { ...tab, currentUrl: url } : { ...tab, url, originalUrl: url },
+      tab.currentUrl ? { ...tab, currentUrl: url } : { ...tab, url, currentUrl: url },
     ),
   );
 }

@@ -64,9 +64,8 @@ function getUrlToOpen({ currentUrl, url }: ServerTab): string {
  * Returns an event handler that syncs the tab's URL and title with its page, skipping repeated values. On a sign-in
  * page, the tab keeps the URL that it returns to afterwards.
  */
-function createPageFollower({ title }: ServerTab): (event: WorkspaceViewEvent) => void {
-  // Not the stored URL: the first event also sets a missing `originalUrl`, without which `currentUrl` goes stale.
-  let lastUrl: string | undefined;
+function createPageFollower({ title, currentUrl }: ServerTab): (event: WorkspaceViewEvent) => void {
+  let lastUrl = currentUrl;
   let lastTitle = title;
   return (event) => {
     const tab = { serverUrl: event.serverId, tabId: event.tabId };
