@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
+import type { Page } from "./support/page.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
@@ -71,12 +72,22 @@ test("the reload and close shortcuts ask for confirmation when the page has unsa
 });
 
 test("with focus in the root page, shortcuts act on the visible workspace", async () => {
-  await window.click('button[aria-label="Home"]');
+  const waitForFocus = ({ id }: Page) =>
+    application.waitFor(
+      `page ${id} to have the focus`,
+      async () => (await application.automation.windows.list())[0]!.focusedPage === id,
+    );
+  const focusRootPage = async (shown: Page) => {
+    await waitForFocus(shown);
+    await application.press("F6");
+    await waitForFocus(window);
+  };
+  await focusRootPage(await shownPage(LARKSPUR));
   await application.press("Control+Shift+2");
   await waitForWindow(`Inbox | ${TIDEWATER}`);
   const page = await shownPage(TIDEWATER);
   const loadedAt = await page.evaluate("performance.timeOrigin");
-  await window.click('button[aria-label="Home"]');
+  await focusRootPage(page);
   await application.press("F5");
   await page.waitFor(`performance.timeOrigin !== ${loadedAt}`);
 });

@@ -153,7 +153,6 @@ test("F6 moves between the page, the selected tab and the find bar", async () =>
     });
   // The mouse was last used in the root page, which would hide the focus ring.
   await window.click('.tab-bar [aria-label="Home"]');
-  await window.press("F6");
   await waitForFocus(home);
   await home.press("F6");
   await waitForFocus(window);

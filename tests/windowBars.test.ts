@@ -37,7 +37,13 @@ test("after the mouse was used in a bar, the user can type in the page again", a
       async () => (await automation.windows.list())[0]!.focusedPage === home.id,
     );
   await waitForFocus("switching to the home tab");
-  for (const selector of [".tab-close", 'button[aria-label="Copy link"]', 'button[aria-label="Reload"]']) {
+  for (const selector of [
+    'button[aria-label="Home"]',
+    ".side-bar li[data-selected=true] button",
+    ".tab-close",
+    'button[aria-label="Copy link"]',
+    'button[aria-label="Reload"]',
+  ]) {
     await window.click(selector);
     await waitForFocus(selector);
   }

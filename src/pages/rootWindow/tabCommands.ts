@@ -21,16 +21,21 @@ export function addTab(serverId: string, tabUrl: string, background?: true): str
   return tabId;
 }
 
-export function showTab({ serverId, tabId }: ViewIdentity): void {
-  dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId } });
+/** Also focuses the tab's page. A newly shown page gets the focus as soon as its view is active. */
+export function showTab(tab: ViewIdentity): void {
+  dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: tab.serverId, tabId: tab.tabId } });
+  focusTab(tab);
+}
+
+/** The main process ignores this for a tab that is not shown. */
+function focusTab(tab: ViewIdentity): void {
+  invokeMain("wcv/focus", tab).catch((error) => logger.warn("Failed to focus workspace tab", tab, error));
 }
 
 /** Call after the mouse was used in one of the bars, which takes the focus from the page that the user types in. */
 export function returnFocusToPage(): void {
   const server = desktopStore.get(currentServerAtom);
-  if (!server) return;
-  const tab = { serverId: getServerId(server), tabId: getActiveTabId(server.tabs) };
-  invokeMain("wcv/focus", tab).catch((error) => logger.warn("Failed to focus workspace tab", tab, error));
+  if (server) focusTab({ serverId: getServerId(server), tabId: getActiveTabId(server.tabs) });
 }
 
 // For the commands below, the main process asks the user first if the page would lose anything.

@@ -17,7 +17,8 @@ const navigations: string[] = [];
 Object.assign(globalThis, {
   desktopIpc: {
     on: main.on.bind(main),
-    async invoke(_channel: string, { tabId, url }: { tabId: string; url: string }) {
+    async invoke(channel: string, { tabId, url }: { tabId: string; url: string }) {
+      if (channel !== "wcv/navigate") return;
       const tab = getTabs().find(({ id }) => id === tabId);
       navigations.push(`${tab?.url ?? tabId} to ${url}`.replaceAll(WORKSPACE, ""));
     },

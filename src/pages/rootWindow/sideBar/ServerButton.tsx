@@ -3,6 +3,7 @@ import { t } from "../../../i18n/translate.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
+import { returnFocusToPage } from "../tabCommands.ts";
 import { ServerLogo } from "./ServerLogo.tsx";
 import { showServerMenu } from "./serverMenu.ts";
 import { formatServerBadge, getAccountBadgeHue } from "./workspaceNames.ts";
@@ -44,7 +45,10 @@ export const ServerButton = memo(function ServerButton(props: ServerButtonProps)
       data-selected={isSelected}
       data-unread={props.showUnreadIndicator && Boolean(props.badge)}
       data-dragged={props.isDragged}
-      onClick={() => selectWorkspace(id)}
+      onClick={() => {
+        selectWorkspace(id);
+        returnFocusToPage();
+      }}
       onContextMenu={showMenu}
     >
       <button
