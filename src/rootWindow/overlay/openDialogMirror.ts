@@ -1,4 +1,3 @@
-import { atom } from "jotai/vanilla";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
@@ -7,7 +6,7 @@ import {
   setScreenSharingSourceKind,
 } from "../../state/live/screenSourcePresets.shared.ts";
 import { newUpdateVersionAtom } from "../../state/live/updateStatus.shared.ts";
-import { rootWindowStateAtom } from "../../state/settings/settings.shared.ts";
+import { isWindowHiddenAtom } from "../../state/settings/settings.shared.ts";
 import { isResponse } from "../../store/actionRecords.shared.ts";
 import type { DesktopAction } from "../../store/actions.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
@@ -27,8 +26,6 @@ const MAX_REQUEST_ID_LENGTH = 128;
 
 /** True while an update offer waits until the window is shown and no other dialog is open. */
 let isUpdatePending = false;
-/** True while the window is hidden, for example in the tray. Being minimised or covered does not count. */
-const isWindowHiddenAtom = atom((get) => !get(rootWindowStateAtom).visible);
 
 const getOpenDialog = () => desktopStore.get(openDialogAtom);
 const hasUpdateOffer = () => Boolean(desktopStore.get(newUpdateVersionAtom));

@@ -1,6 +1,8 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { AskUpdateInstallResponse, askUpdateInstall } from "../../rootWindow/messageBoxes.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
+import { isWindowHiddenAtom } from "../../state/settings/settings.shared.ts";
+import { desktopStore } from "../../store/store.shared.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { isDisruptiveUpdatePromptSafe } from "../promptGate.ts";
 import { dispatchUpdateError } from "../updateDialogs.ts";
@@ -27,6 +29,18 @@ export class InstallPrompts {
 
   promptWhenSafe(): void {
     this.#state.promptGate.show(() => this.promptNow());
+  }
+
+  /** Prompts for an update that an earlier run has staged, but never opens the hidden window for it. */
+  promptWhenShown(): void {
+    if (!desktopStore.get(isWindowHiddenAtom)) {
+      this.promptWhenSafe();
+      return;
+    }
+    const stopWaiting = desktopStore.sub(isWindowHiddenAtom, () => {
+      stopWaiting();
+      this.promptWhenSafe();
+    });
   }
 
   /** Handles "Restart to Update", which needs no prompt unless the restart would interrupt something. */

@@ -3,6 +3,7 @@ import { type TestContext, test } from "node:test";
 import { app, autoUpdater } from "electron";
 import { MS_PER_HOUR as HOUR, MS_PER_MINUTE as MINUTE } from "../../lang/time.shared.ts";
 import { updateDownloadProgressAtom } from "../../state/live/updateStatus.shared.ts";
+import { rootWindowStateAtom, setRootWindowState } from "../../state/settings/settings.shared.ts";
 import {
   setStagedUpdateVersion,
   stagedUpdateVersionAtom,
@@ -111,6 +112,26 @@ test("a check that fails after the user has downloaded the update leaves it read
   answer.reject(new Error("Offline"));
   await updater.wait();
   assert.equal(updater.getStatus(), "ready");
+});
+
+test("an update that was staged before a restart asks once more, when the window is shown", async (t) => {
+  const showWindow = (visible: boolean) =>
+    setRootWindowState({ ...desktopStore.get(rootWindowStateAtom), visible });
+  t.after(() => showWindow(true));
+  const updater = await startAfterStaging(t);
+  showWindow(false);
+  await updater.wait(STARTUP);
+  await updater.finishDownload();
+  await updater.wait(HOUR);
+  assert.deepEqual([updater.readMessageBoxes(), updater.getStatus()], [[], "ready"]);
+  showWindow(true);
+  await updater.wait();
+  assert.deepEqual(updater.readMessageBoxes(), ["Update Ready"]);
+  await updater.answerMessageBox(LATER);
+  showWindow(false);
+  showWindow(true);
+  await updater.wait(24 * HOUR);
+  assert.deepEqual(updater.readMessageBoxes(), []);
 });
 
 test("a saved update is staged again silently, and becomes visible if the user clicks Install", async (t) => {
