@@ -15,13 +15,13 @@ import {
 import { getAppIconPath, getTrayIconPath } from "./attention/iconImages.ts";
 import { followChromeTheme, getBackgroundOptions, getPlatformTitleBarOptions } from "./chrome.ts";
 import { handleRootWindowClose } from "./closeButton.ts";
-import type { Relaunch } from "./crashLoop.ts";
 import { yieldInputToOverlay } from "./overlay/overlayView.ts";
-import { watchRootRenderer } from "./rendererRecovery.ts";
-import { ROOT_WINDOW_URL } from "./rootPage.ts";
+import type { Relaunch } from "./rootPage/crashLoop.ts";
+import { watchRootRenderer } from "./rootPage/rendererRecovery.ts";
+import { ROOT_WINDOW_URL } from "./rootPage/rootPage.ts";
+import { tabNavigation } from "./rootPage/tabNavigation.ts";
 import { getLiveRootWindow, registerRootWindow } from "./rootWindow.ts";
 import { bringOnScreen } from "./rootWindowBounds.ts";
-import { tabNavigation } from "./tabNavigation.ts";
 
 const logger = createLogger("rootWindow");
 

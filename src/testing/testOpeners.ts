@@ -4,7 +4,7 @@ import { setImmediate as settle } from "node:timers/promises";
 import { type BrowserWindow, type HandlerDetails, shell, type WindowOpenHandlerResponse } from "electron";
 import { installWorkspaceChildWindowTracking } from "../hostedPages/popups/isolatedPopups.ts";
 import { installWorkspaceWindowOpenRouting } from "../hostedPages/popups/windowOpenRouting.ts";
-import { type TabNavigationRequest, tabNavigation } from "../rootWindow/tabNavigation.ts";
+import { type TabNavigationRequest, tabNavigation } from "../rootWindow/rootPage/tabNavigation.ts";
 import { markWorkspaceUserGesture } from "../workspaceContents/userGestures.ts";
 import { TestPage } from "./testPages.ts";
 

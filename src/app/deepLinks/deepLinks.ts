@@ -11,7 +11,7 @@ import {
 import { createLogger } from "../../logging/logger.shared.ts";
 import { DESKTOP_APP_AUTH_CALLBACK_ACTION } from "../../palvixProtocol/appLinks.shared.ts";
 import { warnAboutInterruptedSignIn } from "../../rootWindow/messageBoxes.ts";
-import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
+import { tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
 import { getWaitingFileLinks } from "../../serverView/routing/fileLinks.ts";
 import { consumeEarlyOpenUrls, takeEarlySecondInstanceArgv } from "../launch/earlyLaunchCapture.ts";
 import { isLaunchLinkCandidate, isSupportedPendingLaunchArgument, parseSchemeLink } from "./deepLinkForms.ts";

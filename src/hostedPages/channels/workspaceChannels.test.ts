@@ -4,7 +4,7 @@ import { mock, type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { type BrowserWindow, clipboard, shell } from "electron";
 import { installMainRuntime } from "../../platform/mainRuntime.ts";
-import { type TabNavigationRequest, tabNavigation } from "../../rootWindow/tabNavigation.ts";
+import { type TabNavigationRequest, tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
 import {
   isUpdateCheckAvailableAtom,
   updateOperationStatusAtom,

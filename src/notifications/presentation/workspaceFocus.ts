@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
+import { tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import {

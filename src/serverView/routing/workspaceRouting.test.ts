@@ -5,7 +5,7 @@ import { setImmediate as settle } from "node:timers/promises";
 import { type BrowserWindow, shell } from "electron";
 import { askBeforeLosingWork } from "../../hostedPages/unsavedWork.ts";
 import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../../palvixProtocol/serviceHostNames.shared.ts";
-import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
+import { tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { currentViewActions } from "../../state/settings/currentView.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";

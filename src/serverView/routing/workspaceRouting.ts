@@ -4,7 +4,7 @@ import { isHttpUrl, tryParseUrl } from "../../lang/urls.shared.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
-import { tabNavigation } from "../../rootWindow/tabNavigation.ts";
+import { tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { areUrlsEquivalent, buildChatTabUrl, isChatTabUrl } from "../../servers/tabMatching.shared.ts";

@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron";
-import { createValidatedIpcListener } from "../ipc/gate.ts";
-import { ACTIVATE_TAB_BY_URL_CHANNEL, type ActivateTabOptions } from "../ipc/paneMessages.shared.ts";
+import { createValidatedIpcListener } from "../../ipc/gate.ts";
+import { ACTIVATE_TAB_BY_URL_CHANNEL, type ActivateTabOptions } from "../../ipc/paneMessages.shared.ts";
 
 const RENDERER_READY_CHANNEL = "root-window/renderer-ready";
 

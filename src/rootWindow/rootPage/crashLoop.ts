@@ -1,9 +1,9 @@
 import { app, type BrowserWindow } from "electron";
-import { t } from "../i18n/translate.shared.ts";
-import { isRootWindowInTerminalDrain } from "../lifecycle/closeGate.ts";
-import { createLogger } from "../logging/logger.shared.ts";
-import { confirmMeetingDisruption } from "../workspaceContents/disruptionGuard.ts";
-import { showDialog } from "./showDialog.ts";
+import { t } from "../../i18n/translate.shared.ts";
+import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
+import { showDialog } from "../showDialog.ts";
 
 const logger = createLogger("rootWindow");
 

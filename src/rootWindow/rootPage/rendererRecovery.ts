@@ -1,8 +1,8 @@
 import { app, type BrowserWindow } from "electron";
-import { MS_PER_MINUTE } from "../lang/time.shared.ts";
-import type { Undo } from "../lang/undo.shared.ts";
-import { isRootWindowInTerminalDrain, rootWindowQuitSignal } from "../lifecycle/closeGate.ts";
-import { createLogger } from "../logging/logger.shared.ts";
+import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
+import { isRootWindowInTerminalDrain, rootWindowQuitSignal } from "../../lifecycle/closeGate.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
 import { offerRestartAfterCrashLoop, type Relaunch } from "./crashLoop.ts";
 import { loadRootWindowOwned, ROOT_WINDOW_LOAD_RETRY_DELAY_MS } from "./rootPage.ts";
 

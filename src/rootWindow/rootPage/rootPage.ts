@@ -1,10 +1,10 @@
 import type { BrowserWindow } from "electron";
-import { createValidatedIpcListener } from "../ipc/gate.ts";
-import { getLocalAppUrl } from "../ipc/localPages.ts";
-import { listenTo } from "../lang/listenTo.ts";
-import { sleep } from "../lang/time.shared.ts";
-import { createLogger } from "../logging/logger.shared.ts";
-import { releaseLaunchSplashAfterShellFailure } from "./launchSplash/launchSplashView.ts";
+import { createValidatedIpcListener } from "../../ipc/gate.ts";
+import { getLocalAppUrl } from "../../ipc/localPages.ts";
+import { listenTo } from "../../lang/listenTo.ts";
+import { sleep } from "../../lang/time.shared.ts";
+import { createLogger } from "../../logging/logger.shared.ts";
+import { releaseLaunchSplashAfterShellFailure } from "../launchSplash/launchSplashView.ts";
 
 const logger = createLogger("rootWindow");
 

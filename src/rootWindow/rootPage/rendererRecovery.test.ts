@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { controls, createTestRootWindow, settle, type TestRootWindow } from "../testing/testRootWindow.ts";
+import { controls, createTestRootWindow, settle, type TestRootWindow } from "../../testing/testRootWindow.ts";
 
 async function startShell(t: TestContext): Promise<TestRootWindow> {
   const root = await createTestRootWindow(t);
