@@ -146,6 +146,20 @@ test("saves the bounds once a drag ends, and on quit saves the state from before
   assert.deepEqual([root.window.isVisible(), visible, fullscreen, last], [false, true, false, BOUNDS]);
 });
 
+test("macOS: a quit from the full screen that the user chose keeps the window's size and place", async (t) => {
+  const root = await createTestRootWindow(t, "darwin");
+  await root.show();
+  root.window.minimize();
+  root.window.restore();
+  root.window.setBounds(BOUNDS);
+  await root.advanceTime(1000);
+  controls.windows.setFullScreen(root.window.id, true);
+  await root.advanceTime(1);
+  assert.equal(root.readStoredState().fullscreen, true);
+  root.hideRootWindowForTerminalDrain();
+  assert.deepEqual(root.readStoredState().bounds, BOUNDS);
+});
+
 test("a quit before the saved state is applied does not overwrite it", async (t) => {
   const root = await createTestRootWindow(t);
   storeMaximizedState(root);

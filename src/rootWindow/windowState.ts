@@ -80,6 +80,15 @@ export function isRootWindowMaximized(window: BrowserWindow): boolean {
   return window.isMaximized() || isMaximizedOnFocus;
 }
 
+/**
+ * On macOS, `getNormalBounds()` is out of date if the user enlarged the window with its own buttons, so use the stored
+ * bounds then.
+ */
+function readNormalBounds(window: BrowserWindow): RootWindowState["bounds"] {
+  const isOutOfDate = process.platform === "darwin" && !window.isNormal();
+  return isOutOfDate ? desktopStore.get(rootWindowStateAtom).bounds : window.getNormalBounds();
+}
+
 function readRootWindowState(window: BrowserWindow): RootWindowState {
   const maximized = isRootWindowMaximized(window);
   const minimized = window.isMinimized();
@@ -91,7 +100,7 @@ function readRootWindowState(window: BrowserWindow): RootWindowState {
     minimized,
     fullscreen,
     normal: !maximized && !minimized && !fullscreen,
-    bounds: window.getNormalBounds(),
+    bounds: readNormalBounds(window),
   };
 }
 

@@ -137,6 +137,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   maximize(): void {
+    this.#native.placement.noticeNormalBounds();
     this.#native.setMaximized(true);
   }
 
@@ -150,6 +151,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   setFullScreen(flag: boolean): void {
+    this.#native.placement.noticeNormalBounds();
     this.#native.setFullScreen(flag);
   }
 
@@ -174,7 +176,7 @@ export class BaseWindow extends WindowAppearance {
   }
 
   getNormalBounds(): Rectangle {
-    return hidePosition(this.#native.placement.normalBounds);
+    return hidePosition(this.#native.placement.getReportedNormalBounds(this.isMinimized()));
   }
 
   getContentBounds(): Rectangle {

@@ -154,6 +154,7 @@ export class NativeWindow {
 
   minimize(): void {
     if (this.isMinimized) return;
+    this.placement.noticeNormalBounds();
     this.isMinimized = true;
     this.#afterHiding();
     emitSafely(this.handle, "minimize");

@@ -12,6 +12,8 @@ export class WindowPlacement {
   maximumSize: readonly [number, number];
   isMaximized = false;
   isFullScreen = false;
+  /** macOS: the last normal bounds that Electron noticed, which `getNormalBounds()` returns in every other state. */
+  #noticedBounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 
   constructor(looks: WindowLooks, options: BrowserWindowConstructorOptions) {
     this.#looks = looks;
@@ -53,6 +55,16 @@ export class WindowPlacement {
 
   set normalBounds({ x, y, ...size }: Rectangle) {
     this.#normalBounds = { x: Math.round(x), y: Math.round(y), ...this.#limitSize(size) };
+  }
+
+  /** Called before the application enlarges the window, and before a minimise, but not if the user enlarges it. */
+  noticeNormalBounds(): void {
+    if (!this.isMaximized && !this.isFullScreen) this.#noticedBounds = this.normalBounds;
+  }
+
+  getReportedNormalBounds(isMinimized: boolean): Rectangle {
+    const isNormal = !this.isMaximized && !this.isFullScreen && !isMinimized;
+    return process.platform === "darwin" && !isNormal ? { ...this.#noticedBounds } : this.normalBounds;
   }
 
   /** The content area, in screen coordinates. */
