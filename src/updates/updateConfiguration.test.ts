@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import fs, { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -59,4 +59,17 @@ test("reads the file beside the archive even if the user's file is broken", asyn
   writeFileSync(join(folder, "profile/update.json"), "[]");
   assert.equal((await loadConfiguration()).skippedUpdateVersion, "4.0.0");
   assert.equal(warn.mock.callCount(), 1);
+});
+
+test("macOS: an app on its disk image is not updated, unlike one that another user installed", async (t) => {
+  t.mock.property(process, "platform", "darwin");
+  for (const [code, isAllowed] of [
+    ["EROFS", false],
+    ["EACCES", true],
+  ] as const) {
+    t.mock.method(fs, "accessSync", () => {
+      throw Object.assign(new Error(), { code });
+    });
+    assert.equal((await loadConfiguration()).isUpdatingAllowed, isAllowed, code);
+  }
 });

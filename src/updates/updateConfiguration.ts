@@ -1,3 +1,4 @@
+import fs from "node:fs";
 import path from "node:path";
 import { app } from "electron";
 import { getErrorCode } from "../lang/values.shared.ts";
@@ -75,8 +76,18 @@ export async function loadConfiguration(): Promise<UpdateConfiguration> {
 
 function isUpdatingAllowed(): boolean {
   if (process.platform === "win32") return !process.windowsStore;
-  if (process.platform === "darwin") return !process.mas;
+  if (process.platform === "darwin") return !process.mas && !isOnReadOnlyVolume();
   return isLinuxAppImageUpdateSupported();
+}
+
+/** True for an app that runs from its disk image, where Squirrel.Mac refuses to install updates. */
+function isOnReadOnlyVolume(): boolean {
+  try {
+    fs.accessSync(path.dirname(process.execPath), fs.constants.W_OK);
+    return false;
+  } catch (error) {
+    return getErrorCode(error) === "EROFS";
+  }
 }
 
 async function readUpdateFile(filePath: string | undefined): Promise<UpdateFile> {
