@@ -54,7 +54,12 @@ function setUp(t: TestContext) {
   const show = t.mock.method(Notification.prototype, "show", () => {}).mock;
   const readNotifications = () => show.calls.map((call) => call.this as Notification);
   const progress: number[] = [];
-  const window = { isDestroyed: () => false, setProgressBar: (value: number) => progress.push(value) };
+  const window = Object.assign(new EventEmitter(), {
+    isDestroyed: () => false,
+    isVisible: () => true,
+    isMinimized: () => false,
+    setProgressBar: (value: number) => progress.push(value),
+  });
   const session = Object.assign(new EventEmitter(), { downloadURL: t.mock.fn((_url: string) => {}) });
   const { installWorkspaceDownloadHandling, ...downloads } = createWorkspaceDownloads();
   const { getDownloadMenuItems } = downloads;
@@ -72,6 +77,7 @@ function setUp(t: TestContext) {
 
   return {
     folder,
+    window,
     progress,
     start,
     show,
@@ -126,6 +132,20 @@ test("a queued download starts again from its first URL, and offers the same nam
     [first.dialog, restarted.dialog],
     [{ title }, { title, defaultPath: join(folder, "chosen", "Report.pdf") }],
   );
+});
+
+test("on macOS, downloads wait while the window is closed, and ask once it is shown again", async (t) => {
+  t.mock.property(process, "platform", "darwin");
+  const { window, start, readRestarted } = setUp(t);
+  const running = start("a").update({ path: "/a" });
+  const isVisible = t.mock.method(window, "isVisible", () => false);
+  assert.deepEqual([start("b").isPrevented, start("notes.txt", "blob:https").isPrevented], [true, false]);
+  running.update({ received: 5 });
+  assert.deepEqual(readRestarted(), []);
+  isVisible.mock.restore();
+  window.emit("show");
+  await nextTurn();
+  assert.deepEqual([readRestarted(), start("b").isPrevented], [["b"], false]);
 });
 
 test("a download counts as being saved from the choice of its location until it ends", (t) => {

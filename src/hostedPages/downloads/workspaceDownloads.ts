@@ -13,6 +13,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
+import { isWindowHidden } from "../../platform/windowPresence.ts";
 import { replaceDownloadedLoad } from "../../serverView/views/loading/downloadedLoad.ts";
 import { requestDownload } from "../../workspaceContents/requestDownload.ts";
 import { closeDownloadedPopup } from "../popups/isolatedPopups.ts";
@@ -56,6 +57,11 @@ function isAwaitingSaveLocation(item: DownloadItem): boolean {
   return item.getState() === "progressing" && item.getSavePath() === "";
 }
 
+/** macOS attaches the dialog to the window, so the user would not see it after closing the window. */
+function wouldHideDialog(window: BrowserWindow): boolean {
+  return process.platform === "darwin" && !window.isDestroyed() && isWindowHidden(window);
+}
+
 function notify(...args: Parameters<typeof showDownloadResult>): void {
   try {
     showDownloadResult(...args);
@@ -66,10 +72,11 @@ function notify(...args: Parameters<typeof showDownloadResult>): void {
 
 /** Handles the downloads of all workspace sessions, with at most one save dialog open at a time. */
 export function createWorkspaceDownloads() {
-  const rootWindowBySession = new WeakMap<Session, BrowserWindow>();
+  const sessions = new WeakSet<Session>();
+  let rootWindow: BrowserWindow | undefined;
   /** The running downloads, and the names that were offered for them. */
   const activeDownloads = new Map<DownloadItem, string>();
-  /** Cancelled because a save dialog was open, and waiting to be requested again. */
+  /** Cancelled because no save dialog could be opened, and waiting to be requested again. */
   const queuedDownloads: QueuedDownload[] = [];
   const recentDownloads = new RecentDownloads();
   /** Set from `downloadURL` until its 'will-download', so that the next download cannot overtake it. */
@@ -80,10 +87,13 @@ export function createWorkspaceDownloads() {
   /** The folder that the user chose last. Electron offers it by itself unless a `defaultPath` is set. */
   let saveFolder: string | undefined;
 
-  const isSaveSheetOpen = () => activeDownloads.keys().some(isAwaitingSaveLocation);
+  function canOpenSaveDialog(): boolean {
+    if (rootWindow && wouldHideDialog(rootWindow)) return false;
+    return !activeDownloads.keys().some(isAwaitingSaveLocation);
+  }
 
-  function showProgress(session: Session): void {
-    updateNativeProgress(rootWindowBySession.get(session)!, [...activeDownloads.keys()]);
+  function showProgress(): void {
+    if (rootWindow) updateNativeProgress(rootWindow, [...activeDownloads.keys()]);
   }
 
   function admit(event: Event, item: DownloadItem, download: QueuedDownload, popup: DownloadedPopup): void {
@@ -91,13 +101,13 @@ export function createWorkspaceDownloads() {
     const fileName = restartedNames.get(download.url) ?? download.fileName;
     restartedNames.delete(download.url);
     // A hidden popup's dialog would be as hidden, so the download is requested again without the popup.
-    const canAsk = !popup && !isSaveSheetOpen();
+    const canAsk = !popup && canOpenSaveDialog();
     const isRepeatable = isHttpUrl(download.url) && !popup?.isPosted;
     const outcome = canAsk ? "admitted" : divertFromSaveDialog(item, { ...download, fileName }, isRepeatable);
     if (outcome === "refused") notify(fileName, "interrupted");
     if (outcome === "admitted") {
       prepareSaveDialog(item, fileName);
-      track(download.session, item, fileName);
+      track(item, fileName);
     } else {
       event.preventDefault();
     }
@@ -140,9 +150,9 @@ export function createWorkspaceDownloads() {
     }
   }
 
-  function track(session: Session, item: DownloadItem, fileName: string): void {
+  function track(item: DownloadItem, fileName: string): void {
     activeDownloads.set(item, fileName);
-    showProgress(session);
+    showProgress();
     const events = listenTo(item);
     const isAsking = isAwaitingSaveLocation(item);
     const rememberFolder = () => {
@@ -153,7 +163,7 @@ export function createWorkspaceDownloads() {
       stopResuming();
       rememberFolder();
       activeDownloads.delete(item);
-      showProgress(session);
+      showProgress();
       const savePath = state === "completed" ? item.getSavePath() : "";
       if (savePath) recentDownloads.remember(savePath);
       // Dismissing the save dialog cancels the download, which is no news to the user. Bytes may have arrived by
@@ -167,7 +177,7 @@ export function createWorkspaceDownloads() {
     events.on("done", (_event, state) => finish(state));
     events.on("updated", () => {
       rememberFolder();
-      showProgress(session);
+      showProgress();
       startNextQueuedDownload();
     });
     const stopResuming = resumeWhenInterrupted(item, () => {
@@ -182,7 +192,7 @@ export function createWorkspaceDownloads() {
   }
 
   function startNextQueuedDownload(): void {
-    if (restartTimer || isSaveSheetOpen()) return;
+    if (restartTimer || !canOpenSaveDialog()) return;
     for (let next = queuedDownloads.shift(); next; next = queuedDownloads.shift()) {
       try {
         requestDownload(next.session, next.url);
@@ -200,14 +210,15 @@ export function createWorkspaceDownloads() {
   }
 
   return {
-    /** Safe to call for every view. A later call with another window moves the progress indicator there. */
-    installWorkspaceDownloadHandling(session: Session, rootWindow: BrowserWindow): void {
-      const previousWindow = rootWindowBySession.get(session);
-      rootWindowBySession.set(session, rootWindow);
-      if (previousWindow) {
-        if (previousWindow !== rootWindow) showProgress(session);
-        return;
+    /** Safe to call for every view. */
+    installWorkspaceDownloadHandling(session: Session, window: BrowserWindow): void {
+      if (rootWindow !== window) {
+        rootWindow = window;
+        // Deferred: `app.isHidden()` may still be true when a hidden application is shown again.
+        window.on("show", () => setImmediate(startNextQueuedDownload));
       }
+      if (sessions.has(session)) return;
+      sessions.add(session);
       session.on("will-download", (event, item, page, frame) => {
         if (isShuttingDown) {
           event.preventDefault();
