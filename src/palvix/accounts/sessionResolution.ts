@@ -6,7 +6,7 @@ import { PALVIX_ACCOUNTS_LOADED, PALVIX_PENDING_LOGIN_UPDATED } from "../../stor
 import { getState } from "../../store/store.shared.ts";
 import { type PalvixApiResult, runPalvixApiCall } from "../api/apiErrors.shared.ts";
 import { palvixMainFetch } from "../api/apiRequest.ts";
-import { type PalvixResolvedSession, resolveAuthSessionDirect } from "../api/authSessions.ts";
+import { rotateSession, validateSession } from "../api/authSessions.ts";
 import { buildRotatedLineageAccounts } from "../tokens/lineageCommit.ts";
 import { getRefreshableAccounts, getStoredAccountForRefresh } from "../tokens/refreshableAccounts.ts";
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "../tokens/refreshLocks.ts";
@@ -24,7 +24,16 @@ import {
 } from "./requestFailures.ts";
 
 type SessionRequest = DesktopIpcArgs<"palvix/api-resolve-auth-session">[0];
-type PageSession = Omit<PalvixResolvedSession, "refreshToken">;
+
+/** What a page learns of a session. */
+interface PageSession {
+  readonly accessToken: string;
+  /** Milliseconds since the epoch. */
+  readonly expiresAt: number;
+  /** "not-attempted" means that only the access token was validated. */
+  readonly refreshTokenStatus: "refreshed" | "not-attempted";
+  readonly userHash: string;
+}
 
 const CHANGED_DURING_VALIDATION = "Zorbel auth state changed while validation was in flight.";
 
@@ -52,15 +61,13 @@ async function resolveAuthSessionUnderLock(
   const used = getMainOwnedAuthCredential(getState().palvix, userHash, pendingLoginId);
   if (!used) return authStateChanged("Zorbel auth state changed before refresh started.");
   const recent = pendingLoginId === undefined ? getRecentlyRotatedStoredSession(userHash) : undefined;
-  if (recent?.accessToken === used.accessToken) return answer({ ...recent, refreshTokenStatus: "refreshed" });
+  if (recent?.accessToken === used.accessToken) return answer(recent, "refreshed");
 
+  const isRotation = Boolean(used.refreshToken);
   const result = await runPalvixApiCall(() =>
-    resolveAuthSessionDirect(
-      used.accessToken || accessToken,
-      userHash,
-      used.refreshToken || undefined,
-      palvixMainFetch,
-    ),
+    isRotation
+      ? rotateSession(used, palvixMainFetch)
+      : validateSession({ ...used, accessToken: used.accessToken || accessToken || "" }, palvixMainFetch),
   );
   if (!result.ok) {
     // The page disconnects an account whose token is rejected, which must not hit a sign-in made meanwhile.
@@ -70,25 +77,27 @@ async function resolveAuthSessionUnderLock(
   if (!hasAuthority()) return authStateChanged(CHANGED_DURING_VALIDATION);
 
   const session = result.value;
-  const isRotated = session.refreshTokenStatus === "refreshed";
-  const persistStored = isRotated ? persistRotatedStoredSession : persistValidatedStoredSession;
+  const persistStored = isRotation ? persistRotatedStoredSession : persistValidatedStoredSession;
   const failure =
     pendingLoginId === undefined
       ? persistStored(page, used, session)
       : persistValidatedPendingSession(page, used, session, pendingLoginId);
   if (failure) return failure;
-  if (isRotated) noteRotatedAccessToken(session.userHash, session.accessToken);
-  return answer(session);
+  if (isRotation) noteRotatedAccessToken(userHash, session.accessToken);
+  return answer(session, isRotation ? "refreshed" : "not-attempted");
 }
 
-function answer({ accessToken, expiresAt, refreshTokenStatus, userHash }: PalvixResolvedSession) {
+function answer(
+  { accessToken, expiresAt, userHash }: Omit<PageSession, "refreshTokenStatus">,
+  refreshTokenStatus: PageSession["refreshTokenStatus"],
+) {
   return { ok: true, value: { accessToken, expiresAt, refreshTokenStatus, userHash } } as const;
 }
 
 function persistValidatedPendingSession(
   page: RequestingPage,
   used: MainOwnedCredential,
-  { accessToken, expiresAt, refreshToken = used.refreshToken }: PalvixResolvedSession,
+  { accessToken, expiresAt, refreshToken }: MainOwnedCredential,
   pendingLoginId: string,
 ): RequestFailure | undefined {
   const { pendingLogin: pending } = getState().palvix;
@@ -106,7 +115,7 @@ function persistValidatedPendingSession(
 function persistValidatedStoredSession(
   page: RequestingPage,
   used: MainOwnedCredential,
-  { accessToken, expiresAt }: PalvixResolvedSession,
+  { accessToken, expiresAt }: MainOwnedCredential,
 ): RequestFailure | undefined {
   const stored = getStoredAccountForRefresh(getState().palvix, used.userHash);
   if (stored?.accessToken !== used.accessToken || stored.refreshToken !== used.refreshToken) {
@@ -121,15 +130,16 @@ function persistValidatedStoredSession(
 function persistRotatedStoredSession(
   page: RequestingPage,
   used: MainOwnedCredential,
-  { accessToken, expiresAt, refreshToken = "", userHash }: PalvixResolvedSession,
+  session: MainOwnedCredential,
 ): RequestFailure | undefined {
+  const { userHash } = session;
   const state = getState().palvix;
   const stored = getStoredAccountForRefresh(state, userHash);
   if (!stored || !requestStillOwnsRefreshAuthority(used.refreshToken, stored.refreshToken)) {
     return authStateChanged("Zorbel auth state changed while refresh was in flight.");
   }
   const email = stored.email || (state.userHash === userHash && state.email) || "";
-  const rotated = { accessToken, refreshToken, userHash, email, expiresAt };
+  const rotated = { ...session, email };
   const accounts = buildRotatedLineageAccounts(getRefreshableAccounts(state), used.refreshToken, rotated);
   if (persistAndBroadcastMainAuthAction(page, { type: PALVIX_ACCOUNTS_LOADED, payload: { accounts } }))
     return undefined;

@@ -3,7 +3,7 @@ import { mock, test } from "node:test";
 import { setUpTranslator } from "../../i18n/translate.shared.ts";
 import { createAccessToken, createRefreshToken, ISSUED_AT } from "../../testing/accounts/tokenFixtures.ts";
 import { createTestFetch, refusal } from "../../testing/testFetch.ts";
-import { getAccountsDirect, resolveAuthSessionDirect } from "./authSessions.ts";
+import { getAccountsDirect, rotateSession, validateSession } from "./authSessions.ts";
 
 const NOW = ISSUED_AT * 1000;
 mock.timers.enable({ apis: ["Date"], now: NOW });
@@ -18,17 +18,27 @@ const expired = createAccessToken(ADA, { iat: ISSUED_AT - 100, exp: ISSUED_AT })
 const answering = (response: Response) => createTestFetch(() => response).fetchImpl;
 const bootstrap = (data: object) => Response.json({ success: true, data });
 
+const stored = {
+  userHash: "ada",
+  email: "ada@example.com",
+  accessToken: access,
+  refreshToken: "",
+  expiresAt: 1,
+};
+
 test("refuses unusable stored tokens without a request", async () => {
   const { fetchImpl } = createTestFetch(() => assert.fail("sent a request"));
-  const cases: [access: string | undefined, refresh: string | undefined, code: string][] = [
-    ["not a token", undefined, "AUTH_TOKEN_INVALID"],
-    [access, "", "LOCAL_REFRESH_TOKEN_UNUSABLE"],
-    [access, createRefreshToken(BEN), "LOCAL_REFRESH_TOKEN_UNUSABLE"],
-    [expired, undefined, "ACCESS_TOKEN_EXPIRED"],
-    [undefined, undefined, "ACCESS_TOKEN_NOT_DEFINED"],
-  ];
-  for (const [accessToken, refreshToken, code] of cases) {
-    await assert.rejects(resolveAuthSessionDirect(accessToken, "ada", refreshToken, fetchImpl), { code });
+  for (const refreshToken of ["", createRefreshToken(BEN)]) {
+    const rotation = rotateSession({ ...stored, refreshToken }, fetchImpl);
+    await assert.rejects(rotation, { code: "LOCAL_REFRESH_TOKEN_UNUSABLE" });
+  }
+  const cases = [
+    ["not a token", "AUTH_TOKEN_INVALID"],
+    [expired, "ACCESS_TOKEN_EXPIRED"],
+    ["", "ACCESS_TOKEN_NOT_DEFINED"],
+  ] as const;
+  for (const [accessToken, code] of cases) {
+    await assert.rejects(validateSession({ ...stored, accessToken }, fetchImpl), { code });
   }
 });
 
@@ -36,13 +46,11 @@ test("accepts rotated tokens only if they belong to the account", async () => {
   const successor = createRefreshToken(ADA, 1);
   const tokens = { access_token: access, refresh_token: successor, user_hash: "ada", expires_in: 600 };
   const rotate = (body: object) =>
-    resolveAuthSessionDirect(undefined, "ada", refresh, answering(Response.json(body)));
+    rotateSession({ ...stored, accessToken: "", refreshToken: refresh }, answering(Response.json(body)));
   assert.deepEqual(await rotate(tokens), {
-    accessToken: access,
+    ...stored,
     refreshToken: successor,
-    userHash: "ada",
     expiresAt: NOW + 600_000,
-    refreshTokenStatus: "refreshed",
   });
   await assert.rejects(rotate({ ...tokens, refresh_token: createRefreshToken(BEN) }), {
     message: "Failed to refresh session",
@@ -62,19 +70,13 @@ test('treats "invalid_grant" as a rejected refresh token unless the service give
   ];
   for (const [body, error] of cases) {
     const fetchImpl = answering(Response.json(body, { status: 400 }));
-    await assert.rejects(resolveAuthSessionDirect(access, "ada", refresh, fetchImpl), error);
+    await assert.rejects(rotateSession({ ...stored, refreshToken: refresh }, fetchImpl), error);
   }
 });
 
 test("validates an access token with the bootstrap endpoint", async () => {
-  const validate = (response: Response) =>
-    resolveAuthSessionDirect(access, "ada", undefined, answering(response));
-  const unchanged = {
-    accessToken: access,
-    userHash: "ada",
-    expiresAt: NOW + 86_400_000,
-    refreshTokenStatus: "not-attempted",
-  };
+  const validate = (response: Response) => validateSession(stored, answering(response));
+  const unchanged = { ...stored, expiresAt: NOW + 86_400_000 };
   assert.deepEqual(await validate(bootstrap({ me: { user_hash: "ada" } })), unchanged);
   assert.deepEqual(await validate(refusal(401, "REFRESH_TOKEN_NOT_DEFINED")), unchanged);
   // A token that was just issued is not checked against the local clock, which may be wrong.

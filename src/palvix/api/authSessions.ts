@@ -13,6 +13,7 @@ import {
   isValidatedNativeRefreshSession,
   isValidatedPalvixAccessSession,
 } from "../../palvixProtocol/sessionValidation.shared.ts";
+import type { StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { getRemainingTokenMs, getServiceTime } from "../tokens/serviceTime.ts";
 import {
   createPalvixApiError,
@@ -38,17 +39,6 @@ const logger = createLogger("palvix/api");
 
 const OAUTH_TOKEN_API_PATH = "/api/v1/oauth/token";
 const REFRESH_FAILED = "Failed to refresh session";
-
-export interface PalvixResolvedSession {
-  readonly accessToken: string;
-  /** Present only if the tokens were rotated. */
-  readonly refreshToken?: string;
-  readonly userHash: string;
-  /** Milliseconds since the epoch. */
-  readonly expiresAt: number;
-  /** "not-attempted" means that only the access token was validated. */
-  readonly refreshTokenStatus: "refreshed" | "not-attempted";
-}
 
 const tokenResponseSchema = z.object({
   access_token: z.string(),
@@ -78,38 +68,6 @@ const accountListSchema = z.object({
   data: z.object({ accounts: z.array(z.unknown()) }),
 });
 
-/** Rotates the tokens if a refresh token is given, and otherwise validates the access token. */
-export async function resolveAuthSessionDirect(
-  accessToken: string | undefined,
-  userHash: string,
-  refreshToken: string | undefined,
-  fetchImpl: PalvixFetch,
-): Promise<PalvixResolvedSession> {
-  if (accessToken && !refreshToken && !isCompactPalvixJwt(accessToken, "access")) {
-    throw createPalvixApiError("Stored Zorbel access session is invalid.", 409, "AUTH_TOKEN_INVALID");
-  }
-  if (refreshToken !== undefined) {
-    if (!isWorkspaceNativeRefreshTokenStructurallyUsable(refreshToken, userHash)) {
-      throw createPalvixApiError(
-        "Stored Zorbel refresh session is not a current native credential.",
-        401,
-        "LOCAL_REFRESH_TOKEN_UNUSABLE",
-      );
-    }
-    return refreshSessionWithRefreshToken(refreshToken, userHash, fetchImpl).catch((error) => {
-      logRefreshRejection(error);
-      throw error;
-    });
-  }
-  if (!accessToken) {
-    throw createPalvixApiError(`${REFRESH_FAILED}: missing access token.`, 401, "ACCESS_TOKEN_NOT_DEFINED");
-  }
-  if ((getRemainingTokenMs(accessToken) ?? Number.POSITIVE_INFINITY) <= 0) {
-    throw createPalvixApiError(`${REFRESH_FAILED}: access token expired.`, 401, "ACCESS_TOKEN_EXPIRED");
-  }
-  return resolveSessionWithAccessToken(accessToken, userHash, fetchImpl);
-}
-
 function logRefreshRejection(error: unknown): void {
   const code = getPalvixApiErrorCode(error);
   const isAboutToken = code === undefined || code.startsWith("REFRESH_TOKEN_") || code === "UNAUTHORIZED";
@@ -124,11 +82,16 @@ function resolveExpiry(accessToken: string, expiresIn: number | undefined): numb
     : Date.now() + expiresIn * MS_PER_SECOND;
 }
 
-function refreshSessionWithRefreshToken(
-  refreshToken: string,
-  userHash: string,
-  fetchImpl: PalvixFetch,
-): Promise<PalvixResolvedSession> {
+/** Spends the account's refresh token. Returns the account with its next tokens. */
+export async function rotateSession(account: StoredAccount, fetchImpl: PalvixFetch): Promise<StoredAccount> {
+  const { refreshToken, userHash } = account;
+  if (!isWorkspaceNativeRefreshTokenStructurallyUsable(refreshToken, userHash)) {
+    throw createPalvixApiError(
+      "Stored Zorbel refresh session is not a current native credential.",
+      401,
+      "LOCAL_REFRESH_TOKEN_UNUSABLE",
+    );
+  }
   const request = {
     method: "POST",
     headers: { ...JSON_REQUEST_HEADERS, "x-user": userHash },
@@ -150,12 +113,14 @@ function refreshSessionWithRefreshToken(
     const tokens = tokenResponseSchema.safeParse(body).data;
     if (!tokens || !isValidatedNativeRefreshSession(tokens, userHash)) throw new Error(REFRESH_FAILED);
     return {
+      ...account,
       accessToken: tokens.access_token,
       refreshToken: tokens.refresh_token,
-      userHash: tokens.user_hash,
       expiresAt: resolveExpiry(tokens.access_token, tokens.expires_in),
-      refreshTokenStatus: "refreshed",
     };
+  }).catch((error) => {
+    logRefreshRejection(error);
+    throw error;
   });
 }
 
@@ -170,16 +135,25 @@ function buildBootstrapRequest(accessToken: string, userHash: string): RequestIn
   };
 }
 
-function resolveSessionWithAccessToken(
-  accessToken: string,
-  userHash: string,
+/** Asks the service to confirm the account's access token. The service may answer with a newer one. */
+export async function validateSession(
+  account: StoredAccount,
   fetchImpl: PalvixFetch,
-): Promise<PalvixResolvedSession> {
-  const toSession = (token: string, expiresIn?: number): PalvixResolvedSession => ({
+): Promise<StoredAccount> {
+  const { accessToken, userHash } = account;
+  if (!accessToken) {
+    throw createPalvixApiError(`${REFRESH_FAILED}: missing access token.`, 401, "ACCESS_TOKEN_NOT_DEFINED");
+  }
+  if (!isCompactPalvixJwt(accessToken, "access")) {
+    throw createPalvixApiError("Stored Zorbel access session is invalid.", 409, "AUTH_TOKEN_INVALID");
+  }
+  if ((getRemainingTokenMs(accessToken) ?? Number.POSITIVE_INFINITY) <= 0) {
+    throw createPalvixApiError(`${REFRESH_FAILED}: access token expired.`, 401, "ACCESS_TOKEN_EXPIRED");
+  }
+  const withToken = (token: string, expiresIn?: number): StoredAccount => ({
+    ...account,
     accessToken: token,
-    userHash,
     expiresAt: resolveExpiry(token, expiresIn),
-    refreshTokenStatus: "not-attempted",
   });
   const endpoint = getPalvixBootstrapEndpoint();
   const request = buildBootstrapRequest(accessToken, userHash);
@@ -188,7 +162,7 @@ function resolveSessionWithAccessToken(
       const summary = await readPalvixApiErrorResponse(response);
       // The service accepted the access token, and only missed the refresh cookie that a browser would send.
       if (response.status === 401 && summary.code === "REFRESH_TOKEN_NOT_DEFINED")
-        return toSession(accessToken);
+        return withToken(accessToken);
       throw createResponseError(REFRESH_FAILED, response.status, summary);
     }
     const body = await readBoundedPalvixJson(response, MAX_BOOTSTRAP_RESPONSE_LENGTH);
@@ -210,7 +184,7 @@ function resolveSessionWithAccessToken(
     if (!isValidatedPalvixAccessSession(resolvedToken, userHash, expiresIn, validation)) {
       throw createPalvixApiError("Bootstrap returned an invalid access token.", 409, "AUTH_TOKEN_INVALID");
     }
-    return toSession(resolvedToken, expiresIn);
+    return withToken(resolvedToken, expiresIn);
   });
 }
 

@@ -1,8 +1,7 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { isWorkspaceNativeRefreshTokenStructurallyUsable } from "../../palvixProtocol/refreshTokens.shared.ts";
-import { isValidatedPalvixAccessSession } from "../../palvixProtocol/sessionValidation.shared.ts";
 import { palvixMainFetch } from "../api/apiRequest.ts";
-import { resolveAuthSessionDirect } from "../api/authSessions.ts";
+import { rotateSession } from "../api/authSessions.ts";
 import { commitRotatedAccountLineage } from "./lineageCommit.ts";
 import { hasUsableAccessToken, readStoredAccount } from "./refreshableAccounts.ts";
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "./refreshLocks.ts";
@@ -47,21 +46,8 @@ async function refreshAccountAccessToken(
     throw new Error("Stored Zorbel refresh credential is not usable");
   }
 
-  const session = await resolveAuthSessionDirect(
-    account.accessToken || undefined,
-    userHash,
-    spentToken,
-    palvixMainFetch,
-  );
+  const rotated = await rotateSession(account, palvixMainFetch);
   if (!hasAuthority()) throw new Error(AUTH_CHANGED);
-  const { accessToken, refreshToken, expiresAt } = session;
-  if (session.refreshTokenStatus !== "refreshed" || !refreshToken) {
-    throw new Error("Token refresh did not return a successor credential");
-  }
-  const isValid =
-    isValidatedPalvixAccessSession(accessToken, session.userHash, undefined, { fresh: true }) &&
-    isWorkspaceNativeRefreshTokenStructurallyUsable(refreshToken, session.userHash);
-  if (!isValid) throw new Error("Token refresh returned invalid credentials");
 
   const liveAccount = readStoredAccount(userHash);
   if (liveAccount?.refreshToken !== spentToken) {
@@ -69,12 +55,6 @@ async function refreshAccountAccessToken(
     logger.debug("Account rotated concurrently; using the live access token");
     return liveAccount.accessToken;
   }
-  commitRotatedAccountLineage({
-    ...account,
-    accessToken,
-    refreshToken,
-    userHash: session.userHash,
-    expiresAt,
-  });
-  return accessToken;
+  commitRotatedAccountLineage(rotated);
+  return rotated.accessToken;
 }

@@ -4,13 +4,12 @@ import {
   buildAccountRefreshLineageKey,
   isWorkspaceNativeRefreshTokenStructurallyUsable,
 } from "../../../palvixProtocol/refreshTokens.shared.ts";
-import { isValidatedPalvixAccessSession } from "../../../palvixProtocol/sessionValidation.shared.ts";
 import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNT_DISCONNECTED } from "../../../store/actions.shared.ts";
 import { getState } from "../../../store/store.shared.ts";
 import { isDefinitiveRefreshRejection } from "../../api/apiErrors.shared.ts";
 import { palvixMainFetch } from "../../api/apiRequest.ts";
-import { resolveAuthSessionDirect } from "../../api/authSessions.ts";
+import { rotateSession } from "../../api/authSessions.ts";
 import { commitRotatedAccountLineage } from "../../tokens/lineageCommit.ts";
 import { getStoredAccountForRefresh } from "../../tokens/refreshableAccounts.ts";
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "../../tokens/refreshLocks.ts";
@@ -19,13 +18,7 @@ import { captureAuthorities } from "../mainCredentials.ts";
 
 const logger = createLogger("palvix/seedOnStartup");
 
-export interface StartupRefreshSteps {
-  /** Returns the account with its next tokens. */
-  resolveAccount(account: StoredAccount): Promise<StoredAccount>;
-  commitAccount(account: StoredAccount): void;
-}
-
-interface StartupRefreshContext extends StartupRefreshSteps {
+interface StartupRefreshContext {
   ownsAuthAuthority(userHash: string): boolean;
   readonly disconnectedUserHashes: Set<string>;
 }
@@ -36,14 +29,8 @@ interface StartupRefreshContext extends StartupRefreshSteps {
  */
 export async function refreshPersistedAccountsBeforeWorkspaceHydration(
   accounts: readonly StoredAccount[],
-  {
-    resolveAccount = resolveStartupAccountDirect,
-    commitAccount = commitRotatedAccountLineage,
-  }: Partial<StartupRefreshSteps> = {},
 ): Promise<StoredAccount[]> {
   const context: StartupRefreshContext = {
-    resolveAccount,
-    commitAccount,
     ownsAuthAuthority: captureAuthorities(accounts),
     disconnectedUserHashes: new Set(),
   };
@@ -108,30 +95,9 @@ async function rotateStartupAccountUnderLock(
     throw new Error("Zorbel auth changed during startup refresh");
   };
   assertUnchanged();
-  const successor = await context.resolveAccount(source);
-  const { accessToken, userHash } = successor;
-  if (
-    !isValidatedPalvixAccessSession(accessToken, userHash, undefined, { fresh: true }) ||
-    !hasRefreshableToken(successor)
-  ) {
-    throw new Error("Zorbel startup refresh returned invalid credentials");
-  }
+  const rotated = await rotateSession(source, palvixMainFetch);
   assertUnchanged();
-  context.commitAccount(successor);
-}
-
-async function resolveStartupAccountDirect(account: StoredAccount): Promise<StoredAccount> {
-  const { accessToken, refreshToken, refreshTokenStatus, userHash, expiresAt } =
-    await resolveAuthSessionDirect(
-      account.accessToken || undefined,
-      account.userHash,
-      account.refreshToken,
-      palvixMainFetch,
-    );
-  if (refreshTokenStatus !== "refreshed" || !refreshToken) {
-    throw new Error("Zorbel startup refresh did not return a successor");
-  }
-  return { ...account, accessToken, refreshToken, userHash, expiresAt };
+  commitRotatedAccountLineage(rotated);
 }
 
 function disconnectDeadLineage(members: readonly StoredAccount[], context: StartupRefreshContext): void {
