@@ -29,6 +29,8 @@ export class CaptureGrant {
   #confirmedSource: GrantedSource | undefined;
   /** The capture of `#confirmedSource` ended while a later source was still unconfirmed. */
   #hasConfirmedCaptureEnded = false;
+  /** The source that the page was sharing when the user began a clip. */
+  #sharedBesideClip: GrantedSource | undefined;
   readonly #hasSameDocument: () => boolean;
   readonly #releases: Undo[] = [];
 
@@ -59,6 +61,9 @@ export class CaptureGrant {
   }
 
   replaceSource(source: GrantedSource): void {
+    if (this.purpose === "screen-share") {
+      this.#sharedBesideClip = this.#hasConfirmedCaptureEnded ? undefined : this.#confirmedSource;
+    }
     this.#source = source;
     this.#sourceCount += 1;
     this.#unsettledSources += 1;
@@ -85,6 +90,17 @@ export class CaptureGrant {
     this.#source = this.#confirmedSource;
     this.#isConfirmed = true;
     return "kept";
+  }
+
+  /** Call when a clip is over. Returns false unless the page was sharing when the clip began, and may still be. */
+  returnToShare(): boolean {
+    const source = this.#sharedBesideClip;
+    if (this.purpose !== "clip" || !source) return false;
+    this.#source = source;
+    this.#confirmedSource = source;
+    this.#sourceCount += 1;
+    this.purpose = "screen-share";
+    return true;
   }
 
   /** Handles the end of all captures. Returns false if the current source may still be about to start. */

@@ -189,6 +189,25 @@ test("a late report of an ended capture does not leave the clip unprotected", (t
   assert.ok(clips.isSaving && isProtected(page));
 });
 
+for (const isStoppedInPill of [true, false]) {
+  test(`a clip that is stopped in the ${isStoppedInPill ? "pill" : "page"} leaves the page's screen share alone`, (t) => {
+    const { page, clips, share, report, record, isProtected, tick } = setUp(t);
+    share("Slides");
+    page.reportCapture("active");
+    record();
+    if (isStoppedInPill) clips.sendClipRecordingCommand("stop");
+    report("saving 7");
+    const { purpose, sourceName } = getNativeScreenSharingState();
+    assert.deepEqual([purpose, sourceName, readShown()], ["screen-share", "Slides", "capture"]);
+    tick(10_000);
+    report("saving 7");
+    assert.doesNotMatch(page.received.join(), /screen-sharing/);
+    assert.ok(clips.isSaving);
+    report("none");
+    assert.deepEqual([clips.isSaving, readShown(), isProtected(page)], [false, "capture", true]);
+  });
+}
+
 test("a page can save two clips at once", (t) => {
   const { page, clips, report, record } = setUp(t);
   record();

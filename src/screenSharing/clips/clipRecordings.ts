@@ -5,6 +5,7 @@ import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { holdBackgroundThrottlingOff } from "../../serverView/views/throttling.ts";
+import type { CaptureGrant } from "../captureGrant.ts";
 import type { CaptureSession } from "../captureSession.ts";
 import type { ShareStopper } from "../shareStopper.ts";
 import { CameraOnlyClip } from "./cameraOnlyClip.ts";
@@ -94,8 +95,9 @@ export class ClipRecordings {
   #handleReport(page: WebContents, state: ClipRecordingState | null, isCameraOnly: boolean): boolean {
     const { grant, clips } = this.#session;
     const isCapturing = grant?.owner === page;
-    if (isCapturing && !isCameraOnly && (state || clips.recording)) {
-      this.#setRecording(state);
+    const isRecording = clips.recording !== null || (state !== null && state.status !== "saving");
+    if (isCapturing && !isCameraOnly && isRecording) {
+      if (!this.#returnToShare(grant, state)) this.#setRecording(state);
       return true;
     }
     const isRecordingCamera = clips.cameraOnly?.page === page;
@@ -106,6 +108,16 @@ export class ClipRecordings {
     if (this.#savingClips.handleReport(page, state) && !isNewClip) return true;
     if (isCameraOnly || isRecordingCamera || !grant) return this.#cameraOnlyClip.handleReport(page, state);
     return isCapturing;
+  }
+
+  /** Lets a screen share go on that the page had begun before the clip. Returns false if there is none. */
+  #returnToShare(grant: CaptureGrant, state: ClipRecordingState | null): boolean {
+    const isOver = state === null || state.status === "saving";
+    if (!isOver || this.#session.stopState === "pending" || !grant.returnToShare()) return false;
+    if (state) this.#savingClips.begin(grant.owner, state);
+    this.#session.notifyGrantChange("source-replaced");
+    this.#session.publish();
+    return true;
   }
 
   #setRecording(state: ClipRecordingState | null): void {
