@@ -95,6 +95,7 @@ export class ClipRecordings {
   #handleReport(page: WebContents, state: ClipRecordingState | null, isCameraOnly: boolean): boolean {
     const { grant, clips } = this.#session;
     const isCapturing = grant?.owner === page;
+    // No clip begins with "saving", so that such a report is about an earlier one.
     const isRecording = clips.recording !== null || (state !== null && state.status !== "saving");
     if (isCapturing && !isCameraOnly && isRecording) {
       if (!this.#returnToShare(grant, state)) this.#setRecording(state);

@@ -103,7 +103,7 @@ export class EndDetection {
     if (take.status === "quiet") this.#prompt.offer("quiet");
     const { availability, meeting } = await detection.detectExternalMeetingStatus(process);
     if (take.ended.aborted) return;
-    const isInMeeting = this.#isInMeeting(meeting);
+    const lastingMeeting = this.#findLastingMeeting(meeting);
     const isPresent = meeting?.processIdentity && isSameInputProcess(meeting.processIdentity, process);
     if (availability === "unavailable" || isPresent) {
       this.#absentSince = undefined;
@@ -114,8 +114,8 @@ export class EndDetection {
     this.#absentSince ??= performance.now();
     const absence = performance.now() - this.#absentSince;
     if (absence < ABSENCE_ENDS_TAKE_MS) return;
-    // If the user is in another meeting by now, that is what can be heard.
-    if (audio.isSystemAudioHoldingTake() && !isInMeeting) {
+    // If the user is in another application's meeting by now, that is what can be heard.
+    if (audio.isSystemAudioHoldingTake() && !lastingMeeting) {
       if (absence >= ABSENCE_PROMPT_MS) this.#absenceCard = this.#prompt.offer("idle") ?? this.#absenceCard;
       return;
     }
@@ -127,11 +127,12 @@ export class EndDetection {
     const { take, detection } = this.#options;
     if (take.pausedAt !== null) this.#absentSince = undefined;
     if (take.pausedAt !== null || this.#prompt.isResting) return;
+    const expected = { pid: 0, name: take.meeting?.platform ?? "" };
     // Any application counts, also one that is no meeting application.
-    const preferred = { pid: 0, name: take.meeting?.platform ?? "" };
-    const { availability, meeting } = await detection.detectExternalMeetingStatus(preferred, true);
+    const { availability, meeting } = await detection.detectExternalMeetingStatus(expected, true);
     if (take.ended.aborted || take.pausedAt !== null) return;
-    if (this.#isInMeeting(meeting)) this.#followApplication(meeting);
+    const lastingMeeting = this.#findLastingMeeting(meeting);
+    if (lastingMeeting) this.#followApplication(lastingMeeting);
     if (availability === "unavailable" || meeting) {
       this.#absentSince = undefined;
       if (!meeting) this.#offerElapsedPrompt();
@@ -141,12 +142,13 @@ export class EndDetection {
     if (performance.now() - this.#absentSince >= MANUAL_END_PROMPT_IDLE_MS) this.#prompt.offer("idle");
   }
 
-  /** True once a meeting application has used the microphone for long enough. Call with what each poll has found. */
-  #isInMeeting(found: DetectedMeeting | undefined): found is DetectedMeeting {
+  /** Returns what a poll has found if it is a meeting application that has used the microphone for long enough. */
+  #findLastingMeeting(found: DetectedMeeting | undefined): DetectedMeeting | undefined {
     const platform = found?.platform ?? "";
     const now = performance.now();
     if (platform !== this.#lastUser.platform) this.#lastUser = { platform, since: now };
-    return isKnownExternalMeetingApp(platform) && now - this.#lastUser.since >= USE_IS_MEETING_MS;
+    const isLasting = now - this.#lastUser.since >= USE_IS_MEETING_MS;
+    return isLasting && isKnownExternalMeetingApp(platform) ? found : undefined;
   }
 
   /** Lets the take of a calendar meeting end with the application that the user has joined it in. */
