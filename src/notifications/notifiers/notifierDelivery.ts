@@ -1,7 +1,7 @@
 import { omitUndefined } from "../../lang/records.shared.ts";
 import { truncateByCodePoint } from "../../lang/text.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { closeNotificationWithMinimumLifetime, handleCreateEvent } from "../notificationEngine.ts";
+import { closeNotificationWithMinimumLifetime, requestNotification } from "../notificationEngine.ts";
 import { isNotificationIconWithinLimit, NOTIFICATION_LIMITS } from "../notificationLimits.shared.ts";
 import type { NotificationOptions } from "../notificationOptions.ts";
 import { notificationRegistry } from "../notificationRegistry.ts";
@@ -44,7 +44,7 @@ export function createNotifierDelivery(target: NotifierTarget, isOwner: () => bo
         renotify,
         data: redirectUrl === undefined ? undefined : { redirect_url: redirectUrl },
       });
-      handleCreateEvent(request, { notifierWorkspace: { serverReference, serverUrl } }).catch((error) =>
+      requestNotification(request, { notifierWorkspace: { serverReference, serverUrl } }).catch((error) =>
         logger.warn("Could not show a notification", error),
       );
     },

@@ -18,7 +18,7 @@ const SERVING_DOWN_GRACE_MS = 90_000;
 const SLEEP_LATE_MS = 30_000;
 /** The waits before the calls are read again. */
 const SNAPSHOT_RETRY_DELAYS_MS = [2000, 5000, 15_000];
-/** Covers what is not known of the difference between the service's clock and the local one. */
+/** Margin for the error of `toServiceTime`. */
 const CATCH_UP_SKEW_MS = 30_000;
 
 const logger = createLogger("notifications/notifier");
@@ -35,8 +35,8 @@ export interface WorkspaceNotifierHooks extends Pick<CallNotifierHooks, "ringTon
 }
 
 /**
- * The local clock may be ahead, and may be corrected before the connection is back. If it seems to be behind, it
- * may just have been corrected.
+ * Converts a local time to the service's clock. Corrects only a local clock that is ahead: one that seems to be
+ * behind may just have been set right.
  */
 const toServiceTime = (localTime: number) => localTime - Math.max(0, Date.now() - getServiceTime());
 
