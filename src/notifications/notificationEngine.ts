@@ -49,8 +49,8 @@ export function createNotificationEngine({ registry, focus }: NotificationEngine
       return admission.admitNotification(request, source);
     },
     /** Closes a notification once the user had time to read it. Also cancels one that is not yet shown. */
-    closeNotificationWithMinimumLifetime(id: string, minimumLifetime?: number): void {
-      shown.closeNotificationWithMinimumLifetime(id, minimumLifetime);
+    closeNotificationWithMinimumLifetime(id: string): void {
+      shown.closeNotificationWithMinimumLifetime(id);
     },
     clearToastIcons: () => toastIcons.clearToastIcons(),
     prepareNotificationsForShutdown(): void {

@@ -127,7 +127,7 @@ export class ShownNotifications {
     this.#registry.notificationStates.get(id)?.onClose?.();
   }
 
-  closeNotificationWithMinimumLifetime(id: string, minimumLifetime?: number): void {
+  closeNotificationWithMinimumLifetime(id: string): void {
     const state = this.#registry.notificationStates.get(id);
     if (!state || !this.#registry.notifications.has(id)) {
       this.#registry.discardNotificationState(id);
@@ -136,9 +136,9 @@ export class ShownNotifications {
     this.cancelPendingClose(state);
     // Showing an earlier update again would undo the close.
     this.cancelPendingReshow(state);
-    const lifetime =
-      minimumLifetime ??
-      (state.targetUrl ? ROUTED_NOTIFICATION_MINIMUM_LIFETIME_MS : DEFAULT_NOTIFICATION_MINIMUM_LIFETIME_MS);
+    const lifetime = state.targetUrl
+      ? ROUTED_NOTIFICATION_MINIMUM_LIFETIME_MS
+      : DEFAULT_NOTIFICATION_MINIMUM_LIFETIME_MS;
     const remaining = getTimeLeft(state.shownAt, lifetime);
     if (remaining === 0) this.closeNativeNotification(id);
     else state.closeTimeout = setTimeout(() => this.closeNativeNotification(id), remaining);
