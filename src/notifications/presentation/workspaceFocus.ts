@@ -32,11 +32,6 @@ import { resolveNotificationTargetUrl } from "../notificationTarget.shared.ts";
 
 const logger = createLogger("notifications");
 
-interface FocusResult {
-  readonly openedNewTab: boolean;
-  readonly tab?: ViewIdentity;
-}
-
 interface ChatFocusOptions {
   readonly targetUrl?: string;
   /** The tab that must not be used, even if it shows a chat. */
@@ -94,19 +89,20 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     reveal("Failed to focus workspace for notification click:");
   }
 
-  function focusWorkspaceTarget(server: string, targetUrl: string): FocusResult {
-    if (registry.isNotificationUnavailable()) return { openedNewTab: false };
+  /** Returns the tab that shows the target, or undefined if none does. */
+  function focusWorkspaceTarget(server: string, targetUrl: string): ViewIdentity | undefined {
+    if (registry.isNotificationUnavailable()) return undefined;
     const reference = resolveServerSelectionReference(server);
     const destination = resolveSameOriginNotificationTarget(targetUrl, resolveServerUrl(reference));
     const known = findServerByReference(getKnownServers(), reference);
     if (!destination || !known) {
       focusWorkspace(server);
-      return { openedNewTab: false };
+      return undefined;
     }
     if (isFileDownloadUrl(destination)) {
       focusWorkspace(server);
       downloadFileLink(getServerId(known), destination);
-      return { openedNewTab: false };
+      return undefined;
     }
     const existingTabId = findMatchingTab(known.tabs ?? [], destination)?.id;
     const tabId = existingTabId ?? randomUUID();
@@ -123,46 +119,43 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     });
     requestFocus(reference);
     reveal("Failed to route notification click to workspace target:");
-    return { openedNewTab: !existingTabId, tab: { serverId: getServerId(known), tabId } };
+    return { serverId: getServerId(known), tabId };
   }
 
-  /** Activates or opens the chat tab. Returns its id. */
+  /** Activates the chat tab, or opens one at `destination`. */
   function showChatTab(
     reference: string,
     { tabs = [] }: Server,
     { chatUrl, destination, excludeTabId }: { chatUrl: string; destination: string; excludeTabId?: string },
-  ): FocusResult & { readonly tabId: string } {
+  ): { readonly tabId: string; readonly isNew: boolean } {
     const candidates = tabs.filter(({ id }) => id !== excludeTabId);
     const existing = findPreferredWorkspaceChatTab(candidates, chatUrl, destination);
     if (existing) {
       dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId: existing.id } });
-      return { openedNewTab: false, tabId: existing.id };
+      return { tabId: existing.id, isNew: false };
     }
     const tabId = randomUUID();
     dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl: destination, tabId } });
-    return { openedNewTab: true, tabId };
+    return { tabId, isNew: true };
   }
 
-  function focusWorkspaceChat(
-    server: string,
-    { targetUrl, excludeTabId }: ChatFocusOptions = {},
-  ): FocusResult {
-    if (registry.isNotificationUnavailable()) return { openedNewTab: false };
+  function focusWorkspaceChat(server: string, { targetUrl, excludeTabId }: ChatFocusOptions = {}): void {
+    if (registry.isNotificationUnavailable()) return;
     const reference = resolveServerSelectionReference(server);
     const known = findServerByReference(getKnownServers(), reference);
     if (!known) {
       requestFocus(reference);
       reveal("Failed to reveal Zorbel for an unknown workspace:");
-      return { openedNewTab: false };
+      return;
     }
     const chatUrl = buildChatTabUrl(known.url);
     const destination = (targetUrl && resolveSameOriginNotificationTarget(targetUrl, known.url)) || chatUrl;
     select(reference);
-    const { openedNewTab, tabId } = showChatTab(reference, known, { chatUrl, destination, excludeTabId });
+    const { tabId, isNew } = showChatTab(reference, known, { chatUrl, destination, excludeTabId });
     if (destination !== chatUrl) {
       tabNavigation.navigateTab({
         serverReference: reference,
-        tabUrl: openedNewTab ? destination : chatUrl,
+        tabUrl: isNew ? destination : chatUrl,
         options: {
           matchingMode: "workspace-chat",
           existingTabId: tabId,
@@ -173,7 +166,6 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     }
     reveal("Failed to route notification click to chat tab:");
     requestFocus(reference);
-    return { openedNewTab };
   }
 
   /** Shows the tab that created the notification. */

@@ -33,7 +33,7 @@ const REMOVE_MARKER = `{
 type ChatUrlNavigationHandler = (
   serverReference: string,
   options: { readonly targetUrl: string; readonly excludeTabId?: string },
-) => unknown;
+) => void;
 
 let openChat: ChatUrlNavigationHandler | undefined;
 

@@ -73,7 +73,7 @@ export class ClipRecovery {
 
   async #openRecorder(serverUrl: string): Promise<void> {
     const url = new URL(RECORDER_PATH, serverUrl).href;
-    const { tab } = focusWorkspaceTarget(serverUrl, url);
+    const tab = focusWorkspaceTarget(serverUrl, url);
     const page = tab && getServerTabContents(tab);
     // A tab that already shows the recorder, for example for an earlier clip, is not loaded again by itself. Not
     // `getURL()`: while the recorder is still loading, a reload would bring back the previous document.
