@@ -20,8 +20,9 @@ const attempts = createSignInAttempts(appAuthLoopback);
 
 export const {
   authenticateWithOAuthInBrowser,
-  cancelPendingPalvixOAuth,
-  failPalvixOAuthRequest,
+  cancelAllSignIns,
+  cancelSignIn,
+  failSignIn,
   getPendingPalvixOAuthSignInUrl,
   hasPalvixOAuthExchangeStarted,
   isPalvixOAuthRequestPending,

@@ -26,18 +26,10 @@ export interface PalvixOAuthRequest extends SignInCheckpoint {
   /** Absent from a request that was restored from its checkpoint. */
   readonly signInUrl?: string;
   timeout?: NodeJS.Timeout;
-  exchangeStarted?: boolean;
-  exchangeAbortController?: AbortController;
-  stopRetryingAfterCancellation?: boolean;
+  /** Aborts the exchange. Present once that has started. */
+  exchange?: AbortController;
   checkpointAttempts?: number;
   checkpointRetryTimeout?: NodeJS.Timeout;
-}
-
-export interface CancelOptions {
-  /** Cancels only this sign-in. */
-  readonly state?: string;
-  /** Throw if the checkpoints cannot be cleared, since a restart would then resume the sign-in. */
-  readonly requireDurableClear?: boolean;
 }
 
 /**
@@ -88,7 +80,7 @@ export class PendingSignIns {
 
   hasExchangeStarted(state: string): boolean {
     const request = this.get(state);
-    if (request) return request.exchangeStarted === true;
+    if (request) return request.exchange !== undefined;
     try {
       return readPersistedPalvixOAuthRequest(state)?.callbackCode !== undefined;
     } catch {
@@ -101,29 +93,40 @@ export class PendingSignIns {
     for (const request of this.list()) this.#armTimeout(request);
   }
 
-  /** Rejects the matching requests with `error`. Returns true if a request or a checkpoint was affected. */
-  cancel(error: Error, { state, requireDurableClear = false }: CancelOptions): boolean {
-    const requests = this.list().filter((request) => state === undefined || request.state === state);
-    let isExchangeRetained = false;
-    for (const request of requests) {
-      this.remove(request);
-      if (retainCancelledExchange(request)) isExchangeRetained = true;
-      else request.exchangeAbortController?.abort();
-      request.reject(error);
-    }
-    if (state !== undefined && isExchangeRetained) return true;
+  /** Rejects one sign-in, and removes its checkpoint unless its exchange still needs it. */
+  cancel(state: string, error: Error): void {
+    const request = this.get(state);
+    if (request && this.#cancelRequest(request, error)) return;
+    clearOAuthCheckpointBestEffort(state, "Failed to clear cancelled checkpoint");
+  }
+
+  /**
+   * Rejects every sign-in. Returns true if a request or a checkpoint was affected. Throws if the checkpoints
+   * cannot be cleared, since a restart would then resume the sign-ins.
+   */
+  cancelAll(error: Error): boolean {
+    const requests = this.list();
+    for (const request of requests) this.#cancelRequest(request, error);
     try {
-      return clearPersistedPalvixOAuthRequest(state) || requests.length > 0;
+      return clearPersistedPalvixOAuthRequest() || requests.length > 0;
     } catch (clearError) {
       logger.error("Failed to clear cancelled checkpoint", clearError);
-      if (requireDurableClear) throw clearError;
-      return requests.length > 0;
+      throw clearError;
     }
+  }
+
+  /** Returns true if the request's exchange was left to finish. */
+  #cancelRequest(request: PalvixOAuthRequest, error: Error): boolean {
+    this.remove(request);
+    const isExchangeRetained = retainCancelledExchange(request);
+    if (!isExchangeRetained) request.exchange?.abort();
+    request.reject(error);
+    return isExchangeRetained;
   }
 
   #armTimeout(request: PalvixOAuthRequest): void {
     clearTimeout(request.timeout);
-    if (request.exchangeStarted) return;
+    if (request.exchange) return;
     const expire = () => {
       const message = t("login.error.timedOut", { provider: getPalvixAuthFlowLabel(request.provider) });
       this.fail(request, createTimeoutError(message), "Failed to clear expired checkpoint");
@@ -137,9 +140,8 @@ export class PendingSignIns {
  * with its checkpoint marked as cancelled, so that the session can be revoked even after a crash.
  */
 function retainCancelledExchange(request: PalvixOAuthRequest): boolean {
-  if (!request.exchangeStarted) return false;
+  if (!request.exchange) return false;
   request.cancelledAt = Math.max(request.createdAt, Date.now());
-  request.stopRetryingAfterCancellation = true;
   try {
     writeOAuthCheckpoint(request);
     return true;

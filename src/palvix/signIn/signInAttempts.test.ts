@@ -31,7 +31,7 @@ test("opens nothing unless the checkpoint is saved, and names the cause", async 
 test("a sign-in that replaces another during the loopback start keeps the server", async (t) => {
   const zorbel = await setUp(t, { hasLoopback: true });
   const first = zorbel.begin();
-  zorbel.cancelPendingPalvixOAuth();
+  zorbel.cancelAllSignIns();
   const second = zorbel.begin();
   assert.match(String(await first.outcome), /^AbortError/);
   assert.deepEqual(
@@ -39,10 +39,10 @@ test("a sign-in that replaces another during the loopback start keeps the server
     [String(zorbel.loopback.port)],
   );
 
-  assert.equal(zorbel.cancelPendingPalvixOAuth("Replaced"), true);
+  assert.equal(zorbel.cancelAllSignIns("Replaced"), true);
   assert.equal(await second.outcome, "AbortError: Replaced");
   assert.deepEqual([zorbel.loopback.port, zorbel.listCheckpoints()], [undefined, []]);
-  assert.equal(zorbel.cancelPendingPalvixOAuth(), false);
+  assert.equal(zorbel.cancelAllSignIns(), false);
 });
 
 test("refuses to start if the loopback server is the only way back and cannot listen", async (t) => {
@@ -90,11 +90,11 @@ test("times out after 25 minutes, also across a sleep, but not during the exchan
   assert.equal(zorbel.getPendingPalvixOAuthSignInUrl(), null);
 });
 
-test("a cancel that cannot be saved throws on request, and still ends the sign-in", async (t) => {
+test("a cancel of all sign-ins that cannot be saved throws, and still ends them", async (t) => {
   const zorbel = await setUp(t);
-  const { outcome } = zorbel.begin();
+  const { state, outcome } = zorbel.begin();
   zorbel.setDiskWritable(false);
-  assert.throws(() => zorbel.cancelPendingPalvixOAuth("Cancelled", { requireDurableClear: true }));
+  assert.throws(() => zorbel.cancelAllSignIns("Cancelled"));
   assert.equal(await outcome, "AbortError: Cancelled");
-  assert.doesNotThrow(() => zorbel.cancelPendingPalvixOAuth());
+  assert.doesNotThrow(() => zorbel.cancelSignIn(state));
 });

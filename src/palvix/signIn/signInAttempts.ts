@@ -10,12 +10,7 @@ import { isDesktopAppAuthProtocolRegistered } from "../../platform/protocolRegis
 import { isCredentialStoreUsable } from "../../state/credentials/protectedValues.ts";
 import { openExternal } from "../../state/settings/externalProtocols.ts";
 import type { AppAuthLoopback } from "./loopback/loopbackServer.ts";
-import {
-  type CancelOptions,
-  type DesktopAppAuthSession,
-  type PalvixOAuthRequest,
-  PendingSignIns,
-} from "./pendingSignIns.ts";
+import { type DesktopAppAuthSession, type PalvixOAuthRequest, PendingSignIns } from "./pendingSignIns.ts";
 import { createSignInSaveError, type SignInCheckpoint, writeOAuthCheckpoint } from "./signInCheckpoints.ts";
 import { SIGN_IN_CANCELLED_MESSAGE } from "./signInErrors.ts";
 import {
@@ -114,7 +109,7 @@ export function createSignInAttempts(loopback: AppAuthLoopback) {
     try {
       await presenter.present(signInUrl, { provider, state });
     } catch (error) {
-      if (!pending.holds(request) || request.exchangeStarted) return;
+      if (!pending.holds(request) || request.exchange) return;
       logger.error("Failed to open the sign-in surface", { provider });
       const failure = error instanceof Error ? error : new Error("Failed to open Zorbel sign-in.");
       pending.fail(request, failure, "Failed to clear sign-in launch checkpoint");
@@ -125,13 +120,14 @@ export function createSignInAttempts(loopback: AppAuthLoopback) {
     pending,
     authenticateWithOAuthInBrowser,
 
-    /** Returns true if anything was cancelled. Throws only if `requireDurableClear` cannot be met. */
-    cancelPendingPalvixOAuth(message = SIGN_IN_CANCELLED_MESSAGE, options: CancelOptions = {}): boolean {
-      if (options.state === undefined) cancellationGeneration += 1;
-      return pending.cancel(createAbortError(message), options);
+    /** Returns true if anything was cancelled. Throws if a restart might resume a cancelled sign-in. */
+    cancelAllSignIns(message = SIGN_IN_CANCELLED_MESSAGE): boolean {
+      cancellationGeneration += 1;
+      return pending.cancelAll(createAbortError(message));
     },
 
-    failPalvixOAuthRequest: (state: string, message: string) => pending.cancel(new Error(message), { state }),
+    cancelSignIn: (state: string) => pending.cancel(state, createAbortError(SIGN_IN_CANCELLED_MESSAGE)),
+    failSignIn: (state: string, message: string) => pending.cancel(state, new Error(message)),
     isPalvixOAuthRequestPending: (state: string) => pending.get(state) !== undefined,
     hasPalvixOAuthExchangeStarted: (state: string) => pending.hasExchangeStarted(state),
     rearmPendingPalvixOAuthTimeouts: () => pending.rearmTimeouts(),

@@ -69,7 +69,7 @@ test("keeps a cancelled exchange's checkpoint until its revocation is queued", a
   const zorbel = await setUp(t);
   const { state, outcome } = zorbel.begin();
   zorbel.sendCode(state);
-  zorbel.cancelPendingPalvixOAuth(undefined, { state });
+  zorbel.cancelSignIn(state);
   assert.match(String(await outcome), /^AbortError/);
   assert.equal(zorbel.exchanges[0]!.signal.aborted, false);
 
@@ -91,9 +91,10 @@ test("keeps a cancelled exchange's checkpoint until its revocation is queued", a
 
 test("aborts an exchange whose cancel cannot be saved, and still revokes its session", async (t) => {
   const zorbel = await setUp(t);
-  zorbel.sendCode(zorbel.begin().state);
+  const { state } = zorbel.begin();
+  zorbel.sendCode(state);
   zorbel.setDiskWritable(false);
-  zorbel.cancelPendingPalvixOAuth();
+  zorbel.cancelSignIn(state);
   const { signal, request, resolve } = zorbel.exchanges[0]!;
   assert.deepEqual([signal.aborted, request.cancelledAt], [true, 1000]);
   resolve(EXCHANGED_SESSION);
@@ -129,7 +130,7 @@ test("resumes after a retryable failure, and reports a final one through the sto
 test("the checkpoint of a cancelled sign-in does not keep a later one from resuming", async (t) => {
   const zorbel = await setUp(t);
   zorbel.sendCode(zorbel.begin().state);
-  zorbel.cancelPendingPalvixOAuth();
+  zorbel.cancelAllSignIns();
   const { state } = zorbel.begin();
   zorbel.sendCode(state);
 

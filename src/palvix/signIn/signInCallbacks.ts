@@ -41,7 +41,7 @@ export function createSignInCallbacks(dependencies: AdoptionDependencies) {
       logger.warn("Desktop callback has no pending request", { pendingCount: pending.list().length });
       return false;
     }
-    if (request.exchangeStarted) {
+    if (request.exchange) {
       logger.info("Desktop callback exchange is already active");
       return "in-flight";
     }
@@ -57,9 +57,7 @@ export function createSignInCallbacks(dependencies: AdoptionDependencies) {
 
   /** Starts the exchange of a request whose code could not be saved yet. Returns true if there was one. */
   function resumeLivePalvixOAuthExchange(): boolean {
-    const request = pending
-      .list()
-      .find(({ callbackCode, exchangeStarted }) => callbackCode && !exchangeStarted);
+    const request = pending.list().find(({ callbackCode, exchange }) => callbackCode && !exchange);
     if (!request?.callbackCode) return false;
     beginPalvixOAuthExchange(request, request.callbackCode);
     return true;

@@ -187,7 +187,7 @@ test("leaves a session for a resume if the keys are down, unless it was cancelle
 
   const { exchange, readFailure, request, sentAt } = setUp(t, session(), status(503));
   const running = exchange();
-  Object.assign(request, { cancelledAt: 1, stopRetryingAfterCancellation: true });
+  Object.assign(request, { cancelledAt: 1 });
   assert.equal(takeUnadoptedAppAuthExchangeSession(await readFailure(running))?.userHash, "ada");
   assert.equal(sentAt.length, 1);
 });

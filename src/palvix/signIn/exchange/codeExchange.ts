@@ -39,9 +39,8 @@ export interface ExchangeRequest {
   readonly refreshDeliveryVerifier: string;
   readonly rootDomain: string;
   readonly state: string;
+  /** May be set while the exchange runs. The current attempt then finishes, and no further one starts. */
   readonly cancelledAt?: number;
-  /** May be set while the exchange runs. The current attempt finishes, and no further one starts. */
-  readonly stopRetryingAfterCancellation?: boolean;
 }
 
 export type ExchangeCode = (
@@ -162,6 +161,8 @@ async function retryExchange(
   cancellation: AbortSignal,
   runAttempt: () => Promise<ExchangedSession>,
 ): Promise<ExchangedSession> {
+  // Already set if the exchange was cancelled in an earlier run and is resumed to revoke its session.
+  const { cancelledAt } = request;
   let maxAttempts = APP_AUTH_EXCHANGE_PRIMARY_ATTEMPTS;
   for (let attempt = 1; ; attempt += 1) {
     try {
@@ -180,7 +181,7 @@ async function retryExchange(
       if (!willRetry) throw error;
       const delay = APP_AUTH_EXCHANGE_RETRY_DELAYS_MS[attempt - 1];
       if (delay) await waitBeforeRetry(delay, cancellation);
-      if (request.stopRetryingAfterCancellation) throw error;
+      if (request.cancelledAt !== cancelledAt) throw error;
     }
   }
 }

@@ -12,9 +12,9 @@ import { getRootWindow } from "../../../rootWindow/rootWindow.ts";
 import { hostnameMatchesDomain } from "../../../servers/serviceHosts.shared.ts";
 import { openExternal } from "../../../state/settings/externalProtocols.ts";
 import {
-  cancelPendingPalvixOAuth,
+  cancelSignIn,
   consumePalvixOAuthCallback,
-  failPalvixOAuthRequest,
+  failSignIn,
   isPalvixOAuthRequestPending,
 } from "../browserSignIn.ts";
 import { getBrowserLikeUserAgent } from "./browserLikeUserAgent.ts";
@@ -79,7 +79,7 @@ export class AppleSignInWindows {
       });
       finish();
     };
-    const fail = (message: string) => settle(() => failPalvixOAuthRequest(state, message));
+    const fail = (message: string) => settle(() => failSignIn(state, message));
 
     const checkNavigation = (event: { url: string; isMainFrame: boolean; preventDefault(): void }) => {
       if (!event.isMainFrame || isSignInPage(event.url, authorityOrigin)) return;
@@ -122,7 +122,7 @@ export class AppleSignInWindows {
         logger.warn("Failed to release the sign-in session", errorLogFields(error)),
       );
     }
-    if (wasClosedByUser) cancelPendingPalvixOAuth("Zorbel sign-in was cancelled.", { state });
+    if (wasClosedByUser) cancelSignIn(state);
   }
 
   #clearSession(): Promise<void> {

@@ -7,9 +7,9 @@ import {
   startAsWebAuthSession,
 } from "../../../platform/nativeHelpers/asWebAuthSession.ts";
 import {
-  cancelPendingPalvixOAuth,
+  cancelSignIn,
   consumePalvixOAuthCallback,
-  failPalvixOAuthRequest,
+  failSignIn,
   hasPalvixOAuthExchangeStarted,
 } from "../browserSignIn.ts";
 import { handOffToBrowser } from "./browserHandoff.ts";
@@ -86,7 +86,7 @@ function takeCallback({ phase, state }: SystemSession, callbackUrl: string): voi
     if (!consumePalvixOAuthCallback(params)) logger.warn("System session callback had no pending request");
   } else if (phase === "running" && !hasPalvixOAuthExchangeStarted(state)) {
     logger.error("System session returned an unusable callback");
-    failPalvixOAuthRequest(state, "Zorbel sign-in did not return a valid response. Please try again.");
+    failSignIn(state, "Zorbel sign-in did not return a valid response. Please try again.");
   }
 }
 
@@ -94,7 +94,7 @@ function handleFailure(session: SystemSession, error: unknown): void {
   const { phase, provider, state } = session;
   if (phase !== "running" || hasPalvixOAuthExchangeStarted(state)) return;
   if (isAsWebAuthSessionCancellation(error)) {
-    cancelPendingPalvixOAuth("Zorbel sign-in was cancelled.", { state });
+    cancelSignIn(state);
     return;
   }
   logger.error("System session failed; handing off to the browser", { provider, ...errorLogFields(error) });
@@ -107,6 +107,6 @@ function continueInBrowser(session: SystemSession): void {
   handOffToBrowser(url, state).catch((error) => {
     if (hasPalvixOAuthExchangeStarted(state)) return;
     logger.error("Browser handoff failed", { provider, ...errorLogFields(error) });
-    failPalvixOAuthRequest(state, "Zorbel could not open sign-in. Please try again.");
+    failSignIn(state, "Zorbel could not open sign-in. Please try again.");
   });
 }
