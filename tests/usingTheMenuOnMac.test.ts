@@ -3,12 +3,13 @@ import { test } from "node:test";
 import { POPUP_PATH } from "../service/pages/playground/addresses.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { testMenuItems } from "./support/menuItems.ts";
+import { createMenuDriver } from "./support/menus.ts";
 import { openPlayground } from "./support/playground.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
 const application = await startSignedIn({ platform: "darwin" }, WORKSPACE_SERVERS.slice(0, 2));
 
-test("darwin: in a popup, the menu reloads and steps the popup's page and leaves the workspace alone", async () => {
+test("darwin: in a popup, the menu reloads, steps and zooms the popup's page and leaves the workspace alone", async () => {
   const { page, click } = await openPlayground(application);
   const readLoadTimes = () =>
     Promise.all([page, popup].map((each) => each.evaluate<number>("performance.timeOrigin")));
@@ -33,6 +34,9 @@ test("darwin: in a popup, the menu reloads and steps the popup's page and leaves
   await popup.waitFor(`performance.timeOrigin !== ${popupLoad}`);
   assert.equal((await readLoadTimes())[0], workspaceLoad);
   assert.equal(await page.evaluate("devicePixelRatio"), 1);
+  await popup.waitFor("devicePixelRatio > 1");
+  await createMenuDriver(application, "application").pick("resetZoom");
+  await popup.waitFor("devicePixelRatio === 1");
   const { focused } = (await application.automation.windows.list()).find((window) => window.id === id)!;
   assert.equal(focused, true);
 

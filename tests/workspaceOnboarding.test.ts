@@ -9,6 +9,8 @@ const { automation, service } = application;
 const rootPage = await application.page("index.html");
 
 const readWindow = async () => (await automation.windows.list())[0]!;
+const placeWindow = async (width: number, height: number) =>
+  automation.windows.place((await readWindow()).id, { x: 20, y: 60, width, height });
 const countSessions = () => service.authority.listLiveBrowserSessions().length;
 
 async function openView(button: string, path: string) {
@@ -23,6 +25,28 @@ function waitForViewToClose({ id }: { id: number }) {
   return application.waitFor("the onboarding view to close", isGone);
 }
 
+test("the view leaves room for the enlarged bar of the root page, and has its own zoom", async () => {
+  // `Page.click` does not find its target in a zoomed page.
+  const press = (name: string) =>
+    rootPage.evaluate(
+      `[...document.querySelectorAll("button")].find(({ innerText, ariaLabel }) => [innerText.trim(), ariaLabel].includes("${name}")).click()`,
+    );
+  await placeWindow(1000, 700);
+  await application.press("Control+=");
+  await rootPage.waitFor("devicePixelRatio > 1");
+  await press("Account settings");
+  const page = await application.page("/settings/account");
+  await page.waitFor(`innerWidth === 1000 && innerHeight === 700 - ${Math.round(38 * 1.2)}`);
+  await application.press("Control+-");
+  await page.waitFor("devicePixelRatio < 1");
+  assert.equal(await rootPage.evaluate("devicePixelRatio > 1"), true);
+
+  await press("Back");
+  await waitForViewToClose(page);
+  await application.press("Control+0");
+  await rootPage.waitFor("devicePixelRatio === 1");
+});
+
 test("the view is signed in, follows the window, and sends other links to the browser", async () => {
   const page = await openView("Account settings", "/settings/account");
   assert.deepEqual(await page.evaluate("[document.cookie, typeof Zorbel, typeof desktopIpc]"), [
@@ -31,7 +55,7 @@ test("the view is signed in, follows the window, and sends other links to the br
     "undefined",
   ]);
 
-  await automation.windows.place((await readWindow()).id, { x: 20, y: 20, width: 900, height: 640 });
+  await placeWindow(900, 640);
   await page.waitFor("innerWidth === 900 && innerHeight === 640 - 38");
 
   const browser = createSystemBrowser(application);

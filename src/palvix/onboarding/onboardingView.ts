@@ -93,6 +93,11 @@ function createOnboardingView() {
     return true;
   }
 
+  /** Returns the page that covers the sign-in view, or will once it has loaded. */
+  function getWorkspaceOnboardingPage(): WebContents | undefined {
+    return current?.contents.isDestroyed() ? undefined : current?.contents;
+  }
+
   /** Returns a check that holds until another request begins or the view is closed. */
   function beginWorkspaceOnboardingRequest(): () => boolean {
     const request = {};
@@ -104,6 +109,7 @@ function createOnboardingView() {
     openWorkspaceOnboardingView,
     closeWorkspaceOnboardingView,
     focusWorkspaceOnboardingView,
+    getWorkspaceOnboardingPage,
     beginWorkspaceOnboardingRequest,
   };
 }
@@ -112,6 +118,7 @@ export const {
   openWorkspaceOnboardingView,
   closeWorkspaceOnboardingView,
   focusWorkspaceOnboardingView,
+  getWorkspaceOnboardingPage,
   beginWorkspaceOnboardingRequest,
 } = createOnboardingView();
 
@@ -133,13 +140,11 @@ function followWindow(view: WebContentsView, host: BrowserWindow): Undo {
     if (host.isDestroyed()) return;
     const { width, height } = host.getContentBounds();
     const hasRail = getState().servers.length > 0 && desktopStore.get(isSideBarEnabledAtom);
-    const x = Math.min(hasRail ? SIDEBAR_RAIL_WIDTH : 0, width);
-    view.setBounds({
-      x,
-      y: CHROME_BAR_HEIGHT,
-      width: width - x,
-      height: Math.max(0, height - CHROME_BAR_HEIGHT),
-    });
+    // The root page keeps its zoom while this view is open.
+    const zoom = host.webContents.getZoomFactor();
+    const x = Math.min(hasRail ? Math.round(SIDEBAR_RAIL_WIDTH * zoom) : 0, width);
+    const y = Math.min(Math.round(CHROME_BAR_HEIGHT * zoom), height);
+    view.setBounds({ x, y, width: width - x, height: height - y });
   };
   paint();
   place();

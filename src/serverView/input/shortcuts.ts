@@ -19,8 +19,8 @@ import { requestWorkspaceTabClose } from "../routing/closeTabs.ts";
 import { getSelectedReference } from "../serverReferences.ts";
 import { reloadView } from "../viewRequestHandlers.ts";
 import { reloadServerWebContentsViewById } from "../views/loading/reload.ts";
-import { readShortcut, type Shortcut, type TabDirection, type ZoomChange } from "./shortcutKeys.ts";
-import { getWorkspaceZoomLevel, setWorkspaceZoomLevel } from "./zoom.ts";
+import { readShortcut, type Shortcut, type TabDirection } from "./shortcutKeys.ts";
+import { zoomPage } from "./zoom.ts";
 
 /** Auto-repeat is ignored for these, or holding the key would reload, close or open tab after tab. */
 const NON_REPEATING_ACTIONS: readonly Shortcut["action"][] = ["reload", "reloadShown", "closeTab", "newTab"];
@@ -46,7 +46,9 @@ function runShortcut(shortcut: Shortcut, contentsId: number | undefined): boolea
     case "reload":
       return page !== undefined && reload(page, false);
     case "zoom":
-      return page !== undefined && zoom(page, shortcut.change);
+      if (!page || !isServerTabContents(page)) return false;
+      zoomPage(page, shortcut.change);
+      return true;
     case "showWorkspace":
       return showWorkspace(shortcut.number);
     case "closeTab":
@@ -80,13 +82,6 @@ function reload(page: WebContents, ignoreCache: boolean): boolean {
 function reloadActiveTab(server: Server, ignoreCache: boolean): void {
   const tab = { serverId: getServerId(server), tabId: getActiveTabId(server.tabs) };
   void reloadView({ ...tab, ignoreCache }, getParentWindow());
-}
-
-function zoom(page: WebContents, change: ZoomChange): boolean {
-  if (!isServerTabContents(page)) return false;
-  const level = getWorkspaceZoomLevel(page);
-  setWorkspaceZoomLevel(page, { in: level + 1, out: level - 1, reset: 0 }[change]);
-  return true;
 }
 
 function showWorkspace(number: number): boolean {

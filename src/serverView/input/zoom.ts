@@ -7,6 +7,8 @@ import {
   workspaceZoomLevelsAtom,
 } from "../../state/settings/workspaceSettings.shared.ts";
 import { desktopStore, getState } from "../../store/store.shared.ts";
+import { isServerTabContents } from "../../workspaceContents/workspaceContents.ts";
+import type { ZoomChange } from "./shortcutKeys.ts";
 
 const logger = createLogger("serverView/zoom");
 
@@ -36,6 +38,21 @@ export function initializeWorkspaceZoom(contents: WebContents, serverReference: 
 
 export function getWorkspaceZoomLevel(contents: WebContents): number {
   return workspaceViews.get(contents.id)?.level ?? 0;
+}
+
+/** Zooms the page, or all pages of its workspace if it is a workspace's tab. */
+export function zoomPage(contents: WebContents, change: ZoomChange): void {
+  const isServerTab = isServerTabContents(contents);
+  const level = isServerTab ? getWorkspaceZoomLevel(contents) : contents.getZoomLevel();
+  const nextLevel = change === "reset" ? 0 : clampZoomLevel(level + (change === "in" ? 1 : -1));
+  logger.debug("zoom", { isServerTab, level, nextLevel });
+  if (isServerTab) {
+    setWorkspaceZoomLevel(contents, nextLevel);
+  } else {
+    // By default, Chromium has one zoom level per host, so that a popup would also zoom its workspace's tabs.
+    contents.setZoomMode("isolated");
+    contents.setZoomLevel(nextLevel);
+  }
 }
 
 export function setWorkspaceZoomLevel(contents: WebContents, wantedLevel: number): void {

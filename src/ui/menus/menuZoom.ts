@@ -1,30 +1,26 @@
 import type { BrowserWindow } from "electron";
 import type { Undo } from "../../lang/undo.shared.ts";
+import { getWorkspaceOnboardingPage } from "../../palvix/onboarding/onboardingView.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
-import { getWorkspaceZoomLevel, setWorkspaceZoomLevel } from "../../serverView/input/zoom.ts";
+import type { ZoomChange } from "../../serverView/input/shortcutKeys.ts";
+import { zoomPage } from "../../serverView/input/zoom.ts";
 import { getSelectedReference } from "../../serverView/serverReferences.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
-import { clampZoomLevel } from "../../state/settings/workspaceSettings.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
-import { isServerTabContents } from "../../workspaceContents/workspaceContents.ts";
 import { isWorkspaceSelected, logger } from "./menuItems.ts";
 import { getSelectedWorkspacePage } from "./pageCommands.ts";
 
-/** Zooms the selected workspace, or the root page on the sign-in view. An adjustment of 0 resets. */
-export function adjustActiveSurfaceZoom(window: BrowserWindow, adjustment: -1 | 0 | 1): void {
+/** Zooms the selected workspace. On the sign-in view, zooms the root page or the onboarding page that covers it. */
+export function zoomShownPage(window: BrowserWindow, change: ZoomChange): void {
   const workspaceReference = getSelectedReference();
-  const page = workspaceReference ? getSelectedWorkspacePage() : window.webContents;
+  const page = workspaceReference
+    ? getSelectedWorkspacePage()
+    : (getWorkspaceOnboardingPage() ?? window.webContents);
   if (!page || page.isDestroyed()) {
     logger.debug("zoom: no active surface", { workspaceReference });
     return;
   }
-  const isServerTab = isServerTabContents(page);
-  const currentLevel = isServerTab ? getWorkspaceZoomLevel(page) : page.getZoomLevel();
-  const nextLevel = adjustment === 0 ? 0 : clampZoomLevel(currentLevel + adjustment);
-  logger.debug("zoom", { workspaceReference, isServerTab, currentLevel, nextLevel });
-  if (nextLevel === currentLevel) return;
-  if (isServerTab) setWorkspaceZoomLevel(page, nextLevel);
-  else page.setZoomLevel(nextLevel);
+  zoomPage(page, change);
 }
 
 /**

@@ -1,5 +1,6 @@
 import { atom } from "jotai/vanilla";
 import { t } from "../../i18n/translate.shared.ts";
+import { zoomPage } from "../../serverView/input/zoom.ts";
 import * as settings from "../../state/settings/settings.shared.ts";
 import {
   chooseWorkspaceLifecycle,
@@ -18,7 +19,7 @@ import {
   revealing,
   SEPARATOR,
 } from "./menuItems.ts";
-import { adjustActiveSurfaceZoom } from "./menuZoom.ts";
+import { zoomShownPage } from "./menuZoom.ts";
 import {
   closeAllTabs,
   offerForceReload,
@@ -193,15 +194,18 @@ function createBehaviorItems(refreshMenu: () => void): MenuEntry[] {
   ];
 }
 
-const ZOOM_ADJUSTMENTS = { resetZoom: 0, zoomIn: 1, zoomOut: -1 } as const;
+const ZOOM_CHANGES = { resetZoom: "reset", zoomIn: "in", zoomOut: "out" } as const;
 
 function createZoomItems(): MenuEntry[] {
-  const item = (id: keyof typeof ZOOM_ADJUSTMENTS, key: string) =>
+  const item = (id: keyof typeof ZOOM_CHANGES, key: string) =>
     actionItem({
       id,
       label: t(`menus.${id}`),
       accelerator: `CommandOrControl+${key}`,
-      click: onFocusedPage((window) => adjustActiveSurfaceZoom(window, ZOOM_ADJUSTMENTS[id])),
+      click: onFocusedPage(
+        (window) => zoomShownPage(window, ZOOM_CHANGES[id]),
+        (page) => zoomPage(page, ZOOM_CHANGES[id]),
+      ),
     });
   // An item has one accelerator, so each further key gets a hidden copy.
   const alias = (id: string, original: MenuEntry) => ({
