@@ -4,7 +4,17 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { app } from "electron";
-import { loadConfiguration, mergeConfigurations, type UpdateConfiguration } from "./updateConfiguration.ts";
+import {
+  doCheckForUpdatesOnStartupAtom,
+  setDoCheckForUpdatesOnStartup,
+} from "../state/settings/updateSettings.shared.ts";
+import { desktopStore } from "../store/store.shared.ts";
+import {
+  applyConfiguration,
+  loadConfiguration,
+  mergeConfigurations,
+  type UpdateConfiguration,
+} from "./updateConfiguration.ts";
 
 const DEFAULTS: UpdateConfiguration = {
   isUpdatingAllowed: true,
@@ -72,4 +82,22 @@ test("macOS: an app on its disk image is not updated, unlike one that another us
     });
     assert.equal((await loadConfiguration()).isUpdatingAllowed, isAllowed, code);
   }
+});
+
+test("update.json decides on automatic checks until the user does, or for as long as it is forced", () => {
+  const start = (file: File) => {
+    const none = { ...DEFAULTS, doCheckForUpdatesOnStartup: undefined };
+    applyConfiguration(mergeConfigurations(none, file, {}));
+    return desktopStore.get(doCheckForUpdatesOnStartupAtom);
+  };
+  const off = { autoUpdate: false };
+  assert.deepEqual([start({}), start(off), start(off), start({})], [true, false, false, true]);
+
+  start(off);
+  setDoCheckForUpdatesOnStartup(true);
+  assert.deepEqual([start(off), start(off)], [true, true]);
+  assert.deepEqual([start({ ...off, forced: true }), start({})], [false, true]);
+
+  setDoCheckForUpdatesOnStartup(false);
+  assert.deepEqual([start({ autoUpdate: true }), start({})], [true, false]);
 });

@@ -7,8 +7,10 @@ import { readBoundedJsonObjectFile } from "../platform/files/configurationFile.t
 import { findManagedFile } from "../platform/managedFiles/managedFile.ts";
 import { setIsUpdateCheckAvailable } from "../state/live/updateStatus.shared.ts";
 import {
+  automaticUpdateChecksOverrideAtom,
   doCheckForUpdatesOnStartupAtom,
   isUpdatingEnabledAtom,
+  setAutomaticUpdateChecksOverride,
   setDoCheckForUpdatesOnStartup,
   setIsEachUpdatesSettingConfigurable,
   setSkippedUpdateVersion,
@@ -32,7 +34,8 @@ export interface UpdateConfiguration {
   readonly isUpdatingAllowed: boolean;
   readonly isEachUpdatesSettingConfigurable: boolean;
   readonly isUpdatingEnabled: boolean;
-  readonly doCheckForUpdatesOnStartup: boolean;
+  /** Undefined if no update.json decides on it. */
+  readonly doCheckForUpdatesOnStartup: boolean | undefined;
   readonly skippedUpdateVersion: string | null;
   readonly updateChannel: UpdateChannel;
 }
@@ -67,7 +70,7 @@ export async function loadConfiguration(): Promise<UpdateConfiguration> {
     isUpdatingAllowed: isUpdatingAllowed(),
     isEachUpdatesSettingConfigurable: true,
     isUpdatingEnabled: desktopStore.get(isUpdatingEnabledAtom),
-    doCheckForUpdatesOnStartup: desktopStore.get(doCheckForUpdatesOnStartupAtom),
+    doCheckForUpdatesOnStartup: undefined,
     skippedUpdateVersion: desktopStore.get(skippedUpdateVersionAtom),
     updateChannel: isUpdateChannel(channel) ? channel : "latest",
   };
@@ -132,7 +135,7 @@ const isTextOrNull = (value: unknown) => value === null || typeof value === "str
 
 /** Writes the merged values back to the settings, where an administrator's lock may refuse them. */
 export function applyConfiguration(configuration: UpdateConfiguration): UpdatePolicy {
-  const { isEachUpdatesSettingConfigurable, doCheckForUpdatesOnStartup } = configuration;
+  const { isEachUpdatesSettingConfigurable } = configuration;
   const isDevelopmentUpdateCheckEnabled = !app.isPackaged && process.env.ZORBEL_ENABLE_DEV_UPDATES === "1";
   const canInstallUpdates =
     app.isPackaged && configuration.isUpdatingAllowed && configuration.isUpdatingEnabled;
@@ -141,13 +144,28 @@ export function applyConfiguration(configuration: UpdateConfiguration): UpdatePo
     canCheckForUpdates: isDevelopmentUpdateCheckEnabled || canInstallUpdates,
     canInstallUpdates,
     isEachUpdatesSettingConfigurable,
-    doCheckForUpdatesOnStartup,
+    doCheckForUpdatesOnStartup: applyAutomaticChecks(configuration),
   };
-  setDoCheckForUpdatesOnStartup(doCheckForUpdatesOnStartup);
   setIsEachUpdatesSettingConfigurable(isEachUpdatesSettingConfigurable);
   setSkippedUpdateVersion(configuration.skippedUpdateVersion);
   setUpdateChannel(configuration.updateChannel);
   setIsUpdateCheckAvailable(policy.canCheckForUpdates);
   logger.info("config resolved", { ...configuration, ...policy });
   return policy;
+}
+
+/**
+ * Returns whether to check automatically. An update.json that is not forced decides only until the user changes the
+ * setting, and the user's own value returns when the file no longer decides.
+ */
+function applyAutomaticChecks(configuration: UpdateConfiguration): boolean {
+  const { isEachUpdatesSettingConfigurable, doCheckForUpdatesOnStartup: wanted } = configuration;
+  const current = desktopStore.get(doCheckForUpdatesOnStartupAtom);
+  const last = desktopStore.get(automaticUpdateChecksOverrideAtom);
+  const own = current === last?.applied ? last.own : current;
+  const isUpToUser = isEachUpdatesSettingConfigurable && wanted === last?.applied;
+  const value = isUpToUser ? current : (wanted ?? own);
+  setDoCheckForUpdatesOnStartup(value);
+  setAutomaticUpdateChecksOverride(wanted === undefined ? null : { applied: wanted, own });
+  return value;
 }

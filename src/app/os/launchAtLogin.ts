@@ -6,7 +6,9 @@ import { showMessageBoxInFront } from "../../platform/messageBoxInFront.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import {
   isLaunchAtLoginEnabledAtom,
+  isLaunchAtLoginOverriddenAtom,
   setIsLaunchAtLoginEnabled,
+  setIsLaunchAtLoginOverridden,
 } from "../../state/settings/settings.shared.ts";
 import { isAtomPolicyLocked } from "../../store/atomSync.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
@@ -33,12 +35,17 @@ export class LaunchAtLogin {
   #hasShownMacLoginItemStatus = false;
   #unsubscribe: Undo | undefined;
 
-  /** The user can also change the entry in the OS, so the OS wins unless an administrator has decided. */
+  /**
+   * The user can also change the entry in the OS, so the OS wins, unless an administrator decides or has decided until
+   * now: the entry is then not the user's.
+   */
   setUp(): void {
     if (!app.isPackaged || process.windowsStore) return;
     this.tearDown();
-    if (isAtomPolicyLocked("isLaunchAtLoginEnabled")) this.#applyLaunchAtLoginSetting();
+    const isOverridden = isAtomPolicyLocked("isLaunchAtLoginEnabled");
+    if (isOverridden || desktopStore.get(isLaunchAtLoginOverriddenAtom)) this.#applyLaunchAtLoginSetting();
     else adoptOsState();
+    setIsLaunchAtLoginOverridden(isOverridden);
     this.#unsubscribe = desktopStore.sub(isLaunchAtLoginEnabledAtom, () => this.#applyLaunchAtLoginSetting());
   }
 

@@ -134,6 +134,11 @@ test("Linux: the autostart entry wins at start-up unless the preference is locke
   assert.equal(fs.existsSync(entry), false);
 
   start(true, { isLocked: true });
+  assert.equal(fs.existsSync(entry), true);
+  start(false);
+  assert.equal(fs.existsSync(entry), false, "the lock was lifted, and with it the administrator's entry");
+
+  setIsLaunchAtLoginEnabled(true);
   fs.appendFileSync(entry, "HIDDEN=TRUE \r\n");
   start(true);
   assert.deepEqual([isPreferred(), fs.existsSync(entry)], [false, true]);

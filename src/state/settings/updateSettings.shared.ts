@@ -1,3 +1,4 @@
+import { isRecord } from "../../lang/values.shared.ts";
 import { createPersistedAtom } from "./persistedAtom.shared.ts";
 import { nullOrText, oneOf } from "./storedValues.shared.ts";
 
@@ -7,6 +8,27 @@ export const { atom: isEachUpdatesSettingConfigurableAtom, set: setIsEachUpdates
   createPersistedAtom("isEachUpdatesSettingConfigurable", true);
 export const { atom: doCheckForUpdatesOnStartupAtom, set: setDoCheckForUpdatesOnStartup } =
   createPersistedAtom("doCheckForUpdatesOnStartup", true);
+
+interface AutomaticUpdateChecksOverride {
+  /** The value that an update.json has given to `doCheckForUpdatesOnStartup`. */
+  readonly applied: boolean;
+  /** The user's own value. */
+  readonly own: boolean;
+}
+
+/** Null unless an update.json decided on automatic checks at the last start. */
+export const { atom: automaticUpdateChecksOverrideAtom, set: setAutomaticUpdateChecksOverride } =
+  createPersistedAtom<AutomaticUpdateChecksOverride | null>(
+    "automaticUpdateChecksOverride",
+    null,
+    (value) => {
+      if (value === null) return null;
+      if (!isRecord(value)) return undefined;
+      const { applied, own } = value;
+      return typeof applied === "boolean" && typeof own === "boolean" ? { applied, own } : undefined;
+    },
+  );
+
 export const { atom: hasArm64BuildOfferShownAtom, set: setHasArm64BuildOfferShown } = createPersistedAtom(
   "hasArm64BuildOfferShown",
   false,
