@@ -191,23 +191,13 @@ function registerTabChannels(window: BrowserWindow): Undo {
   );
 }
 
-function prepareIntegration(page: WebContents): Promise<string> | false {
-  if (!isServerTabContents(page) || !consumeTrustedGesture(page)) return false;
-  const reference = getServerReferenceByWebContentsId(page.id);
-  const serverUrl = getServerUrlByWebContentsId(page.id);
-  if (!reference || !serverUrl) return false;
-  const { processId, frameToken } = page.mainFrame;
-  const isOwnerCurrent = () =>
-    isServerTabContents(page) &&
-    getServerReferenceByWebContentsId(page.id) === reference &&
-    getServerUrlByWebContentsId(page.id) === serverUrl &&
-    isMainFrame({ processId, frameToken }, page);
-  return prepareDesktopIntegrationOAuth(page, isOwnerCurrent);
-}
-
 function registerIntegrationChannels(): Undo {
   return combineUndos(
-    handleMainFrame("server-view/prepare-integration-oauth", prepareIntegration),
+    handleMainFrame(
+      "server-view/prepare-integration-oauth",
+      (page) =>
+        isServerTabContents(page) && consumeTrustedGesture(page) && prepareDesktopIntegrationOAuth(page),
+    ),
     handleMainFrame(
       "server-view/get-integration-oauth-loopback-port",
       (page) => isServerTabContents(page) && getDesktopIntegrationOAuthLoopbackPort(page),

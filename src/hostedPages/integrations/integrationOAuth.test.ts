@@ -28,11 +28,10 @@ const COMPLETE_LINK = "ai.palvix.desktop://integration-complete#provider=zoom&st
 async function prepare(t: TestContext) {
   const messages: string[] = [];
   const page = Object.assign(new TestPage(t), {
-    isCurrent: true,
     send: (_channel: string, message: string) => messages.push(message),
   });
   t.after(() => cancelDesktopIntegrationOAuth(page.contents));
-  const challenge = await prepareDesktopIntegrationOAuth(page.contents, () => page.isCurrent);
+  const challenge = await prepareDesktopIntegrationOAuth(page.contents);
   const port = getDesktopIntegrationOAuthLoopbackPort(page.contents);
   const start = (url = BROWSER_URL) => startDesktopIntegrationOAuth(page.contents, url);
   const send = (options: RequestOptions = {}) =>
@@ -106,8 +105,10 @@ const ENDINGS: Record<string, (attempt: Attempt, t: TestContext) => unknown> = {
   "the page navigates": ({ page }) => page.navigate(),
   "the page crashes": ({ page }) => page.emit("render-process-gone"),
   "the page is closed": ({ page }) => page.emit("destroyed"),
-  "the page leaves its workspace": ({ page, start }) => Object.assign(page, { isCurrent: false }) && start(),
-  "the page prepares again": ({ page }) => prepareDesktopIntegrationOAuth(page.contents, () => false),
+  "the page prepares again": async ({ page }) => {
+    await prepareDesktopIntegrationOAuth(page.contents);
+    cancelDesktopIntegrationOAuth(page.contents);
+  },
   "the page's popups are retired": ({ page }) => captureDesktopIntegrationOAuthRetirement(page.contents)(),
   "30 seconds pass": (_attempt, t) => t.mock.timers.tick(30_000),
 };

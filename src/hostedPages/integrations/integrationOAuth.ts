@@ -31,8 +31,6 @@ type Stage = "prepared" | "initial-browser" | "handoff-delivered" | "provider-br
 
 interface Attempt {
   readonly contents: WebContents;
-  /** True while the page is still the same frame in the same workspace. */
-  readonly isOwnerCurrent: () => boolean;
   readonly codeVerifier: string;
   readonly loopback: IntegrationLoopback;
   readonly releasePage: Undo;
@@ -63,8 +61,7 @@ function setPendingOwner(attempt: Attempt, stage: Stage, bootstrapCode?: string)
 
 function getPendingOwner(contents: WebContents): IntegrationOAuthOwner | undefined {
   const owner = pendingOwners.get(contents);
-  if (owner && owner.expiresAt > Date.now() && !contents.isDestroyed() && owner.isOwnerCurrent())
-    return owner;
+  if (owner && owner.expiresAt > Date.now()) return owner;
   cancelDesktopIntegrationOAuth(contents);
   return undefined;
 }
@@ -87,10 +84,7 @@ export function captureDesktopIntegrationOAuthRetirement(contents: WebContents):
 }
 
 /** Replaces the page's attempt with a new one and resolves to its PKCE challenge. */
-export async function prepareDesktopIntegrationOAuth(
-  contents: WebContents,
-  isOwnerCurrent: () => boolean,
-): Promise<string> {
+export async function prepareDesktopIntegrationOAuth(contents: WebContents): Promise<string> {
   const cancel = () => cancelDesktopIntegrationOAuth(contents);
   cancel();
   const codeVerifier = randomBytes(CODE_VERIFIER_BYTES).toString("base64url");
@@ -104,7 +98,7 @@ export async function prepareDesktopIntegrationOAuth(
     },
   });
   const releasePage = combineUndos(onDocumentGone(contents, cancel), keepPage(contents));
-  setPendingOwner({ contents, isOwnerCurrent, codeVerifier, loopback, releasePage }, "prepared");
+  setPendingOwner({ contents, codeVerifier, loopback, releasePage }, "prepared");
 
   await loopback.listen();
   if (getPendingOwner(contents)?.loopback !== loopback) loopback.close();

@@ -1,19 +1,15 @@
 import { randomBytes } from "node:crypto";
 import type { BrowserWindow, WebContents } from "electron";
 import { handle, mainFrameOnly } from "../../ipc/handle.ts";
-import { isMainFrame } from "../../ipc/pageSecurity.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
+import type { Server } from "../../servers/server.shared.ts";
 import { findServerByReference } from "../../servers/serverIdentity.shared.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
 import { getKnownServers } from "../../serverView/serverReferences.ts";
-import {
-  captureWorkspaceDocumentLifetime,
-  onDocumentGone,
-  onMainFrameDocumentCommitted,
-} from "../../workspaceContents/documentLifetimes.ts";
+import { onDocumentGone, onMainFrameDocumentCommitted } from "../../workspaceContents/documentLifetimes.ts";
 import {
   getServerReferenceByWebContentsId,
   getServerUrlByWebContentsId,
@@ -34,7 +30,8 @@ const NONCE_BYTES = 32;
 
 interface Lease {
   readonly nonce: string;
-  isCurrent(): boolean;
+  /** The workspace's record when the lease was made. */
+  readonly server: Server;
   retire(): void;
   dispose(): void;
 }
@@ -58,14 +55,14 @@ export function registerWorkspacePopupRetirementHandlers(rootWindow: BrowserWind
 
 export function beginWorkspacePopupRetirement(page: WebContents): string | false {
   leases.get(page)?.dispose();
-  const isCurrent = captureOwnership(page);
-  if (!isCurrent) return false;
+  const server = getOwnServer(page);
+  if (!server) return false;
   const popups = captureWorkspacePopupRetirement(page);
   const retireIntegrationSignIn = captureDesktopIntegrationOAuthRetirement(page);
   const expiry = setTimeout(dispose, RETIREMENT_LEASE_MS).unref();
   const stopWatching = onDocumentGone(page, dispose);
   const nonce = randomBytes(NONCE_BYTES).toString("base64url");
-  leases.set(page, { nonce, isCurrent, retire, dispose });
+  leases.set(page, { nonce, server, retire, dispose });
   return nonce;
 
   function retire(): void {
@@ -85,33 +82,22 @@ export function completeWorkspacePopupRetirement(page: WebContents, nonce: strin
   const lease = leases.get(page);
   if (lease?.nonce !== nonce) return false;
   lease.dispose();
-  if (!lease.isCurrent()) return false;
+  const server = getOwnServer(page);
+  const isSameAccount =
+    server?.accountUserHash === lease.server.accountUserHash && server?.partition === lease.server.partition;
+  if (!isSameAccount) return false;
   lease.retire();
   return true;
 }
 
-/** Returns a check that the page still shows the same document for the same account's workspace. */
-function captureOwnership(page: WebContents): (() => boolean) | undefined {
-  const owner = resolveOwner(page);
-  if (!owner) return undefined;
-  const { processId, frameToken } = page.mainFrame;
-  const hasSameDocument = captureWorkspaceDocumentLifetime(page);
-  return () =>
-    hasSameDocument() &&
-    isMainFrame({ processId, frameToken }, page) &&
-    resolveOwner(page)?.every((part, index) => part === owner[index]) === true;
-}
-
-/** Returns what identifies the page's workspace and account, or undefined if it has left that workspace. */
-function resolveOwner(page: WebContents): readonly unknown[] | undefined {
-  if (page.isDestroyed()) return undefined;
+/** Returns the record of the page's workspace, or undefined if the page has left it or it has no account. */
+function getOwnServer(page: WebContents): Server | undefined {
   const reference = getServerReferenceByWebContentsId(page.id);
   const server = reference ? findServerByReference(getKnownServers(), reference) : undefined;
   if (!server?.accountUserHash || !server.partition) return undefined;
   if (server.url !== getServerUrlByWebContentsId(page.id) || !isHttpUrl(server.url)) return undefined;
   const isOwn = (url: string) => getMatchingServerUrl(url, [server.url]) !== undefined;
-  if (![page.getURL(), page.mainFrame.url].every(isOwn)) return undefined;
-  return [reference, server.url, server.accountUserHash, server.partition, page.session];
+  return [page.getURL(), page.mainFrame.url].every(isOwn) ? server : undefined;
 }
 
 function captureWorkspacePopupRetirement(opener: WebContents): Pick<Lease, "retire" | "dispose"> {
