@@ -34,7 +34,7 @@ import { resendWorkspaceRailBeside, setWorkspaceRailBeside } from "./placement/r
 import { raiseCoversAboveWorkspaces } from "./placement/stacking.ts";
 import { getLiveEntry, isWorkspaceShutdownPending, views, type WorkspaceViewEntry } from "./registry.ts";
 import { applySystemSpellCheckerLanguages } from "./spellChecker.ts";
-import { unmountServerWebContentsView } from "./unmount.ts";
+import { removeView } from "./unmount.ts";
 
 const PALVIX_WORKSPACE_ID_PREFIX = "palvix:workspace";
 
@@ -69,9 +69,8 @@ export function mountServerWebContentsView(
 ): { webContentsId: number } | null {
   const host = getHostWindow();
   if (isWorkspaceShutdownPending() || !host || !isMountAuthorityValid(request)) return null;
-  const { serverId, tabId, isUnexpectedRecovery = false } = request;
   const key = buildViewKey(request);
-  if (!isUnexpectedRecovery) clearUnexpectedRecoveryState(key);
+  if (!request.isUnexpectedRecovery) clearUnexpectedRecoveryState(key);
   const live = getLiveEntry(request);
   if (live) {
     repeatLastOutcome(live);
@@ -80,13 +79,11 @@ export function mountServerWebContentsView(
 
   const discardedUrl = takeDiscardedUrl(key, request);
   const url = resolveMountLoadTarget(request, takeQueuedNavigation(key) ?? discardedUrl);
-  const unmount = () =>
-    unmountServerWebContentsView({ serverId, tabId, preserveUnexpectedRecoveryState: isUnexpectedRecovery });
-  if (views.has(key)) unmount();
+  if (views.has(key)) removeView(request);
   try {
     return { webContentsId: buildAndLoadWorkspaceView(host, { ...request, url }).webContentsId };
   } catch (error) {
-    if (views.has(key)) warnOnFailure("[wcv] indexed mount rollback failed", unmount);
+    if (views.has(key)) warnOnFailure("[wcv] indexed mount rollback failed", () => removeView(request));
     throw error;
   }
 }

@@ -20,16 +20,19 @@ const WORKSPACE_TEARDOWN_GRACE_MS = 1000;
 
 const closingPages = new Set<WebContents>();
 
-interface UnmountRequest extends ViewIdentity {
-  /** Set when the view is going to be recreated. */
-  readonly preserveUnexpectedRecoveryState?: boolean;
+/** Closes the tab's view, and cancels what is pending for its next one. */
+export function unmountServerWebContentsView(identity: ViewIdentity): void {
+  clearPendingViewState(buildViewKey(identity));
+  removeView(identity);
 }
 
-/** The only teardown path for a view. The page cannot refuse, but gets a moment to save. */
-export function unmountServerWebContentsView(request: UnmountRequest): void {
-  const key = buildViewKey(request);
+/**
+ * The only teardown path for a view. The page cannot refuse, but gets a moment to save. Keeps what is pending for
+ * the tab's next view, so call this directly only to replace a view.
+ */
+export function removeView(identity: ViewIdentity): void {
+  const key = buildViewKey(identity);
   dropHeldEvents(key);
-  if (!request.preserveUnexpectedRecoveryState) clearPendingViewState(key);
   const entry = views.get(key);
   if (!entry) return;
 

@@ -8,7 +8,7 @@ import { EMPTY_BOUNDS } from "../placement/geometry.ts";
 import { getHtmlFullScreenRestoreBounds } from "../placement/htmlFullScreen.ts";
 import { getViewBounds } from "../placement/viewPlacement.ts";
 import { isActiveEntry, isWorkspaceShutdownPending, views, type WorkspaceViewEntry } from "../registry.ts";
-import { unmountServerWebContentsView } from "../unmount.ts";
+import { removeView } from "../unmount.ts";
 import {
   recordUnexpectedDestroy,
   type UnexpectedDestroyRecovery,
@@ -20,12 +20,12 @@ import {
 const MAX_AUTOMATIC_UNEXPECTED_DESTROY_RECOVERIES = 3;
 
 export function handleUnexpectedDestroyed(entry: WorkspaceViewEntry, mount: MountView): void {
-  const { key, serverId, tabId, webContentsId } = entry;
+  const { key, webContentsId } = entry;
   const isBeingDiscarded = entry.discardCloseGeneration === entry.discardGeneration;
   if (isWorkspaceShutdownPending() || isBeingDiscarded || views.get(key) !== entry) return;
 
   const recovery = captureRecovery(entry, mount);
-  unmountServerWebContentsView({ serverId, tabId, preserveUnexpectedRecoveryState: true });
+  removeView(entry);
   const attempt = recordUnexpectedDestroy(key);
   if (attempt > MAX_AUTOMATIC_UNEXPECTED_DESTROY_RECOVERIES) {
     const details = { attempts: attempt, key, webContentsId };
@@ -96,9 +96,7 @@ function remountFromRecovery(
     }
     return true;
   } catch (error) {
-    warnOnFailure("[wcv] failed to clean up an incomplete recovery", () =>
-      unmountServerWebContentsView({ serverId, tabId, preserveUnexpectedRecoveryState: true }),
-    );
+    warnOnFailure("[wcv] failed to clean up an incomplete recovery", () => removeView(recovery));
     const details = { automatic: isAutomatic, key: buildViewKey(recovery) };
     logger.error("[wcv] failed to recreate an unexpectedly destroyed workspace", details, error);
     blockRecovery(recovery, "unexpected-destroyed");
