@@ -2,31 +2,21 @@ import { powerMonitor, screen } from "electron";
 import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { SessionLockWatch } from "../platform/sessionLock.ts";
-import {
-  SCREEN_SHARING_DIALOG_DISMISSED,
-  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED,
-  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
-} from "../store/actions.shared.ts";
-import { dispatch, listen } from "../store/store.shared.ts";
 import type { CaptureSession } from "./captureSession.ts";
-import type { SourceRequests } from "./requests/sourceRequests.ts";
+import type { SourcePicker } from "./requests/sourcePicker.ts";
 import type { ShareStopper } from "./shareStopper.ts";
 
 /** A dock or a loose cable can make a display vanish for a moment. */
 const DISPLAY_REMOVED_STOP_DELAY_MS = 2000;
 
-/**
- * Stops a capture when the user can no longer see it: asleep, locked, or without its display. Call after
- * `sourceRequests.start`, whose listeners must run first.
- */
+/** Stops a capture when the user can no longer see it: asleep, locked, or without its display. */
 export function watchInterruptions(
   session: CaptureSession,
   stopper: ShareStopper,
-  sourceRequests: SourceRequests,
+  picker: SourcePicker,
 ): Undo {
   function interrupt(forceOnFailure: boolean): void {
-    // Also answers the request that the picker is open for.
-    if (sourceRequests.isPickerActive) dispatch({ type: SCREEN_SHARING_DIALOG_DISMISSED });
+    picker.cancel();
     stopper.requestStop({ forceOnFailure });
   }
   const power = listenTo(powerMonitor);
@@ -37,12 +27,11 @@ export function watchInterruptions(
     onLock: () => interrupt(false),
     onUnlock: () => stopper.retryPendingStop({ forceOnFailure: false }),
   });
-  const followCapture = () => lock.setActive(session.grant !== undefined || sourceRequests.isPickerActive);
+  const followCapture = () => lock.setActive(session.grant !== undefined || picker.isOpen);
   const captures = combineUndos(
     () => lock.setActive(false),
     session.onGrantChange(followCapture),
-    listen(WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, followCapture),
-    listen(WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED, followCapture),
+    picker.onOpenChange(followCapture),
   );
 
   let removalTimer: NodeJS.Timeout | undefined;

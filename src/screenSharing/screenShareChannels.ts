@@ -11,7 +11,7 @@ import type { ClipRecordings } from "./clips/clipRecordings.ts";
 import type { CaptureOutcomes } from "./requests/captureOutcomes.ts";
 import type { CaptureSources } from "./requests/captureSources.ts";
 import type { DisplayMediaRequests } from "./requests/displayMediaRequests.ts";
-import type { SourceRequests } from "./requests/sourceRequests.ts";
+import type { SourcePicker } from "./requests/sourcePicker.ts";
 
 const logger = createLogger("screen-sharing/captureSources");
 
@@ -20,7 +20,7 @@ interface Services {
   readonly clips: ClipRecordings;
   readonly camera: CameraBubble;
   readonly sources: CaptureSources;
-  readonly sourceRequests: SourceRequests;
+  readonly picker: SourcePicker;
   readonly displayMedia: DisplayMediaRequests;
   readonly outcomes: CaptureOutcomes;
 }
@@ -31,8 +31,8 @@ export function registerScreenShareChannels(services: Services): void {
   registerPageChannels(services);
 }
 
-function registerPickerChannels({ sources, sourceRequests }: Services): void {
-  const isPicker = (sender: WebContents) => sourceRequests.isPickerActive && isOverlayViewContents(sender);
+function registerPickerChannels({ sources, picker }: Services): void {
+  const isPicker = (sender: WebContents) => picker.isOpen && isOverlayViewContents(sender);
   let lastPickerId: number | undefined;
   handle(
     "screen-share/list-sources",

@@ -14,7 +14,7 @@ import { CaptureOutcomes } from "./requests/captureOutcomes.ts";
 import { CaptureSources } from "./requests/captureSources.ts";
 import { installDisplayMediaSessionPolicy } from "./requests/displayMediaPolicy.ts";
 import { DisplayMediaRequests } from "./requests/displayMediaRequests.ts";
-import { SourceRequests } from "./requests/sourceRequests.ts";
+import { SourcePicker } from "./requests/sourcePicker.ts";
 import { registerScreenShareChannels } from "./screenShareChannels.ts";
 import { ShareStopper } from "./shareStopper.ts";
 import { createStopActions } from "./stopActions.ts";
@@ -40,9 +40,9 @@ export function createScreenSharing() {
   });
   const grants = new CaptureGrants(session, stopper);
   const sources = new CaptureSources();
-  const sourceRequests = new SourceRequests(sources);
+  const picker = new SourcePicker(sources);
   const outcomes = new CaptureOutcomes();
-  const displayMedia = new DisplayMediaRequests({ grants, sources, outcomes, captureStopAction });
+  const displayMedia = new DisplayMediaRequests({ grants, sources, picker, outcomes, captureStopAction });
   let undo: Undo | undefined;
   let release: Promise<void> | undefined;
 
@@ -53,20 +53,20 @@ export function createScreenSharing() {
 
     setUp(): void {
       undo = combineUndos(
-        sourceRequests.start(),
-        watchInterruptions(session, stopper, sourceRequests),
+        picker.start(),
+        watchInterruptions(session, stopper, picker),
         listen(TRAY_STOP_SHARING_CLICKED, stop),
         listen(TRAY_SHOW_SHARING_CONTROLS_CLICKED, () => pill.showExpanded()),
       );
     },
 
     registerChannels: () =>
-      registerScreenShareChannels({ grants, clips, camera, sources, sourceRequests, displayMedia, outcomes }),
+      registerScreenShareChannels({ grants, clips, camera, sources, picker, displayMedia, outcomes }),
 
     /** Resolves when every capture has been released, or its time is up. Later calls share the first run. */
     prepareForShutdown(): Promise<void> {
       if (release) return release;
-      sourceRequests.close();
+      picker.shutDown();
       session.isShutdownPending = true;
       pill.prepareForShutdown();
       release = releaseCapturesAtQuit(session, stopper, clips, clipSpool);
@@ -77,7 +77,7 @@ export function createScreenSharing() {
     isPageAwaitedAtShutdown: (page: WebContents) => clips.hasClip(page) || clipSpool.ownsTakes(page),
 
     tearDown(): void {
-      sourceRequests.close();
+      picker.shutDown();
       undo?.();
       session.endGrant();
       clips.tearDown();

@@ -1,13 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { hasPayload, isErrored, isFSA, isResponse, isSingleScoped } from "./actionRecords.shared.ts";
+import { isFSA, isSingleScoped } from "./actionRecords.shared.ts";
 
 test("action predicates check exact field types and reject look-alikes", () => {
   const type = "test";
   assert.deepEqual([null, [], { type: 1 }, "test", { type }].map(isFSA), [false, false, false, false, true]);
-  assert.equal(isResponse({ type, meta: { response: "true", id: "1" } as never }), false);
   assert.equal(isSingleScoped({ type, ipcMeta: { scope: "single" } }), false);
   assert.equal(isSingleScoped({ type, ipcMeta: { scope: "single", webContentsId: 3 } }), true);
-  assert.equal(isErrored({ type, error: true, payload: { message: "a plain record" } }), false);
-  assert.equal(hasPayload({ type, payload: undefined }), true);
 });

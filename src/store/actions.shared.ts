@@ -108,7 +108,5 @@ interface ActionRouting {
 export interface DesktopAction<Payload = any> {
   readonly type: string;
   readonly payload?: Payload;
-  readonly error?: boolean;
-  readonly meta?: { readonly request?: true; readonly response?: true; readonly id: string };
   readonly ipcMeta?: ActionRouting;
 }

@@ -1,14 +1,7 @@
 import assert from "node:assert/strict";
-import { before, mock, test } from "node:test";
+import { before, test } from "node:test";
 import { atom } from "jotai/vanilla";
-import {
-  type DesktopAction,
-  MENU_BAR_ABOUT_CLICKED,
-  MENU_BAR_RECORD_CLIP_CLICKED,
-  SERVERS_LOADED,
-  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED,
-  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
-} from "./actions.shared.ts";
+import { type DesktopAction, MENU_BAR_ABOUT_CLICKED, SERVERS_LOADED } from "./actions.shared.ts";
 import * as store from "./store.shared.ts";
 
 const loadServer = (name: string) => ({
@@ -164,40 +157,4 @@ test("calls watchers only when the selected value changes, and listeners for eve
     );
   assert.throws(failing, /at once/);
   store.dispatch(loadServer("three"));
-});
-
-test("request settles with its matching response, even a synchronous one, or times out", async () => {
-  const ask = () =>
-    store.request<unknown>(
-      {
-        type: WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED,
-        payload: { kind: "screen", includeSystemAudio: false },
-      },
-      WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
-    );
-  const answerWith = (answer: (id: string) => DesktopAction[]) => {
-    const undo = store.listen(WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, ({ meta }) => {
-      undo();
-      for (const action of answer(meta!.id)) store.dispatch(action);
-    });
-  };
-  const type = WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED;
-
-  answerWith((id) => [
-    { type: MENU_BAR_RECORD_CLIP_CLICKED, payload: "other type", meta: { response: true, id } },
-    { type, payload: "other question", meta: { response: true, id: "x" } },
-    { type, payload: "no response", meta: { id } },
-    { type, payload: "answer", meta: { response: true, id } },
-    { type, payload: "too late", meta: { response: true, id } },
-  ]);
-  assert.equal(await ask(), "answer");
-
-  answerWith((id) => [{ type, payload: new Error("no"), error: true, meta: { response: true, id } }]);
-  await assert.rejects(ask(), /^Error: no$/);
-
-  mock.timers.enable({ apis: ["setTimeout"] });
-  const unanswered = ask();
-  mock.timers.tick(300_000);
-  mock.timers.reset();
-  await assert.rejects(unanswered, /Timed out waiting for workspace-view\/screen-sharing-source-responded/);
 });

@@ -1,10 +1,7 @@
 import { atom, createStore } from "jotai/vanilla";
-import { createRandomId } from "../lang/randomId.shared.ts";
-import { MS_PER_MINUTE } from "../lang/time.shared.ts";
 import { reportUnhandledError } from "../logging/logger.shared.ts";
 import { palvix } from "./accounts/accountsReducer.shared.ts";
 import type { ActionOf } from "./actionPayloads.shared.ts";
-import { hasPayload, isErrored, isResponseTo } from "./actionRecords.shared.ts";
 import type { DesktopAction } from "./actions.shared.ts";
 import type { RootState } from "./rootState.shared.ts";
 import { servers } from "./servers/serversReducer.shared.ts";
@@ -161,30 +158,5 @@ export function listen(
       : typeOrPredicate;
   return subscribe(() => {
     if (lastAction && isWanted(lastAction)) listener(lastAction);
-  });
-}
-
-const DEFAULT_REQUEST_TIMEOUT_MS = 5 * MS_PER_MINUTE;
-
-/** Dispatches a request action and settles with the payload of the matching response. Rejects on timeout. */
-export function request<Answer>(action: DesktopAction, ...responseTypes: readonly string[]): Promise<Answer> {
-  const { promise, resolve, reject } = Promise.withResolvers<Answer>();
-  const id = createRandomId();
-  const stopListening = listen(isResponseTo(id, ...responseTypes), (response) => {
-    if (isErrored(response)) reject(response.payload);
-    else resolve(hasPayload(response) ? response.payload : undefined);
-  });
-  const timer = setTimeout(
-    () => reject(new Error(`Timed out waiting for ${responseTypes.join(" or ")}`)),
-    DEFAULT_REQUEST_TIMEOUT_MS,
-  );
-  try {
-    dispatch({ ...action, meta: { request: true, id } });
-  } catch (error) {
-    reject(error);
-  }
-  return promise.finally(() => {
-    clearTimeout(timer);
-    stopListening();
   });
 }

@@ -22,15 +22,14 @@ markStoreReady();
 
 type Step = [act: () => void, openDialog: OpenDialogKey | null];
 
-const send = (type: string, payload?: unknown, meta?: actions.DesktopAction["meta"]) => () =>
-  internalDispatch({ type, payload, meta });
+const send = (type: string, payload?: unknown) => () => internalDispatch({ type, payload });
 
 const openAbout = send(actions.MENU_BAR_ABOUT_CLICKED);
 const closeAbout = send(actions.ABOUT_DIALOG_DISMISSED);
-const requestSource = (id: string, presets?: object) =>
-  send(actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, presets, { request: true, id });
-const respond = (id: string) =>
-  send(actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED, null, { response: true, id });
+const requestSource = send(actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, {
+  kind: "window",
+  includeSystemAudio: true,
+});
 
 function offerUpdate(): void {
   setNewUpdateVersion("9.0.0");
@@ -150,20 +149,16 @@ test("an offer that is withdrawn or installed closes, and does not return", asyn
   }
 });
 
-test("the picker serves one request at a time and ignores responses to others", async () => {
-  await run(
-    [requestSource(""), null],
-    [requestSource("x".repeat(129)), null],
-    [requestSource("first", { kind: "window", includeSystemAudio: true }), "screen-sharing"],
-    [requestSource("second", { kind: "screen" }), "screen-sharing"],
-    [respond("second"), "screen-sharing"],
-  );
+test("the picker opens as requested, and closes when the user picks or dismisses it", async () => {
+  await run([requestSource, "screen-sharing"]);
   assert.equal(desktopStore.get(screenSharingSourceKindAtom), "window");
   assert.equal(desktopStore.get(screenSharingIncludeSystemAudioAtom), true);
   await run(
     [openAbout, "about"],
-    [respond("first"), "about"],
-    [requestSource("third"), "screen-sharing"],
+    [send(actions.SCREEN_SHARING_DIALOG_DISMISSED), "about"],
+    [requestSource, "screen-sharing"],
+    [send(actions.SCREEN_SHARING_DIALOG_DISMISSED), null],
+    [requestSource, "screen-sharing"],
     [send(actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED, { sourceId: "screen:1" }), null],
   );
 });
@@ -191,7 +186,7 @@ test("during a terminal action the open dialog stays, but no other opens", () =>
   run(
     [openAbout, "about"],
     [() => claimTerminalAction("quit"), "about"],
-    [requestSource("first"), "about"],
+    [requestSource, "about"],
     [closeAbout, null],
     [offerUpdate, null],
   ));

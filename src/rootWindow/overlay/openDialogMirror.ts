@@ -1,5 +1,4 @@
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
-import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import {
   setScreenSharingIncludeSystemAudio,
@@ -7,7 +6,6 @@ import {
 } from "../../state/live/screenSourcePresets.shared.ts";
 import { newUpdateVersionAtom } from "../../state/live/updateStatus.shared.ts";
 import { isWindowHiddenAtom } from "../../state/settings/settings.shared.ts";
-import { isResponse } from "../../store/actionRecords.shared.ts";
 import type { DesktopAction } from "../../store/actions.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, listen } from "../../store/store.shared.ts";
@@ -21,8 +19,6 @@ import {
   setOpenDialog,
 } from "./openDialog.shared.ts";
 import { setOverlayVisible } from "./overlayView.ts";
-
-const MAX_REQUEST_ID_LENGTH = 128;
 
 /** True while an update offer waits until the window is shown and no other dialog is open. */
 let isUpdatePending = false;
@@ -39,7 +35,6 @@ function close(dialog: OpenDialogKey): void {
  * which the user did not ask for, waits until the window is shown and no other dialog is open.
  */
 export function wireOpenDialogMirror(): Undo {
-  let pickerRequestId: string | undefined;
   let hasDrainStarted = false;
 
   const mayPresent = () => !hasDrainStarted && !isRootWindowInTerminalDrain();
@@ -61,21 +56,10 @@ export function wireOpenDialogMirror(): Undo {
     setClearCacheTargetWebContentsId(null);
   }
 
-  function openPicker({ payload, meta }: DesktopAction): void {
-    const id = meta?.id;
-    if (!isBoundedString(id, MAX_REQUEST_ID_LENGTH, false) || pickerRequestId !== undefined) return;
-    if (!mayPresent()) return;
-    pickerRequestId = id;
-    const presets = isRecord(payload) ? payload : {};
-    setScreenSharingSourceKind(presets.kind === "window" ? "window" : "screen");
-    setScreenSharingIncludeSystemAudio(presets.includeSystemAudio === true);
+  function openPicker({ payload }: DesktopAction): void {
+    setScreenSharingSourceKind(payload.kind);
+    setScreenSharingIncludeSystemAudio(payload.includeSystemAudio);
     open("screen-sharing");
-  }
-
-  function closePicker(action: DesktopAction): void {
-    if (isResponse(action) && action.meta?.id !== pickerRequestId) return;
-    pickerRequestId = undefined;
-    close("screen-sharing");
   }
 
   function presentUpdate(): void {
@@ -116,11 +100,6 @@ export function wireOpenDialogMirror(): Undo {
     }
   }
 
-  function closeAny(): void {
-    pickerRequestId = undefined;
-    setOpenDialog(null);
-  }
-
   const handlers: Readonly<Record<string, (action: DesktopAction) => void>> = {
     [actions.MENU_BAR_ABOUT_CLICKED]: () => open("about"),
     [actions.ABOUT_DIALOG_DISMISSED]: () => close("about"),
@@ -134,17 +113,17 @@ export function wireOpenDialogMirror(): Undo {
     [actions.EXTERNAL_MEETING_SETTINGS_DIALOG_DISMISSED]: () => close("external-meeting-settings"),
 
     [actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED]: openPicker,
-    [actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED]: closePicker,
-    [actions.SCREEN_SHARING_DIALOG_DISMISSED]: closePicker,
+    [actions.WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED]: () => close("screen-sharing"),
+    [actions.SCREEN_SHARING_DIALOG_DISMISSED]: () => close("screen-sharing"),
 
     [actions.UPDATES_NEW_VERSION_AVAILABLE]: presentUpdate,
     [actions.UPDATE_DIALOG_DISMISSED]: closeUpdate,
     [actions.UPDATES_INSTALL_REQUEST_SETTLED]: closeUpdate,
 
-    [actions.OVERLAY_DIALOG_UNAVAILABLE]: closeAny,
+    [actions.OVERLAY_DIALOG_UNAVAILABLE]: () => setOpenDialog(null),
     [actions.APP_TERMINAL_DRAIN_STARTED]: () => {
       hasDrainStarted = true;
-      closeAny();
+      setOpenDialog(null);
     },
   };
 

@@ -10,11 +10,6 @@ import {
   type WebFrameMain,
   webContents,
 } from "electron";
-import {
-  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED,
-  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
-} from "../../store/actions.shared.ts";
-import { internalDispatch, listen } from "../../store/store.shared.ts";
 import { answerMessageBoxes, TestPage } from "../../testing/testPages.ts";
 import { CaptureOutcomes } from "./captureOutcomes.ts";
 import { CaptureSources } from "./captureSources.ts";
@@ -61,6 +56,14 @@ function setUp(t: TestContext): World {
     requests: new DisplayMediaRequests({
       grants: grants as never,
       sources: new CaptureSources(),
+      picker: {
+        async pick(defaults) {
+          world.pickers.push(defaults);
+          world.onPicker();
+          return world.selection;
+        },
+        cancel() {},
+      },
       outcomes,
       captureStopAction: () => () => {},
     }),
@@ -89,17 +92,6 @@ function setUp(t: TestContext): World {
       return answer.mock.calls[0]!.arguments[0];
     },
   };
-  t.after(
-    listen(WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, ({ payload, meta }) => {
-      world.pickers.push(payload);
-      world.onPicker();
-      internalDispatch({
-        type: WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
-        payload: world.selection,
-        meta: { response: true, id: meta!.id },
-      });
-    }),
-  );
   return world;
 }
 

@@ -19,13 +19,6 @@ import {
 import { isSessionLocked } from "../../platform/sessionLock.ts";
 import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
-import type { ActionPayloads } from "../../store/actionPayloads.shared.ts";
-import {
-  SCREEN_SHARING_DIALOG_DISMISSED,
-  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED,
-  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
-} from "../../store/actions.shared.ts";
-import { dispatch, request as requestFromStore } from "../../store/store.shared.ts";
 import {
   captureWorkspacePermissionLifetime,
   onWorkspacePermissionsInvalidated,
@@ -43,7 +36,11 @@ import {
   showScreenSharingSourceGoneDialog,
   showScreenSharingStillStoppingDialog,
 } from "./sharingNotices.ts";
-import type { ScreenSharingSourceSelection } from "./sourceRequests.ts";
+import type {
+  ScreenSharingPickerDefaults,
+  ScreenSharingSourceSelection,
+  SourcePicker,
+} from "./sourcePicker.ts";
 
 const logger = createLogger("screen-sharing/display-media");
 
@@ -51,13 +48,13 @@ const SELECTION_CHECK_TIMEOUT_MS = 15_000;
 const PORTAL_SELECTION_TIMEOUT_MS = 120_000;
 
 type Request = DisplayMediaRequestHandlerHandlerRequest;
-type ScreenSharingPickerDefaults = ActionPayloads[typeof WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED];
 
 const DEFAULT_PICKER_DEFAULTS: ScreenSharingPickerDefaults = { kind: "screen", includeSystemAudio: false };
 
 interface Dependencies {
   readonly grants: CaptureGrants;
   readonly sources: CaptureSources;
+  readonly picker: Pick<SourcePicker, "pick" | "cancel">;
   readonly outcomes: CaptureOutcomes;
   /** Returns a function that stops what is shared now, unless something else is shared by then. */
   readonly captureStopAction: () => () => void;
@@ -77,15 +74,17 @@ interface PageRequest {
 export class DisplayMediaRequests {
   readonly #grants: CaptureGrants;
   readonly #sources: CaptureSources;
+  readonly #picker: Dependencies["picker"];
   readonly #outcomes: CaptureOutcomes;
   readonly #captureStopAction: () => () => void;
   readonly #pickerDefaults = new WeakMap<WebContents, ScreenSharingPickerDefaults>();
   #isPortalOpen = false;
   #isExplaining = false;
 
-  constructor({ grants, sources, outcomes, captureStopAction }: Dependencies) {
+  constructor({ grants, sources, picker, outcomes, captureStopAction }: Dependencies) {
     this.#grants = grants;
     this.#sources = sources;
+    this.#picker = picker;
     this.#outcomes = outcomes;
     this.#captureStopAction = captureStopAction;
   }
@@ -175,14 +174,9 @@ export class DisplayMediaRequests {
 
   async #askUser({ contents, pickerDefaults }: PageRequest): Promise<ScreenSharingSourceSelection | null> {
     // The picker must close then, for example when the user minimises the window: a choice would be refused.
-    const stopWatching = onWorkspacePermissionsInvalidated(contents, () =>
-      dispatch({ type: SCREEN_SHARING_DIALOG_DISMISSED }),
-    );
+    const stopWatching = onWorkspacePermissionsInvalidated(contents, () => this.#picker.cancel());
     try {
-      return await requestFromStore(
-        { type: WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, payload: pickerDefaults },
-        WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
-      );
+      return await this.#picker.pick(pickerDefaults);
     } finally {
       stopWatching();
     }
