@@ -60,7 +60,7 @@ export function installWorkspaceAttachHandling(
     const { id } = page;
     const guard = { ...wiring, serverId, serverUrl };
     page.setMaxListeners(MAX_LISTENERS_PER_EVENT);
-    registerWorkspaceRendererActionScope(page, serverUrl, serverId);
+    registerWorkspaceRendererActionScope(page, serverId);
     attachShellStoreToWorkspace(page);
     registerRegionalHost(page, serverId, serverUrl);
     installPermissions(page.session);

@@ -7,11 +7,8 @@ import { createLogger } from "../logging/logger.shared.ts";
 import { trackWindowPresence } from "../platform/windowPresence.ts";
 import { openExternal } from "../state/settings/externalProtocols.ts";
 import { readEffectiveStartupSetting } from "../state/settings/startupSettings.ts";
-import {
-  markRendererAsTrustedDispatcher,
-  projectInitialStateForRootRenderer,
-  sanitizeActionForRootRenderer,
-} from "../store/actionBus.ts";
+import { markRendererAsTrustedDispatcher } from "../store/actionBus.ts";
+import { omitRefreshTokenFields } from "../store/refreshTokenFields.shared.ts";
 import { getAppIconPath, getTrayIconPath } from "./attention/iconImages.ts";
 import { followChromeTheme, getBackgroundOptions, getPlatformTitleBarOptions } from "./chrome.ts";
 import { handleRootWindowClose } from "./closeButton.ts";
@@ -62,11 +59,10 @@ export function createRootWindow({ relaunchApp }: { readonly relaunchApp: Relaun
   // All our pages share an origin, and Chromium would zoom the cards and the overlay along with this one.
   window.webContents.setZoomMode("isolated");
   lockToRootPage(window.webContents);
-  markRendererAsTrustedDispatcher(
-    window.webContents,
-    projectInitialStateForRootRenderer,
-    sanitizeActionForRootRenderer,
-  );
+  markRendererAsTrustedDispatcher(window.webContents, {
+    projectState: omitRefreshTokenFields,
+    projectAction: omitRefreshTokenFields,
+  });
   yieldInputToOverlay(window.webContents);
   tabNavigation.watchRootPage(window);
   registerRootWindow(window, { isTransparent });

@@ -15,6 +15,7 @@ import {
   OVERLAY_ORIGINATED_ACTIONS,
   projectOverlayAction,
 } from "./overlayProjection.shared.ts";
+import { omitRefreshTokenFields } from "./refreshTokenFields.shared.ts";
 import type { RootState } from "./rootState.shared.ts";
 import { dispatch, getState, listen } from "./store.shared.ts";
 
@@ -49,13 +50,11 @@ const titleOf = (state: RootState) => state.servers[0]?.pageTitle;
 const changeTitle = (pageTitle: string) =>
   dispatch({ type: actions.WORKSPACE_VIEW_PAGE_TITLE_CHANGED, payload: { url: server.url, pageTitle } });
 
+const ROOT_PAGE_TRUST = { projectState: omitRefreshTokenFields, projectAction: omitRefreshTokenFields };
+
 async function openTrustedPage(): Promise<TestPageProcess & { store: PageStore }> {
   const page = openPage();
-  actionBus.markRendererAsTrustedDispatcher(
-    page.contents,
-    actionBus.projectInitialStateForRootRenderer,
-    actionBus.sanitizeActionForRootRenderer,
-  );
+  actionBus.markRendererAsTrustedDispatcher(page.contents, ROOT_PAGE_TRUST);
   const store = {
     ...(await page.load<PageStore>(import.meta.resolve("./store.shared.ts"))),
     ...(await page.load<PageStore>(import.meta.resolve("./pageStore.shared.ts"))),
@@ -116,13 +115,9 @@ test("forwards a page's action to the main process and other pages, but not back
   assert.deepEqual([one.received.length, other.received.length], [0, 1]);
 
   one.store.dispatchLocal({ type: actions.SERVERS_LOADED, payload: { servers: [] } });
-  dispatch({
-    type: actions.MENU_BAR_ABOUT_CLICKED,
-    ipcMeta: { scope: "single", webContentsId: one.contents.id },
-  });
   await settle();
   assert.equal(getState().servers.length, 2);
-  assert.deepEqual([one.received.length, other.received.length], [1, 1]);
+  assert.deepEqual([one.received.length, other.received.length], [0, 1]);
 });
 
 test("never sends refresh tokens to a page, and rejects actions from a page that contain one", async () => {
@@ -171,12 +166,11 @@ test("ignores the workspaces that a page adds for an account that was just signe
 
 test("gives the overlay no accounts or workspaces, and accepts only its dialog actions", async () => {
   const page = openPage();
-  actionBus.markRendererAsTrustedDispatcher(
-    page.contents,
-    createRestrictedOverlayState,
-    projectOverlayAction,
-    OVERLAY_ORIGINATED_ACTIONS,
-  );
+  actionBus.markRendererAsTrustedDispatcher(page.contents, {
+    projectState: createRestrictedOverlayState,
+    projectAction: projectOverlayAction,
+    originatedActions: OVERLAY_ORIGINATED_ACTIONS,
+  });
   const state = (await page.bridge.invoke(ACTION_BUS_INITIAL_STATE_CHANNEL)) as RootState;
   assert.deepEqual([state.servers, state.palvix.accounts, state.palvix.isAuthenticated], [[], [], false]);
   assert.equal(state.palvix.rootDomain, getState().palvix.rootDomain);
@@ -194,7 +188,7 @@ test("gives the overlay no accounts or workspaces, and accepts only its dialog a
   assert.equal(page.received.length, 2, "boundary and state, no actions");
 });
 
-test("accepts only valid allowlisted actions from a hosted page's main frame, for its own workspace", async () => {
+test("accepts only badges and sign-in states from a hosted page's main frame, for its own workspace", async () => {
   const page = openPage();
   const url = "https://b.example.com/";
   const sendBadge = async (badge: unknown, change: object = {}) => {
@@ -204,14 +198,18 @@ test("accepts only valid allowlisted actions from a hosted page's main frame, fo
     return getState().servers.map((workspace) => workspace.badge);
   };
   assert.deepEqual(await sendBadge(1), [undefined, undefined], "not bound to a workspace yet");
-  actionBus.registerWorkspaceRendererActionScope(page.contents, server.url, server.url);
+  actionBus.registerWorkspaceRendererActionScope(page.contents, server.url);
   assert.deepEqual(await sendBadge(2), [2, undefined]);
   for (const badge of [10_000, -1, 2.5, "3", null]) assert.deepEqual(await sendBadge(badge), [2, undefined]);
   for (const url of ["", "x".repeat(4097), 1]) assert.deepEqual(await sendBadge(3, { url }), [2, undefined]);
   assert.deepEqual(await sendBadge(3, { junk: "x".repeat(262_144) }), [2, undefined]);
   assert.deepEqual(await sendBadge("•"), ["•", undefined]);
 
-  page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, { type: actions.PALVIX_LOGOUT_ALL });
+  const payload = { url, badge: 1, userLoggedIn: true, pageTitle: "Forged" };
+  page.bridge.send(ACTION_BUS_FORWARD_CHANNEL, { type: actions.WORKSPACE_VIEW_PAGE_TITLE_CHANGED, payload });
+  await settle();
+  assert.equal(titleOf(getState()), undefined);
+
   Object.assign(page.contents, { mainFrame: { processId: 0, frameToken: "next document" } });
   assert.deepEqual(await sendBadge(4), ["•", undefined]);
   assert.deepEqual(await page.bridge.invoke(ACTION_BUS_INITIAL_STATE_CHANNEL), {
@@ -239,7 +237,7 @@ test("ignores send errors for a destroyed page and revokes its trust", () => {
       throw new Error("Object has been destroyed");
     },
   });
-  actionBus.markRendererAsTrustedDispatcher(contents);
+  actionBus.markRendererAsTrustedDispatcher(contents, ROOT_PAGE_TRUST);
   actionBus.sendActionToRenderer(contents as WebContents, { type: "test" });
   contents.emit("destroyed");
   assert.equal(actionBus.isRendererTrustedDispatcher(contents), false);

@@ -4,37 +4,27 @@ import { isRecord } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { isSignedInOrSigningIn } from "./accounts/accountList.shared.ts";
 import { ACTION_BUS_FORWARD_CHANNEL, INITIAL_STATE_BOUNDARY } from "./actionBusProtocol.shared.ts";
-import { isFSA, isLocallyScoped, isSingleScoped } from "./actionRecords.shared.ts";
+import { isFSA, isLocallyScoped } from "./actionRecords.shared.ts";
 import { type DesktopAction, PALVIX_ADD_WORKSPACE, PALVIX_WORKSPACES_LOADED } from "./actions.shared.ts";
-import { containsNonEmptyRefreshTokenField, omitRefreshTokenFields } from "./refreshTokenFields.shared.ts";
+import { containsNonEmptyRefreshTokenField } from "./refreshTokenFields.shared.ts";
 import type { RootState } from "./rootState.shared.ts";
 import { getState, internalDispatch, setDispatchInterceptor } from "./store.shared.ts";
-import {
-  isValidUntrustedRendererAction,
-  WORKSPACE_RENDERER_ACTION_ALLOWLIST,
-} from "./workspacePageActions.shared.ts";
+import { isValidUntrustedRendererAction } from "./workspacePageActions.shared.ts";
 
 const logger = createLogger("store/ipc");
 
-type StateProjection = (state: RootState) => unknown;
-/** Returns the action to send to the page, or undefined to send nothing. */
-type ActionProjection = (action: DesktopAction) => DesktopAction | undefined;
-
 interface PageTrust {
-  readonly projectState?: StateProjection;
-  readonly projectAction?: ActionProjection;
+  /** Returns the state that the page may read. */
+  readonly projectState: (state: RootState) => unknown;
+  /** Returns the action to send to the page, or undefined to send nothing. */
+  readonly projectAction: (action: DesktopAction) => DesktopAction | undefined;
   /** Action types that the page may dispatch. All types are allowed if omitted. */
   readonly originatedActions?: ReadonlySet<string>;
 }
 
-interface WorkspaceRendererScope {
-  readonly serverReference: string;
-  readonly serverUrl: string;
-}
-
 // Keyed by `WebContents` id. Entries survive a reload and are removed on 'destroyed'.
 const trustedDispatchers = new Map<number, PageTrust>();
-const workspaceRendererScopes = new Map<number, WorkspaceRendererScope>();
+const workspaceReferences = new Map<number, string>();
 const connectedPages = new Map<number, WebContents>();
 
 function register<Value>(registry: Map<number, Value>, contents: WebContents, value: Value): void {
@@ -43,17 +33,9 @@ function register<Value>(registry: Map<number, Value>, contents: WebContents, va
   registry.set(id, value);
 }
 
-/**
- * Lets one of our pages read the state and exchange actions, without limits unless the optional arguments set
- * them.
- */
-export function markRendererAsTrustedDispatcher(
-  contents: WebContents,
-  projectState?: StateProjection,
-  projectAction?: ActionProjection,
-  originatedActions?: ReadonlySet<string>,
-): void {
-  register(trustedDispatchers, contents, { projectState, projectAction, originatedActions });
+/** Lets one of our pages read the state and exchange actions, within the limits of `trust`. */
+export function markRendererAsTrustedDispatcher(contents: WebContents, trust: PageTrust): void {
+  register(trustedDispatchers, contents, trust);
 }
 
 export function isRendererTrustedDispatcher({ id }: Pick<WebContents, "id">): boolean {
@@ -61,16 +43,9 @@ export function isRendererTrustedDispatcher({ id }: Pick<WebContents, "id">): bo
 }
 
 /** Binds a hosted page to its workspace, so that its actions can apply only to that workspace. */
-export function registerWorkspaceRendererActionScope(
-  contents: WebContents,
-  serverUrl: string,
-  serverReference: string,
-): void {
-  register(workspaceRendererScopes, contents, { serverReference, serverUrl });
+export function registerWorkspaceRendererActionScope(contents: WebContents, serverReference: string): void {
+  register(workspaceReferences, contents, serverReference);
 }
-
-export const projectInitialStateForRootRenderer = (state: RootState) => omitRefreshTokenFields(state);
-export const sanitizeActionForRootRenderer = (action: DesktopAction) => omitRefreshTokenFields(action);
 
 function projectInitialStateForUntrustedRenderer(state: unknown) {
   const slice = isRecord(state) && isRecord(state.palvix) ? state.palvix : {};
@@ -88,8 +63,7 @@ function answerInitialStateRequest(contents: WebContents): unknown {
   register(connectedPages, contents, contents);
   const state = getState();
   const trust = trustedDispatchers.get(contents.id);
-  const project = trust ? trust.projectState : projectInitialStateForUntrustedRenderer;
-  const projected = project ? project(state) : state;
+  const projected = trust ? trust.projectState(state) : projectInitialStateForUntrustedRenderer(state);
   contents.send(ACTION_BUS_FORWARD_CHANNEL, INITIAL_STATE_BOUNDARY);
   return projected;
 }
@@ -98,15 +72,12 @@ function answerInitialStateRequest(contents: WebContents): unknown {
 function receiveRendererAction({ sender, senderFrame }: IpcMainEvent, action: unknown): void {
   if (!isFSA(action)) return;
   const trust = trustedDispatchers.get(sender.id);
-  const isAllowed = trust
-    ? isActionAllowedFromTrustedRenderer(action, trust)
-    : isMainFrame(senderFrame, sender) && isActionAllowedFromUntrustedRenderer(action, sender);
-  if (!isAllowed) return;
-
-  const accepted = trust ? action : bindWorkspaceActionToAssignedServer(action, sender);
-  const ipcMeta = { ...(trust && action.ipcMeta), webContentsId: sender.id };
+  const accepted = trust
+    ? isActionAllowedFromTrustedRenderer(action, trust) && action
+    : isMainFrame(senderFrame, sender) && bindToOwnWorkspace(action, sender);
+  if (!accepted) return;
   try {
-    internalDispatch({ ...accepted, ipcMeta });
+    internalDispatch({ ...accepted, ipcMeta: { webContentsId: sender.id } });
   } catch (error) {
     logger.error(
       `[action-bus] subscriber failed for renderer action id=${sender.id} type=${action.type}`,
@@ -137,35 +108,23 @@ function isSyncOfSignedOutAccount({ type, payload }: DesktopAction): boolean {
   return owners.some((userHash) => !isSignedInOrSigningIn(getState().palvix, userHash));
 }
 
-function isActionAllowedFromUntrustedRenderer(action: unknown, { id }: Pick<WebContents, "id">): boolean {
-  return (
-    isFSA(action) &&
-    workspaceRendererScopes.has(id) &&
-    WORKSPACE_RENDERER_ACTION_ALLOWLIST.has(action.type) &&
-    isValidUntrustedRendererAction(action)
-  );
-}
-
-/** Overwrites `payload.url` with the sender's own workspace, whichever one the page specified. */
-function bindWorkspaceActionToAssignedServer(
-  action: DesktopAction,
-  { id }: Pick<WebContents, "id">,
-): DesktopAction {
-  const scope = workspaceRendererScopes.get(id);
-  if (!scope || !WORKSPACE_RENDERER_ACTION_ALLOWLIST.has(action.type) || !isRecord(action.payload)) {
-    return action;
-  }
-  return { ...action, payload: { ...action.payload, url: scope.serverReference } };
+/**
+ * Overwrites `payload.url` with the hosted page's own workspace, whichever one the page specified. Returns undefined
+ * if the page may not dispatch the action.
+ */
+function bindToOwnWorkspace(action: DesktopAction, { id }: WebContents): DesktopAction | undefined {
+  const url = workspaceReferences.get(id);
+  if (url === undefined || !isValidUntrustedRendererAction(action)) return undefined;
+  return { ...action, payload: { ...action.payload, url } };
 }
 
 /** Forwarded actions get the "local" scope, so that pages do not send them back. */
 function forwardToPages(action: DesktopAction): void {
-  if (!isFSA(action) || isLocallyScoped(action)) return;
+  if (isLocallyScoped(action)) return;
   const forwarded: DesktopAction = { ...action, ipcMeta: { ...action.ipcMeta, scope: "local" } };
   const pageId = action.ipcMeta?.webContentsId;
-  const isForOnePage = isSingleScoped(action);
   for (const [id, contents] of connectedPages) {
-    if ((id === pageId) === isForOnePage) sendActionToRenderer(contents, forwarded);
+    if (id !== pageId) sendActionToRenderer(contents, forwarded);
   }
 }
 
@@ -173,7 +132,7 @@ export function sendActionToRenderer(contents: WebContents, action: DesktopActio
   if (contents.isDestroyed()) return;
   const trust = trustedDispatchers.get(contents.id);
   if (!trust) return;
-  const projected = trust.projectAction ? trust.projectAction(action) : action;
+  const projected = trust.projectAction(action);
   if (!projected) return;
   try {
     contents.send(ACTION_BUS_FORWARD_CHANNEL, projected);

@@ -8,8 +8,3 @@ export function isFSA(value: unknown): value is DesktopAction {
 export function isLocallyScoped(action: DesktopAction): boolean {
   return action.ipcMeta?.scope === "local";
 }
-
-export function isSingleScoped(action: DesktopAction): boolean {
-  const { scope, webContentsId } = action.ipcMeta ?? {};
-  return scope === "single" && typeof webContentsId === "number" && webContentsId !== 0;
-}

@@ -98,10 +98,10 @@ export const PALVIX_LOGIN_SURFACE_NOTICE = "palvix/login-surface-notice";
 export const PALVIX_WORKSPACE_ONBOARDING_STATE = "palvix/workspace-onboarding-state";
 
 interface ActionRouting {
-  /** The page that sent the action or, with the "single" scope, the page that should receive it. */
+  /** The page that sent the action, or that applies the change itself. It does not receive the action. */
   readonly webContentsId?: number;
-  /** "local" actions stay in the dispatching process; "single" actions are forwarded to one page only. */
-  readonly scope?: "local" | "single";
+  /** "local" actions stay in the dispatching process. */
+  readonly scope?: "local";
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: payloads vary by type; reducers and listeners narrow them

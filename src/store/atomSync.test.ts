@@ -22,7 +22,7 @@ afterEach(() => {
 
 function openTrustedPage(): TestPageProcess {
   const page = openPage();
-  markRendererAsTrustedDispatcher(page.contents);
+  markRendererAsTrustedDispatcher(page.contents, { projectState: () => {}, projectAction: () => undefined });
   return page;
 }
 

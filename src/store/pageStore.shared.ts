@@ -8,7 +8,7 @@ import {
   isInitialStateBoundary,
 } from "./actionBusProtocol.shared.ts";
 import type { ActionOf } from "./actionPayloads.shared.ts";
-import { isFSA, isLocallyScoped } from "./actionRecords.shared.ts";
+import { isLocallyScoped } from "./actionRecords.shared.ts";
 import type { DesktopAction } from "./actions.shared.ts";
 import type { RootState } from "./rootState.shared.ts";
 import {
@@ -52,7 +52,7 @@ export async function connectRendererStore(
   });
 
   setDispatchInterceptor((action) => {
-    if (!isFSA(action) || isLocallyScoped(action)) return;
+    if (isLocallyScoped(action)) return;
     try {
       bridge.send(ACTION_BUS_FORWARD_CHANNEL, action);
     } catch {

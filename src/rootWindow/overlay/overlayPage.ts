@@ -42,12 +42,11 @@ export function createOverlayPage(): WebContentsView {
   });
   const { webContents } = view;
   restrictWindowNavigation(webContents, (url) => tryParseUrl(url)?.href === OVERLAY_HTML_URL);
-  markRendererAsTrustedDispatcher(
-    webContents,
-    createRestrictedOverlayState,
-    projectOverlayAction,
-    OVERLAY_ORIGINATED_ACTIONS,
-  );
+  markRendererAsTrustedDispatcher(webContents, {
+    projectState: createRestrictedOverlayState,
+    projectAction: projectOverlayAction,
+    originatedActions: OVERLAY_ORIGINATED_ACTIONS,
+  });
   restrictRendererAtomWrites(webContents, OVERLAY_WRITABLE_ATOM_KEYS);
   webContents.on("before-input-event", (event, input) => {
     if (!isKeyForDialog(input)) event.preventDefault();
