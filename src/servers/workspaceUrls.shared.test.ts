@@ -67,27 +67,27 @@ test("moves a stored URL to the canonical origin only from a previous origin", (
 });
 
 test("a URL is internal when it belongs to the service or to a known server", () => {
-  const service = { rootDomain: PRODUCTION_ROOT };
-  const internal: [string, Parameters<typeof isInternalWorkspaceUrl>[1]][] = [
-    [`${acme}a`, service],
-    [`https://acme.${PRODUCTION_ROOT}.:443/a`, service],
-    [`https://${PRODUCTION_ROOT}/`, { rootDomains: [DEVELOPMENT_ROOT, PRODUCTION_ROOT] }],
-    ["http://localhost:3000/a", { rootDomain: "localhost" }],
-    [`${regionalAcme}a`, { ...service, allowRootDomainMatches: false, serverUrls: [acme] }],
-    ["https://acme.example:8443/a", { ...service, currentServerUrl: "https://acme.example:8443/" }],
+  const service = [PRODUCTION_ROOT];
+  const internal: Parameters<typeof isInternalWorkspaceUrl>[] = [
+    [`${acme}a`, [], service],
+    [`https://acme.${PRODUCTION_ROOT}.:443/a`, [], service],
+    [`https://${PRODUCTION_ROOT}/`, [], [DEVELOPMENT_ROOT, PRODUCTION_ROOT]],
+    ["http://localhost:3000/a", [], ["localhost"]],
+    [`${regionalAcme}a`, [undefined, acme]],
+    ["https://acme.example:8443/a", ["https://acme.example:8443/"], service],
   ];
-  for (const [url, options] of internal) assert.ok(isInternalWorkspaceUrl(url, options), url);
+  for (const [url, ...known] of internal) assert.ok(isInternalWorkspaceUrl(url, ...known), url);
 
-  const external: [string, Parameters<typeof isInternalWorkspaceUrl>[1]][] = [
-    [acme, { ...service, allowRootDomainMatches: false, serverUrls: [`https://other.${PRODUCTION_ROOT}/`] }],
-    [`https://acme.${PRODUCTION_ROOT}:8443/`, service],
-    [`https://api.${PRODUCTION_ROOT}/`, service],
-    [`https://me@acme.${PRODUCTION_ROOT}/`, service],
-    [`http://acme.${PRODUCTION_ROOT}/`, service],
-    [`https://${PRODUCTION_ROOT}.elsewhere.example/`, service],
-    ["acme", service],
+  const external: Parameters<typeof isInternalWorkspaceUrl>[] = [
+    [acme, [`https://other.${PRODUCTION_ROOT}/`]],
+    [`https://acme.${PRODUCTION_ROOT}:8443/`, [], service],
+    [`https://api.${PRODUCTION_ROOT}/`, [], service],
+    [`https://me@acme.${PRODUCTION_ROOT}/`, [], service],
+    [`http://acme.${PRODUCTION_ROOT}/`, [], service],
+    [`https://${PRODUCTION_ROOT}.elsewhere.example/`, [], service],
+    ["acme", [], service],
   ];
-  for (const [url, options] of external) assert.ok(!isInternalWorkspaceUrl(url, options), url);
+  for (const [url, ...known] of external) assert.ok(!isInternalWorkspaceUrl(url, ...known), url);
 });
 
 test("returns the matching server URL exactly as listed", () => {

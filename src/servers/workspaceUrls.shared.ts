@@ -140,32 +140,25 @@ export function withServerOrigin(serverUrl: string, pageUrl: string): string {
   return new URL(serverUrl).origin + pathname + search + hash;
 }
 
-export interface InternalUrlOptions {
-  readonly rootDomain?: string;
-  readonly rootDomains?: readonly string[];
-  readonly currentServerUrl?: string;
-  readonly serverUrls?: readonly string[];
-  /** If false, only URLs of the given servers are accepted. */
-  readonly allowRootDomainMatches?: boolean;
-}
-
-/** Whether a URL belongs to the service or to one of the given servers, so that it may open inside Zorbel. */
-export function isInternalWorkspaceUrl(rawUrl: string, options: InternalUrlOptions): boolean {
-  const { rootDomain, rootDomains = [], currentServerUrl, serverUrls = [] } = options;
+/** Whether a URL belongs to one of the given servers or root domains, so that it may open inside Zorbel. */
+export function isInternalWorkspaceUrl(
+  rawUrl: string,
+  serverUrls: readonly (string | undefined)[],
+  rootDomains: readonly string[] = [],
+): boolean {
   const url = tryParseUrl(rawUrl);
   if (!url || !isHttpsOrLoopbackUrl(url) || url.username || url.password) return false;
   const hostname = url.hostname.replace(/\.$/, "");
   if (isZorbelNonWorkspaceServiceHostname(hostname)) return false;
 
-  const mayMatchRoot = (options.allowRootDomainMatches ?? true) && (url.protocol === "http:" || !url.port);
-  const roots = rootDomain ? [rootDomain, ...rootDomains] : rootDomains;
-  if (mayMatchRoot && roots.some((root) => hostnameMatchesDomain(hostname, root))) return true;
-  return getMatchingServerUrl(rawUrl, [currentServerUrl, ...serverUrls]) !== undefined;
+  const mayMatchRoot = url.protocol === "http:" || !url.port;
+  if (mayMatchRoot && rootDomains.some((root) => hostnameMatchesDomain(hostname, root))) return true;
+  return getMatchingServerUrl(rawUrl, serverUrls) !== undefined;
 }
 
 /** Whether a view of this workspace may show the URL. */
 export function isWorkspaceNavigationUrlAllowed(url: string, serverUrl: string): boolean {
-  return isInternalWorkspaceUrl(url, { currentServerUrl: serverUrl, allowRootDomainMatches: false });
+  return isInternalWorkspaceUrl(url, [serverUrl]);
 }
 
 /** Returns the first of `serverUrls`, exactly as listed, that is the same workspace as `rawUrl`. */

@@ -68,11 +68,10 @@ export function isSupportedPendingLaunchArgument(link: string): boolean {
 export function isInternalWebLink(url: URL): boolean {
   return (
     isZorbelNonWorkspaceServiceHostname(url.hostname) ||
-    isInternalWorkspaceUrl(url.href, {
-      rootDomain: getZorbelAuthRootDomainForProductRoot(getRootDomain()),
-      rootDomains: ZORBEL_AUTH_ROOT_DOMAINS,
-      serverUrls: getDeepLinkServerUrls(),
-    })
+    isInternalWorkspaceUrl(url.href, getDeepLinkServerUrls(), [
+      getZorbelAuthRootDomainForProductRoot(getRootDomain()),
+      ...ZORBEL_AUTH_ROOT_DOMAINS,
+    ])
   );
 }
 

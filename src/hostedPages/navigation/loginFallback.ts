@@ -168,13 +168,11 @@ function isTrustedDesktopLoginNavigation(targetUrl: string, currentServerUrl: st
   if (!isWorkspaceAuthSurfaceNavigation(targetUrl)) return false;
   const { protocol, hostname } = new URL(targetUrl);
   if (protocol === "https:" && isZorbelAuthAuthorityHostname(hostname)) return true;
-  return isInternalWorkspaceUrl(targetUrl, {
-    rootDomain: getRootDomain(),
-    rootDomains: KNOWN_ROOT_DOMAINS,
-    currentServerUrl,
-    serverUrls: getKnownServerUrls(),
-    allowRootDomainMatches: true,
-  });
+  return isInternalWorkspaceUrl(
+    targetUrl,
+    [currentServerUrl, ...getKnownServerUrls()],
+    [getRootDomain(), ...KNOWN_ROOT_DOMAINS],
+  );
 }
 
 function findServer(reference: string | undefined): Server | undefined {

@@ -13,11 +13,7 @@ import { getKnownServerUrls } from "../serverReferences.ts";
 
 /** True if the URL belongs to `ownServerUrl` or to any other known workspace. */
 export function isKnownWorkspaceUrl(url: string, ownServerUrl?: string): boolean {
-  return isInternalWorkspaceUrl(url, {
-    currentServerUrl: ownServerUrl,
-    serverUrls: getKnownServerUrls(),
-    allowRootDomainMatches: false,
-  });
+  return isInternalWorkspaceUrl(url, [ownServerUrl, ...getKnownServerUrls()]);
 }
 
 /** True for the active tab's page, if it shows a workspace document and no dialog covers it. */
