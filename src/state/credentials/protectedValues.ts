@@ -103,11 +103,6 @@ export function getSecretRow(db: DatabaseSync, row: CredentialRow): SecretRowRea
   return decodeProtectedRow(protectedRow);
 }
 
-export function hasReadableSecretRow(db: DatabaseSync, row: CredentialRow): boolean {
-  const { kind } = getSecretRow(db, row);
-  return kind === "ok" || kind === "oversized";
-}
-
 /**
  * Must be called inside a durable transaction. Throws if encryption is unavailable; never writes plaintext.
  */

@@ -20,7 +20,6 @@ import {
   deleteSecretRow,
   getProtectedRow,
   getSecretRow,
-  hasReadableSecretRow,
   hasSameJsonEncoding,
   OAUTH_CHECKPOINT_ROW,
   REVOCATION_ROW,
@@ -36,22 +35,9 @@ export function persistPalvixOAuthRequest(request: PersistedPalvixOAuthRequest):
     throw new Error("Refused to persist an invalid Zorbel OAuth checkpoint");
   }
   const db = openDatabase();
-  const stored = runDurableTransaction(db, () => {
-    const checkpoints = mergePalvixOAuthCheckpoint(readCheckpoints(db), request, Date.now());
-    writeCheckpoints(db, checkpoints);
-    return checkpoints;
-  });
-  if (!hasSameJsonEncoding(readCommittedCheckpoints(db), stored)) {
-    throw new Error("Zorbel OAuth checkpoint did not remain committed");
-  }
-}
-
-function readCommittedCheckpoints(db: DatabaseSync): OAuthCheckpoints {
-  try {
-    return readCheckpoints(db);
-  } catch (cause) {
-    throw new Error("Zorbel OAuth checkpoint commit could not be verified", { cause });
-  }
+  runDurableTransaction(db, () =>
+    writeCheckpoints(db, mergePalvixOAuthCheckpoint(readCheckpoints(db), request, Date.now())),
+  );
 }
 
 /** Removes the checkpoint for `expectedState`, or retires all if it is omitted. True if anything changed. */
@@ -65,9 +51,6 @@ export function clearPersistedPalvixOAuthRequest(expectedState?: string): boolea
   if (hasSameJsonEncoding(remaining, checkpoints)) return false;
 
   runDurableTransaction(db, () => writeCheckpoints(db, remaining));
-  if (!hasSameJsonEncoding(readCheckpoints(db), remaining)) {
-    throw new Error("Zorbel OAuth checkpoint deletion was not committed");
-  }
   return true;
 }
 
@@ -104,9 +87,6 @@ function readCheckpoints(db: DatabaseSync): OAuthCheckpoints {
   const checkpoints = row.kind === "ok" ? tryParseJson(row.value) : undefined;
   if (!isPersistedPalvixOAuthRequests(checkpoints)) {
     deleteSecretRow(db, OAUTH_CHECKPOINT_ROW);
-    if (hasReadableSecretRow(db, OAUTH_CHECKPOINT_ROW)) {
-      throw new Error("Malformed Zorbel OAuth checkpoint survived cleanup");
-    }
     return [];
   }
   // A matching fence means that all accounts were signed out while the credential store was locked.
@@ -116,18 +96,13 @@ function readCheckpoints(db: DatabaseSync): OAuthCheckpoints {
 
 /** Must be called inside a durable transaction. */
 function writeCheckpoints(db: DatabaseSync, checkpoints: OAuthCheckpoints): void {
-  if (checkpoints.length === 0) {
-    deleteSecretRow(db, OAUTH_CHECKPOINT_ROW);
-    if (hasReadableSecretRow(db, OAUTH_CHECKPOINT_ROW)) {
-      throw new Error("Zorbel OAuth checkpoint survived credential purge");
-    }
-  } else {
-    writeSecretRow(db, OAUTH_CHECKPOINT_ROW, JSON.stringify(checkpoints));
-  }
+  if (checkpoints.length === 0) deleteSecretRow(db, OAUTH_CHECKPOINT_ROW);
+  else writeSecretRow(db, OAUTH_CHECKPOINT_ROW, JSON.stringify(checkpoints));
   // Delete the fence: it refers to the ciphertext that was just replaced.
   if (getSecretRow(db, OAUTH_CHECKPOINT_ROW).kind !== "unreadable") {
     deleteRawRow(db, RETIRED_OAUTH_CHECKPOINT_KEY);
   }
+  // Proves that the ciphertext can be decrypted, while the write can still be rolled back.
   if (!hasSameJsonEncoding(readCheckpoints(db), checkpoints)) {
     throw new Error("Zorbel OAuth checkpoint did not round-trip exactly");
   }
@@ -145,24 +120,13 @@ export function persistPalvixRevocationJobs(jobs: RevocationQueue): void {
   const db = openDatabase();
   // The row may hold the only tokens that can end its sessions, and may be readable again later.
   if (getSecretRow(db, REVOCATION_ROW).kind === "unreadable") throw new Error(UNREADABLE_REVOCATION_QUEUE);
-  if (jobs.length === 0) {
-    runDurableTransaction(db, () => {
-      deleteSecretRow(db, REVOCATION_ROW);
-      if (hasReadableSecretRow(db, REVOCATION_ROW)) {
-        throw new Error("Zorbel revocation queue survived deletion");
-      }
-    });
-    return;
-  }
   runDurableTransaction(db, () => {
-    writeSecretRow(db, REVOCATION_ROW, JSON.stringify(jobs));
+    if (jobs.length === 0) deleteSecretRow(db, REVOCATION_ROW);
+    else writeSecretRow(db, REVOCATION_ROW, JSON.stringify(jobs));
     if (!hasSameJsonEncoding(readRevocationJobs(db), jobs)) {
       throw new Error("Zorbel revocation queue did not round-trip exactly");
     }
   });
-  if (!hasSameJsonEncoding(readRevocationJobs(db), jobs)) {
-    throw new Error("Zorbel revocation queue did not remain committed");
-  }
 }
 
 /** Throws on a malformed queue instead of deleting it like malformed checkpoints: it holds live tokens. */
