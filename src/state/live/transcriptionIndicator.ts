@@ -1,3 +1,5 @@
+import { createListeners } from "../../lang/listeners.shared.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 
 const logger = createLogger("screen-sharing/transcription-indicator");
@@ -22,55 +24,30 @@ export interface TranscriptLine {
 /** Returns the latest lines of the running transcription. */
 export type TranscriptProvider = () => Promise<readonly TranscriptLine[]>;
 
-type Listener<Value> = (value: Value) => void;
-
-const stateListeners = new Set<Listener<TranscriptionIndicatorState | null>>();
-const commandListeners = new Set<Listener<TranscriptionIndicatorCommand>>();
-const levelListeners = new Set<Listener<number>>();
+const logFailure = (error: unknown) => logger.warn("Transcription indicator listener failed", error);
+const stateListeners = createListeners<[TranscriptionIndicatorState | null]>(logFailure);
+const commandListeners = createListeners<[TranscriptionIndicatorCommand]>(logFailure);
+const levelListeners = createListeners<[number]>(logFailure);
 let state: TranscriptionIndicatorState | null = null;
 let transcriptProvider: TranscriptProvider | undefined;
-
-function deliver<Value>(listeners: ReadonlySet<Listener<Value>>, value: Value): void {
-  for (const listener of listeners) {
-    try {
-      listener(value);
-    } catch (error) {
-      logger.warn("Transcription indicator listener failed", error);
-    }
-  }
-}
-
-function add<Value>(listeners: Set<Listener<Value>>, listener: Listener<Value>): () => void {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
-}
 
 /** Null when no transcription is shown. */
 export function setTranscriptionIndicatorState(next: TranscriptionIndicatorState | null): void {
   state = next;
-  deliver(stateListeners, next);
+  stateListeners.notify(next);
 }
 
 /** Also calls the listener immediately with the current state. */
 export function subscribeTranscriptionIndicatorState(
-  listener: Listener<TranscriptionIndicatorState | null>,
-): () => void {
-  const remove = add(stateListeners, listener);
+  listener: (state: TranscriptionIndicatorState | null) => void,
+): Undo {
+  const remove = stateListeners.add(listener);
   listener(state);
   return remove;
 }
 
-export function onTranscriptionIndicatorCommand(
-  listener: Listener<TranscriptionIndicatorCommand>,
-): () => void {
-  return add(commandListeners, listener);
-}
-
-export function emitTranscriptionIndicatorCommand(command: TranscriptionIndicatorCommand): void {
-  deliver(commandListeners, command);
-}
+export const onTranscriptionIndicatorCommand = commandListeners.add;
+export const emitTranscriptionIndicatorCommand = commandListeners.notify;
 
 export function setTranscriptProvider(provider: TranscriptProvider | undefined): void {
   transcriptProvider = provider;
@@ -82,10 +59,5 @@ export function getTranscriptProvider(): TranscriptProvider | undefined {
 }
 
 /** Publishes the audio level of the transcribed microphone, from 0 to 1. */
-export function publishTranscriptionIndicatorLevel(level: number): void {
-  deliver(levelListeners, level);
-}
-
-export function subscribeTranscriptionIndicatorLevel(listener: Listener<number>): () => void {
-  return add(levelListeners, listener);
-}
+export const publishTranscriptionIndicatorLevel = levelListeners.notify;
+export const subscribeTranscriptionIndicatorLevel = levelListeners.add;
