@@ -17,7 +17,7 @@ import {
   setWebContentsViewReadyHandler,
 } from "../serverView/views/mount.ts";
 import { registerWorkspaceRendererActionScope } from "../store/actionBus.ts";
-import { WORKSPACE_VIEW_ATTACHED, WORKSPACE_VIEW_READY } from "../store/actions.shared.ts";
+import { WORKSPACE_VIEW_ATTACHED } from "../store/actions.shared.ts";
 import { dispatch } from "../store/store.shared.ts";
 import { onDocumentGone } from "../workspaceContents/documentLifetimes.ts";
 import { forgetWorkspaceUserGesture } from "../workspaceContents/userGestures.ts";
@@ -101,7 +101,7 @@ export function installWorkspaceReadyHandling(wiring: Wiring): void {
     }
     // A server record loses its `webContentsId` whenever the server list is reloaded.
     if (isHomePage(page) && findServerById(getKnownServers(), serverId)?.webContentsId !== page.id) {
-      dispatch({ type: WORKSPACE_VIEW_READY, payload: { url: serverId, webContentsId: page.id } });
+      dispatch({ type: WORKSPACE_VIEW_ATTACHED, payload: { url: serverId, webContentsId: page.id } });
     }
   });
 }

@@ -124,6 +124,10 @@ export function findServerByUrl(servers: readonly Server[], url: string): Server
   return key === undefined ? undefined : servers.find((server) => resolveCanonicalServerUrl(server) === key);
 }
 
+/**
+ * Finds a server by id, or else by URL. For the id of a removed workspace, this can be another account's record
+ * of it.
+ */
 export function findServerByReference(servers: readonly Server[], reference: string): Server | undefined {
   return findServerById(servers, reference) ?? findServerByUrl(servers, reference);
 }

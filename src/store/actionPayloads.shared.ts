@@ -10,11 +10,6 @@ interface TabReference {
   readonly tabId: string;
 }
 
-interface PageOfServer {
-  readonly url: ServerReference;
-  readonly webContentsId: number;
-}
-
 interface SignedIn {
   readonly accessToken: string;
   readonly userHash: string;
@@ -56,8 +51,7 @@ export interface ActionPayloads {
   [actions.LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED]: { readonly url: ServerReference };
   [actions.WORKSPACE_VIEW_FOCUS_REQUESTED]: { readonly url: ServerReference; readonly view: "server" };
 
-  [actions.WORKSPACE_VIEW_READY]: PageOfServer;
-  [actions.WORKSPACE_VIEW_ATTACHED]: PageOfServer;
+  [actions.WORKSPACE_VIEW_ATTACHED]: { readonly url: ServerReference; readonly webContentsId: number };
   [actions.WORKSPACE_VIEW_DID_NAVIGATE]: { readonly url: ServerReference; readonly pageUrl: string };
   [actions.WORKSPACE_VIEW_PAGE_TITLE_CHANGED]: { readonly url: ServerReference; readonly pageTitle: string };
   [actions.WORKSPACE_VIEW_UNREAD_CHANGED]: { readonly url: ServerReference; readonly badge?: "•" | number };

@@ -52,7 +52,6 @@ export const LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED = "loading-error-view/relo
 export const WORKSPACE_VIEW_FOCUS_REQUESTED = "workspace-view/focus-requested";
 
 // Workspace pages
-export const WORKSPACE_VIEW_READY = "workspace-view/ready";
 export const WORKSPACE_VIEW_ATTACHED = "workspace-view/attached";
 export const WORKSPACE_VIEW_DID_NAVIGATE = "workspace-view/did-navigate";
 export const WORKSPACE_VIEW_PAGE_TITLE_CHANGED = "workspace-view/page-title-changed";

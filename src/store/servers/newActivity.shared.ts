@@ -14,7 +14,7 @@ function rank(badge: Badge): number {
 
 /**
  * Calls `onNewActivity`, with the previous global badge, when more becomes unread. Badges are not saved, so the first
- * one that a workspace reports after a start is not new: it tells what was unread before.
+ * one that a workspace reports after a start counts as already known.
  */
 export function watchNewActivity(onNewActivity: (previous: Badge) => void): Undo {
   const known = new Set(

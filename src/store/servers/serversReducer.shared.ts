@@ -47,7 +47,6 @@ export function servers(state: Servers = NO_SERVERS, action: actions.DesktopActi
       return update(state, payload.url, { badge: payload.badge });
     case actions.WORKSPACE_VIEW_USER_LOGGED_IN:
       return update(state, payload.url, { userLoggedIn: payload.userLoggedIn });
-    case actions.WORKSPACE_VIEW_READY:
     case actions.WORKSPACE_VIEW_ATTACHED:
       return update(state, payload.url, { webContentsId: payload.webContentsId });
     case actions.WORKSPACE_VIEW_DID_NAVIGATE:
