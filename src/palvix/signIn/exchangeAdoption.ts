@@ -1,7 +1,7 @@
 import { createLogger } from "../../logging/logger.shared.ts";
-import { persistPalvixActionDurably } from "../../state/accountActions.ts";
-import { type DesktopAction, PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
-import { dispatch, getState } from "../../store/store.shared.ts";
+import { PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
+import { getState } from "../../store/store.shared.ts";
+import { commitAccountAction } from "../accounts/accountCommit.ts";
 import { revokeReplacedSessions } from "../accounts/replacedSessions.ts";
 import { type ExchangeCode, takeUnadoptedAppAuthExchangeSession } from "./exchange/codeExchange.ts";
 import type { ExchangedSession, MintedSession } from "./exchange/exchangeResponse.ts";
@@ -71,11 +71,11 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
       return;
     }
     const pendingLogin = { ...session, pendingLoginId: request.state };
-    const action: DesktopAction = { type: PALVIX_PENDING_LOGIN_STARTED, payload: pendingLogin };
     const before = getState().palvix;
     try {
-      persistPalvixActionDurably(action, (next) => revokeReplacedSessions(before, next));
-      dispatch(action);
+      commitAccountAction({ type: PALVIX_PENDING_LOGIN_STARTED, payload: pendingLogin }, undefined, (next) =>
+        revokeReplacedSessions(before, next),
+      );
     } catch (error) {
       logger.error("Failed to save the completed sign-in", error);
       void revokeUnadoptedExchange(request, session);

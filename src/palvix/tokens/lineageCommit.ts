@@ -4,11 +4,11 @@ import {
   isWorkspaceNativeRefreshTokenStructurallyUsable,
   isWorkspaceRefreshTokenSuccessor,
 } from "../../palvixProtocol/refreshTokens.shared.ts";
-import { persistPalvixActionDurably } from "../../state/accountActions.ts";
 import { type Accounts, findAccount } from "../../store/accounts/accountList.shared.ts";
 import type { StoredAccount } from "../../store/accounts/accounts.shared.ts";
-import { type DesktopAction, PALVIX_ACCOUNTS_LOADED } from "../../store/actions.shared.ts";
-import { dispatch, getState } from "../../store/store.shared.ts";
+import { PALVIX_ACCOUNTS_LOADED } from "../../store/actions.shared.ts";
+import { getState } from "../../store/store.shared.ts";
+import { commitAccountAction } from "../accounts/accountCommit.ts";
 import { getRefreshableAccounts } from "./refreshableAccounts.ts";
 import { noteRotatedAccessToken } from "./rotatedAccessTokens.ts";
 
@@ -57,11 +57,7 @@ export function buildRotatedLineageAccounts(
 export function commitRotatedAccountLineage(account: StoredAccount): void {
   const liveAccounts = getRefreshableAccounts(getState().palvix);
   const sourceRefreshToken = findAccount(liveAccounts, account.userHash)?.refreshToken ?? "";
-  const action: DesktopAction = {
-    type: PALVIX_ACCOUNTS_LOADED,
-    payload: { accounts: buildRotatedLineageAccounts(liveAccounts, sourceRefreshToken, account) },
-  };
-  persistPalvixActionDurably(action);
-  dispatch(action);
+  const accounts = buildRotatedLineageAccounts(liveAccounts, sourceRefreshToken, account);
+  commitAccountAction({ type: PALVIX_ACCOUNTS_LOADED, payload: { accounts } });
   if (account.accessToken) noteRotatedAccessToken(account.userHash, account.accessToken);
 }
