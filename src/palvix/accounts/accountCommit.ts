@@ -27,9 +27,9 @@ export function commitAccountAction<Type extends string>(
 }
 
 /** Like `commitAccountAction`, but logs a failure and returns false. */
-export function persistAndBroadcastMainAuthAction<Type extends string>(
-  page: RequestingPage,
+export function tryCommitAccountAction<Type extends string>(
   action: ActionOf<Type>,
+  page: RequestingPage,
 ): boolean {
   try {
     commitAccountAction(action, page);

@@ -15,11 +15,7 @@ import {
   clearServerPartitions,
   getAccountDisconnectPartitions,
 } from "../partitions/storage/clearPartitions.ts";
-import {
-  commitAccountAction,
-  persistAndBroadcastMainAuthAction,
-  type RequestingPage,
-} from "./accountCommit.ts";
+import { commitAccountAction, type RequestingPage, tryCommitAccountAction } from "./accountCommit.ts";
 import { abortAccountWork } from "./accountRemoval.ts";
 import { revokeReplacedSessions } from "./replacedSessions.ts";
 
@@ -45,7 +41,7 @@ export function updatePendingLoginFromPage(page: RequestingPage, request: Pendin
   if (before.userHash !== request.userHash || before.accessToken !== request.accessToken) return false;
 
   const payload = withRefreshToken(request, before);
-  if (!persistAndBroadcastMainAuthAction(page, { type: PALVIX_PENDING_LOGIN_UPDATED, payload })) return false;
+  if (!tryCommitAccountAction({ type: PALVIX_PENDING_LOGIN_UPDATED, payload }, page)) return false;
   const after = getState().palvix.pendingLogin;
   return (
     after?.pendingLoginId === request.pendingLoginId &&

@@ -12,7 +12,7 @@ import { getRefreshableAccounts, getStoredAccountForRefresh } from "../tokens/re
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "../tokens/refreshLocks.ts";
 import { getRecentlyRotatedStoredSession, noteRotatedAccessToken } from "../tokens/rotatedAccessTokens.ts";
 import { captureWorkspaceSeedAuthority } from "../tokens/seedAuthority.ts";
-import { persistAndBroadcastMainAuthAction, type RequestingPage } from "./accountCommit.ts";
+import { type RequestingPage, tryCommitAccountAction } from "./accountCommit.ts";
 import { getMainOwnedAuthCredential, type MainOwnedCredential } from "./mainCredentials.ts";
 import { mayBeSameSession } from "./replacedSessions.ts";
 import {
@@ -107,8 +107,7 @@ function persistValidatedPendingSession(
   }
   const payload = { ...pending, accessToken, expiresAt, refreshToken };
   if (areJsonValuesEqual(payload, pending)) return undefined;
-  if (persistAndBroadcastMainAuthAction(page, { type: PALVIX_PENDING_LOGIN_UPDATED, payload }))
-    return undefined;
+  if (tryCommitAccountAction({ type: PALVIX_PENDING_LOGIN_UPDATED, payload }, page)) return undefined;
   return localAuthPersistenceFailed("Zorbel validated the pending session but local durability failed.");
 }
 
@@ -123,7 +122,7 @@ function persistValidatedStoredSession(
   }
   if (stored.accessToken === accessToken && stored.expiresAt === expiresAt) return undefined;
   const payload = { accounts: [{ ...stored, accessToken, expiresAt }] };
-  if (persistAndBroadcastMainAuthAction(page, { type: PALVIX_ACCOUNTS_LOADED, payload })) return undefined;
+  if (tryCommitAccountAction({ type: PALVIX_ACCOUNTS_LOADED, payload }, page)) return undefined;
   return localAuthPersistenceFailed("Zorbel validated the session but local durability failed.");
 }
 
@@ -141,8 +140,7 @@ function persistRotatedStoredSession(
   const email = stored.email || (state.userHash === userHash && state.email) || "";
   const rotated = { ...session, email };
   const accounts = buildRotatedLineageAccounts(getRefreshableAccounts(state), used.refreshToken, rotated);
-  if (persistAndBroadcastMainAuthAction(page, { type: PALVIX_ACCOUNTS_LOADED, payload: { accounts } }))
-    return undefined;
+  if (tryCommitAccountAction({ type: PALVIX_ACCOUNTS_LOADED, payload: { accounts } }, page)) return undefined;
   return localAuthPersistenceFailed("Zorbel rotated the session but local durability failed.");
 }
 

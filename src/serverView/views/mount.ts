@@ -192,7 +192,7 @@ function installListeners(entry: WorkspaceViewEntry): void {
   if (attachHook) listeners.push(attachHook(webContents, serverId, serverUrl));
   page.on("dom-ready", () => {
     if (webContents.isDestroyed()) return;
-    // First, because it guards the new document and a failed send must not leave that out.
+    // Call the hook first: it installs the navigation guard, and the sends below may throw.
     readyHook?.(webContents, serverId, serverUrl);
     startFileDownloads();
     // Resend the current values: `additionalArguments` are fixed when the view is created, and a new

@@ -1,7 +1,7 @@
 import { session } from "electron";
 import { MS_PER_HOUR, MS_PER_MINUTE, withPromiseTimeout } from "../../../lang/time.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
-import { getExternalMeetingWorkspaceApiOrigin } from "../../../palvix/api/workspaceApiOrigin.shared.ts";
+import { getWorkspaceApiOrigin } from "../../../palvix/api/workspaceApiOrigin.shared.ts";
 import { getServiceTime } from "../../../palvix/tokens/serviceTime.ts";
 import { isCalendarReminderLinkOnlyAtom } from "../../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
@@ -62,7 +62,7 @@ export function createCalendarFeed() {
   return async function fetchUpcomingCalendarEvents(): Promise<CalendarOccurrence[]> {
     const target = resolveCurrentWorkspaceTarget();
     const identity = target && getWorkspaceIdentity(target);
-    const origin = target && getExternalMeetingWorkspaceApiOrigin(target.workspace);
+    const origin = target && getWorkspaceApiOrigin(target.workspace);
     if (!identity || !origin) return [];
     return parseUpcomingCalendarEvents(await fetchItems(identity, origin));
   };

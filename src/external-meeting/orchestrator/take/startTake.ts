@@ -3,8 +3,8 @@ import { getErrorMessage } from "../../../lang/errors.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { getAccessTokenWorkspaceUser } from "../../../palvix/api/accessTokenUser.shared.ts";
 import {
-  getExternalMeetingCanonicalWorkspaceOrigin,
-  getExternalMeetingWorkspaceApiOrigin,
+  getWorkspaceApiOrigin,
+  getWorkspacePageOrigin,
   toWebSocketOrigin,
 } from "../../../palvix/api/workspaceApiOrigin.shared.ts";
 import { revealRootWindowForUserActivation } from "../../../rootWindow/visibility.ts";
@@ -101,9 +101,9 @@ async function findMeeting(detection: MeetingDetection): Promise<DetectedMeeting
 /** The workspace needs no open page, since the user may be in another one. */
 function findTakeWorkspace({ workspaceIdentity }: Take): TakeWorkspace {
   const target = resolveCurrentWorkspaceTarget(workspaceIdentity);
-  const origin = target && getExternalMeetingCanonicalWorkspaceOrigin(target.workspace);
+  const origin = target && getWorkspacePageOrigin(target.workspace);
   if (!origin) throw new Error("No Zorbel workspace is available");
-  const apiOrigin = getExternalMeetingWorkspaceApiOrigin(target.workspace) ?? origin;
+  const apiOrigin = getWorkspaceApiOrigin(target.workspace) ?? origin;
   return { serverId: target.serverId, origin, apiOrigin };
 }
 
