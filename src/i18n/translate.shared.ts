@@ -54,10 +54,6 @@ export function translateOr(defaultValue: string, key: string, values: TextValue
   return translator.t(key, { ...values, defaultValue });
 }
 
-export function isTranslatorReady(): boolean {
-  return Boolean(translator.isInitialized);
-}
-
 export function getUiLanguage(): string {
   return translator.language;
 }

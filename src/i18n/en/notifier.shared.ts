@@ -7,10 +7,10 @@ export const notifier = {
     poll: "Poll: {{question}}",
   },
   catchUp: {
-    chatsOne: "New messages in 1 chat",
-    chatsOther: "New messages in {{count}} chats",
-    one: "1 new notification",
-    other: "{{count}} new notifications",
+    chats_one: "New messages in 1 chat",
+    chats_other: "New messages in {{count}} chats",
+    notifications_one: "1 new notification",
+    notifications_other: "{{count}} new notifications",
     body: "While you were away",
   },
 } as const;

@@ -1,9 +1,9 @@
+import { t } from "../../i18n/translate.shared.ts";
 import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
 import { getErrorMessage } from "../../lang/errors.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getFreshAccountAccessToken } from "../../palvix/tokens/accountAccessToken.ts";
 import { getServiceTime } from "../../palvix/tokens/serviceTime.ts";
-import { notifierText } from "../notifierText.ts";
 import { NotificationCenterNotifier } from "./centerNotifier.ts";
 import { ChatNotifier } from "./chat/chatNotifier.ts";
 import type { NotifierBadges } from "./notifierBadges.ts";
@@ -253,11 +253,8 @@ export class WorkspaceNotifier {
 
   #presentCatchUp(rooms: number, items: number): void {
     const parts = [
-      rooms === 1 && notifierText("notifier.catchUp.chatsOne", "New messages in 1 chat"),
-      rooms > 1 &&
-        notifierText("notifier.catchUp.chatsOther", "New messages in {{count}} chats", { count: rooms }),
-      items === 1 && notifierText("notifier.catchUp.one", "1 new notification"),
-      items > 1 && notifierText("notifier.catchUp.other", "{{count}} new notifications", { count: items }),
+      rooms > 0 && t("notifier.catchUp.chats", { count: rooms }),
+      items > 0 && t("notifier.catchUp.notifications", { count: items }),
     ];
     const tag = `catch-up:${this.target.workspaceId}`;
     const hasChatsOnly = items === 0;
@@ -267,7 +264,7 @@ export class WorkspaceNotifier {
       // An update keeps the target of the earlier summary, so each target needs its own tag.
       tag: hasChatsOnly ? `${tag}:chats` : tag,
       title: parts.filter(Boolean).join(" · "),
-      body: notifierText("notifier.catchUp.body", "While you were away"),
+      body: t("notifier.catchUp.body"),
       redirectUrl: hasChatsOnly ? new URL("/chats", this.target.serverUrl).href : undefined,
       renotify: true,
     });

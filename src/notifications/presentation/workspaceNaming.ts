@@ -1,3 +1,4 @@
+import { t } from "../../i18n/translate.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { findServerById, findServerByUrl, getServerId } from "../../servers/serverIdentity.shared.ts";
@@ -7,7 +8,6 @@ import {
   getSourceServerUrl,
   type NotificationSource,
 } from "../notificationSource.ts";
-import { notifierText } from "../notifierText.ts";
 
 export interface NotificationWorkspace {
   readonly serverUrl: string | undefined;
@@ -30,10 +30,7 @@ function getDisplayName(server: Server): string | undefined {
 function buildSubtitle(server: Server | undefined, subtitle: string | undefined): string | undefined {
   const workspace = server && getKnownServers().length > 1 ? getDisplayName(server) : undefined;
   if (!workspace || !subtitle) return workspace || subtitle;
-  return notifierText("notifications.workspaceSubtitle", "{{workspace}} — {{subtitle}}", {
-    workspace,
-    subtitle,
-  });
+  return t("notifications.workspaceSubtitle", { workspace, subtitle });
 }
 
 export function resolveNotificationWorkspace(

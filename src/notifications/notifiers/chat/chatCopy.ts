@@ -1,5 +1,5 @@
+import { t } from "../../../i18n/translate.shared.ts";
 import { truncateByCodePoint } from "../../../lang/text.shared.ts";
-import { notifierText } from "../../notifierText.ts";
 import type { ChatMessage, RoomPreferences } from "./chatMessage.ts";
 import { stripMarkdownForPreview } from "./markdownPreview.ts";
 
@@ -18,20 +18,16 @@ function getSender({ agent, via_app, kind, author }: ChatMessage): string {
     (kind === "ai" && "Zorbel AI") ||
     fullName ||
     author.username ||
-    notifierText("notifier.chat.newMessage", "New message")
+    t("notifier.chat.newMessage")
   );
 }
 
 function describeContent({ poll, attachments }: ChatMessage): string {
   if (poll) {
     const question = stripMarkdownForPreview(poll.question ?? "");
-    return question
-      ? notifierText("notifier.chat.poll", "Poll: {{question}}", { question })
-      : notifierText("notifier.chat.newPoll", "New poll");
+    return question ? t("notifier.chat.poll", { question }) : t("notifier.chat.newPoll");
   }
-  return attachments.length > 0
-    ? notifierText("notifier.chat.sentAttachment", "Sent an attachment")
-    : notifierText("notifier.chat.sentMessage", "Sent a message");
+  return attachments.length > 0 ? t("notifier.chat.sentAttachment") : t("notifier.chat.sentMessage");
 }
 
 /** `room` is undefined for a room that the service did not list. */

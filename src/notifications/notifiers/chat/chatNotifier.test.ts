@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { setUpTranslator } from "../../../i18n/translate.shared.ts";
 import { ISSUED_AT } from "../../../testing/accounts/tokenFixtures.ts";
 import {
   createAdaToken,
@@ -8,6 +9,8 @@ import {
 } from "../../../testing/notifications/testNotifierNetwork.ts";
 import type { NotifierPresentation } from "../notifierDelivery.ts";
 import { ChatNotifier } from "./chatNotifier.ts";
+
+await setUpTranslator();
 
 const at = (seconds: number) => new Date((ISSUED_AT + seconds) * 1000).toISOString();
 const AUTHOR = { user_hash: "grace", first_name: "Grace", last_name: "Hopper", avatar_url: "/grace.png" };
