@@ -27,7 +27,7 @@ export interface WorkspaceNotifierHooks extends Pick<CallNotifierHooks, "ringTon
   /** True while no page serves the workspace. */
   readonly isOwner: () => boolean;
   readonly badges: NotifierBadges;
-  /** The notifier cannot serve the workspace. */
+  /** The notifier cannot serve the workspace, and must be stopped. */
   readonly onUnhealthy: (reason: string) => void;
   readonly onReady: () => void;
   /** The connection has been down for longer than `SERVING_DOWN_GRACE_MS`. */
@@ -65,8 +65,6 @@ export class WorkspaceNotifier {
   /** Start of the period in which events may have been missed, by the service's clock. */
   #gapStartedAt: number | undefined;
   #isDown = false;
-  /** True once the connection has been down for too long. */
-  #isServingLost = false;
   #isReady = false;
   #wasEverReady = false;
   /** Counts connections and disconnections. */
@@ -96,7 +94,7 @@ export class WorkspaceNotifier {
         onFrame: (type, data) => this.#handleFrame(type, data),
         onAuthenticated: (isReconnect, userId) => this.#handleAuthenticated(isReconnect, userId),
         onDown: () => this.#handleDown(),
-        onUnhealthy: (reason) => this.#handleUnhealthy(reason),
+        onUnhealthy: hooks.onUnhealthy,
       },
       log,
     );
@@ -104,12 +102,12 @@ export class WorkspaceNotifier {
 
   /** True if nothing would be missed without the workspace's page. */
   get isReady(): boolean {
-    return this.#isReady && this.#socket.isAuthenticated;
+    return this.#isReady;
   }
 
   /** Also true for a while after the connection was lost. */
   get isServing(): boolean {
-    return this.#wasEverReady && !this.#isStopped && !this.#isServingLost;
+    return this.#wasEverReady && !this.#isStopped && (!this.#isDown || this.#downGrace.isArmed);
   }
 
   start(): void {
@@ -164,7 +162,6 @@ export class WorkspaceNotifier {
     this.#connectionEpoch += 1;
     this.#isReady = false;
     this.#isDown = false;
-    this.#isServingLost = false;
     this.#downGrace.cancel();
     this.#chat.onAuthenticated();
     this.#hooks.badges.reconnected(this.target.serverId);
@@ -176,7 +173,7 @@ export class WorkspaceNotifier {
   /** Without knowing which call rings, the notifier cannot replace the page. */
   async #confirmReady(epoch: number, attempt = 0): Promise<void> {
     const isConfirmed = await this.calls.reconcile();
-    if (this.#isStopped || this.#connectionEpoch !== epoch || !this.#socket.isAuthenticated) return;
+    if (this.#isStopped || this.#connectionEpoch !== epoch) return;
     if (isConfirmed) {
       this.#isReady = true;
       this.#wasEverReady = true;
@@ -203,29 +200,17 @@ export class WorkspaceNotifier {
     this.#connectionEpoch += 1;
     this.#isReady = false;
     this.#gapStartedAt ??= toServiceTime(Date.now());
-    if (this.#isDown) return;
     this.#isDown = true;
     this.#armDownGrace();
   }
 
   #armDownGrace(): void {
     const armedAt = Date.now();
-    this.#isServingLost = false;
     this.#downGrace.arm(SERVING_DOWN_GRACE_MS, () => {
       const hasSlept = Date.now() - armedAt > SERVING_DOWN_GRACE_MS + SLEEP_LATE_MS;
-      if (hasSlept) {
-        this.#armDownGrace();
-        return;
-      }
-      this.#isServingLost = true;
-      this.#hooks.onServingLost();
+      if (hasSlept) this.#armDownGrace();
+      else this.#hooks.onServingLost();
     });
-  }
-
-  #handleUnhealthy(reason: string): void {
-    this.#isReady = false;
-    this.#wasEverReady = false;
-    this.#hooks.onUnhealthy(reason);
   }
 
   async #catchUp(since: number): Promise<void> {
