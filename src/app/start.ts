@@ -30,7 +30,6 @@ import { createScreenSharing } from "../screenSharing/screenSharing.ts";
 import { preconnectStartupWorkspace } from "../serverView/preconnect.ts";
 import { initializeShellStore } from "../serverView/shellCache/shellCache.ts";
 import { mountSelectedHomeAhead } from "../serverView/views/earlyHomeMount.ts";
-import { getNativeScreenSharingState } from "../state/live/captureState.ts";
 import { mergePersistableValues, watchAndPersistChanges } from "../state/loadState.ts";
 import {
   ACTION_BUS_FORWARD_CHANNEL,
@@ -39,7 +38,6 @@ import {
 import { createMainActionBus } from "../store/mainStore.ts";
 import { menuBar } from "../ui/menus/menuBar.ts";
 import { trayIcon } from "../ui/tray/trayIcon.ts";
-import { setNativeScreenSharingDisruptionProbe } from "../workspaceContents/disruptionRisk.ts";
 import {
   hasPendingDeepLinkLaunch,
   loadPendingUpdateLaunchIntent,
@@ -256,7 +254,6 @@ function installDisplayMediaPolicy(): void {
 
 function offerScreenSharing(): void {
   bootstrapState.screenSharing?.setUp();
-  setNativeScreenSharingDisruptionProbe(() => getNativeScreenSharingState().isSharing);
 }
 
 function offerCallControls(): void {

@@ -77,9 +77,9 @@ test("if the close handler throws, keeps the window open during a screen share a
   const root = await createTestRootWindow(t, "win32");
   await root.show();
   t.mock.method(root.window, "blur", () => assert.fail("blur failed"));
-  root.setNativeScreenSharingDisruptionProbe(() => true);
+  root.publishNativeScreenSharingState({ ...root.NO_SCREEN_SHARING, isSharing: true });
   assert.equal(await close(root), "stays");
-  root.setNativeScreenSharingDisruptionProbe(() => false);
+  root.publishNativeScreenSharingState(root.NO_SCREEN_SHARING);
   assert.equal(await close(root), "quits");
 });
 

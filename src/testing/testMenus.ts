@@ -26,7 +26,6 @@ export async function showWindowForMenus(test: TestContext, platform: NodeJS.Pla
   const { load } = root;
   const zorbel = {
     ...root,
-    ...(await load<typeof import("../state/live/captureState.ts")>("../state/live/captureState.ts")),
     ...(await load<typeof import("../state/live/meetingState.shared.ts")>(
       "../state/live/meetingState.shared.ts",
     )),

@@ -6,9 +6,9 @@ import { becomeReady } from "../../runtime/shell/application/readiness.ts";
 import { messageBoxControls } from "../../runtime/shell/dialogs/messageBoxRegistry.ts";
 import { mainI18n } from "../i18n/mainI18n.ts";
 import { registerLoggerSink } from "../logging/logger.shared.ts";
+import { NO_SCREEN_SHARING, publishNativeScreenSharingState } from "../state/live/captureState.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../store/actions.shared.ts";
 import { listen, markStoreReady } from "../store/store.shared.ts";
-import { setNativeScreenSharingDisruptionProbe } from "../workspaceContents/disruptionRisk.ts";
 import { advanceClock } from "./advanceClock.ts";
 import { freshModules } from "./freshModules.ts";
 
@@ -92,7 +92,7 @@ export async function startTestProcess(test: TestContext) {
       app.removeAllListeners(name);
     }
     powerMonitor.removeAllListeners();
-    setNativeScreenSharingDisruptionProbe(() => false);
+    publishNativeScreenSharingState(NO_SCREEN_SHARING);
     for (const { id } of messageBoxControls.list()) messageBoxControls.answer(id, {});
   };
 
@@ -117,7 +117,8 @@ export async function startTestProcess(test: TestContext) {
       modules.bootstrapState.activeBootstrapIntegrityTask = promise;
       return resolve;
     },
-    setInCall: (isInCall: boolean) => setNativeScreenSharingDisruptionProbe(() => isInCall),
+    setInCall: (isInCall: boolean) =>
+      publishNativeScreenSharingState({ ...NO_SCREEN_SHARING, isSharing: isInCall }),
     /** Emits `powerMonitor` 'shutdown'. Returns true if a listener asked the OS to wait. */
     endSession: () => emitVetoable(powerMonitor, "shutdown"),
     async answerMessageBox(button: number) {

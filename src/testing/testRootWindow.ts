@@ -19,9 +19,7 @@ async function loadApplication() {
     ...(await load<typeof import("../lifecycle/terminalAction.ts")>("../lifecycle/terminalAction.ts")),
     ...(await load<typeof import("../i18n/translate.shared.ts")>("../i18n/translate.shared.ts")),
     ...(await load<typeof import("../logging/logger.shared.ts")>("../logging/logger.shared.ts")),
-    ...(await load<typeof import("../workspaceContents/disruptionRisk.ts")>(
-      "../workspaceContents/disruptionRisk.ts",
-    )),
+    ...(await load<typeof import("../state/live/captureState.ts")>("../state/live/captureState.ts")),
     ...(await load<typeof import("../state/settings/currentView.shared.ts")>(
       "../state/settings/currentView.shared.ts",
     )),

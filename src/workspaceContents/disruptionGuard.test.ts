@@ -2,11 +2,12 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { BrowserWindow } from "electron";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
+import { NO_SCREEN_SHARING, publishNativeScreenSharingState } from "../state/live/captureState.ts";
 import { externalMeetingAtom } from "../state/live/meetingState.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { answerMessageBoxes, CANCEL, CONFIRM, HERE, TestPage } from "../testing/testPages.ts";
 import { confirmMeetingDisruption, confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
-import { setDownloadDisruptionProbe, setNativeScreenSharingDisruptionProbe } from "./disruptionRisk.ts";
+import { setDownloadDisruptionProbe } from "./disruptionRisk.ts";
 import { setServerWebContentsUnsavedClip } from "./mediaOwnership.ts";
 
 const CAMERA_ON = { mediaType: "video", state: "active" } as const;
@@ -34,7 +35,7 @@ test("the prompt names the most severe risk", async (t) => {
   const asked = answerMessageBoxes(t, () => CANCEL);
   const meetingState = desktopStore.get(externalMeetingAtom);
   t.after(() => desktopStore.set(externalMeetingAtom, meetingState));
-  t.after(() => setNativeScreenSharingDisruptionProbe(() => false));
+  t.after(() => publishNativeScreenSharingState(NO_SCREEN_SHARING));
   const open = (name: string) => new TestPage(t, name);
   for (const [message, buttons, add] of [
     [
@@ -50,7 +51,7 @@ test("the prompt names the most severe risk", async (t) => {
     [
       "Stop sharing and leave?",
       "Stop and leave/Keep sharing",
-      () => setNativeScreenSharingDisruptionProbe(() => true),
+      () => publishNativeScreenSharingState({ ...NO_SCREEN_SHARING, isSharing: true }),
     ],
     ["Stop recording and leave?", "Stop and leave/Keep recording", () => open("c").report(CAMERA_ON)],
     [

@@ -1,4 +1,5 @@
 import type { WebContents } from "electron";
+import { getNativeScreenSharingState } from "../state/live/captureState.ts";
 import { externalMeetingStatusAtom, isExternalTranscriptionLive } from "../state/live/meetingState.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import {
@@ -11,12 +12,6 @@ import {
 } from "./mediaOwnership.ts";
 
 export type MeetingDisruptionRisk = "unsaved-clip" | "meeting" | "transcription" | "capture" | "screen-share";
-
-let isSharingScreenNatively = () => false;
-
-export function setNativeScreenSharingDisruptionProbe(probe: () => boolean): void {
-  isSharingScreenNatively = probe;
-}
 
 let isDownloading = () => false;
 
@@ -40,7 +35,7 @@ export function getMeetingDisruptionRisk(contents?: WebContents): MeetingDisrupt
   if (hasAnyServerWebContentsInMeeting()) return "meeting";
   if (isExternalTranscriptionLive(desktopStore.get(externalMeetingStatusAtom))) return "transcription";
   if (hasAnyServerWebContentsActiveCapture()) return "capture";
-  return isSharingScreenNatively() ? "screen-share" : undefined;
+  return getNativeScreenSharingState().isSharing ? "screen-share" : undefined;
 }
 
 export function isMeetingDisruptionRisk(contents?: WebContents): boolean {

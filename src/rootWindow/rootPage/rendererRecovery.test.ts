@@ -72,7 +72,7 @@ test("shows the restart dialog instead of reloading forever when every load cras
 
 test("reloads the shell after a minute if the user cancels the restart during a screen share", async (t) => {
   const root = await startShell(t);
-  root.setNativeScreenSharingDisruptionProbe(() => true);
+  root.publishNativeScreenSharingState({ ...root.NO_SCREEN_SHARING, isSharing: true });
   await crashAndRecover(root, 4);
   await answer("Restart Zorbel");
   await answer(1);

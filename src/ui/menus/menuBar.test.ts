@@ -171,7 +171,7 @@ test("with the home tab active, Close closes the window when picked in the menu,
 test("macOS: a declined restart unticks the box, and Close spares windows that are not the root's", async (t) => {
   const { root, menu } = await setUpMenu(t, "darwin");
   const relaunch = t.mock.method(app, "relaunch", () => {}).mock;
-  root.setNativeScreenSharingDisruptionProbe(() => true);
+  root.publishNativeScreenSharingState({ ...root.NO_SCREEN_SHARING, isSharing: true });
   menu.pick("transparentWindow");
   await settle();
   controls.messageBoxes.answer(controls.messageBoxes.list()[0]!.id, {});
