@@ -95,7 +95,6 @@ export async function startTestNotifiers(t: TestContext, count: number) {
     static count = 0;
     readonly id = 1_000_000 + ++TestWorkspacePage.count;
     readonly serverId: string;
-    readonly #serverUrl: string;
     /** When the present document finished loading. */
     loadedAt: number | undefined;
     #state: "loading" | "idle" | "crashed" | "destroyed" = "idle";
@@ -104,13 +103,15 @@ export async function startTestNotifiers(t: TestContext, count: number) {
       super();
       const { server, entry } = records[index]!;
       this.serverId = entry.serverId;
-      this.#serverUrl = server.url;
       const page = this as unknown as WebContents;
       app.emit("web-contents-created", {}, page);
       trackDocuments(page);
-      contents.setWebContentsForServerUrl(server.url, page);
-      contents.setServerReferenceForWebContentsId(this.id, this.serverId);
-      contents.setTabIdForWebContentsId(this.id, tabId);
+      contents.registerPage({
+        contents: page,
+        serverUrl: server.url,
+        serverReference: this.serverId,
+        tabId,
+      });
     }
 
     isDestroyed = () => this.#state === "destroyed";
@@ -156,7 +157,7 @@ export async function startTestNotifiers(t: TestContext, count: number) {
     destroy(): void {
       this.loadedAt = undefined;
       this.#state = "destroyed";
-      contents.deleteWebContentsForServerUrl(this.#serverUrl, this.id);
+      contents.forgetPage(this.id);
       this.emit("destroyed");
     }
   }

@@ -17,13 +17,7 @@ import {
   attachWorkspaceMediaTracking,
   type WorkspaceMediaReport,
 } from "../workspaceContents/mediaOwnership.ts";
-import {
-  deleteWebContentsForServerUrl,
-  setActiveKey,
-  setServerReferenceForWebContentsId,
-  setTabIdForWebContentsId,
-  setWebContentsForServerUrl,
-} from "../workspaceContents/workspaceContents.ts";
+import { forgetPage, registerPage, setActiveKey } from "../workspaceContents/workspaceContents.ts";
 
 /* Support for testing the confirmations shown before a page is torn down: fake pages and dialog answers. */
 
@@ -96,9 +90,7 @@ export class TestPage extends EventEmitter {
     this.serverId = serverId;
     this.tabId = tabId;
     this.url = serverUrl + tabId;
-    setWebContentsForServerUrl(serverUrl, this.contents);
-    setServerReferenceForWebContentsId(this.id, serverId);
-    setTabIdForWebContentsId(this.id, tabId);
+    registerPage({ contents: this.contents, serverUrl, serverReference: serverId, tabId });
     const key = buildViewKey(this);
     const entry = {
       key,
@@ -113,7 +105,7 @@ export class TestPage extends EventEmitter {
     test.after(() => {
       this.destroy();
       views.delete(key);
-      deleteWebContentsForServerUrl(serverUrl, this.id);
+      forgetPage(this.id);
       setActiveKey(null);
     });
   }

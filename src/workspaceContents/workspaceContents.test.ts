@@ -3,12 +3,9 @@ import { test } from "node:test";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { HERE, TestPage, THERE } from "../testing/testPages.ts";
 import {
-  deleteWebContentsForServerUrl,
   getActiveWorkspaceTabContents,
   getWebContentsByServerReference,
   getWebContentsByServerUrl,
-  isServerTabContents,
-  setWebContentsForServerUrl,
   subscribeActiveWorkspaceChange,
 } from "./workspaceContents.ts";
 
@@ -18,18 +15,6 @@ test("finds a workspace's home page, falling back to another live page", (t) => 
   assert.deepEqual(find(), [home, home]);
   home.destroy();
   assert.deepEqual(find(), [tab, tab]);
-});
-
-test("keeps a page re-registered under a new server URL when the old URL is deleted", (t) => {
-  const { contents } = new TestPage(t);
-  setWebContentsForServerUrl(THERE, contents);
-  deleteWebContentsForServerUrl(HERE, contents.id);
-  assert.deepEqual(
-    [getWebContentsByServerUrl(HERE), getWebContentsByServerUrl(THERE)],
-    [undefined, contents],
-  );
-  deleteWebContentsForServerUrl(THERE, contents.id);
-  assert.equal(isServerTabContents(contents), false);
 });
 
 test("notifies once per change of the active page, even if an earlier listener throws", (t) => {

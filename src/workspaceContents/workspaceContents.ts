@@ -11,31 +11,19 @@ const logger = createLogger("serverView/wcv");
 interface WorkspacePage {
   readonly contents: WebContents;
   readonly serverUrl: string;
-  serverReference?: string;
-  tabId?: string;
+  readonly serverReference: string;
+  readonly tabId: string;
 }
 
 /** Keyed by `WebContents` id, in registration order. */
 const pages = new Map<number, WorkspacePage>();
 
-export function setWebContentsForServerUrl(serverUrl: string, contents: WebContents): void {
-  const known = pages.get(contents.id);
-  if (known?.serverUrl !== serverUrl) pages.delete(contents.id);
-  pages.set(contents.id, { ...known, contents, serverUrl });
+export function registerPage(page: WorkspacePage): void {
+  pages.set(page.contents.id, page);
 }
 
-export function setServerReferenceForWebContentsId(id: number, serverReference: string): void {
-  const page = pages.get(id);
-  if (page) page.serverReference = serverReference;
-}
-
-export function setTabIdForWebContentsId(id: number, tabId: string): void {
-  const page = pages.get(id);
-  if (page) page.tabId = tabId;
-}
-
-export function deleteWebContentsForServerUrl(serverUrl: string, id: number): void {
-  if (pages.get(id)?.serverUrl === serverUrl) pages.delete(id);
+export function forgetPage(id: number): void {
+  pages.delete(id);
 }
 
 export function getServerUrlByWebContentsId(id: number): string | undefined {
@@ -99,8 +87,8 @@ export function setActiveKey(key: string | null): void {
 }
 
 export function getActiveWorkspaceTabContents(): WebContents | null {
-  const isActive = ({ serverReference: serverId = "", tabId = "" }: WorkspacePage) =>
-    buildViewKey({ serverId, tabId }) === activeKey;
+  const isActive = ({ serverReference, tabId }: WorkspacePage) =>
+    buildViewKey({ serverId: serverReference, tabId }) === activeKey;
   return findPreferringHome(isActive) ?? null;
 }
 

@@ -10,11 +10,7 @@ import { buildViewKey } from "../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
 import { trackDocuments } from "../../workspaceContents/documentLifetimes.ts";
 import { attachWorkspaceMediaTracking } from "../../workspaceContents/mediaOwnership.ts";
-import {
-  setServerReferenceForWebContentsId,
-  setTabIdForWebContentsId,
-  setWebContentsForServerUrl,
-} from "../../workspaceContents/workspaceContents.ts";
+import { registerPage } from "../../workspaceContents/workspaceContents.ts";
 import { startFileDownloads } from "../routing/fileLinks.ts";
 import { registerShellStoreWorkspaceSession } from "../shellCache/shellCache.ts";
 import { applyWorkspaceBackgroundColor } from "./backgroundColor.ts";
@@ -165,10 +161,9 @@ function constructWorkspaceView(
 }
 
 function register(entry: WorkspaceViewEntry): void {
-  views.set(entry.key, entry);
-  setWebContentsForServerUrl(entry.serverUrl, entry.webContents);
-  setServerReferenceForWebContentsId(entry.webContentsId, entry.serverId);
-  setTabIdForWebContentsId(entry.webContentsId, entry.tabId);
+  const { key, webContents, serverUrl, serverId, tabId } = entry;
+  views.set(key, entry);
+  registerPage({ contents: webContents, serverUrl, serverReference: serverId, tabId });
 }
 
 function attachViewToHost(host: BrowserWindow, entry: WorkspaceViewEntry, bounds: Rectangle): void {

@@ -4,7 +4,7 @@ import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { removePageView } from "../../rootWindow/pageFocus.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
-import { deleteWebContentsForServerUrl, setActiveKey } from "../../workspaceContents/workspaceContents.ts";
+import { forgetPage, setActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { getKnownServers } from "../serverReferences.ts";
 import { dropHeldEvents } from "./events.ts";
 import { pendingMountNavigationByViewKey } from "./loading/pendingNavigations.ts";
@@ -36,7 +36,7 @@ export function removeView(identity: ViewIdentity): void {
   const entry = views.get(key);
   if (!entry) return;
 
-  const { view, webContents, webContentsId, serverUrl, listeners } = entry;
+  const { view, webContents, webContentsId, listeners } = entry;
   views.delete(key);
   entry.stopLoadRecovery?.();
   for (const undo of listeners.toReversed())
@@ -46,7 +46,7 @@ export function removeView(identity: ViewIdentity): void {
     if (host) removePageView(host, view, webContents);
   });
   if (isActiveEntry(entry)) setActiveKey(null);
-  deleteWebContentsForServerUrl(serverUrl, webContentsId);
+  forgetPage(webContentsId);
   if (!webContents.isDestroyed()) {
     // A sign-out clears the partition before it removes the workspace, so saving would leave data behind.
     const maySave = findServerById(getKnownServers(), entry.serverId) !== undefined;

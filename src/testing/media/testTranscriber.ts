@@ -230,9 +230,12 @@ export async function startTestTranscriber(
           `${channel === "external-meeting/state" ? entry.subdomain : channel}: ${state?.status ?? "idle"}`,
         ),
     }) as unknown as WebContents;
-    contents.setWebContentsForServerUrl(url, page);
-    contents.setServerReferenceForWebContentsId(page.id, entry.serverId);
-    contents.setTabIdForWebContentsId(page.id, "__home__");
+    contents.registerPage({
+      contents: page,
+      serverUrl: url,
+      serverReference: entry.serverId,
+      tabId: "__home__",
+    });
     return page;
   });
 

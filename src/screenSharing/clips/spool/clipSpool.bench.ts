@@ -7,7 +7,8 @@ import { Worker } from "node:worker_threads";
 import { app, type WebContents } from "electron";
 import { measureMedians } from "../../../../tests/support/medians.ts";
 import { installMainRuntime } from "../../../platform/mainRuntime.ts";
-import { setWebContentsForServerUrl } from "../../../workspaceContents/workspaceContents.ts";
+import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
+import { registerPage } from "../../../workspaceContents/workspaceContents.ts";
 import { createClipSpool } from "./clipSpool.ts";
 
 const CHUNKS = 200;
@@ -38,7 +39,9 @@ function startSpool(): (pageId: number) => Append {
   return (id) => {
     const mainFrame = { processId: id, frameToken: "main" };
     const sender = Object.assign(new EventEmitter(), { id, mainFrame, isDestroyed: () => false });
-    setWebContentsForServerUrl("https://acme.palvix.test/", sender as unknown as WebContents);
+    const contents = sender as unknown as WebContents;
+    const serverUrl = "https://acme.palvix.test/";
+    registerPage({ contents, serverUrl, serverReference: serverUrl, tabId: HOME_TAB_ID });
     const event = { sender, senderFrame: mainFrame };
     return async (index, bytes) => {
       const isSaved = await channels.get("clip-spool:append")!(event, `take-000${id}`, index, bytes, CLIP);
