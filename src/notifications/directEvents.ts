@@ -28,7 +28,7 @@ export interface DirectEventAnswer {
  * to undefined if there is none in time. A notifier's notifications have no page and get no events.
  */
 export type EmitDirectNotificationEvent = (
-  source: NotificationSource | undefined,
+  source: NotificationSource,
   notificationId: string,
   event: DirectNotificationEvent,
 ) => Promise<DirectEventAnswer | undefined>;
@@ -48,7 +48,7 @@ function readReply(reply: unknown): DirectEventAnswer | undefined {
  * notification.
  */
 export function findSourceFrame(
-  source: NotificationSource | undefined,
+  source: NotificationSource,
 ): { readonly page: WebContents; readonly frame: WebFrameMain } | undefined {
   if (!isPageSource(source)) return undefined;
   const page = webContents.fromId(source.sourceWebContentsId);

@@ -5,7 +5,7 @@ import { isRecent, MS_PER_SECOND } from "../lang/time.shared.ts";
 import { createLogger, limitRepeats } from "../logging/logger.shared.ts";
 import type { DirectNotificationEvent, EmitDirectNotificationEvent } from "./directEvents.ts";
 import { type NotificationOptions, parseNotificationOptions } from "./notificationOptions.ts";
-import type { NotificationRegistry } from "./notificationRegistry.ts";
+import type { NotificationRegistry, NotificationState } from "./notificationRegistry.ts";
 import {
   getSourceServerReference,
   getSourceServerUrl,
@@ -106,42 +106,42 @@ export function createNotificationAdmission(dependencies: Dependencies) {
 
   /** Returns false if there is nothing to evict, because all notifications are still being created. */
   function makeRoom(): boolean {
-    const createdAt = (id: string) => registry.notificationStates.get(id)?.createdAt ?? 0;
     while (registry.notificationStates.size >= MAX_ACTIVE_NOTIFICATIONS) {
-      const [oldest] = [...registry.notifications.keys()].sort((a, b) => createdAt(a) - createdAt(b));
-      if (oldest === undefined) return false;
-      shown.closeNativeNotification(oldest, "Failed to close evicted notification");
-      registry.discardNotificationState(oldest);
+      const created = [...registry.notificationStates].flatMap(([id, { notification, createdAt = 0 }]) =>
+        notification ? { id, createdAt } : [],
+      );
+      const [oldest] = created.sort((a, b) => a.createdAt - b.createdAt);
+      if (!oldest) return false;
+      shown.closeNativeNotification(oldest.id, "Failed to close evicted notification");
+      registry.discardNotificationState(oldest.id);
       logger.info("Evicted oldest notification at the active-notification cap");
     }
     return true;
   }
 
-  async function showOrUpdate(request: NotificationRequest): Promise<void> {
-    const { id, options } = request;
-    if (!registry.notifications.has(id)) await presenter.createNotification(request, true);
-    else if (registry.notificationStates.get(id)?.iconKey === getIconKey(options)) {
-      presenter.updateNotification(request);
-    } else await presenter.replaceNotification(request);
+  async function showOrUpdate(
+    request: NotificationRequest,
+    { notification, iconKey }: NotificationState,
+  ): Promise<void> {
+    if (!notification) await presenter.createNotification(request, true);
+    else if (iconKey === getIconKey(request.options)) presenter.updateNotification(request);
+    else await presenter.replaceNotification(request);
   }
 
   /** Runs after the request's id has been returned. */
-  function schedule(request: NotificationRequest): void {
+  function schedule(request: NotificationRequest, state: NotificationState): void {
     const { id, source } = request;
-    const token = registry.getNotificationState(id);
-    const isSuperseded = () => {
-      const state = registry.notificationStates.get(id);
-      return state !== undefined && state !== token;
-    };
     setImmediate(() => {
       registry
         .runNotificationMutation(id, async () => {
-          if (registry.isNotificationUnavailable() || registry.notificationStates.get(id) !== token) return;
-          await showOrUpdate(request);
+          if (registry.isNotificationUnavailable() || registry.notificationStates.get(id) !== state) return;
+          await showOrUpdate(request, state);
         })
         .catch((error) => {
-          if (isSuperseded()) return;
-          if (!registry.notifications.has(id)) registry.discardNotificationState(id);
+          const current = registry.notificationStates.get(id);
+          const isSuperseded = current && current !== state;
+          if (isSuperseded) return;
+          if (!state.notification) registry.discardNotificationState(id);
           logger.error("Failed to create or update notification", error);
           reportNotificationFailure(id, source);
         });
@@ -174,8 +174,8 @@ export function createNotificationAdmission(dependencies: Dependencies) {
       const taggedId = options.tag ? [workspace, options.tag].filter(Boolean).join(":") : "";
       const id = taggedId || randomUUID();
       if (!registry.notificationStates.has(id) && !mayAdd(workspace, options, taggedId)) return undefined;
-      registry.rememberNotificationSource(id, source);
-      schedule({ id, options, source, iconLifetime: toastIcons.captureToastIconLifetime() });
+      const state = registry.rememberNotificationSource(id, source);
+      schedule({ id, options, source, iconLifetime: toastIcons.captureToastIconLifetime() }, state);
       return id;
     },
     forgetRecentRequests(): void {

@@ -45,7 +45,7 @@ export function registerNotificationChannels(): Undo {
       "notifications/destroy-direct",
       (sender, id) => {
         const source = notificationRegistry.notificationStates.get(id)?.source;
-        const isOwner = isPageSource(source) && source.sourceWebContentsId === sender.id;
+        const isOwner = source && isPageSource(source) && source.sourceWebContentsId === sender.id;
         if (isOwner) closeNotificationWithMinimumLifetime(id);
       },
       mainFrameOnly,

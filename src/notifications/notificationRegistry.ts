@@ -5,7 +5,9 @@ import type { WindowsToastContent } from "./presentation/windowsToastXml.ts";
 
 /** One admitted notification. A new record for the same id means that the earlier request was superseded. */
 export interface NotificationState {
-  source?: NotificationSource;
+  source: NotificationSource;
+  /** The native notification, once it is created. Kept here because a garbage-collected one emits no events. */
+  notification?: Notification;
   /** When the native notification was created, and when the OS last reported it as shown. */
   createdAt?: number;
   shownAt?: number;
@@ -32,16 +34,13 @@ export interface NotificationState {
 }
 
 /** Ranks sources by how much they know about where a click should lead. */
-function scoreSource(source: NotificationSource | undefined): number {
-  if (!source) return 0;
+function scoreSource(source: NotificationSource): number {
   if (!isPageSource(source)) return 1;
   return getSourceTabId(source) === undefined ? 2 : 3;
 }
 
 /** The notifications of this process, from their admission until they are closed. */
 export class NotificationRegistry {
-  /** The native notifications by id. Keeps them alive: a garbage-collected one emits no events. */
-  readonly notifications = new Map<string, Notification>();
   readonly notificationStates = new Map<string, NotificationState>();
   readonly #mutationTails = new Map<string, Promise<unknown>>();
   #isShutDown = false;
@@ -51,28 +50,19 @@ export class NotificationRegistry {
     return this.#isShutDown || isTerminalActionActive();
   }
 
-  getNotificationState(id: string): NotificationState {
-    let state = this.notificationStates.get(id);
-    if (!state) {
-      state = {};
-      this.notificationStates.set(id, state);
-    }
-    return state;
-  }
-
   discardNotificationState(id: string): void {
     const state = this.notificationStates.get(id);
     clearTimeout(state?.closeTimeout);
     clearTimeout(state?.reshowTimeout);
     this.notificationStates.delete(id);
-    this.notifications.delete(id);
   }
 
-  /** Returns the source in force, which is an earlier one if that knows more. */
-  rememberNotificationSource(id: string, source?: NotificationSource): NotificationSource | undefined {
-    const state = this.getNotificationState(id);
-    if (source && scoreSource(source) >= scoreSource(state.source)) state.source = source;
-    return state.source;
+  /** Returns the notification's record, which is created if needed. Keeps an earlier source that knows more. */
+  rememberNotificationSource(id: string, source: NotificationSource): NotificationState {
+    const state = this.notificationStates.get(id) ?? { source };
+    if (scoreSource(source) >= scoreSource(state.source)) state.source = source;
+    this.notificationStates.set(id, state);
+    return state;
   }
 
   /** Runs the operations of one id in order. A failed operation does not stop the next. */
@@ -91,9 +81,8 @@ export class NotificationRegistry {
   shutDown(): Notification[] | undefined {
     if (this.#isShutDown) return undefined;
     this.#isShutDown = true;
-    const live = [...this.notifications.values()];
+    const live = [...this.notificationStates.values()].flatMap(({ notification }) => notification ?? []);
     for (const id of [...this.notificationStates.keys()]) this.discardNotificationState(id);
-    this.notifications.clear();
     this.#mutationTails.clear();
     return live;
   }

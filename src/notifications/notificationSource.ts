@@ -18,24 +18,22 @@ interface NotifierNotificationSource {
 
 export type NotificationSource = PageNotificationSource | NotifierNotificationSource;
 
-export function isPageSource(source: NotificationSource | undefined): source is PageNotificationSource {
-  return source !== undefined && "sourceWebContentsId" in source;
+export function isPageSource(source: NotificationSource): source is PageNotificationSource {
+  return "sourceWebContentsId" in source;
 }
 
-export function getSourceServerUrl(source: NotificationSource | undefined): string | undefined {
-  if (!source) return undefined;
+export function getSourceServerUrl(source: NotificationSource): string | undefined {
   return isPageSource(source)
     ? getServerUrlByWebContentsId(source.sourceWebContentsId)
     : source.notifierWorkspace.serverUrl;
 }
 
-export function getSourceServerReference(source: NotificationSource | undefined): string | undefined {
-  if (!source) return undefined;
+export function getSourceServerReference(source: NotificationSource): string | undefined {
   return isPageSource(source)
     ? getServerReferenceByWebContentsId(source.sourceWebContentsId)
     : source.notifierWorkspace.serverReference;
 }
 
-export function getSourceTabId(source: NotificationSource | undefined): string | undefined {
+export function getSourceTabId(source: NotificationSource): string | undefined {
   return isPageSource(source) ? getTabIdByWebContentsId(source.sourceWebContentsId) : undefined;
 }

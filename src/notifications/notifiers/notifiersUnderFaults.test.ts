@@ -9,6 +9,7 @@ import type {
 } from "../../testing/notifications/simulatedPalvix.ts";
 import { startTestNotifiers } from "../../testing/testNotifiers.ts";
 import type { NativeCardSpec } from "../cards/nativeCards.ts";
+import type { NotificationState } from "../notificationRegistry.ts";
 
 const WORKSPACES = 3;
 const ROUNDS = 400;
@@ -34,7 +35,7 @@ const isSettled = ({ loadedAt }: Page, afterMs = SETTLE_MS) =>
 function watchNotifications(
   t: TestContext,
   { workspaces, pages, serverIds }: World,
-  registry: ReadonlyMap<string, Notification>,
+  registry: ReadonlyMap<string, NotificationState>,
 ) {
   /** Messages and items that the user was told of, each or in a summary. */
   const announced = new Set<SimulatedMessage>();
@@ -70,7 +71,7 @@ function watchNotifications(
 
   t.mock.method(Notification.prototype, "show", function (this: Notification) {
     shownCount += 1;
-    const [id = ""] = [...registry].find(([, notification]) => notification === this) ?? [];
+    const [id = ""] = [...registry].find(([, { notification }]) => notification === this) ?? [];
     const index = serverIds.findIndex((serverId) => id.startsWith(`${serverId}:`));
     const workspace = workspaces[index]!;
     if (pages[index]!.some((page) => isSettled(page, SETTLE_MS + STEPS_MS))) {
@@ -175,7 +176,7 @@ async function simulate(t: TestContext, seed: number) {
   const { notificationRegistry } = await load<typeof import("../notificationRegistry.ts")>(
     "../notifications/notificationRegistry.ts",
   );
-  const notifications = watchNotifications(t, world, notificationRegistry.notifications);
+  const notifications = watchNotifications(t, world, notificationRegistry.notificationStates);
   const { clear, readTitles, reportFromPage } = await startCards(started);
   t.after(clear);
   notifiers.start();

@@ -16,17 +16,16 @@ const logger = createLogger("notifications");
 /** Gives the focus time to reach the tab before the page handles the click. */
 const CLICK_EVENT_DELAY_MS = 120;
 
-/** A notification and the page that created it. */
+/** A native notification, and the workspace that it was created for. */
 export interface ListenerContext {
   readonly id: string;
   readonly notification: Notification;
-  readonly resolvedSource: NotificationSource | undefined;
   readonly serverUrl: string | undefined;
 }
 
 interface ClickRoute {
   readonly id: string;
-  readonly source: NotificationSource | undefined;
+  readonly source: NotificationSource;
   readonly targetUrl: string | undefined;
   readonly sourceTabId: string | undefined;
   readonly serverUrl: string;
@@ -46,10 +45,7 @@ function isSourceShowingChat(serverReference: string, sourceTabId: string | unde
 }
 
 interface Dependencies {
-  readonly registry: Pick<
-    NotificationRegistry,
-    "isNotificationUnavailable" | "notifications" | "notificationStates"
-  >;
+  readonly registry: Pick<NotificationRegistry, "isNotificationUnavailable" | "notificationStates">;
   readonly focus: WorkspaceFocus;
   readonly emit: EmitDirectNotificationEvent;
 }
@@ -90,8 +86,7 @@ export function createClickRouting({ registry, focus, emit }: Dependencies) {
     handleNotificationClick(context: ListenerContext, close: () => void): void {
       const { id, notification } = context;
       const state = registry.notificationStates.get(id);
-      const isLive = () => registry.notifications.get(id) === notification;
-      if (!state || !isLive()) return;
+      if (state?.notification !== notification) return;
       if (registry.isNotificationUnavailable()) {
         preserveLaunchIntentDuringQuit(state.targetUrl ? [state.targetUrl] : []);
         return;
@@ -99,8 +94,7 @@ export function createClickRouting({ registry, focus, emit }: Dependencies) {
       revealRootWindowForUserActivation().catch((error) =>
         logger.warn("Failed to reveal Zorbel for a notification click", error),
       );
-      const { targetUrl } = state;
-      const source = state.source ?? context.resolvedSource;
+      const { source, targetUrl } = state;
       const sourceTabId = getSourceTabId(source);
       const serverReference = state.serverReference ?? context.serverUrl;
       if (serverReference && !findServerById(getKnownServers(), serverReference)) {
@@ -130,7 +124,7 @@ export function createClickRouting({ registry, focus, emit }: Dependencies) {
       // Windows removes a clicked toast without emitting 'close'.
       if (process.platform === "win32") {
         runLater(delay, () => {
-          if (isLive()) close();
+          if (registry.notificationStates.get(id)?.notification === notification) close();
         });
       }
     },

@@ -72,8 +72,8 @@ export class NotificationPresenter {
     const { registry } = this.#dependencies;
     const { id, source } = request;
     if (registry.isNotificationUnavailable()) return;
-    const state = registry.getNotificationState(id);
-    const resolvedSource = registry.rememberNotificationSource(id, source);
+    const state = registry.rememberNotificationSource(id, source);
+    const resolvedSource = state.source;
     const content = await this.#loadContent(request, resolvedSource);
     if (registry.notificationStates.get(id) !== state) return;
     if (registry.isNotificationUnavailable()) {
@@ -90,7 +90,7 @@ export class NotificationPresenter {
 
   async #loadContent(
     { options, iconLifetime }: NotificationRequest,
-    source: NotificationSource | undefined,
+    source: NotificationSource,
   ): Promise<NotificationContent> {
     const { resolveIcon, toastIcons } = this.#dependencies;
     const targetUrl = resolveNotificationTargetUrl(getSourceServerUrl(source), options);
@@ -108,16 +108,18 @@ export class NotificationPresenter {
       content,
       alerts,
       resolvedSource,
-    }: { content: NotificationContent; alerts: boolean; resolvedSource: NotificationSource | undefined },
+    }: { content: NotificationContent; alerts: boolean; resolvedSource: NotificationSource },
   ): void {
-    const { registry, shown } = this.#dependencies;
+    const { shown } = this.#dependencies;
     const { workspace, targetUrl } = content;
     const { serverReference, serverUrl, subtitle } = workspace;
     const windowsToast = buildWindowsToast(content);
     const notification = new Notification(buildNativeOptions(content, windowsToast));
-    this.#listen({ id, notification, resolvedSource, serverUrl });
-    registry.notifications.set(id, notification);
+    const onClose = this.#listen({ id, notification, serverUrl }, resolvedSource);
     Object.assign(state, {
+      notification,
+      onClose,
+      source: resolvedSource,
       createdAt: Date.now(),
       subtitle,
       body: options.body ?? "",
@@ -125,32 +127,34 @@ export class NotificationPresenter {
       windowsToast,
       pendingShow: true,
       // A replacement keeps the earlier notification's route.
-      ...omitUndefined({ targetUrl, source: resolvedSource, serverReference }),
+      ...omitUndefined({ targetUrl, serverReference }),
     });
     const mayAlert = () => alerts && shown.claimNotificationSound(serverReference ?? UNATTRIBUTED);
-    shown.present(id, notification, !options.silent && !mayAlert());
+    shown.present(notification, state, !options.silent && !mayAlert());
   }
 
-  #listen(context: ListenerContext): void {
+  /** Returns the function to call after closing the notification, in case the OS emits no 'close'. */
+  #listen(context: ListenerContext, resolvedSource: NotificationSource): () => void {
     const { registry, shown, emit, handleClick, noticeBlockedNotifications } = this.#dependencies;
     const { id, notification } = context;
     /** Returns undefined if the notification was replaced or discarded. */
-    const getState = () =>
-      registry.notifications.get(id) === notification ? registry.notificationStates.get(id) : undefined;
-    const getSource = () => getState()?.source ?? context.resolvedSource;
+    const getState = () => {
+      const state = registry.notificationStates.get(id);
+      return state?.notification === notification ? state : undefined;
+    };
+    const getSource = () => getState()?.source ?? resolvedSource;
 
     const close = () => {
       const source = getSource();
       registry.discardNotificationState(id);
       void emit(source, id, { type: "close" });
     };
-    registry.getNotificationState(id).onClose = close;
 
     /** The user or the OS may close the earlier notification while its replacement is being created. */
     const releaseIfReplaced = (state: NotificationState) => {
       if (state.replacing !== notification) return false;
       state.replacing = undefined;
-      registry.notifications.delete(id);
+      state.notification = undefined;
       return true;
     };
 
@@ -201,15 +205,15 @@ export class NotificationPresenter {
     notification.on("action", ({ actionIndex }) =>
       passOn({ type: "action", detail: { index: actionIndex } }),
     );
+    return close;
   }
 
   updateNotification({ id, options, source }: NotificationRequest): void {
     const { registry, shown } = this.#dependencies;
     if (registry.isNotificationUnavailable()) return;
-    const state = registry.getNotificationState(id);
-    const resolvedSource = registry.rememberNotificationSource(id, source);
+    const state = registry.rememberNotificationSource(id, source);
+    const { notification, source: resolvedSource } = state;
     state.serverReference = getSourceServerReference(source) ?? state.serverReference;
-    const notification = registry.notifications.get(id);
     if (!notification) return;
     shown.cancelPendingClose(state);
 
@@ -249,9 +253,9 @@ export class NotificationPresenter {
   /** The earlier notification stays visible until its successor is shown, and its page sees no 'close'. */
   async replaceNotification(request: NotificationRequest): Promise<void> {
     const { registry, shown } = this.#dependencies;
-    const { id, options } = request;
-    const earlier = registry.notifications.get(id);
-    const state = registry.getNotificationState(id);
+    const { id, options, source } = request;
+    const state = registry.rememberNotificationSource(id, source);
+    const earlier = state.notification;
     shown.cancelPendingClose(state);
     shown.cancelPendingReshow(state);
     state.replacing = earlier;
@@ -259,7 +263,7 @@ export class NotificationPresenter {
       await this.createNotification(request, shouldAlertAgain(options, state));
     } finally {
       if (state.replacing === earlier) state.replacing = undefined;
-      if (registry.notifications.get(id) !== earlier) closeReplaced(earlier);
+      if (registry.notificationStates.get(id)?.notification !== earlier) closeReplaced(earlier);
     }
   }
 }

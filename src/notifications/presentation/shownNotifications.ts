@@ -37,12 +37,11 @@ export class ShownNotifications {
   }
 
   /** A quiet notification makes no sound now, but may when it is shown again. */
-  present(id: string, notification: Notification, isQuiet: boolean): void {
+  present(notification: Notification, { windowsToast: toast }: NotificationState, isQuiet: boolean): void {
     if (!isQuiet || notification.silent) {
       notification.show();
       return;
     }
-    const toast = this.#registry.notificationStates.get(id)?.windowsToast;
     notification.silent = true;
     if (toast) notification.toastXml = buildWindowsToastXml({ ...toast, silent: true });
     try {
@@ -83,12 +82,12 @@ export class ShownNotifications {
   #reshow(id: string, state: NotificationState): void {
     const alerts = state.reshowAlerts;
     state.reshowAlerts = undefined;
-    const notification = this.#registry.notifications.get(id);
+    const { notification } = state;
     if (this.#registry.isNotificationUnavailable() || !notification) return;
     this.cancelPendingClose(state);
     state.reshownAt = Date.now();
     try {
-      this.present(id, notification, !alerts);
+      this.present(notification, state, !alerts);
     } catch (error) {
       this.#registry.discardNotificationState(id);
       logger.error("Failed to re-show an updated notification", error);
@@ -119,7 +118,7 @@ export class ShownNotifications {
   /** The notification ends even if the OS fails to close it. */
   closeNativeNotification(id: string, failureMessage = "Failed to close notification"): void {
     try {
-      this.#registry.notifications.get(id)?.close();
+      this.#registry.notificationStates.get(id)?.notification?.close();
     } catch (error) {
       logger.error(failureMessage, error);
     }
@@ -129,7 +128,7 @@ export class ShownNotifications {
 
   closeNotificationWithMinimumLifetime(id: string): void {
     const state = this.#registry.notificationStates.get(id);
-    if (!state || !this.#registry.notifications.has(id)) {
+    if (!state?.notification) {
       this.#registry.discardNotificationState(id);
       return;
     }

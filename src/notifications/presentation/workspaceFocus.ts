@@ -169,7 +169,7 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
   }
 
   /** Shows the tab that created the notification. */
-  function focusNotificationSource(source: NotificationSource | undefined, server: string): void {
+  function focusNotificationSource(source: NotificationSource, server: string): void {
     if (registry.isNotificationUnavailable()) return;
     const reference = resolveServerSelectionReference(server);
     const tabId = getSourceTabId(source);

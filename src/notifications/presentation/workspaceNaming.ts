@@ -34,7 +34,7 @@ function buildSubtitle(server: Server | undefined, subtitle: string | undefined)
 }
 
 export function resolveNotificationWorkspace(
-  source: NotificationSource | undefined,
+  source: NotificationSource,
   { targetUrl, subtitle }: { readonly targetUrl?: string; readonly subtitle?: string },
 ): NotificationWorkspace {
   const servers = getKnownServers();
