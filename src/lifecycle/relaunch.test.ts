@@ -53,12 +53,10 @@ test("concurrent requests relaunch once, after the drain, with only the given ar
   }
 });
 
-test("an early relaunch calls app.exit only if allowsDirectExit is set", async (t) => {
-  for (const allowsDirectExit of [true, false]) {
-    const zorbel = await startTestProcess(t);
-    await zorbel.relaunchAppWithPolicy(allowsDirectExit);
-    assert.equal(zorbel.platform.end?.by, allowsDirectExit ? "exit 0" : "quit");
-  }
+test("a relaunch before there is a window calls app.exit", async (t) => {
+  const zorbel = await startTestProcess(t);
+  await zorbel.relaunchApp();
+  assert.equal(zorbel.platform.end?.by, "exit 0");
 });
 
 test("the Mac App Store edition keeps running, and a quit in progress stays a quit", async (t) => {
@@ -174,7 +172,7 @@ for (const { when, isDrained, isLockFree, end } of stuckSuccessors) {
     syncBuiltinESMExports();
     if (isDrained) zorbel.ownShutdown();
     if (!isLockFree) t.mock.method(app, "requestSingleInstanceLock", () => false);
-    const isEnding = zorbel.relaunchAppWithPolicy(true);
+    const isEnding = zorbel.relaunchApp();
     await zorbel.advanceTime(5000);
     assert.equal(await isEnding, end !== undefined);
     assert.equal(kill.mock.callCount(), 1);

@@ -4,7 +4,6 @@ import { requestInstanceLock } from "../platform/instanceLock.ts";
 import { isBundleMoved } from "../platform/movedBundle.ts";
 import { withUserEnvironment } from "../platform/userEnvironment.ts";
 import { findAppImageToRelaunch, startAppImage } from "./appImage.ts";
-import { allowRootWindowTeardownForEarlyTerminalAction } from "./closeGate.ts";
 import { exitApp } from "./exitApp.ts";
 import { finishQuit } from "./finishQuit.ts";
 import { clearPendingLaunchIntent, repersistUnroutedPendingLaunchIntent } from "./pendingLaunchIntent.ts";
@@ -22,7 +21,6 @@ const logger = createLogger("app");
 
 interface Attempt {
   readonly extraArguments: readonly string[];
-  readonly allowsDirectExit: boolean;
   readonly wasPromotedFromQuit: boolean;
   didBeginQuitPreparation: boolean;
   didReleaseSingleInstanceLock: boolean;
@@ -43,14 +41,6 @@ let askForManualRestart: (() => Promise<void>) | undefined;
  * false if the relaunch does not go ahead.
  */
 export function relaunchApp(...extraArguments: string[]): Promise<boolean> {
-  return relaunchAppWithPolicy(false, ...extraArguments);
-}
-
-/** `allowsDirectExit` permits `app.exit`, for a process that has no window yet and nothing to save. */
-export function relaunchAppWithPolicy(
-  allowsDirectExit: boolean,
-  ...extraArguments: string[]
-): Promise<boolean> {
   if (relaunchPromise) return relaunchPromise;
   // macOS kills the process that `app.relaunch` starts inside the App Store's sandbox.
   if (process.mas) return requestManualRestart();
@@ -60,7 +50,6 @@ export function relaunchAppWithPolicy(
   }
   const attempt: Attempt = {
     extraArguments,
-    allowsDirectExit,
     wasPromotedFromQuit: relaunchWasPromotedFromQuit,
     didBeginQuitPreparation: false,
     didReleaseSingleInstanceLock: false,
@@ -134,7 +123,9 @@ async function attemptRelaunch(attempt: Attempt): Promise<boolean> {
     const args = [...(app.isPackaged ? [] : [app.getAppPath()]), ...attempt.extraArguments];
     await withUserEnvironment(async () => app.relaunch({ args }));
   }
-  endProcess(attempt);
+  // Without a quit preparation there is no window yet, and nothing to save.
+  if (isQuitPreparationRegistered()) finishQuit();
+  else exitApp(0);
   return true;
 }
 
@@ -149,17 +140,6 @@ async function passQuitBarrier(attempt: Attempt): Promise<boolean> {
     logger.error("Failed to prepare application for relaunch", error);
     exitApp(1);
     return false;
-  }
-}
-
-function endProcess({ allowsDirectExit }: Attempt): void {
-  if (isQuitPreparationRegistered()) {
-    finishQuit();
-  } else if (allowsDirectExit) {
-    exitApp(0);
-  } else {
-    allowRootWindowTeardownForEarlyTerminalAction();
-    finishQuit();
   }
 }
 

@@ -1,6 +1,6 @@
 import { app, type BrowserWindow } from "electron";
 import type { Undo } from "../lang/undo.shared.ts";
-import { isRootWindowTeardownDeferred, markRootWindowQuitting } from "../lifecycle/closeGate.ts";
+import { isRootWindowCloseAllowed, markRootWindowQuitting } from "../lifecycle/closeGate.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { isMenuBarEnabledAtom } from "../state/settings/settings.shared.ts";
 import { WORKSPACE_VIEW_FOCUS_REQUESTED } from "../store/actions.shared.ts";
@@ -29,7 +29,7 @@ export function setupRootWindow(window: BrowserWindow): void {
   if (process.platform === "win32") undos.push(followUnreadInTaskbar(window));
 
   app.on("before-quit", function tearDown() {
-    if (isRootWindowTeardownDeferred()) return;
+    if (!isRootWindowCloseAllowed()) return;
     app.removeListener("before-quit", tearDown);
     markRootWindowQuitting();
     for (const undo of undos) {

@@ -201,7 +201,6 @@ test("closes the window and removes its listeners only after the quit flush", as
   const root = await createTestRootWindow(t, "darwin");
   await root.show();
   assert.throws(root.allowRootWindowCloseForUpdateInstall, /before quit preparation/);
-  assert.throws(root.allowRootWindowTeardownForEarlyTerminalAction, /Cannot bypass/);
   app.emit("before-quit");
   assert.deepEqual([await close(root), root.isRootWindowInTerminalDrain()], ["hides", false]);
 

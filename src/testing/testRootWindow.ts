@@ -78,7 +78,6 @@ export async function createTestRootWindow(
 
   const window = zorbel.createRootWindow({ relaunchApp });
   const page = (window as unknown as BrowserWindow).webContents;
-  zorbel.deferRootWindowTeardownUntilQuitFlush();
   test.after(() => window.isDestroyed() || window.destroy());
 
   async function finishDocument(): Promise<void> {

@@ -2,7 +2,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { app } from "electron";
 import { getErrorCode } from "../../lang/values.shared.ts";
-import { relaunchAppWithPolicy } from "../../lifecycle/relaunch.ts";
+import { relaunchApp } from "../../lifecycle/relaunch.ts";
 import { reopenMainLogFile } from "../../logging/logFile.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { removeDurably, writeAtomically } from "../../platform/files/durableFiles.ts";
@@ -37,7 +37,7 @@ export async function resetAppDataAndRelaunch(): Promise<boolean> {
     writeMarker();
     if (removeEntries(entries).length === 0) removeMarker();
   }
-  if (await relaunchAppWithPolicy(true)) return true;
+  if (await relaunchApp()) return true;
   // This process keeps running and writes new data, which the next start must not wipe.
   removeMarker();
   logger.warn("Reset relaunch failed; continuing with a clean profile");

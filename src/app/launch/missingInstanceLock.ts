@@ -43,10 +43,10 @@ async function offerToUnlock(profile: string): Promise<void> {
   if (response !== 1) return app.exit(1);
   removeInstanceLock(profile);
   // Too late to start here: much has to happen before Electron is ready.
-  const [{ relaunchAppWithPolicy }, { getProcessArguments }] = await Promise.all([
+  const [{ relaunchApp }, { getProcessArguments }] = await Promise.all([
     import("../../lifecycle/relaunch.ts"),
     import("../../lifecycle/launchArguments.ts"),
   ]);
   // The arguments may contain the link that the user opened.
-  if (!(await relaunchAppWithPolicy(true, ...getProcessArguments()))) app.exit(1);
+  if (!(await relaunchApp(...getProcessArguments()))) app.exit(1);
 }

@@ -1,7 +1,7 @@
 import { app } from "electron";
 import { exitApp } from "../../lifecycle/exitApp.ts";
 import { getProcessArguments } from "../../lifecycle/launchArguments.ts";
-import { relaunchAppWithPolicy } from "../../lifecycle/relaunch.ts";
+import { relaunchApp } from "../../lifecycle/relaunch.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { requestInstanceLock } from "../../platform/instanceLock.ts";
 import { packagedBuildInformation } from "../../platform/packageInformation.ts";
@@ -44,7 +44,7 @@ export async function performPlatformStartup(): Promise<boolean> {
 
 /** The switch goes first, because everything after a "--" is a plain argument. */
 function relaunchOnX11(launchArguments: readonly string[]): Promise<boolean> {
-  return relaunchAppWithPolicy(true, X11_ARGUMENT, ...launchArguments);
+  return relaunchApp(X11_ARGUMENT, ...launchArguments);
 }
 
 function applyIdentity(): void {

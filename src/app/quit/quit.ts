@@ -1,5 +1,4 @@
 import { app, type BrowserWindow } from "electron";
-import { deferRootWindowTeardownUntilQuitFlush } from "../../lifecycle/closeGate.ts";
 import { exitApp } from "../../lifecycle/exitApp.ts";
 import { finishQuit } from "../../lifecycle/finishQuit.ts";
 import {
@@ -29,7 +28,6 @@ let isContinuingQuit = false;
  * close. This preparation runs once, however many requests arrive.
  */
 export function installShutdownOwnership(rootWindow: BrowserWindow): void {
-  deferRootWindowTeardownUntilQuitFlush();
   registerQuitPreparation(performQuitPreparation);
   app.on("before-quit", handleBeforeQuit);
   installSystemSessionHandlers(rootWindow);
