@@ -19,61 +19,45 @@ export interface WorkspaceTarget {
   readonly serverId: string;
 }
 
-/** A server id or URL. */
-type Reference = string | undefined;
-
 /**
  * Returns the workspace that `preferredServerId` (a server id or URL) refers to, and no other if it is given.
  * Otherwise returns the workspace that the window shows, or the only one that there is.
  */
 export function resolveExternalMeetingWorkspaceTarget(
-  { palvix: { workspaces, rootDomain }, servers }: RootState,
+  state: RootState,
   preferredServerId?: string,
 ): WorkspaceTarget | undefined {
-  const preferredServer = preferredServerId ? findServerByReference(servers, preferredServerId) : undefined;
-  const preferred = preferredServerId
-    ? findWorkspaceForReferences(
-        workspaces,
-        buildServerReferences(preferredServerId, preferredServer),
-        preferredServer,
-      )
-    : undefined;
-  if (preferredServerId && !preferred) {
-    return preferredServer && buildWorkspaceTargetFromServer(preferredServer, rootDomain);
-  }
-
+  if (preferredServerId) return findTarget(state, preferredServerId);
   const view = desktopStore.get(currentViewAtom);
-  const viewUrl = view === "add-new-server" ? undefined : view.url;
-  const viewServer = viewUrl ? findServerByReference(servers, viewUrl) : undefined;
-  const selected =
-    preferred ??
-    findWorkspaceForReferences(workspaces, buildServerReferences(viewUrl, viewServer), viewServer);
-  if (selected) return buildSelectedWorkspaceTarget(selected, servers, [preferredServer, viewServer]);
-
-  const candidates = [viewServer, ...(workspaces.length <= 1 ? servers : [])];
-  for (const server of candidates) {
-    const target = server && buildWorkspaceTargetFromServer(server, rootDomain);
-    if (target) return target;
-  }
-  const [workspace, ...others] = workspaces;
-  return workspace && others.length === 0
-    ? toTarget(workspace, findServerForWorkspace(servers, workspace))
-    : undefined;
+  const shown = view === "add-new-server" ? undefined : findTarget(state, view.url);
+  return shown ?? findOnlyTarget(state);
 }
 
-function buildSelectedWorkspaceTarget(
+/** `reference` is a server id or URL. */
+function findTarget(
+  { palvix: { workspaces, rootDomain }, servers }: RootState,
+  reference: string,
+): WorkspaceTarget | undefined {
+  const server = findServerByReference(servers, reference);
+  const workspace = findWorkspace(workspaces, reference, server);
+  if (workspace) return buildWorkspaceTarget(workspace, servers, server);
+  return server && buildWorkspaceTargetFromServer(server, rootDomain);
+}
+
+function findOnlyTarget({ palvix: { workspaces, rootDomain }, servers }: RootState) {
+  const server = workspaces.length <= 1 ? servers[0] : undefined;
+  return server && buildWorkspaceTargetFromServer(server, rootDomain);
+}
+
+function buildWorkspaceTarget(
   workspace: WorkspaceEntry,
   servers: readonly Server[],
-  likelyServers: readonly (Server | undefined)[],
+  likelyServer: Server | undefined,
 ): WorkspaceTarget | undefined {
-  const server =
-    likelyServers.find((likely) => likely && doesWorkspaceMatchReference(workspace, getServerId(likely))) ??
-    findServerForWorkspace(servers, workspace) ??
-    buildWorkspaceServerFallback(workspace);
-  return toTarget(workspace, server);
-}
-
-function toTarget(workspace: WorkspaceEntry, server: Server | undefined): WorkspaceTarget | undefined {
+  const isLikelyServer = likelyServer && doesWorkspaceMatchReference(workspace, getServerId(likelyServer));
+  const server = isLikelyServer
+    ? likelyServer
+    : (findServerForWorkspace(servers, workspace) ?? buildWorkspaceServerFallback(workspace));
   return server && { workspace, server, serverId: getServerId(server) };
 }
 
@@ -90,20 +74,23 @@ function findServerForWorkspace(servers: readonly Server[], workspace: Workspace
  * With a server, only workspaces of its account are considered. A server id decides at once; any other
  * reference only if it fits a single workspace.
  */
-function findWorkspaceForReferences(
+function findWorkspace(
   workspaces: readonly WorkspaceEntry[],
-  references: readonly Reference[],
+  reference: string,
   server: Server | undefined,
 ): WorkspaceEntry | undefined {
   const candidates = server
     ? workspaces.filter((workspace) => matchesWorkspaceAccount(server, workspace))
     : workspaces;
-  for (const reference of references) {
-    const exact = reference && candidates.find(({ serverId }) => serverId === reference);
+  const references = server
+    ? [reference, getServerId(server), server.url, server.displayUrl, server.lastPath]
+    : [reference];
+  for (const id of references) {
+    const exact = candidates.find(({ serverId }) => serverId === id);
     if (exact) return exact;
   }
   const matches = candidates.filter((workspace) =>
-    references.some((reference) => doesWorkspaceMatchReference(workspace, reference)),
+    references.some((url) => url && doesWorkspaceMatchReference(workspace, url)),
   );
   return matches.length === 1 ? matches[0] : undefined;
 }
@@ -114,18 +101,13 @@ function matchesWorkspaceAccount(server: Server, workspace: WorkspaceEntry): boo
   return fields.every((field) => !server[field] || server[field] === workspace[field]);
 }
 
-function buildServerReferences(primary: Reference, server: Server | undefined): readonly Reference[] {
-  return server ? [primary, getServerId(server), server.url, server.displayUrl, server.lastPath] : [primary];
-}
-
-function doesWorkspaceMatchReference(workspace: WorkspaceEntry, reference: Reference): boolean {
-  const wanted = normalizeReference(reference);
+function doesWorkspaceMatchReference(workspace: WorkspaceEntry, reference: string): boolean {
   const { serverId, serverUrl, chatUrl, displayUrl } = workspace;
-  return (
-    Boolean(wanted) && [serverId, serverUrl, chatUrl, displayUrl].map(normalizeReference).includes(wanted)
-  );
+  return [serverId, serverUrl, chatUrl, displayUrl]
+    .map(normalizeReference)
+    .includes(normalizeReference(reference));
 }
 
-function normalizeReference(reference: Reference): Reference {
-  return reference && (tryParseUrl(reference)?.href ?? reference);
+function normalizeReference(reference: string): string {
+  return tryParseUrl(reference)?.href ?? reference;
 }
