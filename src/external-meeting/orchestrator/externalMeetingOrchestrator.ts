@@ -77,7 +77,11 @@ export class ExternalMeetingOrchestrator {
     this.#admission = new DetectionAdmission({
       detection,
       answeredSources: this.#answeredSources,
-      canStartTake: () => this.#isStarted && !this.#presence.isAway && this.#takes.isIdle,
+      canStartTake: () =>
+        this.#isStarted &&
+        !this.#presence.isAway &&
+        this.#takes.phase === "free" &&
+        !this.#takes.hasQueuedStart,
       startDetectedTake: (meeting, identity) => this.#takes.start(new Take("detected", identity, meeting)),
     });
     this.#takes = new Takes({

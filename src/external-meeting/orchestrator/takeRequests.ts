@@ -57,9 +57,9 @@ export class TakeRequests {
   }: ManualStartOptions = {}): Promise<void> {
     const { takes, admission, resumeOffer } = this.#options;
     const identity = workspaceIdentity ?? getCurrentWorkspaceIdentity();
-    const hasWaited = takes.isClearing;
+    const hasWaited = takes.phase === "clearing";
     if (hasWaited && !(await takes.waitUntilCleared())) return;
-    if (this.#isClosed || !takes.canStart) {
+    if (this.#isClosed || takes.phase !== "free") {
       logger.info("Skipping — transcription lifecycle transition already in progress");
       return;
     }
@@ -86,7 +86,7 @@ export class TakeRequests {
       return "already-transcribing";
     }
     if (this.#isClosed || isAway()) return "unavailable";
-    if (takes.isBusy) return "busy";
+    if (takes.phase === "running" || takes.hasQueuedStart) return "busy";
     const workspaceIdentity = resolvePageWorkspace(page);
     if (!workspaceIdentity) return "unavailable";
     this.manualStart({

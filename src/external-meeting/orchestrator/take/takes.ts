@@ -25,7 +25,7 @@ export class Takes {
   /** A start that was stopped or has failed stays here until it has cleaned up. */
   readonly #starts = new Set<Promise<void>>();
   #stopping: Promise<void> | undefined;
-  /** Starts that wait while `isClearing`. */
+  /** Starts that wait until the last take is cleared away. */
   readonly #queue = new Set<object>();
 
   constructor(options: TakesOptions) {
@@ -42,23 +42,16 @@ export class Takes {
     return this.#stopping !== undefined;
   }
 
-  /** True while a take is being stopped, or one that was stopped while it started cleans up. */
-  get isClearing(): boolean {
-    return this.isStopping || (!this.#running && this.#starts.size > 0);
+  /** "clearing" while a take is being stopped, or one that was stopped while it started cleans up. */
+  get phase(): "free" | "running" | "clearing" {
+    if (this.#stopping) return "clearing";
+    if (this.#running) return "running";
+    return this.#starts.size > 0 ? "clearing" : "free";
   }
 
-  get canStart(): boolean {
-    return !this.#running && !this.isStopping && this.#starts.size === 0;
-  }
-
-  /** True if a take could neither start now nor once the last one is cleared away. */
-  get isBusy(): boolean {
-    const isRunning = this.#running !== undefined && !this.isStopping;
-    return isRunning || this.#queue.size > 0;
-  }
-
-  get isIdle(): boolean {
-    return this.canStart && this.#queue.size === 0;
+  /** True if a take will start once the last one is cleared away. */
+  get hasQueuedStart(): boolean {
+    return this.#queue.size > 0;
   }
 
   /** Resolves to false if another stop request has cancelled the waiting start. */
@@ -72,7 +65,7 @@ export class Takes {
     return this.#queue.delete(waiting);
   }
 
-  /** Resolves once the take is streaming, or has ended. Call only if `canStart`. */
+  /** Resolves once the take is streaming, or has ended. Call only while `phase` is "free". */
   start(take: Take, revealsWindow = false): Promise<void> {
     const running = createRunningTake(take, this.#services);
     this.#running = running;
@@ -87,7 +80,7 @@ export class Takes {
 
   /** Concurrent calls share one stop, with the reason of the first. */
   stopTranscription(reason: StopReason): Promise<void> {
-    if (this.#queue.size > 0) {
+    if (this.hasQueuedStart) {
       this.#queue.clear();
       externalMeetingActions.ended();
     }
