@@ -3,23 +3,30 @@ import { recordDismissedExternalMeetingSource } from "../../state/settings/exter
 import { getWorkspaceIdentityKey, type WorkspaceIdentity } from "../api/workspaceIdentity.ts";
 import type { DetectedMeeting } from "../detection/detectedMeeting.ts";
 import type { MeetingDetection } from "../detection/meetingDetection.ts";
+import { sourceKey } from "../detection/sourceSessions.ts";
 
 /** How long an application is not offered again after its meeting was answered or transcribed. */
 export const ANSWERED_SOURCE_RETAIN_MS = 5 * MS_PER_MINUTE;
 const REMIND_LATER_MS = 5 * MS_PER_MINUTE;
 
+/** Returns the same key for a calendar entry and for the application in which the user joins it. */
+const getReminderKey = ({ calendarEventId, processIdentity }: DetectedMeeting) =>
+  calendarEventId ?? (processIdentity && sourceKey(processIdentity));
+
 /** Remembers what the user has said about meetings, so that they are not asked twice. */
 export class AnsweredSources {
   readonly #detection: MeetingDetection;
-  readonly #reminders = new Set<NodeJS.Timeout>();
+  readonly #reminders = new Map<string | undefined, NodeJS.Timeout>();
 
   constructor(detection: MeetingDetection) {
     this.#detection = detection;
   }
 
   /** Also covers the calendar's reminder of the same meeting. */
-  markMeetingSourceAnswered({ source, processIdentity }: DetectedMeeting): void {
+  markMeetingSourceAnswered(meeting: DetectedMeeting): void {
+    const { source, processIdentity } = meeting;
     const { appDetector, calendarDetector } = this.#detection;
+    this.#cancelReminder(meeting);
     calendarDetector.consumeCurrentFireWindow();
     if (source !== "calendar") appDetector.retainSource(processIdentity, ANSWERED_SOURCE_RETAIN_MS);
   }
@@ -32,23 +39,25 @@ export class AnsweredSources {
   }
 
   /** Offers the meeting again after a while, if it is still taking place. */
-  scheduleRemindLater(
-    { calendarEventId, processIdentity }: DetectedMeeting,
-    identity: WorkspaceIdentity,
-  ): void {
+  scheduleRemindLater(meeting: DetectedMeeting, identity: WorkspaceIdentity): void {
+    const { calendarEventId, processIdentity } = meeting;
     const { appDetector, calendarDetector } = this.#detection;
     const reminder = setTimeout(() => {
-      this.#reminders.delete(reminder);
       if (calendarEventId) calendarDetector.forgetEvent(calendarEventId, getWorkspaceIdentityKey(identity));
       appDetector.forgetSource(processIdentity);
       appDetector.pollNow();
       calendarDetector.pollNow();
     }, REMIND_LATER_MS).unref();
-    this.#reminders.add(reminder);
+    this.#cancelReminder(meeting);
+    this.#reminders.set(getReminderKey(meeting), reminder);
+  }
+
+  #cancelReminder(meeting: DetectedMeeting): void {
+    clearTimeout(this.#reminders.get(getReminderKey(meeting)));
   }
 
   clearRemindLater(): void {
-    for (const reminder of this.#reminders) clearTimeout(reminder);
+    for (const reminder of this.#reminders.values()) clearTimeout(reminder);
     this.#reminders.clear();
   }
 }

@@ -169,16 +169,21 @@ for (const [name, act, cards] of [
   });
 }
 
-test("a calendar entry that is put off is offered again though another meeting is declined meanwhile", async (t) => {
-  const zorbel = await startDetecting(t);
-  zorbel.service.calendar = [createEvent("Design round", "zoom")];
-  await zorbel.advance(2 * SECOND);
-  await zorbel.openCardMenu("Remind Me in 5 Minutes");
-  await zorbel.use("Slack");
-  await zorbel.answerCard("secondary");
-  await zorbel.advance(5 * MINUTE + 5 * SECOND);
-  assert.deepEqual(zorbel.readCards(), ["Design round | Starting now · Zoom · acme"]);
-});
+for (const [answered, outcome, cards] of [
+  ["Slack", "offered again", ["Design round | Starting now · Zoom · acme"]],
+  ["Zoom", "not offered again", []],
+] as const) {
+  test(`a calendar entry for Zoom that is put off is ${outcome} if the user declines a meeting in ${answered}`, async (t) => {
+    const zorbel = await startDetecting(t);
+    zorbel.service.calendar = [createEvent("Design round", "zoom")];
+    await zorbel.advance(2 * SECOND);
+    await zorbel.openCardMenu("Remind Me in 5 Minutes");
+    await zorbel.use(answered);
+    await zorbel.answerCard("secondary");
+    await zorbel.advance(5 * MINUTE + 5 * SECOND);
+    assert.deepEqual(zorbel.readCards(), cards);
+  });
+}
 
 async function transcribeBriefly({ startStreaming, orchestrator, advance }: Transcriber) {
   await startStreaming();
