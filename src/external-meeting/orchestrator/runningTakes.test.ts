@@ -328,6 +328,19 @@ test("a screen lock pauses a take until the unlock, but not one that the user ha
   assert.equal(isPaused(), true);
 });
 
+test("a take that a screen lock has paused does not end because its question expires", async (t) => {
+  const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
+  zorbel.orchestrator.start();
+  await zorbel.startStreaming();
+  await talk(zorbel, 6 * MINUTE, "mic");
+  assert.deepEqual(zorbel.readCards(), [ASK_IDLE]);
+  lock();
+  await zorbel.advance(3 * MINUTE);
+  unlock();
+  await zorbel.advance();
+  assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["streaming", []]);
+});
+
 for (const isLockedUntilStreaming of [true, false]) {
   test(`a take whose screen is locked while it starts ${isLockedUntilStreaming ? "is paused until the unlock" : "goes on after a short lock"}`, async (t) => {
     const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");

@@ -64,8 +64,10 @@ export class StillTranscribingPrompt {
       onAction: (outcome) => {
         this.#setCard(undefined);
         this.#options.onAnswer();
+        // Behind a locked screen, which has paused the take, nobody could answer.
+        const isUnanswered = isCardExpiry(outcome, expiresAt) && this.#options.take.pausedAt === null;
         if (outcome === "secondary") this.#stop("idle-prompt-stop");
-        else if (isCardExpiry(outcome, expiresAt)) this.#stop("idle-prompt-expired");
+        else if (isUnanswered) this.#stop("idle-prompt-expired");
         else this.#snoozedUntil = performance.now() + PROMPT_SNOOZE_MS;
       },
     });
