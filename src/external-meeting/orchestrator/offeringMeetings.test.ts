@@ -121,6 +121,21 @@ for (const source of ["application", "calendar"]) {
   }
 }
 
+test("a take for a calendar meeting goes on if the user comes to it from a browser's meeting", async (t) => {
+  const zorbel = await startDetecting(t);
+  zorbel.service.calendar = [createEvent("Design round", "zoom")];
+  await zorbel.use("Google Chrome");
+  await zorbel.advance(2 * SECOND);
+  await zorbel.answerCard("primary");
+  await zorbel.advance(3 * MINUTE);
+  await zorbel.use("Zoom");
+  await zorbel.advance(3 * MINUTE);
+  assert.equal(zorbel.readState().status, "streaming");
+  await zorbel.use();
+  await zorbel.advance(1.5 * MINUTE);
+  assert.equal(zorbel.readState().status, "idle");
+});
+
 for (const [start, options] of [
   ["by hand", {}],
   ["on its own page", { meeting: { platform: "External Meeting", processName: "manual" } }],

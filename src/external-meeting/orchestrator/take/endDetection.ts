@@ -104,7 +104,11 @@ export class EndDetection {
     const { availability, meeting } = await detection.detectExternalMeetingStatus(process);
     if (take.ended.aborted) return;
     const lastingMeeting = this.#findLastingMeeting(meeting);
-    const isPresent = meeting?.processIdentity && isSameInputProcess(meeting.processIdentity, process);
+    // Until now, the take may have followed a browser in which the user was still in another meeting.
+    const hasJoined = take.meeting?.source === "calendar" && meeting?.platform === take.meeting.platform;
+    if (hasJoined) this.#followApplication(meeting);
+    const isPresent =
+      hasJoined || (meeting?.processIdentity && isSameInputProcess(meeting.processIdentity, process));
     if (availability === "unavailable" || isPresent) {
       this.#absentSince = undefined;
       this.#prompt.dismiss(this.#absenceCard);
