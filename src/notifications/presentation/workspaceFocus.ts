@@ -115,28 +115,28 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     tabNavigation.navigateTab({
       serverReference: reference,
       tabUrl: destination,
-      options: { existingTabId: tabId, targetUrl: destination, skipStateDispatch: true },
+      options: { existingTabId: tabId, isAlreadySelected: true },
     });
     requestFocus(reference);
     reveal("Failed to route notification click to workspace target:");
     return { serverId: getServerId(known), tabId };
   }
 
-  /** Activates the chat tab, or opens one at `destination`. */
+  /** Activates the chat tab, or opens one at `destination`. Returns the tab's id. */
   function showChatTab(
     reference: string,
     { tabs = [] }: Server,
     { chatUrl, destination, excludeTabId }: { chatUrl: string; destination: string; excludeTabId?: string },
-  ): { readonly tabId: string; readonly isNew: boolean } {
+  ): string {
     const candidates = tabs.filter(({ id }) => id !== excludeTabId);
     const existing = findPreferredWorkspaceChatTab(candidates, chatUrl, destination);
     if (existing) {
       dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId: existing.id } });
-      return { tabId: existing.id, isNew: false };
+      return existing.id;
     }
     const tabId = randomUUID();
     dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl: destination, tabId } });
-    return { tabId, isNew: true };
+    return tabId;
   }
 
   function focusWorkspaceChat(server: string, { targetUrl, excludeTabId }: ChatFocusOptions = {}): void {
@@ -151,17 +151,12 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     const chatUrl = buildChatTabUrl(known.url);
     const destination = (targetUrl && resolveSameOriginNotificationTarget(targetUrl, known.url)) || chatUrl;
     select(reference);
-    const { tabId, isNew } = showChatTab(reference, known, { chatUrl, destination, excludeTabId });
+    const tabId = showChatTab(reference, known, { chatUrl, destination, excludeTabId });
     if (destination !== chatUrl) {
       tabNavigation.navigateTab({
         serverReference: reference,
-        tabUrl: isNew ? destination : chatUrl,
-        options: {
-          matchingMode: "workspace-chat",
-          existingTabId: tabId,
-          targetUrl: destination,
-          skipStateDispatch: true,
-        },
+        tabUrl: destination,
+        options: { existingTabId: tabId, isAlreadySelected: true },
       });
     }
     reveal("Failed to route notification click to chat tab:");

@@ -73,11 +73,11 @@ function isText(value: unknown): value is string {
 
 function sanitizeActivateTabOptions(value: unknown): ActivateTabOptions | undefined {
   if (!isRecord(value)) return undefined;
-  const { matchingMode, targetUrl, skipStateDispatch, existingTabId, background } = value;
+  const { matchingMode, targetUrl, isAlreadySelected, existingTabId, background } = value;
   return omitUndefined({
     matchingMode: matchingMode === "workspace-chat" ? matchingMode : undefined,
     targetUrl: isText(targetUrl) ? targetUrl : undefined,
-    skipStateDispatch: typeof skipStateDispatch === "boolean" ? skipStateDispatch : undefined,
+    isAlreadySelected: isAlreadySelected === true ? isAlreadySelected : undefined,
     existingTabId: isText(existingTabId) ? existingTabId : undefined,
     background: background === true ? background : undefined,
   } as const);

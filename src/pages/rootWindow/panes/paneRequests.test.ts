@@ -3,9 +3,8 @@ import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
 import type { ServerTab } from "../../../servers/server.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
-import { SERVERS_LOADED } from "../../../store/actions.shared.ts";
+import { SERVER_TAB_ADDED, SERVERS_LOADED } from "../../../store/actions.shared.ts";
 import { dispatch, getState, markStoreReady } from "../../../store/store.shared.ts";
-import { addTab } from "../tabCommands.ts";
 import { installPaneDispatcher } from "./paneDispatcher.ts";
 import { answerPaneRequests } from "./paneRequests.ts";
 
@@ -55,7 +54,6 @@ test("opens a URL in a matching tab, or in a new tab if none matches", (t) => {
     [["meetings/1/call"], "meetings/1", undefined, ["meetings/1/call *"], "meetings/1/call to meetings/1"],
     [["chats/1"], "chats", room, ["chats/1 *"], "chats/1 to chats/7"],
     [[], "chats", room, ["chats *"], "chats to chats/7"],
-    [[], "chats", { ...room, skipStateDispatch: true }, [], "__home__ to chats/7"],
   ] as const) {
     loadTabs(...before);
     requestActivation(path, options);
@@ -85,9 +83,12 @@ test("waits up to 2 s for a tab that is not in the page's store yet", (t) => {
     [2000, "notes"],
   ] as const) {
     loadTabs();
-    requestActivation("notes", { skipStateDispatch: true });
+    requestActivation("notes", { existingTabId: "new", isAlreadySelected: true });
     clock.tick(delay);
-    addTab(WORKSPACE, at("notes"), true);
+    dispatch({
+      type: SERVER_TAB_ADDED,
+      payload: { serverUrl: WORKSPACE, tabUrl: at("notes"), tabId: "new", background: true },
+    });
     assert.deepEqual(describeTabs(), [expected]);
   }
 });

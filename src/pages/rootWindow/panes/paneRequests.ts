@@ -1,6 +1,6 @@
 import type { ActivateTabOptions } from "../../../ipc/paneMessages.shared.ts";
 import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
-import { HOME_TAB_ID, type ServerTab } from "../../../servers/server.shared.ts";
+import type { ServerTab } from "../../../servers/server.shared.ts";
 import { findServerById } from "../../../servers/serverIdentity.shared.ts";
 import {
   areUrlsEquivalent,
@@ -42,18 +42,12 @@ export function answerPaneRequests(serverId: string): Undo {
 
 /** If the tab has to be waited for, returns a function that cancels the wait. */
 function activateOrOpenTab(activation: Activation): Undo | undefined {
-  const { serverId, tabUrl, targetUrl = tabUrl, existingTabId, matchingMode, skipStateDispatch } = activation;
   if (tryToActivate(activation)) return undefined;
-  if (existingTabId) return waitForTab(activation);
-  if (!skipStateDispatch) {
-    const tabId = addTab(serverId, tabUrl);
-    selectWorkspace(serverId);
-    navigateToTarget(activation, tabId);
-    return undefined;
-  }
-  if (matchingMode !== "workspace-chat") return waitForTab(activation);
-  switchToTab(activation, HOME_TAB_ID);
-  navigateTab({ serverId, tabId: HOME_TAB_ID }, targetUrl);
+  if (activation.existingTabId) return waitForTab(activation);
+  const { serverId, tabUrl } = activation;
+  const tabId = addTab(serverId, tabUrl);
+  selectWorkspace(serverId);
+  navigateToTarget(activation, tabId);
   return undefined;
 }
 
@@ -85,8 +79,8 @@ function navigateToTarget(activation: Activation, tabId: string): void {
     navigateTab({ serverId, tabId }, targetUrl);
 }
 
-function switchToTab({ serverId, skipStateDispatch }: Activation, tabId: string): void {
-  if (skipStateDispatch) {
+function switchToTab({ serverId, isAlreadySelected }: Activation, tabId: string): void {
+  if (isAlreadySelected) {
     dispatchLocal({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId } });
   } else {
     showTab({ serverId, tabId });
