@@ -2,8 +2,12 @@ import {
   persistInterruptedAuthenticationDuringShutdown,
   persistPendingUpdateLaunchIntent,
 } from "./pendingLaunchIntent.ts";
-import { isRelaunchUnderWay, isSystemShutdownPending, promoteQuitToRelaunch } from "./relaunch.ts";
-import { isTerminalActionOwnedBy, runAgainAfterUpdateInstall } from "./terminalAction.ts";
+import { isSystemShutdownPending, promoteQuitToRelaunch } from "./relaunch.ts";
+import {
+  isTerminalActionActive,
+  isTerminalActionOwnedBy,
+  runAgainAfterUpdateInstall,
+} from "./terminalAction.ts";
 
 /**
  * Called when the user opens links or launches the app. During shutdown, saves the request for the next
@@ -16,12 +20,9 @@ export function preserveLaunchIntentDuringQuit(links: readonly string[]): boolea
     persistInterruptedAuthenticationDuringShutdown(links);
     return true;
   }
-  const isQuitting = isTerminalActionOwnedBy("quit");
-  const isRelaunching = isTerminalActionOwnedBy("relaunch") && isRelaunchUnderWay();
-  const isInstallingUpdate = isTerminalActionOwnedBy("update-install");
-  if (!isQuitting && !isRelaunching && !isInstallingUpdate) return false;
+  if (!isTerminalActionActive()) return false;
   persistPendingUpdateLaunchIntent(links);
-  if (isQuitting) promoteQuitToRelaunch();
-  if (isInstallingUpdate) runAgainAfterUpdateInstall();
+  if (isTerminalActionOwnedBy("quit")) promoteQuitToRelaunch();
+  else if (isTerminalActionOwnedBy("update-install")) runAgainAfterUpdateInstall();
   return true;
 }

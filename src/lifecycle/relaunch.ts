@@ -97,10 +97,6 @@ export function isSystemShutdownPending(): boolean {
   return hasSeenSystemShutdown;
 }
 
-export function isRelaunchUnderWay(): boolean {
-  return relaunchPhase === "preparing" || relaunchPhase === "committed";
-}
-
 export function getPendingRelaunchForBootstrap(): Promise<boolean> | undefined {
   return relaunchPromise;
 }

@@ -22,7 +22,7 @@ test("only one action owns the shutdown, and only the owner can be released or r
   assert.equal(registry.isTerminalActionOwnedBy("relaunch"), true);
 });
 
-test("an update install replaces a confirmed quit and is pre-empted by an OS shutdown", () => {
+test("an update install claims the shutdown, or takes it over from a confirmed quit", () => {
   let asked = 0;
   registry.setConfirmedQuitUpdateInstaller(() => {
     asked += 1;
@@ -32,19 +32,12 @@ test("an update install replaces a confirmed quit and is pre-empted by an OS shu
   assert.equal(registry.beginUpdateInstallShutdown(true), false);
   registry.claimTerminalAction("quit");
   assert.equal(registry.beginUpdateInstallShutdown(), false);
-  assert.equal(registry.preemptUpdateInstallShutdownForSystemShutdown(), false);
   assert.equal(asked, 0);
 
   assert.equal(registry.tryInstallUpdateOnConfirmedQuit(), true);
-  assert.equal(registry.isUpdateInstallShutdownPending(), true);
-  assert.equal(registry.preemptUpdateInstallShutdownForSystemShutdown(), true);
-  assert.equal(registry.isTerminalActionActive(), false);
-  assert.equal(registry.isUpdateInstallShutdownPending(), false);
-
+  assert.equal(registry.isTerminalActionOwnedBy("update-install"), true);
+  registry.releaseTerminalAction("update-install");
   assert.equal(registry.beginUpdateInstallShutdown(), true);
-  assert.equal(registry.replaceFailedUpdateInstallShutdown("relaunch"), true);
-  assert.equal(registry.isTerminalActionOwnedBy("relaunch"), true);
-  assert.equal(registry.isUpdateInstallShutdownPending(), false);
 });
 
 test("callers share one quit preparation, which reruns only after a failure", async () => {

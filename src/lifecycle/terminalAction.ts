@@ -5,7 +5,6 @@
 export type TerminalAction = "quit" | "relaunch" | "update-install";
 
 let owner: TerminalAction | undefined;
-let isUpdateInstallPending = false;
 let runsAfterUpdateInstall = false;
 let confirmedQuitUpdateInstaller: (() => boolean) | undefined;
 
@@ -39,10 +38,7 @@ export function beginUpdateInstallShutdown(isConfirmedQuit = false): boolean {
   const hasBegun = isConfirmedQuit
     ? replaceTerminalAction("quit", "update-install")
     : claimTerminalAction("update-install");
-  if (hasBegun) {
-    isUpdateInstallPending = true;
-    runsAfterUpdateInstall = !isConfirmedQuit;
-  }
+  if (hasBegun) runsAfterUpdateInstall = !isConfirmedQuit;
   return hasBegun;
 }
 
@@ -54,25 +50,6 @@ export function runAgainAfterUpdateInstall(): void {
 /** Ask as late as possible, because the user may open the app at any time during the shutdown. */
 export function willRunAfterUpdateInstall(): boolean {
   return runsAfterUpdateInstall;
-}
-
-/** Hands the shutdown to `nextOwner` after the installer failed or did not start in time. */
-export function replaceFailedUpdateInstallShutdown(nextOwner: TerminalAction): boolean {
-  if (!replaceTerminalAction("update-install", nextOwner)) return false;
-  isUpdateInstallPending = false;
-  return true;
-}
-
-/** Abandons an update install when the OS session ends, because the OS will not wait for the installer. */
-export function preemptUpdateInstallShutdownForSystemShutdown(): boolean {
-  if (owner !== "update-install") return false;
-  owner = undefined;
-  isUpdateInstallPending = false;
-  return true;
-}
-
-export function isUpdateInstallShutdownPending(): boolean {
-  return isUpdateInstallPending;
 }
 
 /** `installer` returns true if it took over the shutdown. */

@@ -1,5 +1,4 @@
 import { preserveLaunchIntentDuringQuit } from "../../lifecycle/launchDuringQuit.ts";
-import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
 import { isSupportedPendingLaunchArgument } from "./deepLinkForms.ts";
@@ -51,7 +50,7 @@ export function processDeepLinkAfterShellReady(link: string): Promise<void> {
 async function revealAndProcess(link: string): Promise<void> {
   if (preserveLaunchIntentDuringQuit([link])) return;
   await revealRootWindowForLink();
-  if (preserveLaunchIntentDuringQuit([link]) || isTerminalActionActive()) return;
+  if (preserveLaunchIntentDuringQuit([link])) return;
   await processDeepLink(link);
 }
 

@@ -58,7 +58,7 @@ test("a staged update takes over a confirmed quit, and an OS shutdown preempts t
   assert.ok(zorbel.endSession());
   await zorbel.advanceTime();
   assert.equal(zorbel.platform.end?.by, "quit");
-  assert.ok(!zorbel.isUpdateInstallShutdownPending());
+  assert.ok(zorbel.isTerminalActionOwnedBy("quit"));
 });
 
 test("exits with code 1 if the quit fails", async (t) => {

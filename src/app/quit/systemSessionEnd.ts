@@ -6,8 +6,8 @@ import { cancelPendingRelaunchForSystemShutdown } from "../../lifecycle/relaunch
 import {
   claimTerminalAction,
   isQuitPreparationComplete,
-  preemptUpdateInstallShutdownForSystemShutdown,
   prepareAppForQuit,
+  releaseTerminalAction,
 } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { flushActivePersistPartitionCookies } from "../../palvix/partitions/storage/partitionCookieFlush.ts";
@@ -47,7 +47,8 @@ export function installSystemSessionHandlers(rootWindow: BrowserWindow): void {
 
 function shutDownWithSession(delayableNotice?: Electron.Event): void {
   cancelPendingRelaunchForSystemShutdown();
-  preemptUpdateInstallShutdownForSystemShutdown();
+  // The OS will not wait for the installer.
+  releaseTerminalAction("update-install");
   // The claim fails only if a relaunch is already committed. That relaunch then exits the process.
   const ownsShutdown = claimTerminalAction("quit");
   if (isQuitPreparationComplete()) {
@@ -63,7 +64,7 @@ function shutDownWithSession(delayableNotice?: Electron.Event): void {
 async function prepareAndQuit(): Promise<void> {
   const scope = bootstrapState.didHandOff ? "[Main session-end]" : "[Main early session-end]";
   await prepareAppForQuit().catch((error) => logger.error(`${scope} Quit preparation failed:`, error));
-  preemptUpdateInstallShutdownForSystemShutdown();
+  releaseTerminalAction("update-install");
   if (claimTerminalAction("quit")) finishQuit();
 }
 

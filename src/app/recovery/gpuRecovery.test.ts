@@ -99,7 +99,7 @@ test("retries on the next crash if the relaunch did not go ahead", async (t) => 
   emitChildProcessGone();
   emitChildProcessGone();
   await zorbel.advanceTime();
-  zorbel.preemptUpdateInstallShutdownForSystemShutdown();
+  zorbel.releaseTerminalAction("update-install");
   emitChildProcessGone();
   await zorbel.advanceTime();
   assert.equal(zorbel.platform.relaunches.length, 1);

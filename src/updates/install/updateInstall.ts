@@ -7,9 +7,9 @@ import { relaunchApp, requestManualRestart } from "../../lifecycle/relaunch.ts";
 import {
   beginUpdateInstallShutdown,
   claimTerminalAction,
-  isUpdateInstallShutdownPending,
+  isTerminalActionOwnedBy,
   prepareAppForQuit,
-  replaceFailedUpdateInstallShutdown,
+  replaceTerminalAction,
   willRunAfterUpdateInstall,
 } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
@@ -65,12 +65,12 @@ export class UpdateInstaller {
   installOnConfirmedQuit(): boolean {
     if (!this.#state.stagedUpdateVersion || !this.#state.policy.canInstallUpdates) return false;
     this.installDownloadedUpdate({ fromConfirmedQuit: true });
-    return isUpdateInstallShutdownPending();
+    return isTerminalActionOwnedBy("update-install");
   }
 
   /** Returns true if the error ended an install. */
   handleClientError(error: Error): boolean {
-    if (!this.#isHandedToInstaller || !isUpdateInstallShutdownPending()) return false;
+    if (!this.#isHandedToInstaller || !isTerminalActionOwnedBy("update-install")) return false;
     this.#fail("Native update install handoff failed", error);
     return true;
   }
@@ -85,7 +85,7 @@ export class UpdateInstaller {
   async #drainAndInstall(): Promise<void> {
     await prepareAppForQuit();
     // An OS shutdown may have taken over during the drain.
-    if (!isUpdateInstallShutdownPending()) return;
+    if (!isTerminalActionOwnedBy("update-install")) return;
     allowRootWindowCloseForUpdateInstall();
     // The installer closes the windows, and that must not start a quit of its own.
     app.removeAllListeners("window-all-closed");
@@ -103,17 +103,17 @@ export class UpdateInstaller {
   async #replaceAppImage(appImage: VerifiedAppImage): Promise<void> {
     // The drain is complete, so nothing else stops a second quit request from cutting the install short.
     app.on("before-quit", (event) => {
-      if (isUpdateInstallShutdownPending()) event.preventDefault();
+      if (isTerminalActionOwnedBy("update-install")) event.preventDefault();
     });
     await assertPinnedAppImageSignature(appImage);
-    if (!isUpdateInstallShutdownPending()) return;
+    if (!isTerminalActionOwnedBy("update-install")) return;
     const result = await installAppImageAtomically(appImage);
     if (result.installed) await this.#endProcess();
     else this.#fail("Atomic AppImage install refused", result.reason);
   }
 
   #fail(message: string, ...details: unknown[]): void {
-    if (!isUpdateInstallShutdownPending()) return;
+    if (!isTerminalActionOwnedBy("update-install")) return;
     logger.error(message, ...details);
     void this.#endProcess();
   }
@@ -122,7 +122,7 @@ export class UpdateInstaller {
   async #endProcess(): Promise<void> {
     this.forgetHandoff();
     const shouldRelaunch = willRunAfterUpdateInstall();
-    if (!replaceFailedUpdateInstallShutdown(shouldRelaunch ? "relaunch" : "quit")) return;
+    if (!replaceTerminalAction("update-install", shouldRelaunch ? "relaunch" : "quit")) return;
     if (shouldRelaunch && (await relaunchApp())) return;
     claimTerminalAction("quit");
     await prepareAppForQuit().catch((error) =>
