@@ -23,12 +23,10 @@ export class CaptureGrant {
   purpose: ScreenCapturePurpose = "screen-share";
   #source: GrantedSource;
   #sourceCount = 1;
-  #isConfirmed = false;
   /** The sources, first or later ones, for which the page has not yet reported success or failure. */
   #unsettledSources = 1;
-  #confirmedSource: GrantedSource | undefined;
-  /** The capture of `#confirmedSource` ended while a later source was still unconfirmed. */
-  #hasConfirmedCaptureEnded = false;
+  /** The last source that the page has reported to capture, until that capture ends. */
+  #capturedSource: GrantedSource | undefined;
   /** The source that the page was sharing when the user began a clip. */
   #sharedBesideClip: GrantedSource | undefined;
   readonly #hasSameDocument: () => boolean;
@@ -57,25 +55,20 @@ export class CaptureGrant {
 
   /** True once the page has reported that it captures the current source. */
   get isConfirmed(): boolean {
-    return this.#isConfirmed;
+    return this.#capturedSource === this.#source;
   }
 
   replaceSource(source: GrantedSource): void {
-    if (this.purpose === "screen-share") {
-      this.#sharedBesideClip = this.#hasConfirmedCaptureEnded ? undefined : this.#confirmedSource;
-    }
+    if (this.purpose === "screen-share") this.#sharedBesideClip = this.#capturedSource;
     this.#source = source;
     this.#sourceCount += 1;
     this.#unsettledSources += 1;
-    this.#isConfirmed = false;
     this.purpose = "screen-share";
   }
 
   confirmSource(): void {
     this.#unsettledSources = Math.max(0, this.#unsettledSources - 1);
-    this.#confirmedSource = this.#source;
-    this.#hasConfirmedCaptureEnded = false;
-    this.#isConfirmed = true;
+    this.#capturedSource = this.#source;
   }
 
   /**
@@ -86,9 +79,8 @@ export class CaptureGrant {
     if (this.#unsettledSources === 0) return "ignored";
     this.#unsettledSources -= 1;
     if (this.#unsettledSources > 0) return "ignored";
-    if (!this.#confirmedSource || this.#hasConfirmedCaptureEnded) return "over";
-    this.#source = this.#confirmedSource;
-    this.#isConfirmed = true;
+    if (!this.#capturedSource) return "over";
+    this.#source = this.#capturedSource;
     return "kept";
   }
 
@@ -97,7 +89,7 @@ export class CaptureGrant {
     const source = this.#sharedBesideClip;
     if (this.purpose !== "clip" || !source) return false;
     this.#source = source;
-    this.#confirmedSource = source;
+    this.#capturedSource = source;
     this.#sourceCount += 1;
     this.purpose = "screen-share";
     return true;
@@ -105,8 +97,8 @@ export class CaptureGrant {
 
   /** Handles the end of all captures. Returns false if the current source may still be about to start. */
   endTracks(isStopPending: boolean): boolean {
-    if (this.#isConfirmed || isStopPending) return true;
-    this.#hasConfirmedCaptureEnded ||= this.#confirmedSource !== undefined;
+    if (this.isConfirmed || isStopPending) return true;
+    this.#capturedSource = undefined;
     return false;
   }
 
