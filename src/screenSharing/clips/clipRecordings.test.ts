@@ -208,6 +208,21 @@ for (const isStoppedInPill of [true, false]) {
   });
 }
 
+test("a clip beside a screen share goes on while the page saves an earlier one", (t) => {
+  const { page, clips, share, report, record } = setUp(t);
+  share("Slides");
+  page.reportCapture("active");
+  record();
+  report("saving 7");
+  record();
+  report("saving 8");
+  report("none");
+  const readPurpose = () => getNativeScreenSharingState().purpose;
+  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["clip", "capture, recording 5", false]);
+  report("saving 5");
+  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["screen-share", "capture", true]);
+});
+
 test("a page can save two clips at once", (t) => {
   const { page, clips, report, record } = setUp(t);
   record();

@@ -95,9 +95,11 @@ export class ClipRecordings {
   #handleReport(page: WebContents, state: ClipRecordingState | null, isCameraOnly: boolean): boolean {
     const { grant, clips } = this.#session;
     const isCapturing = grant?.owner === page;
-    // No clip begins with "saving", so that such a report is about an earlier one.
-    const isRecording = clips.recording !== null || (state !== null && state.status !== "saving");
-    if (isCapturing && !isCameraOnly && isRecording) {
+    // The report that a clip is over is about an earlier one if the page records none, or still saves one.
+    const isOver = state === null || state.status === "saving";
+    const isSavingEarlier = this.#savingClips.has(page) && !clips.isStopRequested;
+    const isAboutEarlier = isOver && (clips.recording === null || isSavingEarlier);
+    if (isCapturing && !isCameraOnly && !isAboutEarlier) {
       if (!this.#returnToShare(grant, state)) this.#setRecording(state);
       return true;
     }
