@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
+import { setUpCaptures } from "../testing/media/testCaptures.ts";
 import type { CaptureGrant } from "./captureGrant.ts";
 import { releaseCapturesAtQuit } from "./releaseAtQuit.ts";
 
@@ -27,9 +28,11 @@ function quit(
   const recordings = {
     sendClipRecordingCommand: (command: string) => calls.push(command),
     stopGrantlessClipRecording: () => calls.push("stop camera"),
+    hasClip: () => grant?.purpose === "clip",
     isSaving,
   };
   const stopper = {
+    requestStop() {},
     forceStop: (_grant: unknown, _reason: string, intent = "fail-closed") => calls.push(intent),
   };
   const released = releaseCapturesAtQuit(session as never, stopper as never, recordings as never, {
@@ -67,6 +70,32 @@ test("a clip that lets go in time ends the wait, and is then saved", async (t) =
   recordings.isSaving = true;
   assert.deepEqual([await measure(), calls], [2100, ["stop"]]);
 });
+
+for (const isSaving of [true, false]) {
+  test(`a quit while a page shares its screen and ${isSaving ? "saves" : "records"} a clip does not reload the page`, async (t) => {
+    const { page, session, stopper, clips, grants, share, tick } = setUpCaptures(t);
+    const report = (status: "recording" | "saving") =>
+      clips.setClipRecordingStateForFrame(page.frame, { status, elapsedMs: 0 });
+    for (const source of ["Slides", "Window"]) {
+      share(source);
+      page.reportCapture("active");
+    }
+    grants.setScreenCapturePurposeForFrame(page.frame, "clip");
+    report("recording");
+    if (isSaving) report("saving");
+    const spool = { hasUnspooledTake: () => false, hasLiveTake: () => false };
+    const released = releaseCapturesAtQuit(session, stopper, clips, spool);
+    if (!isSaving) report("saving");
+    tick(100);
+    await settle();
+    assert.equal(page.received.at(-1), "screen-sharing/stop");
+    page.reportCapture("tracked-stop");
+    clips.setClipRecordingStateForFrame(page.frame, null);
+    tick(100);
+    await released;
+    assert.deepEqual([session.grant, page.loads], [undefined, []]);
+  });
+}
 
 test("a clip that only its page holds gets 15 s to be saved", async (t) => {
   const { measure } = quit(t, { isSaving: true, hasUnspooledTake: true });

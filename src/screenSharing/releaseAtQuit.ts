@@ -63,23 +63,26 @@ async function releaseGrant(
   clips: ClipRecordings,
 ): Promise<void> {
   const { grant } = session;
-  if (!grant) session.endGrant();
-  else if (grant.purpose === "clip") await releaseClip(grant, session, stopper, clips);
-  // Not awaited: the pages are closed shortly after.
-  else stopper.forceStop(grant, "Stopping screen capture before the application shutdown drain.");
+  if (!grant) {
+    session.endGrant();
+    return;
+  }
+  if (!clips.hasClip(grant.owner)) {
+    // Not awaited: the pages are closed shortly after.
+    stopper.forceStop(grant, "Stopping screen capture before the application shutdown drain.");
+    return;
+  }
+  if (await stopClip(grant, session, clips)) {
+    // Ends a screen share beside the clip. A forced stop would reload the page, which still saves the clip.
+    stopper.requestStop();
+  } else {
+    stopper.forceStop(grant, "Clip recorder did not finish before the shutdown grace expired.", "user-quit");
+  }
 }
 
-async function releaseClip(
-  grant: CaptureGrant,
-  session: CaptureSession,
-  stopper: ShareStopper,
-  clips: ClipRecordings,
-): Promise<void> {
-  if (!session.clips.isStopRequested) clips.sendClipRecordingCommand("stop");
-  const isReleased = await waitUntil(
-    () => session.grant !== grant,
-    () => CLIP_SHUTDOWN_STOP_GRACE_MS,
-  );
-  if (isReleased) return;
-  stopper.forceStop(grant, "Clip recorder did not finish before the shutdown grace expired.", "user-quit");
+/** Resolves to false if the page goes on recording the screen. */
+function stopClip(grant: CaptureGrant, session: CaptureSession, clips: ClipRecordings): Promise<boolean> {
+  const isOver = () => session.grant !== grant || grant.purpose !== "clip";
+  if (!isOver() && !session.clips.isStopRequested) clips.sendClipRecordingCommand("stop");
+  return waitUntil(isOver, () => CLIP_SHUTDOWN_STOP_GRACE_MS);
 }
