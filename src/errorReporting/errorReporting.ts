@@ -27,7 +27,6 @@ let client: Client | undefined;
 let initialPreference: boolean | undefined;
 let isInitialized = false;
 let isRestartRequired = false;
-let isFollowingConsent = false;
 let unregisterLoggerSink = () => {};
 
 /** Logs at warning level: error-level entries are reported, so a failed report would trigger another. */
@@ -68,8 +67,6 @@ export function isMainErrorReportingRestartRequired(): boolean {
 /** Call after the settings have loaded. Applies the consent setting and listens for changes to it. */
 export function setupMainErrorHandling(): void {
   setErrorReportingEnabled(desktopStore.get(isReportEnabledAtom));
-  if (isFollowingConsent) return;
-  isFollowingConsent = true;
   listen(SETTINGS_SET_REPORT_OPT_IN_CHANGED, ({ payload }) => followConsent(payload));
 }
 

@@ -6,7 +6,7 @@ let sink: FileSink | undefined;
 
 /** Writes the main process's log to a file, in packaged builds only. */
 export function setupMainFileLogging(): void {
-  if (sink || !app.isPackaged) return;
+  if (!app.isPackaged) return;
   try {
     sink = createFileSink(app.getPath("userData"));
     process.once("exit", sink.flush);

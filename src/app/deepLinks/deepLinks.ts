@@ -54,12 +54,11 @@ export function hasPendingDeepLinkLaunch(): boolean {
 }
 
 export function loadPendingUpdateLaunchIntent(): void {
-  launchIntent ??= consumePendingUpdateLaunchIntent();
+  launchIntent = consumePendingUpdateLaunchIntent();
 }
 
 /** Queues the saved links. Call after the workspaces are loaded, since they decide which links are valid. */
 export function restorePendingUpdateLaunchIntent(): void {
-  loadPendingUpdateLaunchIntent();
   for (const link of launchIntent?.args ?? []) {
     if (isSupportedPendingLaunchArgument(link)) void queueOrProcessDeepLink(link);
   }

@@ -3,7 +3,6 @@ import { exitApp } from "../../lifecycle/exitApp.ts";
 import { getProcessArguments } from "../../lifecycle/launchArguments.ts";
 import { relaunchApp } from "../../lifecycle/relaunch.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { requestInstanceLock } from "../../platform/instanceLock.ts";
 import { packagedBuildInformation } from "../../platform/packageInformation.ts";
 import { registerDeepLinkProtocolClient } from "../../platform/protocolRegistration.ts";
 import { getAppUserModelId, getToastActivatorId } from "../../platform/windowsSystem.ts";
@@ -28,10 +27,6 @@ export async function performPlatformStartup(): Promise<boolean> {
   if (isResetRequested && process.mas) {
     logger.warn("Ignoring unsupported app-data reset in a MAS build");
     exitApp(1);
-    return false;
-  }
-  if (!requestInstanceLock()) {
-    exitApp(0);
     return false;
   }
   registerDeepLinkProtocolClient();

@@ -31,22 +31,15 @@ const CRITICAL_REJECTION_MESSAGE_PREFIXES = [
 const UNCAUGHT_EXCEPTION_MECHANISM = "generic";
 const UNHANDLED_REJECTION_MECHANISM = "auto.node.onunhandledrejection";
 
-let areHandlersBound = false;
 let hasFatalExitStarted = false;
 
 /** Installs the main process's global error handlers. Call before Electron is ready. */
 export function setupEarlyMainErrorHandling(): void {
-  setupGlobalErrorHandlers();
-  applyLaunchReportPreference();
-}
-
-function setupGlobalErrorHandlers(): void {
-  if (areHandlersBound) return;
-  areHandlersBound = true;
   process.on("uncaughtException", (error) => handleGlobalError("uncaughtException", error));
   process.on("unhandledRejection", (reason) => handleGlobalError("unhandledRejection", reason));
   // The parent process may close our output pipes. The resulting EPIPE must not become a fatal error.
   for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
+  applyLaunchReportPreference();
 }
 
 function handleGlobalError(source: "uncaughtException" | "unhandledRejection", reason: unknown): void {

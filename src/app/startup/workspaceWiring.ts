@@ -1,4 +1,3 @@
-import type { BrowserWindow } from "electron";
 import { createAutoPipVisibilitySync } from "../../calls/pictureInPicture/autoPipVisibility.ts";
 import { registerPipAuthorizationHandler } from "../../calls/pictureInPicture/pipAuthorization.ts";
 import { registerPipIpcHandlers } from "../../calls/pictureInPicture/pipControls.ts";
@@ -35,14 +34,9 @@ import { subscribeWorkspaceMediaStateChange } from "../../workspaceContents/medi
 import { forgetGesturesWhenUserLeaves } from "../../workspaceContents/userGestures.ts";
 import { subscribeActiveWorkspaceChange } from "../../workspaceContents/workspaceContents.ts";
 
-/** Wiring a window twice would double its listeners, and throw on channels that have a handler already. */
-const wiredWindows = new WeakSet<BrowserWindow>();
-
 /** Sets up the root window as the host of the workspace views. No view can be mounted before this has run. */
 export async function attachGuestWebContentsEvents(): Promise<void> {
   const window = await getRootWindow();
-  if (wiredWindows.has(window)) return;
-  wiredWindows.add(window);
   const wiring = { rootWindow: window, loginFallback: createWorkspaceLoginFallback(window) };
   installShortcutHandler(window.webContents);
   setFindBarShortcutInstaller(installShortcutHandler);
