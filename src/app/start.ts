@@ -200,9 +200,7 @@ async function offerMoveToApplications() {
 
 function createRootWindowAndOwnShutdown(): void {
   setManualRestartNotice(askForManualRestart);
-  const rootWindow = createRootWindow({ relaunchApp });
-  bootstrapState.bootstrapRootWindow = rootWindow;
-  installShutdownOwnership(rootWindow);
+  installShutdownOwnership(createRootWindow({ relaunchApp }));
 }
 
 function installActionBus(): void {

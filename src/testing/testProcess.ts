@@ -96,8 +96,8 @@ export async function startTestProcess(test: TestContext) {
     for (const { id } of messageBoxControls.list()) messageBoxControls.answer(id, {});
   };
 
-  /** Reports itself destroyed, so message boxes get no parent. Only used to emit Windows session events. */
-  const window = Object.assign(new EventEmitter(), { isDestroyed: () => true }) as unknown as BrowserWindow;
+  /** Only used to emit Windows session events. */
+  const window = new EventEmitter() as BrowserWindow;
 
   return {
     ...modules,
@@ -108,7 +108,7 @@ export async function startTestProcess(test: TestContext) {
     listMessageBoxes: messageBoxControls.list,
 
     ownShutdown({ didHandOff = true } = {}) {
-      Object.assign(modules.bootstrapState, { bootstrapRootWindow: window, didHandOff });
+      modules.bootstrapState.didHandOff = didHandOff;
       modules.installShutdownOwnership(window);
     },
     /** Starts a task that blocks the shutdown drain until the returned function is called. */

@@ -11,6 +11,7 @@ import {
   tryInstallUpdateOnConfirmedQuit,
 } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { bootstrapState } from "../startup/bootstrap.ts";
@@ -61,7 +62,7 @@ function quitDuringStartup(): Promise<void> {
 }
 
 async function quitWhenConfirmed(): Promise<void> {
-  const parentWindow = bootstrapState.bootstrapRootWindow;
+  const parentWindow = getLiveRootWindow();
   // After a fatal error the quit is already claimed, and a confirmation would show the window again.
   const isConfirmed = isTerminalActionActive() || (await confirmMeetingDisruption("quit", { parentWindow }));
   if (

@@ -1,4 +1,3 @@
-import type { BrowserWindow } from "electron";
 import type { ComputerControl } from "../../computer-control/computerControl.ts";
 import type { ExternalMeetings } from "../../external-meeting/externalMeetings.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
@@ -14,7 +13,6 @@ const SLOW_STEP_MS = 1000;
 
 /** Start-up progress. Written by the start-up steps and read by the shutdown code. */
 export const bootstrapState: {
-  bootstrapRootWindow?: BrowserWindow;
   activeBootstrapIntegrityTask?: Promise<unknown>;
   pendingUpdatesSetup?: Promise<LazyUpdateClient | undefined>;
   cancelBackgroundStartupTasks?: Undo;
