@@ -24,9 +24,9 @@ export function scrubString(text: string): string {
   const kept = wasCut ? truncate(text) : text;
   if (!MAY_NEED_SCRUBBING.test(kept)) return kept;
 
-  let scrubbed = redactNativeShareGrant(kept, "[redacted]");
+  let scrubbed = redactNativeShareGrant(kept);
   scrubbed = redactSensitiveUrlPath(scrubbed);
-  scrubbed = redactSharedCapabilityPath(scrubbed, "[redacted]");
+  scrubbed = redactSharedCapabilityPath(scrubbed);
   scrubbed = redactUserDirectories(scrubbed);
   scrubbed = redactQuotedFields(scrubbed, wasCut);
   scrubbed = redactHeadersAndProse(scrubbed);

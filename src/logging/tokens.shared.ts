@@ -1,5 +1,4 @@
 import { isPlainRecord, tryParseJson } from "../lang/values.shared.ts";
-import { replaceSpans } from "./spans.shared.ts";
 
 /** Redacts credentials that can be recognised by their format alone, anywhere in a string. */
 
@@ -34,9 +33,9 @@ export function redactJwts(text: string, { withinWords = false } = {}): string {
   return result + text.slice(copied);
 }
 
+/** A share grant is a signed record: JSON in base64url, a dot, and a signature of 43 characters. */
+const SIGNED_RECORD = /(?<![\w-])(eyJ[\w-]*)\.[\w-]{43}(?![\w-])/g;
 const MAX_GRANT_LENGTH = 4096;
-const GRANT_SIGNATURE_LENGTH = 43;
-const GRANT_HEAD = /(?<![\w-])eyJ[\w-]*(?=\.[\w-]{43}(?![\w-]))/g;
 const GRANT_FIELD_TYPES: Readonly<Record<string, string>> = {
   host: "string",
   user_hash: "string",
@@ -50,13 +49,8 @@ const GRANT_FIELD_TYPES: Readonly<Record<string, string>> = {
   expires_at: "number",
 };
 
-/** A share grant is a signed record: JSON in base64url, a dot, and a signature of 43 characters. */
-function resemblesNativeShareGrant(candidate: string): boolean {
-  if (candidate.length > MAX_GRANT_LENGTH || !candidate.startsWith("eyJ")) return false;
-  const dot = candidate.indexOf(".");
-  if (dot === -1 || candidate.length - dot - 1 !== GRANT_SIGNATURE_LENGTH) return false;
-
-  const record = decodeBase64UrlJson(candidate.slice(0, dot));
+function resemblesNativeShareGrant(encodedRecord: string): boolean {
+  const record = decodeBase64UrlJson(encodedRecord);
   return (
     isPlainRecord(record) &&
     Object.keys(record).length === Object.keys(GRANT_FIELD_TYPES).length &&
@@ -74,12 +68,11 @@ function decodeBase64UrlJson(encoded: string): unknown {
   }
 }
 
-export function redactNativeShareGrant(text: string, replacement: string): string {
+export function redactNativeShareGrant(text: string): string {
   if (!text.includes("eyJ")) return text;
-  return replaceSpans(text, GRANT_HEAD, ({ 0: head, index: start }) => {
-    const end = start + head.length + 1 + GRANT_SIGNATURE_LENGTH;
-    return resemblesNativeShareGrant(text.slice(start, end)) ? { start, end, replacement } : undefined;
-  });
+  return text.replace(SIGNED_RECORD, (match, encodedRecord: string) =>
+    match.length <= MAX_GRANT_LENGTH && resemblesNativeShareGrant(encodedRecord) ? "[redacted]" : match,
+  );
 }
 
 /** Path prefixes whose next segment is a secret: anyone who has the link can open the resource. */
@@ -109,6 +102,6 @@ const CAPABILITY_PATH = new RegExp(
   "gi",
 );
 
-export function redactSharedCapabilityPath(text: string, replacement: string): string {
-  return text.replace(CAPABILITY_PATH, (_match, prefix: string) => prefix + replacement);
+export function redactSharedCapabilityPath(text: string): string {
+  return text.replace(CAPABILITY_PATH, "$1[redacted]");
 }
