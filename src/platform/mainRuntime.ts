@@ -1,7 +1,7 @@
 import type { IpcMain, WebContents } from "electron";
 
 /**
- * Main-process APIs that shared modules need while they load: `ipcMain` and the list of all `WebContents`.
+ * The parts of Electron through which `ipc/` and `store/` exchange messages with pages. Unit tests install their own.
  */
 export interface MainRuntime {
   readonly channels: Pick<IpcMain, "handle" | "removeHandler" | "on" | "removeListener">;
