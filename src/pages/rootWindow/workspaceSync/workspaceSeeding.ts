@@ -82,12 +82,16 @@ export async function seedWorkspaces(
     if (!success) logger.warn("Some workspace auth cookies failed to seed:", failures);
     for (const { partition } of seeds) hydrated.add(partition);
     for (const { partition } of failures) hydrated.delete(partition);
-    // Unless the service refused it, a failed repair is tried until it succeeds. It does not reload the workspace.
-    const unanswered = new Set(failures.flatMap(({ partition, refused }) => (refused ? [] : partition)));
-    for (const partition of limitedRepairs) {
-      if (!unanswered.has(partition)) context.repairBudget.consume(partition);
+    // Unless the service refused it, a failed seed is tried until it succeeds. It does not reload the workspace.
+    const refused = new Set(failures.flatMap((failure) => (failure.refused ? failure.partition : [])));
+    for (const { partition } of seeds) {
+      const isRepaired = limitedRepairs.has(partition) && hydrated.has(partition);
+      if (isRepaired || refused.has(partition)) context.repairBudget.consume(partition);
     }
-    const mayRetry = failures.some(({ permanent }) => !permanent);
+    const mayRetry = failures.some(
+      ({ partition, permanent }) =>
+        !permanent && !(refused.has(partition) && context.repairBudget.isExhausted(partition)),
+    );
     return { hydrated, budgetExhausted, hasFailed: hasSkipped || mayRetry };
   } catch (error) {
     logger.warn("Failed to seed workspace auth sessions:", error);

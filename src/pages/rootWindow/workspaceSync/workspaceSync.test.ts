@@ -231,11 +231,22 @@ test("a repair that the service refuses is tried three times", async (t) => {
   const { partition } = findServer("larkspur");
   main.handlers[SEED] = () => ({ success: false, failures: [{ partition, refused: true }] });
   const outcomes = [await syncWorkspaces(), await syncWorkspaces(), await syncWorkspaces()];
-  assert.deepEqual(outcomes, [false, false, false]);
+  assert.deepEqual(outcomes, [false, false, true]);
   assert.ok(listLastSeeds().includes("larkspur (repair)"));
   main.handlers[SEED] = () => ({ success: true, failures: [] });
   assert.equal(await syncWorkspaces(), true);
   assert.deepEqual(listLastSeeds(), ["tidewater", "fjordline"]);
+});
+
+test("a new workspace whose session the service refuses is tried three times", async (t) => {
+  const { main, memberships, syncWorkspaces } = await setUp(t);
+  memberships.mara.push(createMembership(4, { subdomain: "emberoak" }));
+  main.handlers[SEED] = ({ workspaces }) => {
+    const { partition } = workspaces.find(({ subdomain }) => subdomain === "emberoak");
+    return { success: false, failures: [{ partition, refused: true }] };
+  };
+  const outcomes = [await syncWorkspaces(), await syncWorkspaces(), await syncWorkspaces()];
+  assert.deepEqual(outcomes, [false, false, true]);
 });
 
 test("a seed that the main process would refuse does not hold up the others", async (t) => {
