@@ -99,7 +99,7 @@ test("hiding the window closes its dialog, and an update offer waits until the w
     [send(actions.UPDATE_DIALOG_DISMISSED), null],
   ));
 
-test("an update offer that waited is postponed if a transcription has started", async (t) => {
+test("an offer that waited is postponed if a transcription has started, unless it was made during one", async (t) => {
   const postponed = t.mock.fn();
   t.after(listen(actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED, postponed));
   t.after(() => setExternalMeeting(NO_EXTERNAL_MEETING));
@@ -116,6 +116,8 @@ test("an update offer that waited is postponed if a transcription has started", 
     [setTranscribing("streaming"), "about"],
     [closeAbout, null],
   );
+  assert.equal(postponed.mock.callCount(), 2);
+  await run([offerUpdate, "update"], [openAbout, "about"], [closeAbout, "update"]);
   assert.equal(postponed.mock.callCount(), 2);
 });
 

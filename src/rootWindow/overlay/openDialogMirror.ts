@@ -22,12 +22,19 @@ import { setOverlayVisible } from "./overlayView.ts";
 
 /** True while an update offer waits until the window is shown and no other dialog is open. */
 let isUpdatePending = false;
+/** True if a meeting or transcription already ran when the offer began to wait. The offer may then return during it. */
+let isAllowedInMeeting = false;
 
 const getOpenDialog = () => desktopStore.get(openDialogAtom);
 const hasUpdateOffer = () => Boolean(desktopStore.get(newUpdateVersionAtom));
 
 function close(dialog: OpenDialogKey): void {
   if (getOpenDialog() === dialog) setOpenDialog(null);
+}
+
+function deferUpdate(): void {
+  isUpdatePending = true;
+  isAllowedInMeeting = isMeetingDisruptionRisk();
 }
 
 /**
@@ -41,7 +48,7 @@ export function wireOpenDialogMirror(): Undo {
 
   function open(dialog: Exclude<OpenDialogKey, "update">): void {
     if (!mayPresent()) return;
-    if (getOpenDialog() === "update" && hasUpdateOffer()) isUpdatePending = true;
+    if (getOpenDialog() === "update" && hasUpdateOffer()) deferUpdate();
     setOpenDialog(dialog);
   }
 
@@ -66,8 +73,9 @@ export function wireOpenDialogMirror(): Undo {
     const isWanted = mayPresent() && hasUpdateOffer();
     const current = getOpenDialog();
     const mustWait = desktopStore.get(isWindowHiddenAtom) || (current !== null && current !== "update");
-    isUpdatePending = isWanted && mustWait;
-    if (isWanted && !mustWait) setOpenDialog("update");
+    isUpdatePending = false;
+    if (isWanted && mustWait) deferUpdate();
+    else if (isWanted) setOpenDialog("update");
   }
 
   function presentPendingUpdate(): void {
@@ -77,7 +85,7 @@ export function wireOpenDialogMirror(): Undo {
       // An offer keeps waiting during a terminal action, which can still fail.
       if (!isUpdatePending || !mayPresent()) return;
       // A meeting or transcription may have started while the offer waited.
-      if (isMeetingDisruptionRisk()) postponeUpdate();
+      if (isMeetingDisruptionRisk() && !isAllowedInMeeting) postponeUpdate();
       else presentUpdate();
     });
   }
