@@ -1,8 +1,6 @@
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
-import { decodeWorkspaceRefreshTokenMetadata } from "../../palvixProtocol/refreshTokens.shared.ts";
 import { isWorkspacePartitionNetworkSuspended } from "../../state/live/suspendedPartitions.ts";
-import { findAccount } from "../../store/accounts/accountList.shared.ts";
-import type { PendingLogin, StoredAccount } from "../../store/accounts/accounts.shared.ts";
+import type { PendingLogin } from "../../store/accounts/accounts.shared.ts";
 import {
   PALVIX_LOGIN_SUCCEEDED,
   PALVIX_PENDING_LOGIN_CANCELLED,
@@ -17,7 +15,7 @@ import {
 } from "../partitions/storage/clearPartitions.ts";
 import { commitAccountAction, type RequestingPage, tryCommitAccountAction } from "./accountCommit.ts";
 import { abortAccountWork } from "./accountRemoval.ts";
-import { revokeReplacedSessions } from "./replacedSessions.ts";
+import { revokeReplacedSessions, withLinkedAccounts } from "./replacedSessions.ts";
 
 const logger = createLogger("palvix/ipc");
 
@@ -91,34 +89,17 @@ export function commitPendingLogin(page: RequestingPage, request: PendingLoginRe
 }
 
 /**
- * Returns the user who signs in and the linked accounts, which the session is for as well. The page may not have asked
- * for them yet, so they are also read from the refresh token.
- */
-function getAccountsOfSignIn(pendingLogin: PendingLogin): StoredAccount[] {
-  const { refreshToken, accounts = [] } = pendingLogin;
-  const known = [{ ...pendingLogin, email: pendingLogin.email ?? "" }, ...accounts];
-  const unknown = decodeWorkspaceRefreshTokenMetadata(refreshToken).identities.filter(
-    ({ userHash }) => !findAccount(known, userHash),
-  );
-  return [
-    ...known,
-    ...unknown.map(({ userHash }) => ({ userHash, refreshToken, accessToken: "", email: "", expiresAt: 0 })),
-  ];
-}
-
-/**
  * Drops a sign-in that the user cancels after the browser has answered, and queues the revocation of its session in
  * the same transaction. Returns false if the sign-in has been committed.
  */
 export function cancelPendingLogin(pendingLoginId: string): boolean {
-  const before = getState().palvix;
+  const before = withLinkedAccounts(getState().palvix);
   const { pendingLogin } = before;
   if (pendingLogin?.pendingLoginId !== pendingLoginId) return false;
-  const accounts = getAccountsOfSignIn(pendingLogin);
-  const userHashes = accounts.map(({ userHash }) => userHash);
+  const userHashes = [pendingLogin, ...(pendingLogin.accounts ?? [])].map(({ userHash }) => userHash);
   for (const userHash of userHashes) abortAccountWork(userHash);
   commitAccountAction({ type: PALVIX_PENDING_LOGIN_CANCELLED }, undefined, (next) =>
-    revokeReplacedSessions({ ...before, pendingLogin: { ...pendingLogin, accounts } }, next),
+    revokeReplacedSessions(before, next),
   );
   logger.info("Pending login cancelled");
 

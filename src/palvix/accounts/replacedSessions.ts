@@ -1,6 +1,7 @@
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { decodeWorkspaceRefreshTokenMetadata } from "../../palvixProtocol/refreshTokens.shared.ts";
 import { getZorbelAuthRootDomainForProductRoot } from "../../servers/serviceHosts.shared.ts";
+import { findAccount } from "../../store/accounts/accountList.shared.ts";
 import type { PalvixState, StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { queuePalvixRevocationsDurably } from "../tokens/revocationQueue.ts";
 import { getCredentialsForRevocation } from "./revocationCredentials.ts";
@@ -16,6 +17,22 @@ function getLineageRoots({ refreshToken }: StoredAccount): Set<string> {
 export function mayBeSameSession(left: StoredAccount, right: StoredAccount): boolean {
   const [leftRoots, rightRoots] = [getLineageRoots(left), getLineageRoots(right)];
   return leftRoots.size === 0 || rightRoots.size === 0 || !leftRoots.isDisjointFrom(rightRoots);
+}
+
+/**
+ * Adds the linked accounts to the pending sign-in, whose session is for them as well. The page may not have asked for
+ * them yet, so they are read from the refresh token.
+ */
+export function withLinkedAccounts(state: PalvixState): PalvixState {
+  const { pendingLogin } = state;
+  if (!pendingLogin) return state;
+  const { refreshToken, accounts = [] } = pendingLogin;
+  const unlisted = decodeWorkspaceRefreshTokenMetadata(refreshToken)
+    .identities.filter(
+      ({ userHash }) => userHash !== pendingLogin.userHash && !findAccount(accounts, userHash),
+    )
+    .map(({ userHash }) => ({ userHash, refreshToken, accessToken: "", email: "", expiresAt: 0 }));
+  return { ...state, pendingLogin: { ...pendingLogin, accounts: [...accounts, ...unlisted] } };
 }
 
 /**

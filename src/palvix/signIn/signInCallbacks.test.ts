@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { beforeEach, type TestContext, test } from "node:test";
 import { DEVELOPMENT_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import { EXCHANGED_SESSION, startSignIn } from "../../testing/accounts/testSignIn.ts";
+import { createRefreshToken } from "../../testing/accounts/tokenFixtures.ts";
 import { flush } from "../../testing/testFetch.ts";
 import { useNewProfile } from "../../testing/testLaunch.ts";
 
@@ -110,6 +111,24 @@ test("revokes a session that cannot be saved", async (t) => {
   zorbel.exchanges[0]!.resolve(EXCHANGED_SESSION);
   assert.match(String(await outcome), /couldn’t save this sign-in/);
   assert.deepEqual([zorbel.revocations.length, zorbel.getState().palvix.pendingLogin], [1, null]);
+});
+
+test("a sign-in that replaces a pending one ends its session for all linked accounts", async (t) => {
+  const zorbel = await setUp(t);
+  const [ada, bob, dora] = ["ada", "bob", "dora"].map((userHash, index) => ({ userId: index + 1, userHash }));
+  const signIn = async (...users: { userId: number; userHash: string }[]) => {
+    const { state, outcome } = zorbel.begin();
+    zorbel.sendCode(state);
+    const { userHash } = users[0]!;
+    zorbel.exchanges
+      .at(-1)!
+      .resolve({ ...EXCHANGED_SESSION, userHash, refreshToken: createRefreshToken(users) });
+    await outcome;
+    return zorbel.readPersistedPalvixRevocationJobs().map((job) => job.userHash);
+  };
+  await signIn(ada!, bob!);
+  assert.deepEqual(await signIn(ada!, bob!), [], "the same session again");
+  assert.deepEqual((await signIn(dora!)).toSorted(), ["ada", "bob"]);
 });
 
 test("resumes after a retryable failure, and reports a final one through the store", async (t) => {
