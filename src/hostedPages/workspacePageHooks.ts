@@ -110,9 +110,7 @@ export function installWorkspaceReadyHandling(wiring: Wiring): void {
 function registerRegionalHost(page: WebContents, serverId: string, chatUrl: string): void {
   const { subdomain = "", serverUrl = "" } = findServerById(getKnownServers(), serverId) ?? {};
   const pagesOrigin = getWorkspaceApiOrigin({ chatUrl, subdomain, serverUrl });
-  if (pagesOrigin && pagesOrigin !== new URL(chatUrl).origin) {
-    registerShellStoreRedirect(page.session, chatUrl, pagesOrigin);
-  }
+  if (pagesOrigin) registerShellStoreRedirect(page.session, chatUrl, pagesOrigin);
 }
 
 function isHomePage({ id }: WebContents): boolean {

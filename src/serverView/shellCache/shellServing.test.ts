@@ -41,7 +41,7 @@ async function startServing(t: TestContext, { isWarm = true } = {}) {
     const session = { protocol, fetch } as unknown as Session;
     serving.register(session, origin);
     return {
-      redirect: (to: string) => serving.register(session, to),
+      redirect: (to: string) => serving.registerRedirect(session, origin, to),
       isHandled: () => protocol.isProtocolHandled("https"),
       load: async (url: string, init?: RequestInit, initiatorOrigin?: string) =>
         protocol.handlerFor(ORIGIN)!(Object.assign(new Request(url, init), { initiatorOrigin })),
@@ -72,9 +72,15 @@ test("a group falls back only if two probes find no service and a build is store
 
 test("a workspace whose pages are redirected to another group's host falls back with that group", async (t) => {
   const { addWorkspace, fail } = await startServing(t);
-  const workspace = addWorkspace(`https://larkspur.${PRODUCTION_ROOT}`);
+  const origin = `https://larkspur.${PRODUCTION_ROOT}`;
+  const workspace = addWorkspace(origin);
   workspace.redirect(ORIGIN);
   assert.deepEqual([await fail(), workspace.isHandled()], [true, true]);
+
+  const readStatus = async () => (await workspace.load(`${origin}/chats/7`, { headers: HTML })).status;
+  assert.equal(await readStatus(), 302);
+  workspace.redirect(origin);
+  assert.equal(await readStatus(), 200, "the workspace has moved back");
 });
 
 test("in disk mode, stored assets and documents are answered and the rest is passed on", async (t) => {

@@ -72,11 +72,11 @@ export class ShellStoreServing {
     this.#syncHandler(entry);
   }
 
-  /** Makes the store redirect the pages of a workspace as the service does. */
+  /** Makes the store redirect the pages of a workspace as the service does. Both URLs may have the same host. */
   registerRedirect(session: Session, from: string, to: string): void {
     const [host, targetHost] = [new URL(from).host, new URL(to).host];
     this.#redirectedHosts.set(host, targetHost);
-    // The workspace may have moved back.
+    // The host may have redirected before: the workspace has then moved back to it.
     this.#redirectedHosts.delete(targetHost);
     this.register(session, to);
   }
