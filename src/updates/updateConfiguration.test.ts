@@ -99,5 +99,13 @@ test("update.json decides on automatic checks until the user does, or for as lon
   assert.deepEqual([start({ ...off, forced: true }), start({})], [false, true]);
 
   setDoCheckForUpdatesOnStartup(false);
-  assert.deepEqual([start({ autoUpdate: true }), start({})], [true, false]);
+  const on = { autoUpdate: true };
+  assert.deepEqual([start(on), start({})], [true, false]);
+
+  start(on);
+  for (const choice of [false, true]) {
+    setDoCheckForUpdatesOnStartup(choice);
+    assert.equal(start(on), choice);
+  }
+  assert.equal(start({}), true);
 });

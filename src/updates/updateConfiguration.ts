@@ -162,10 +162,12 @@ function applyAutomaticChecks(configuration: UpdateConfiguration): boolean {
   const { isEachUpdatesSettingConfigurable, doCheckForUpdatesOnStartup: wanted } = configuration;
   const current = desktopStore.get(doCheckForUpdatesOnStartupAtom);
   const last = desktopStore.get(automaticUpdateChecksOverrideAtom);
-  const own = current === last?.applied ? last.own : current;
+  const own = current === last?.applied ? last.own : null;
   const isUpToUser = isEachUpdatesSettingConfigurable && wanted === last?.applied;
-  const value = isUpToUser ? current : (wanted ?? own);
+  const value = isUpToUser ? current : (wanted ?? own ?? current);
   setDoCheckForUpdatesOnStartup(value);
-  setAutomaticUpdateChecksOverride(wanted === undefined ? null : { applied: wanted, own });
+  setAutomaticUpdateChecksOverride(
+    wanted === undefined ? null : { applied: wanted, own: isUpToUser ? own : (own ?? current) },
+  );
   return value;
 }

@@ -12,8 +12,8 @@ export const { atom: doCheckForUpdatesOnStartupAtom, set: setDoCheckForUpdatesOn
 interface AutomaticUpdateChecksOverride {
   /** The value that an update.json has given to `doCheckForUpdatesOnStartup`. */
   readonly applied: boolean;
-  /** The user's own value. */
-  readonly own: boolean;
+  /** The user's value before that. Null once the user has changed the setting since. */
+  readonly own: boolean | null;
 }
 
 /** Null unless an update.json decided on automatic checks at the last start. */
@@ -25,7 +25,8 @@ export const { atom: automaticUpdateChecksOverrideAtom, set: setAutomaticUpdateC
       if (value === null) return null;
       if (!isRecord(value)) return undefined;
       const { applied, own } = value;
-      return typeof applied === "boolean" && typeof own === "boolean" ? { applied, own } : undefined;
+      const isOwnValid = own === null || typeof own === "boolean";
+      return typeof applied === "boolean" && isOwnValid ? { applied, own } : undefined;
     },
   );
 
