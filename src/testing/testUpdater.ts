@@ -15,10 +15,12 @@ import { mockProcess, startTestProcess } from "./testProcess.ts";
 
 const CLOCK_STEP_MS = 10_000;
 
+let isFocused = true;
 const fakeWindow = Object.assign(new EventEmitter(), {
   isDestroyed: () => false,
   isVisible: () => true,
   isMinimized: () => false,
+  isFocused: () => isFocused,
   show() {},
   focus() {},
 }) as unknown as BrowserWindow;
@@ -104,6 +106,10 @@ export async function startTestUpdater(
     client: fake,
     /** The version of each request to open the update dialog. */
     offers,
+    setFocused(value: boolean): void {
+      isFocused = value;
+      fakeWindow.emit(value ? "focus" : "blur");
+    },
     wait: (milliseconds = 0) => advanceClock(test, milliseconds, CLOCK_STEP_MS),
     getStatus: () => desktopStore.get(live.updateOperationStatusAtom),
     /** The title and detail of each open message box. */

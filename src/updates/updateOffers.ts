@@ -82,7 +82,7 @@ export function createUpdateOffers({ state, checks, dialogs, reminder, downloade
       await downloader.downloadAndStageUpdate(version, { shouldPrompt: false });
       // The user may have chosen "Later" and then shut the computer down, which installs nothing.
       if (wasManual) prompts.promptNow();
-      else prompts.promptWhenShown();
+      else prompts.promptWhenFocused();
     } catch (error) {
       if (state.isUpdaterUnavailable()) return;
       state.forgetResumeVersion();

@@ -1,8 +1,7 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { AskUpdateInstallResponse, askUpdateInstall } from "../../rootWindow/messageBoxes.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
-import { isWindowHiddenAtom } from "../../state/settings/settings.shared.ts";
-import { desktopStore } from "../../store/store.shared.ts";
+import { isWindowInForeground } from "../../rootWindow/visibility.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { isDisruptiveUpdatePromptSafe } from "../promptGate.ts";
 import { dispatchUpdateError } from "../updateDialogs.ts";
@@ -31,15 +30,12 @@ export class InstallPrompts {
     this.#state.promptGate.show(() => this.promptNow());
   }
 
-  /** Prompts for an update that an earlier run has staged, but never opens the hidden window for it. */
-  promptWhenShown(): void {
-    if (!desktopStore.get(isWindowHiddenAtom)) {
-      this.promptWhenSafe();
-      return;
-    }
-    const stopWaiting = desktopStore.sub(isWindowHiddenAtom, () => {
-      stopWaiting();
-      this.promptWhenSafe();
+  /** Prompts for an update that an earlier run has staged. Waits for the focus, because a prompt reveals the window. */
+  promptWhenFocused(): void {
+    this.#state.promptGate.show(() => {
+      const window = getLiveRootWindow();
+      if (!window || isWindowInForeground(window)) this.promptNow();
+      else window.once("focus", () => this.promptWhenFocused());
     });
   }
 

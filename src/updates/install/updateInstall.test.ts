@@ -3,7 +3,6 @@ import { type TestContext, test } from "node:test";
 import { app, autoUpdater } from "electron";
 import { MS_PER_HOUR as HOUR, MS_PER_MINUTE as MINUTE } from "../../lang/time.shared.ts";
 import { updateDownloadProgressAtom } from "../../state/live/updateStatus.shared.ts";
-import { rootWindowStateAtom, setRootWindowState } from "../../state/settings/settings.shared.ts";
 import {
   setStagedUpdateVersion,
   stagedUpdateVersionAtom,
@@ -15,6 +14,7 @@ import {
   UPDATES_RESTART_TO_UPDATE_REQUESTED as RESTART,
 } from "../../store/actions.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
+import { mockProcess } from "../../testing/testProcess.ts";
 import { startTestUpdater } from "../../testing/testUpdater.ts";
 
 const STARTUP = 30_000;
@@ -114,22 +114,21 @@ test("a check that fails after the user has downloaded the update leaves it read
   assert.equal(updater.getStatus(), "ready");
 });
 
-test("an update that was staged before a restart asks once more, when the window is shown", async (t) => {
-  const showWindow = (visible: boolean) =>
-    setRootWindowState({ ...desktopStore.get(rootWindowStateAtom), visible });
-  t.after(() => showWindow(true));
+test("an update that was staged before a restart asks once more, when the window has the focus", async (t) => {
   const updater = await startAfterStaging(t);
-  showWindow(false);
   await updater.wait(STARTUP);
+  updater.setInCall(true);
   await updater.finishDownload();
+  updater.setFocused(false);
+  updater.setInCall(false);
   await updater.wait(HOUR);
   assert.deepEqual([updater.readMessageBoxes(), updater.getStatus()], [[], "ready"]);
-  showWindow(true);
+  updater.setFocused(true);
   await updater.wait();
   assert.deepEqual(updater.readMessageBoxes(), ["Update Ready"]);
   await updater.answerMessageBox(LATER);
-  showWindow(false);
-  showWindow(true);
+  updater.setFocused(false);
+  updater.setFocused(true);
   await updater.wait(24 * HOUR);
   assert.deepEqual(updater.readMessageBoxes(), []);
 });
@@ -174,6 +173,20 @@ test("a quit during a download cancels it without a dialog, and installs nothing
     [updater.platform.end?.by, updater.client.installs, updater.readMessageBoxes()],
     ["quit", [], []],
   );
+});
+
+test("macOS: if the app was moved while it ran, the user is asked to restart, and nothing is installed", async (t) => {
+  const updater = await startDownloading(t, "darwin");
+  const { setManualRestartNotice } =
+    await updater.load<typeof import("../../lifecycle/relaunch.ts")>("../lifecycle/relaunch.ts");
+  const askForRestart = t.mock.fn(async () => {});
+  setManualRestartNotice(askForRestart);
+  t.mock.method(autoUpdater, "checkForUpdates", () => autoUpdater.emit("update-downloaded"));
+  await updater.finishDownload();
+  await updater.answerMessageBox(LATER);
+  mockProcess(t, { execPath: `${process.execPath}.moved` });
+  await updater.send(RESTART);
+  assert.deepEqual([askForRestart.mock.callCount(), updater.countDrains()], [1, 0]);
 });
 
 for (const trigger of ["restart", "quit"] as const) {

@@ -13,6 +13,7 @@ import {
   willRunAfterUpdateInstall,
 } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { isBundleMoved } from "../../platform/movedBundle.ts";
 import { dispatchUpdateError } from "../updateDialogs.ts";
 import type { UpdaterState } from "../updaterState.ts";
 import { installAppImageAtomically } from "./appImageInstall.ts";
@@ -40,9 +41,9 @@ export class UpdateInstaller {
       dispatchUpdateError(new Error("This Zorbel build cannot install application updates"));
       return;
     }
-    // If the AppImage was moved while it ran, the update would be written to its old path.
-    if (this.#state.stagedAppImage && !resolveTrustedAppImagePath()) {
-      logger.warn("Not installing the update, because the AppImage was moved");
+    // If the application was moved while it ran, the update would be written to its old path.
+    if (isBundleMoved() || (this.#state.stagedAppImage && !resolveTrustedAppImagePath())) {
+      logger.warn("Not installing the update, because the application was moved");
       if (!fromConfirmedQuit) void requestManualRestart();
       return;
     }
