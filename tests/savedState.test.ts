@@ -129,7 +129,7 @@ test("an administrator override locks a setting without overwriting the user's o
   await using application = await startOn(profile);
   const page = await application.page("index.html");
   await page.waitFor(isShown("Show sidebar"));
-  await page.click('button[aria-label="Show sidebar"]');
+  assert.equal(await page.evaluate(`document.querySelector('[aria-label="Show sidebar"]').disabled`), true);
   await page.click('button[aria-label="New tab"]');
   await page.waitFor(`${TABS} === 1 && ${isShown("Show sidebar")}`);
   await application.quit();

@@ -13,6 +13,7 @@ import {
 } from "../../../state/settings/updateSettings.shared.ts";
 import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
 import * as actions from "../../../store/actions.shared.ts";
+import { isAtomPolicyLocked } from "../../../store/atomSync.shared.ts";
 import { desktopStore, dispatch } from "../../../store/store.shared.ts";
 import { getUpdateMenuItem } from "../../../ui/menus/updateMenuItem.shared.ts";
 import { MoreIcon } from "../../kit/icons.tsx";
@@ -66,7 +67,9 @@ function getUpdateItems(): ChromeBarMenuItem[] {
     menuItem(id, t(labelKey), { enabled }),
     menuItem("checkForUpdatesOnStartup", t("menus.checkForUpdatesAutomatically"), {
       checked: desktopStore.get(doCheckForUpdatesOnStartupAtom),
-      enabled: desktopStore.get(isEachUpdatesSettingConfigurableAtom),
+      enabled:
+        desktopStore.get(isEachUpdatesSettingConfigurableAtom) &&
+        !isAtomPolicyLocked("doCheckForUpdatesOnStartup"),
     }),
   ];
 }
