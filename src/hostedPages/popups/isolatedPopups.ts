@@ -146,6 +146,7 @@ function askIfPageRefusesToClose(window: BrowserWindow): void {
 
 /** On Windows and Linux, a popup has no menu whose accelerators would do this. */
 function installPopupShortcuts(popup: BrowserWindow): void {
+  if (process.platform === "darwin") return;
   const contents = popup.webContents;
   contents.on("before-input-event", (event, input) => {
     const shortcut = readShortcut(input);
