@@ -27,9 +27,8 @@ interface SourceSession {
   retainUntil: number;
   /** 0 if the application was using the microphone before detection began. */
   readonly startedAt: number;
-  /** When the use began that a browser has to keep up. */
-  observedAt: number;
-  awaitsConfirmation: boolean;
+  /** When a browser began to use the microphone. Undefined once that has lasted long enough for a meeting. */
+  unconfirmedSince: number | undefined;
   /** The application made a long enough break while it was retained. */
   isNewOnceRetentionEnds: boolean;
 }
@@ -43,20 +42,16 @@ export class SourceSessions {
   /** True while a change is expected soon, so that polls should be frequent. */
   get isSettling(): boolean {
     return [...this.#sessions.values()].some(
-      ({ missingSince, awaitsConfirmation }) => missingSince !== undefined || awaitsConfirmation,
+      ({ missingSince, unconfirmedSince }) => missingSince !== undefined || unconfirmedSince !== undefined,
     );
   }
 
   /** Returns the times at which a session will have to be looked at again. */
   get dueTimes(): number[] {
-    return [...this.#sessions.values()].flatMap(
-      ({ missingSince, awaitsConfirmation, observedAt, retainUntil }) => [
-        ...(awaitsConfirmation ? [observedAt + BROWSER_CONFIRMATION_MS] : []),
-        ...(missingSince === undefined
-          ? []
-          : [Math.max(missingSince + SOURCE_REARM_INACTIVE_MS, retainUntil)]),
-      ],
-    );
+    return [...this.#sessions.values()].flatMap(({ missingSince, unconfirmedSince, retainUntil }) => [
+      ...(unconfirmedSince === undefined ? [] : [unconfirmedSince + BROWSER_CONFIRMATION_MS]),
+      ...(missingSince === undefined ? [] : [Math.max(missingSince + SOURCE_REARM_INACTIVE_MS, retainUntil)]),
+    ]);
   }
 
   /** Takes in the applications that use the microphone now, and returns those with a new meeting. */
@@ -73,7 +68,9 @@ export class SourceSessions {
       const { missingSince, retainUntil } = session;
       const hasRested = missingSince !== undefined && now - missingSince >= SOURCE_REARM_INACTIVE_MS;
       if (activeKeys.has(key)) {
-        if (session.awaitsConfirmation && missingSince !== undefined) session.observedAt = now;
+        if (missingSince !== undefined && session.unconfirmedSince !== undefined) {
+          session.unconfirmedSince = now;
+        }
         if (hasRested) session.isNewOnceRetentionEnds = true;
         session.missingSince = undefined;
       } else if (missingSince === undefined) {
@@ -87,27 +84,30 @@ export class SourceSessions {
 
   /** Returns true if the application has a new meeting. */
   #observeActiveProcess(process: ActiveInputProcess, now: number): boolean {
-    const key = sourceKey(process);
-    let session = this.#sessions.get(key);
-    if (session?.isNewOnceRetentionEnds && now >= session.retainUntil) session = undefined;
-    if (session?.awaitsConfirmation && this.#adoptForMs > 0) this.retain(process, this.#adoptForMs, now);
-    if (!session) {
-      const isAdopted = this.#adoptForMs > 0;
-      const appName = normalizeExternalMeetingAppName(process.name) ?? "";
-      const awaitsConfirmation = !isAdopted && isBrowserExternalMeetingApp(appName);
-      this.#sessions.set(key, {
-        missingSince: undefined,
-        retainUntil: isAdopted ? now + this.#adoptForMs : 0,
-        startedAt: process.startedAtMs ?? (this.#hasObserved ? now : 0),
-        observedAt: now,
-        awaitsConfirmation,
-        isNewOnceRetentionEnds: false,
-      });
-      return !awaitsConfirmation && !isAdopted;
+    const known = this.#sessions.get(sourceKey(process));
+    const isNew = !known || (known.isNewOnceRetentionEnds && now >= known.retainUntil);
+    const session = isNew ? this.#begin(process, now) : known;
+    if (this.#adoptForMs > 0) {
+      if (isNew || session.unconfirmedSince !== undefined) this.retain(process, this.#adoptForMs, now);
+      return false;
     }
-    if (!session.awaitsConfirmation || now - session.observedAt < BROWSER_CONFIRMATION_MS) return false;
-    session.awaitsConfirmation = false;
+    if (session.unconfirmedSince === undefined) return isNew;
+    if (now - session.unconfirmedSince < BROWSER_CONFIRMATION_MS) return false;
+    session.unconfirmedSince = undefined;
     return true;
+  }
+
+  #begin(process: ActiveInputProcess, now: number): SourceSession {
+    const appName = normalizeExternalMeetingAppName(process.name) ?? "";
+    const session: SourceSession = {
+      missingSince: undefined,
+      retainUntil: 0,
+      startedAt: process.startedAtMs ?? (this.#hasObserved ? now : 0),
+      unconfirmedSince: isBrowserExternalMeetingApp(appName) ? now : undefined,
+      isNewOnceRetentionEnds: false,
+    };
+    this.#sessions.set(sourceKey(process), session);
+    return session;
   }
 
   /** Retains the applications that the next `observe` would return, now or once they are confirmed. */
@@ -121,12 +121,11 @@ export class SourceSessions {
       missingSince: now,
       retainUntil: 0,
       startedAt: now,
-      observedAt: now,
-      awaitsConfirmation: false,
+      unconfirmedSince: undefined,
       isNewOnceRetentionEnds: false,
     };
     session.retainUntil = Math.max(session.retainUntil, now + milliseconds);
-    session.awaitsConfirmation = false;
+    session.unconfirmedSince = undefined;
     this.#sessions.set(sourceKey(process), session);
   }
 
