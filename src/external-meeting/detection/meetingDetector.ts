@@ -53,6 +53,10 @@ export class MeetingDetector {
     this.#options = options;
   }
 
+  /**
+   * Calls `onDetected` for each new meeting, except those for which `isSuppressed` returns true. Does nothing if the
+   * detector is running.
+   */
   start(
     onDetected: (meeting: DetectedMeeting) => void,
     isSuppressed: (meeting: DetectedMeeting) => boolean,

@@ -43,6 +43,7 @@ export class CalendarMeetingDetector {
     this.#options = options;
   }
 
+  /** Calls `onStarting` for each new meeting. Does nothing if the detector is running. */
   start(onStarting: (event: CalendarOccurrence) => void): void {
     if (this.#run) return;
     const run: Run = { onStarting, isPolling: false };

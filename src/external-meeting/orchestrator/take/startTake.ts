@@ -1,5 +1,6 @@
 import { session } from "electron";
 import { getErrorMessage } from "../../../lang/errors.shared.ts";
+import { waitAtMost } from "../../../lang/waitAtMost.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { getAccessTokenWorkspaceUser } from "../../../palvix/api/accessTokenUser.shared.ts";
 import {
@@ -29,6 +30,9 @@ import type { Take, TakeWorkspace } from "./take.ts";
 import { resolveTakeMeeting } from "./takeMeetings.ts";
 
 const logger = createLogger("external-meeting");
+
+/** How long a start waits for the name of the Mac's own microphone. */
+const BUILT_IN_MICROPHONE_WAIT_MS = 300;
 
 /**
  * Brings a take from its admission to streaming. Throws if it fails, or ends meanwhile. The error's text decides
@@ -119,15 +123,19 @@ async function findBuiltInMicrophone(
   return detection.getBuiltInMicrophoneInsteadOfBluetooth();
 }
 
+/** Resolves to null if the choice takes too long. */
+async function waitForBuiltInMicrophone(choice: Promise<string | null>): Promise<string | null> {
+  await waitAtMost(choice, BUILT_IN_MICROPHONE_WAIT_MS);
+  return Promise.race([choice, null]);
+}
+
 async function prepareStartMicrophone(
   take: Take,
-  { capture, detection }: TakeServices,
+  { capture }: TakeServices,
   builtInMicrophone: Promise<string | null>,
 ): Promise<AudioCapturePrepareConfig> {
   const chosen = getExternalMeetingMicDevice();
-  const builtInLabel = chosen
-    ? null
-    : await take.whileCurrent(detection.waitForBuiltInMicrophoneChoice(builtInMicrophone));
+  const builtInLabel = chosen ? null : await take.whileCurrent(waitForBuiltInMicrophone(builtInMicrophone));
   const microphone = {
     micDeviceId: chosen?.deviceId || null,
     micLabel: chosen?.label || builtInLabel,
