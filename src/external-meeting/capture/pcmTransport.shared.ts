@@ -97,19 +97,18 @@ export class PcmTransport {
   readonly #config: PcmTransportConfig;
   readonly #frames = new PcmFrameQueue();
   readonly #firstReady = Promise.withResolvers<void>();
+  /** Set by `stop`, and settled once the service has committed all audio. */
   #drain: PromiseWithResolvers<void> | undefined;
 
   #hasStarted = false;
-  #isStopping = false;
   #hasFinished = false;
   #terminalError: Error | undefined;
 
   #socket: PcmSocket | undefined;
   /** The number of the current connection. */
   #generation = 0;
-  /** The service has accepted the latest authentication on the current connection. */
-  #isReadyForPcm = false;
-  #isAuthenticating = false;
+  /** The state of the current connection. Audio is sent only while it is "accepted". */
+  #authentication: "none" | "pending" | "accepted" = "none";
   #drainSentGeneration = 0;
   #reconnectAttempt = 0;
   #expiredTokenReconnects = 0;
@@ -183,7 +182,6 @@ export class PcmTransport {
     if (this.#terminalError) return Promise.reject(this.#terminalError);
     this.#drain = Promise.withResolvers();
     this.#drain.promise.catch(() => {});
-    this.#isStopping = true;
     if (!this.#hasStarted) {
       this.#finish();
       return this.#drain.promise;
@@ -208,9 +206,7 @@ export class PcmTransport {
 
   /** Why the transport takes no more audio, if it does not. */
   get #refusal(): Error | undefined {
-    return (
-      this.#terminalError ?? (this.#isStopping ? this.#createError("PCM transport is stopping") : undefined)
-    );
+    return this.#terminalError ?? (this.#drain && this.#createError("PCM transport is stopping"));
   }
 
   #createError(message: string): Error {
@@ -256,8 +252,7 @@ export class PcmTransport {
   }
 
   #forgetConnectionState(): void {
-    this.#isReadyForPcm = false;
-    this.#isAuthenticating = false;
+    this.#authentication = "none";
     this.#drainSentGeneration = 0;
   }
 
@@ -332,9 +327,8 @@ export class PcmTransport {
 
   /** Pauses sending until the service has answered. */
   #authenticate(): void {
-    if (!this.#isOpen() || this.#isAuthenticating) return;
-    this.#isReadyForPcm = false;
-    this.#isAuthenticating = true;
+    if (!this.#isOpen() || this.#authentication === "pending") return;
+    this.#authentication = "pending";
     this.#sentTokenEpoch = this.#tokenEpoch;
     const data = { token: this.#accessToken, user_id: this.#config.userId };
     this.#send(JSON.stringify({ type: "authenticate", data }), "authentication send failed");
@@ -390,7 +384,7 @@ export class PcmTransport {
 
   #handleReady(data: MessageData): void {
     const { committed_byte_end: committedByteEnd, max_pcm_bytes: maxPcmBytes } = data;
-    if (!this.#isAuthenticating) throw new Error("unexpected ready acknowledgement");
+    if (this.#authentication !== "pending") throw new Error("unexpected ready acknowledgement");
     if (data.session_id !== this.#config.sessionId) throw new Error("ready session mismatch");
     if (
       !isValidOffset(committedByteEnd) ||
@@ -402,17 +396,16 @@ export class PcmTransport {
     this.#frames.commit(committedByteEnd);
     this.#frames.limitFrames(maxPcmBytes - (maxPcmBytes % 2), this.#generation);
 
-    this.#isAuthenticating = false;
+    this.#authentication = "accepted";
     this.#acceptedTokenEpoch = this.#sentTokenEpoch;
     this.#settleTokenWaiters(({ resolve }) => resolve(), this.#acceptedTokenEpoch);
     if (this.#tokenEpoch > this.#acceptedTokenEpoch) {
       this.#authenticate();
       return;
     }
-    this.#isReadyForPcm = true;
     this.#reconnectAttempt = 0;
     this.#expiredTokenReconnects = 0;
-    this.#report(this.#isStopping ? "draining" : "connected");
+    this.#report(this.#drain ? "draining" : "connected");
     this.#readyDeadline = Number.POSITIVE_INFINITY;
     this.#firstReady.resolve();
     this.#pump();
@@ -428,7 +421,7 @@ export class PcmTransport {
 
   #handleDrained({ session_id, committed_byte_end }: MessageData): void {
     const isExpected =
-      this.#isStopping &&
+      this.#drain !== undefined &&
       session_id === this.#config.sessionId &&
       this.#frames.isEmpty &&
       committed_byte_end === this.#frames.byteEnd;
@@ -450,7 +443,7 @@ export class PcmTransport {
   /** Sends what the connection takes, and asks for the drain once everything is committed. */
   #pump(): void {
     this.#guard(() => {
-      if (!this.#isReadyForPcm || !this.#isOpen()) return;
+      if (this.#authentication !== "accepted" || !this.#isOpen()) return;
       for (const frame of this.#frames.getUnsent(this.#generation)) {
         if (this.#socket!.bufferedAmount >= SOCKET_HIGH_WATER_BYTES) break;
         if (!this.#send(encodePcmFrame(frame), "PCM send failed")) return;
@@ -461,7 +454,7 @@ export class PcmTransport {
   }
 
   #requestDrain(): void {
-    const isDue = this.#isStopping && this.#frames.isEmpty && this.#drainSentGeneration !== this.#generation;
+    const isDue = this.#drain && this.#frames.isEmpty && this.#drainSentGeneration !== this.#generation;
     if (!isDue) return;
     this.#drainSentGeneration = this.#generation;
     const data = { session_id: this.#config.sessionId, final_byte_end: this.#frames.byteEnd };
@@ -503,7 +496,6 @@ export class PcmTransport {
 
   #end(error: Error, closeReason: string): void {
     this.#terminalError = error;
-    this.#isStopping = true;
     this.#release(error, closeReason);
     this.#firstReady.reject(error);
     this.#drain?.reject(error);
