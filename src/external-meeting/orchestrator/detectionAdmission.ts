@@ -9,11 +9,9 @@ import { desktopStore, select } from "../../store/store.shared.ts";
 import { resolveCurrentWorkspaceTarget } from "../api/currentWorkspace.ts";
 import {
   areWorkspaceIdentitiesEqual,
-  getWorkspaceIdentity,
   getWorkspaceIdentityKey,
   type WorkspaceIdentity,
 } from "../api/workspaceIdentity.ts";
-import type { WorkspaceTarget } from "../api/workspaceTarget.ts";
 import type { CalendarOccurrence, DetectedMeeting } from "../detection/detectedMeeting.ts";
 import { isAppDetectionSupported } from "../detection/detectionSupport.ts";
 import { type MeetingCardAnswer, showExternalMeetingNotification } from "../detection/meetingCard.ts";
@@ -72,7 +70,7 @@ export class DetectionAdmission {
   startDetector(): void {
     if (!this.shouldRunDetector()) return;
     const { appDetector, calendarDetector } = this.#options.detection;
-    this.syncCalendarWorkspaceContext(resolveCurrentWorkspaceTarget());
+    this.syncCalendarWorkspaceContext(resolveCurrentWorkspaceTarget()?.identity);
     if (isAppDetectionSupported()) {
       appDetector.start(
         (meeting) => this.#report(meeting),
@@ -97,7 +95,7 @@ export class DetectionAdmission {
 
   suppressFor(milliseconds: number): void {
     // A later change to the calendar of the workspace that the user is in would end the suppression.
-    this.syncCalendarWorkspaceContext(resolveCurrentWorkspaceTarget());
+    this.syncCalendarWorkspaceContext(resolveCurrentWorkspaceTarget()?.identity);
     const { appDetector, calendarDetector } = this.#options.detection;
     appDetector.suppressFor(milliseconds);
     calendarDetector.suppressFor(milliseconds);
@@ -110,8 +108,7 @@ export class DetectionAdmission {
   }
 
   /** The calendar detector remembers for each workspace what it has reported. */
-  syncCalendarWorkspaceContext(target: WorkspaceTarget | undefined): void {
-    const identity = target && getWorkspaceIdentity(target);
+  syncCalendarWorkspaceContext(identity: WorkspaceIdentity | undefined): void {
     const key = identity ? getWorkspaceIdentityKey(identity) : null;
     if (key === this.#calendarWorkspaceKey) return;
     this.#calendarWorkspaceKey = key;
@@ -127,15 +124,14 @@ export class DetectionAdmission {
   }
 
   /**
-   * Takes the card back, because the user starts a take in `target` by hand. Returns what the card says about the
-   * meeting. A calendar entry, and all that comes from one, is of no use in another workspace.
+   * Takes the card back, because the user starts a take in this workspace by hand. Returns what the card says about
+   * the meeting. A calendar entry, and all that comes from one, is of no use in another workspace.
    */
-  takePendingCardFor(target: WorkspaceTarget): DetectedMeeting | undefined {
+  takePendingCardFor(identity: WorkspaceIdentity): DetectedMeeting | undefined {
     const offer = this.#withdraw();
     if (!offer) return undefined;
     const { meeting, workspaceIdentity } = offer;
-    const identity = getWorkspaceIdentity(target);
-    if (identity && areWorkspaceIdentitiesEqual(identity, workspaceIdentity)) return meeting;
+    if (areWorkspaceIdentitiesEqual(identity, workspaceIdentity)) return meeting;
     if (meeting.source === "calendar") return undefined;
     const { platform, processName, processIdentity } = meeting;
     return { platform, processName, processIdentity };
@@ -194,7 +190,7 @@ export class DetectionAdmission {
     }
     const target = resolveCurrentWorkspaceTarget();
     if (!target) return refuse("no Zorbel workspace is available");
-    return getWorkspaceIdentity(target);
+    return target.identity;
   }
 
   /** True if the user has muted the application, or has already dismissed this use of the microphone. */

@@ -10,11 +10,7 @@ import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { isExternalMeetingDetectionEnabledAtom } from "../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore, watch } from "../../store/store.shared.ts";
 import { resolveCurrentWorkspaceTarget } from "../api/currentWorkspace.ts";
-import {
-  getWorkspaceIdentity,
-  getWorkspaceIdentityKey,
-  type WorkspaceIdentity,
-} from "../api/workspaceIdentity.ts";
+import type { WorkspaceIdentity } from "../api/workspaceIdentity.ts";
 import { AudioCaptureWindow } from "../capture/audioCaptureWindow.ts";
 import { createMeetingDetection, type MeetingDetection } from "../detection/meetingDetection.ts";
 import { normalizeExternalMeetingAppName } from "../meetingApps.shared.ts";
@@ -183,12 +179,8 @@ export class ExternalMeetingOrchestrator {
 
   /** Changes when `#syncDetectorState` may have something to do. */
   #getWorkspaceKey(): string {
-    const target = resolveCurrentWorkspaceTarget(this.#pinnedWorkspace);
-    const identity = target && getWorkspaceIdentity(target);
-    return JSON.stringify([
-      identity && getWorkspaceIdentityKey(identity),
-      this.#heldMeeting.isWorkspaceCurrent(),
-    ]);
+    const current = resolveCurrentWorkspaceTarget(this.#pinnedWorkspace)?.identity;
+    return JSON.stringify([current, this.#heldMeeting.isWorkspaceCurrent()]);
   }
 
   /** The workspace that the take, or the meeting on the card, belongs to. */
@@ -199,9 +191,9 @@ export class ExternalMeetingOrchestrator {
   #syncDetectorState(): void {
     this.#heldMeeting.releaseIfWorkspaceRemoved();
     const pinned = this.#pinnedWorkspace;
-    const target = resolveCurrentWorkspaceTarget(pinned);
-    this.#admission.syncCalendarWorkspaceContext(target);
-    if (pinned && !target && !this.#takes.isStopping) {
+    const current = resolveCurrentWorkspaceTarget(pinned)?.identity;
+    this.#admission.syncCalendarWorkspaceContext(current);
+    if (pinned && !current && !this.#takes.isStopping) {
       logger.info("Active workspace identity changed; stopping transcription immediately");
       this.stopTranscription("workspace-identity-changed").catch((error) =>
         logger.error("Failed to stop after workspace identity change:", error),

@@ -1,8 +1,7 @@
 import type { WebContents } from "electron";
 import type { DesktopIpcResult } from "../../ipc/contracts.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { resolveCurrentWorkspaceTarget } from "../api/currentWorkspace.ts";
-import { getWorkspaceIdentity } from "../api/workspaceIdentity.ts";
+import { isWorkspaceIdentityCurrent, resolveCurrentWorkspaceTarget } from "../api/currentWorkspace.ts";
 import type { DetectionAdmission } from "./detectionAdmission.ts";
 import type { ManualStartOptions } from "./manualStart.ts";
 import { externalMeetingActions } from "./meetingStateActions.ts";
@@ -56,20 +55,19 @@ export class TakeRequests {
     revealWindow = true,
   }: ManualStartOptions = {}): Promise<void> {
     const { takes, admission, resumeOffer } = this.#options;
-    const identity = workspaceIdentity ?? getCurrentWorkspaceIdentity();
+    const identity = workspaceIdentity ?? resolveCurrentWorkspaceTarget()?.identity;
     const hasWaited = takes.phase === "clearing";
     if (hasWaited && !(await takes.waitUntilCleared())) return;
     if (this.#isClosed || takes.phase !== "free") {
       logger.info("Skipping — transcription lifecycle transition already in progress");
       return;
     }
-    const target = identity && resolveCurrentWorkspaceTarget(identity);
-    if (!target) {
+    if (!identity || !isWorkspaceIdentityCurrent(identity)) {
       if (hasWaited) externalMeetingActions.ended();
       this.#reportMissingWorkspace(identity !== undefined);
       return;
     }
-    const offered = admission.takePendingCardFor(target);
+    const offered = admission.takePendingCardFor(identity);
     admission.stopDetectors();
     resumeOffer.forget();
     await takes.start(new Take(startMode, identity, meeting ?? offered), revealWindow);
@@ -144,9 +142,4 @@ export class TakeRequests {
         : "Open a Zorbel workspace and sign in to a stable account before starting transcription.",
     });
   }
-}
-
-function getCurrentWorkspaceIdentity() {
-  const target = resolveCurrentWorkspaceTarget();
-  return target && getWorkspaceIdentity(target);
 }

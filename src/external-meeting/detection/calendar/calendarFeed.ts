@@ -7,7 +7,7 @@ import { isCalendarReminderLinkOnlyAtom } from "../../../state/settings/external
 import { desktopStore } from "../../../store/store.shared.ts";
 import { fetchFreshAccountToken } from "../../api/accountToken.ts";
 import { isWorkspaceIdentityCurrent, resolveCurrentWorkspaceTarget } from "../../api/currentWorkspace.ts";
-import { getWorkspaceIdentity, type WorkspaceIdentity } from "../../api/workspaceIdentity.ts";
+import type { WorkspaceIdentity } from "../../api/workspaceIdentity.ts";
 import { requestWorkspaceJson } from "../../api/workspaceRequests.ts";
 import type { CalendarOccurrence } from "../detectedMeeting.ts";
 import { buildCalendarOccurrence, readCalendarItem } from "./calendarItems.ts";
@@ -61,10 +61,9 @@ export function createCalendarFeed() {
 
   return async function fetchUpcomingCalendarEvents(): Promise<CalendarOccurrence[]> {
     const target = resolveCurrentWorkspaceTarget();
-    const identity = target && getWorkspaceIdentity(target);
     const origin = target && getWorkspaceApiOrigin(target.workspace);
-    if (!identity || !origin) return [];
-    return parseUpcomingCalendarEvents(await fetchItems(identity, origin));
+    if (!origin) return [];
+    return parseUpcomingCalendarEvents(await fetchItems(target.identity, origin));
   };
 }
 
