@@ -4,9 +4,8 @@ import { createLogger } from "../../../logging/logger.shared.ts";
 import { revealRootWindowForUserActivation } from "../../../rootWindow/visibility.ts";
 import type { ManualStart } from "../manualStart.ts";
 import { openMeetingTab } from "../take/meetingTab.ts";
-import { MAX_TAKE_MS } from "../take/stopReasons.ts";
+import { MAX_TAKE_MS, type StopReason } from "../take/stopReasons.ts";
 import type { Take } from "../take/take.ts";
-import { isMeetingAlreadyEndedSignal } from "./failureDetails.ts";
 import { tryShowCard } from "./takeCards.ts";
 
 const logger = createLogger("external-meeting");
@@ -15,21 +14,24 @@ const READY_CARD_LIFETIME_MS = 20_000;
 /** The service closes a meeting in which nothing has been heard for this long. */
 export const BACKEND_SILENCE_CLOSE_MINUTES = 10;
 
-/**
- * Tells the user that a take has ended by itself, and offers its transcript. `reason` is the stop reason, or
- * says that the meeting has ended.
- */
+interface TakeEnd {
+  readonly reason: StopReason;
+  /** The service has closed the meeting, whatever the reason of the stop. */
+  readonly hasMeetingEnded: boolean;
+  readonly wasSilenceClose: boolean;
+}
+
+/** Tells the user that a take has ended by itself, and offers its transcript. */
 export function showEndedCard(
   { workspace, takeMeeting, workspaceIdentity, meeting, label }: Take,
-  reason: string,
-  wasSilenceClose: boolean,
+  end: TakeEnd,
   manualStart: ManualStart,
 ): void {
   if (!workspace || !takeMeeting) return;
-  const canStartAgain = isMeetingAlreadyEndedSignal(reason) && !takeMeeting.isExistingMeeting;
+  const canStartAgain = end.hasMeetingEnded && !takeMeeting.isExistingMeeting;
   tryShowCard("Failed to show the transcript-ready card:", READY_CARD_LIFETIME_MS, {
     kind: "info",
-    title: getEndedCardTitle(reason, wasSilenceClose),
+    title: getEndedCardTitle(end),
     subtitle: label || t("nativeCard.transcriptReady.subtitleGeneric"),
     primaryLabel: t("nativeCard.transcriptReady.open"),
     secondaryLabel: canStartAgain ? t("nativeCard.transcriptReady.startAgain") : undefined,
@@ -46,7 +48,12 @@ export function showEndedCard(
   });
 }
 
-function getEndedCardTitle(reason: string, wasSilenceClose: boolean): string {
+function getEndedCardTitle({ reason, hasMeetingEnded, wasSilenceClose }: TakeEnd): string {
+  if (hasMeetingEnded) {
+    return wasSilenceClose
+      ? t("nativeCard.transcriptReady.titleEndedSilence", { count: BACKEND_SILENCE_CLOSE_MINUTES })
+      : t("nativeCard.transcriptReady.titleEnded");
+  }
   switch (reason) {
     case "duration-limit":
       return t("nativeCard.transcriptReady.titleDurationLimit", { count: MAX_TAKE_MS / MS_PER_HOUR });
@@ -54,9 +61,7 @@ function getEndedCardTitle(reason: string, wasSilenceClose: boolean): string {
       return t("nativeCard.transcriptReady.titlePausedTooLong");
     case "idle-prompt-expired":
       return t("nativeCard.transcriptReady.titleNoAnswer");
+    default:
+      return t("nativeCard.transcriptReady.title");
   }
-  if (!isMeetingAlreadyEndedSignal(reason)) return t("nativeCard.transcriptReady.title");
-  return wasSilenceClose
-    ? t("nativeCard.transcriptReady.titleEndedSilence", { count: BACKEND_SILENCE_CLOSE_MINUTES })
-    : t("nativeCard.transcriptReady.titleEnded");
 }

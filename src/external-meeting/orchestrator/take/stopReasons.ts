@@ -43,7 +43,7 @@ export function getStopReasonCategory(reason: StopReason): string {
 }
 
 export interface StopOutcome {
-  readonly meetingAlreadyEnded: boolean;
+  readonly hasMeetingEnded: boolean;
   /** Something failed, so that the user must be told. */
   readonly isInterruption: boolean;
   readonly interruptionDetail: string;
@@ -60,11 +60,9 @@ export function classifyStopOutcome(
 ): StopOutcome {
   const captureMessage = captureError === undefined ? "" : getErrorMessage(captureError);
   const isCaptureError = reason.startsWith(CAPTURE_ERROR);
-  const meetingAlreadyEnded = [reason, captureMessage].some(isMeetingAlreadyEndedSignal);
+  const hasMeetingEnded = [reason, captureMessage].some(isMeetingAlreadyEndedSignal);
   const isInterruption =
-    !meetingAlreadyEnded &&
-    !isSystemInterruptionReason(reason) &&
-    (isCaptureError || captureError !== undefined);
+    !hasMeetingEnded && !isSystemInterruptionReason(reason) && (isCaptureError || captureError !== undefined);
   const interruptionDetail = captureMessage || reason.replace(CAPTURE_ERROR, "");
   const isRefused = getMeetingRefusal(interruptionDetail) !== undefined;
   const shouldHoldOwnMeeting =
@@ -73,7 +71,7 @@ export function classifyStopOutcome(
   const isOwnMeetingClosed =
     context?.isExistingMeeting === true && context.startedByThisTake && !shouldHoldOwnMeeting;
   return {
-    meetingAlreadyEnded,
+    hasMeetingEnded,
     isInterruption,
     interruptionDetail,
     shouldHoldOwnMeeting,

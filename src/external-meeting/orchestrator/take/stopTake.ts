@@ -76,7 +76,7 @@ function reportStopOutcome(
   outcome: StopOutcome,
   wasSilenceClose: boolean,
 ): void {
-  const { meetingAlreadyEnded, isInterruption, interruptionDetail, shouldHoldOwnMeeting, canRetry } = outcome;
+  const { hasMeetingEnded, isInterruption, interruptionDetail, shouldHoldOwnMeeting, canRetry } = outcome;
   const { meeting, takeMeeting } = take;
   if (isInterruption) {
     void problems.showTranscriptionProblem({
@@ -90,7 +90,7 @@ function reportStopOutcome(
       retryWorkspaceIdentity: take.workspaceIdentity,
     });
   } else if (!isSystemInterruptionReason(reason)) {
-    if (!meetingAlreadyEnded && !wasSilenceClose && !isSelfEndedReason(reason)) return;
-    showEndedCard(take, meetingAlreadyEnded ? "meeting has ended" : reason, wasSilenceClose, manualStart);
+    if (!hasMeetingEnded && !wasSilenceClose && !isSelfEndedReason(reason)) return;
+    showEndedCard(take, { reason, hasMeetingEnded, wasSilenceClose }, manualStart);
   }
 }
