@@ -35,7 +35,7 @@ export function setUpComputerControl() {
   if (!isComputerControlPlatform(process)) return undefined;
   logger.info(`Computer control available (${process.platform})`);
 
-  const stopByUser = () => session.stop();
+  const stopByUser = () => session.stopByUser();
   const killSwitch = createKillSwitch(stopByUser);
   const indicator = createIndicator(stopByUser);
   const runner = new CommandRunner();
@@ -48,7 +48,7 @@ export function setUpComputerControl() {
   });
   const access = createControlAccess(session);
 
-  const lock = new SessionLockWatch({ onLock: () => session.stop(false) });
+  const lock = new SessionLockWatch({ onLock: () => session.stop() });
 
   function followStatus(): void {
     lock.setActive(session.isActive());
@@ -67,7 +67,7 @@ export function setUpComputerControl() {
       indicator.show();
     } catch (error) {
       logger.warn("Failed to create the computer-control indicator", error);
-      session.stop(false);
+      session.stop();
     }
   }
 
@@ -75,7 +75,7 @@ export function setUpComputerControl() {
     registerChannels(session, access),
     desktopStore.sub(isComputerControlEnabledAtom, session.publishStatus),
     session.subscribeStatus(followStatus),
-    watchInterruptions(() => session.stop(false)),
+    watchInterruptions(() => session.stop()),
   );
 
   return {
@@ -116,7 +116,7 @@ function registerChannels(session: ControlSession, access: ReturnType<typeof cre
     handle(
       "computer-control/stop",
       () => {
-        session.stop();
+        session.stopByUser();
         return withStatus({ success: true });
       },
       { mainFrameOnly: true, isAllowedSender: orRootWindow(isActiveWorkspaceTabContents) },

@@ -48,15 +48,15 @@ test("runs eight outstanding commands one at a time and refuses a ninth", async 
   ]);
 });
 
-for (const [byUser, queued, later] of [
-  [true, /pressed Stop/, /pressed Stop/],
-  [false, /before this step ran/, /^ok$/],
+for (const [stop, queued, later] of [
+  ["stopByUser", /pressed Stop/, /pressed Stop/],
+  ["stop", /before this step ran/, /^ok$/],
 ] as const) {
-  test(`a stop ${byUser ? "by the user holds for 15 s" : "for another reason has no hold"} and voids admitted commands`, async (t) => {
+  test(`a stop ${stop === "stopByUser" ? "by the user holds for 15 s" : "for another reason has no hold"} and voids admitted commands`, async (t) => {
     const { session, execute, finishAll, executeWhole } = createSession(t);
     const [first, second] = [execute(), execute()];
     await settle();
-    session.stop(byUser);
+    session[stop]();
     await finishAll();
     assert.match(await first, /before this step finished/);
     assert.match(await second, queued);
@@ -87,7 +87,7 @@ test("turning off under an administrator's lock stops the agent, reports failure
   t.after(() => lockRendererAtomWritesToPolicy([]));
   await executeWhole();
   assert.deepEqual([session.turnOff(), session.isActive()], [false, false]);
-  session.stop();
+  session.stopByUser();
   session.turnOff();
   assert.match(await executeWhole(), /pressed Stop/);
 });

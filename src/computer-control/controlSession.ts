@@ -114,21 +114,24 @@ export class ControlSession {
     };
   }
 
-  /** Takes effect in the same task. The user's own stop also refuses new commands for a while. */
-  stop(byPerson = true): void {
+  /** Takes effect in the same task. */
+  stop(): void {
     this.#generation += 1;
     this.#dependencies.runner.stop();
-    if (byPerson) {
-      this.#stoppedUntil = performance.now() + STOP_HOLD_MS;
-      logger.info("Computer control stopped by the person");
-    }
     this.#endActivity();
+  }
+
+  /** Also refuses new commands for a while. */
+  stopByUser(): void {
+    this.#stoppedUntil = performance.now() + STOP_HOLD_MS;
+    logger.info("Computer control stopped by the person");
+    this.stop();
   }
 
   /** Returns false if an administrator has locked the setting on. The session is stopped either way. */
   turnOff(): boolean {
     setIsComputerControlEnabled(false);
-    this.stop(false);
+    this.stop();
     const isOff = !this.isEnabled();
     if (isOff) this.#stoppedUntil = 0;
     return isOff;
@@ -137,7 +140,7 @@ export class ControlSession {
   /** Stops the session and refuses all later commands. */
   shutDown(): void {
     this.#isShutdownPending = true;
-    this.stop(false);
+    this.stop();
   }
 
   /** Never rejects: a refused or failed command is an answer. */
