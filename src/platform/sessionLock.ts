@@ -56,7 +56,8 @@ export async function isSessionLocked(): Promise<boolean> {
   return process.platform === "linux" && (await readLockedHint().catch(() => false));
 }
 
-function hasLockedIdleState(): boolean {
+/** Answers at once, but on Linux most desktops tell only logind that they are locked. */
+export function hasLockedIdleState(): boolean {
   try {
     return powerMonitor.getSystemIdleState(1) === "locked";
   } catch {

@@ -1,8 +1,8 @@
+import { powerMonitor } from "electron";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { setExternalMeetingDetectionAvailability } from "../../state/live/meetingState.shared.ts";
 import { isExternalMeetingUnknownAppDetectionEnabledAtom } from "../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
-import { isSystemUnattended } from "../systemSession.ts";
 import { createCalendarFeed } from "./calendar/calendarFeed.ts";
 import { CalendarMeetingDetector } from "./calendar/calendarMeetingDetector.ts";
 import type { ActiveInputProcess, MeetingDetectionStatus } from "./detectedMeeting.ts";
@@ -18,6 +18,8 @@ import {
 import { createMicrophoneUsers } from "./microphoneUsers.ts";
 
 const logger = createLogger("external-meeting");
+
+const SYSTEM_IDLE_THRESHOLD_SECONDS = 120;
 
 export type MeetingDetection = ReturnType<typeof createMeetingDetection>;
 
@@ -64,4 +66,13 @@ export function createMeetingDetection(
     },
     getBuiltInMicrophoneInsteadOfBluetooth: createBuiltInMicrophoneChoice(micCheck),
   };
+}
+
+/** True if nobody is at the computer. */
+function isSystemUnattended(): boolean {
+  try {
+    return ["idle", "locked"].includes(powerMonitor.getSystemIdleState(SYSTEM_IDLE_THRESHOLD_SECONDS));
+  } catch {
+    return false;
+  }
 }

@@ -1,8 +1,8 @@
 import { ensureMicrophoneCaptureAccess } from "../../../calls/permissions/osMediaAccess.ts";
 import { ensureScreenCaptureAccess } from "../../../calls/permissions/screenCaptureAccess.ts";
 import { supportsScreenlessSystemAudioCapture } from "../../../platform/meetingSupport.shared.ts";
+import { hasLockedIdleState } from "../../../platform/sessionLock.ts";
 import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
-import { isSystemSessionLocked } from "../../systemSession.ts";
 import type { Take } from "./take.ts";
 
 /** The user has just been offered the system settings, so the failure's message must not do it again. */
@@ -13,7 +13,7 @@ export class ScreenRecordingRefusedError extends Error {
 
 /** Asks the OS for what it has not decided yet. Throws if the take may not record both sides. */
 export async function acquireStartCapturePermissions(take: Take): Promise<void> {
-  if (isSystemSessionLocked()) {
+  if (hasLockedIdleState()) {
     throw new Error("Unlock your computer before starting system-audio transcription.");
   }
   const parent = getLiveRootWindow();
