@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import {
   getCapturePermissionSettingsUrl,
-  getMicrophoneAccessStatus,
+  getDeviceAccessStatus,
   openCapturePermissionSettings,
 } from "./capturePermissions.ts";
 
@@ -19,6 +19,6 @@ test("uses the dedicated system audio settings pane on macOS 14.2 and later", (t
 
 test("on Linux, microphone access is always granted and there is no settings page", async (t) => {
   t.mock.property(process, "platform", "linux");
-  assert.equal(getMicrophoneAccessStatus(), "granted");
+  assert.equal(getDeviceAccessStatus("microphone"), "granted");
   assert.equal(await openCapturePermissionSettings("microphone"), false);
 });

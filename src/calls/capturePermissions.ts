@@ -19,10 +19,10 @@ const openedSettings = new Set<CaptureSource>();
 /** True if the user has opened the source's settings page in this run, and may have changed the permission there. */
 export const wasSettingsPageOpened = (source: CaptureSource): boolean => openedSettings.has(source);
 
-/** Always "granted" on Linux, which has no microphone permission. */
-export function getMicrophoneAccessStatus() {
+/** Always "granted" on Linux, which has no such permission, and no `getMediaAccessStatus`. */
+export function getDeviceAccessStatus(device: "microphone" | "camera") {
   const hasSetting = process.platform === "darwin" || process.platform === "win32";
-  return hasSetting ? systemPreferences.getMediaAccessStatus("microphone") : "granted";
+  return hasSetting ? systemPreferences.getMediaAccessStatus(device) : "granted";
 }
 
 function getMacPrivacyPane(source: CaptureSource): string {

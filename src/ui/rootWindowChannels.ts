@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron";
-import { getMicrophoneAccessStatus, openCapturePermissionSettings } from "../calls/capturePermissions.ts";
+import { getDeviceAccessStatus, openCapturePermissionSettings } from "../calls/capturePermissions.ts";
 import { createMicrophoneLister } from "../external-meeting/microphoneLister.ts";
 import type { DesktopIpcArgs, DesktopIpcChannel } from "../ipc/contracts.shared.ts";
 import type { IpcHandler } from "../ipc/gate.ts";
@@ -78,7 +78,7 @@ export function registerRootWindowIpcHandlers(window: BrowserWindow): Undo {
     ),
 
     handleRootOnly("external-meeting/list-microphones", createMicrophoneLister()),
-    handleRootOnly("external-meeting/microphone-access-status", getMicrophoneAccessStatus),
+    handleRootOnly("external-meeting/microphone-access-status", () => getDeviceAccessStatus("microphone")),
     handleRootOnly("external-meeting/open-microphone-settings", async () => {
       await openCapturePermissionSettings("microphone");
     }),

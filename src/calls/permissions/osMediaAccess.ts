@@ -6,6 +6,7 @@ import { askForMediaPermissionSettings } from "../../rootWindow/messageBoxes.ts"
 import type { UserMediaType } from "../../workspaceContents/mediaOwnership.ts";
 import {
   getCapturePermissionSettingsUrl,
+  getDeviceAccessStatus,
   openCapturePermissionSettings,
   wasSettingsPageOpened,
 } from "../capturePermissions.ts";
@@ -29,25 +30,19 @@ function getNeededDevices(types: MediaTypes): Device[] {
   return types.includes("video") ? [...devices, "camera"] : devices;
 }
 
-/** Linux has no such permission, and no `getMediaAccessStatus`. */
-function getStatus(device: Device) {
-  const hasSetting = process.platform === "darwin" || process.platform === "win32";
-  return hasSetting ? systemPreferences.getMediaAccessStatus(device) : "granted";
-}
-
 function isDeniedMediaStatus(status: string): boolean {
   return status === "denied" || status === "restricted";
 }
 
 export function hasNoExplicitMediaDenial(types: MediaTypes): boolean {
-  return !getNeededDevices(types).map(getStatus).some(isDeniedMediaStatus);
+  return !getNeededDevices(types).map(getDeviceAccessStatus).some(isDeniedMediaStatus);
 }
 
 /** True on macOS if the user has granted all of these types in the OS's prompt or settings. */
 export function hasRequiredPersistedMediaAccess(types: MediaTypes): boolean {
   return (
     process.platform === "darwin" &&
-    getNeededDevices(types).every((device) => getStatus(device) === "granted")
+    getNeededDevices(types).every((device) => getDeviceAccessStatus(device) === "granted")
   );
 }
 
@@ -56,7 +51,7 @@ export function hasRequiredDarwinMediaAccessWithoutDenial(types: MediaTypes): bo
 }
 
 function willMacPrompt(device: Device): boolean {
-  return process.platform === "darwin" && getStatus(device) === "not-determined";
+  return process.platform === "darwin" && getDeviceAccessStatus(device) === "not-determined";
 }
 
 export function getMediaAccessNeverAsked(): Record<Device, boolean> {
@@ -77,7 +72,7 @@ export async function handleMediaPermissionRequest(
   for (const device of devices) {
     const isDeviceAllowed = willMacPrompt(device)
       ? await systemPreferences.askForMediaAccess(device)
-      : !isDeniedMediaStatus(getStatus(device));
+      : !isDeniedMediaStatus(getDeviceAccessStatus(device));
     isAllowed &&= isDeviceAllowed;
   }
   if (showsRecovery) {
@@ -99,7 +94,7 @@ export async function ensureMicrophoneCaptureAccess(
 }
 
 async function offerSettingsIfDenied(device: Device, parent: BrowserWindow | undefined): Promise<void> {
-  const status = getStatus(device);
+  const status = getDeviceAccessStatus(device);
   const closedAt = settingsDialogs.get(device) ?? Number.NEGATIVE_INFINITY;
   if (!isDeniedMediaStatus(status) || closedAt === "open") return;
   if (isRecent(closedAt, MEDIA_PERMISSION_SETTINGS_COOLDOWN_MS)) return;

@@ -1,4 +1,4 @@
-import { getMicrophoneAccessStatus } from "../../calls/capturePermissions.ts";
+import { getDeviceAccessStatus } from "../../calls/capturePermissions.ts";
 import { withPromiseTimeout } from "../../lang/time.shared.ts";
 import { isRecord } from "../../lang/values.shared.ts";
 import type { MicrophoneDevice } from "./audioCapture.shared.ts";
@@ -15,7 +15,7 @@ let listing: Promise<MicrophoneDevice[]> | undefined;
 /** Lists the microphones by opening the capture page for a moment. Never rejects. */
 export function listExternalMeetingMicrophones(): Promise<MicrophoneDevice[]> {
   // A listing would make macOS ask for the permission.
-  if (process.platform === "darwin" && getMicrophoneAccessStatus() !== "granted") {
+  if (process.platform === "darwin" && getDeviceAccessStatus("microphone") !== "granted") {
     return Promise.resolve([]);
   }
   listing ??= readMicrophones()
