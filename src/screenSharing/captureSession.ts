@@ -58,7 +58,10 @@ export class CaptureSession {
     this.#controls = controls;
   }
 
-  /** Calls the listener before the change is published, and for "ended" while the page keeps its marks. */
+  /**
+   * Calls the listener before the change is published. For "ended", that is also before `grant.release()`, so the
+   * page still counts as capturing.
+   */
   readonly onGrantChange = this.#grantListeners.add;
 
   /** Undefined if the page or its frame is gone, even before `endGrant` was called for it. */
@@ -66,8 +69,7 @@ export class CaptureSession {
     return this.#grant?.isAlive ? this.#grant : undefined;
   }
 
-  /** True while the pill is wanted. */
-  get hasCaptureRow(): boolean {
+  get isPillWanted(): boolean {
     return this.grant !== undefined || this.clips.saving !== null;
   }
 
@@ -117,7 +119,7 @@ export class CaptureSession {
 
   /** Like `publish`, but throws if the pill cannot be created. */
   publishOrThrow(): void {
-    if (!this.hasCaptureRow) this.isCollapsed = false;
+    if (!this.isPillWanted) this.isCollapsed = false;
     const { isCollapsed, ...state } = this.getPillState();
     publishNativeScreenSharingState(
       { ...state, areControlsHidden: isCollapsed },

@@ -52,13 +52,13 @@ export class CapturePill {
 
   /** Shows, refreshes or hides the pill. Throws if its window cannot be created. */
   update(): void {
-    if (this.#session.hasCaptureRow) this.#show();
+    if (this.#session.isPillWanted) this.#show();
     else this.#hideUntilNextCapture();
   }
 
   #show(): void {
-    const { isShutdownPending, hasLostControls, hasCaptureRow } = this.#session;
-    if (isShutdownPending || hasLostControls || !hasCaptureRow) return;
+    const { isShutdownPending, hasLostControls, isPillWanted } = this.#session;
+    if (isShutdownPending || hasLostControls || !isPillWanted) return;
     clearTimeout(this.#idleTimer);
     this.#idleTimer = undefined;
     if (!this.#floating && !this.#retryTimer) this.#floating = this.#createWindow();
@@ -87,7 +87,7 @@ export class CapturePill {
     this.#floating.hide();
     this.#idleTimer ??= setTimeout(() => {
       this.#idleTimer = undefined;
-      if (!this.#session.hasCaptureRow) this.#destroyWindow();
+      if (!this.#session.isPillWanted) this.#destroyWindow();
     }, IDLE_DESTROY_MS).unref();
   }
 
@@ -116,7 +116,7 @@ export class CapturePill {
       if (stopState !== "pending" && grant?.purpose === "clip") this.#commands.sendClipCommand(command);
     });
     floating.window.on("close", (event) => {
-      if (this.#session.isShutdownPending || !this.#session.hasCaptureRow) return;
+      if (this.#session.isShutdownPending || !this.#session.isPillWanted) return;
       event.preventDefault();
       if (this.#session.stopState === "pending") this.#showOrRetry();
       else this.#setCollapsed(true);
@@ -144,7 +144,7 @@ export class CapturePill {
 
   /** Does nothing if nothing is captured. */
   showExpanded(): void {
-    if (!this.#session.hasCaptureRow) return;
+    if (!this.#session.isPillWanted) return;
     this.#session.isCollapsed = false;
     this.#session.publish();
   }
@@ -164,7 +164,7 @@ export class CapturePill {
     this.#destroyWindow();
     const session = this.#session;
     if (this.#failures < MAX_CONSECUTIVE_FAILURES) this.#scheduleRetry();
-    else if (!session.hasCaptureRow)
+    else if (!session.isPillWanted)
       logger.warn("Capture pill recovery paused until the next capture starts.");
     else {
       session.hasLostControls = true;

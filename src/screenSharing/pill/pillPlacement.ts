@@ -59,7 +59,7 @@ export class PillPlacement {
 
   #chooseFallback(): Display {
     const display = chooseDisplay(this.#fallbackDisplayId);
-    if (this.#session.hasCaptureRow) this.#fallbackDisplayId = display.id;
+    if (this.#session.isPillWanted) this.#fallbackDisplayId = display.id;
     return display;
   }
 

@@ -46,7 +46,7 @@ export function setUpCaptures(t: TestContext) {
   const session: CaptureSession = new CaptureSession({
     update() {
       pill.updates += 1;
-      if (pill.isBroken && session.hasCaptureRow) throw new Error("No window");
+      if (pill.isBroken && session.isPillWanted) throw new Error("No window");
     },
     recordCreationFailure: pill.recordCreationFailure,
   });
