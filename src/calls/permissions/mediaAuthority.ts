@@ -3,8 +3,8 @@ import {
   isModalOverlayBlockingInput,
   isScreenSharingPickerOverlayBlockingInput,
 } from "../../rootWindow/overlay/overlayView.ts";
-import { hasIncomingCallMediaIntent } from "../../workspaceContents/callIntents.ts";
-import { getPipMediaPermissionContinuation } from "../../workspaceContents/mediaControlInput.ts";
+import { hasCallMediaIntent } from "../../workspaceContents/callIntents.ts";
+import { getControlInputContinuation } from "../../workspaceContents/mediaControlInput.ts";
 import {
   hasServerWebContentsUserMediaAuthority,
   isServerWebContentsInMeeting,
@@ -75,7 +75,7 @@ function getLiveMediaAuthority(contents: WebContents, details: PermissionDetails
   const isActive = isActiveWorkspaceTabContents(contents);
   const hasNativeMediaContinuation = isActive && hasRecentWorkspaceNativeMediaContinuation(contents);
   // Asked even if there is a gesture, so that the call's own page claims the intent before another can.
-  const hasCallIntent = isActive && hasIncomingCallMediaIntent(contents, types);
+  const hasCallIntent = isActive && hasCallMediaIntent(contents, types);
   const hasGesture = isActive && hasRecentWorkspaceUserGesture(contents, details);
   return {
     hasLiveMediaAuthority: hasGesture || hasNativeMediaContinuation || hasCallIntent,
@@ -108,13 +108,13 @@ export async function handleMediaPermissionCase(request: PermissionRequestState)
   const live = getLiveMediaAuthority(contents, details, types);
   // Neither for a camera nor for a microphone. Older versions of Electron ask this way for the screen.
   if (types.length === 0) {
-    return live.hasLiveMediaAuthority && request.isStillTrustedMainFrame({ mustBeActive: true });
+    return live.hasLiveMediaAuthority && request.isStillValid({ mustBeActive: true });
   }
 
   const authority: MediaAuthority = {
     ...live,
     hasRecoveryAuthority,
-    pipMediaContinuation: getPipMediaPermissionContinuation(contents, types),
+    pipMediaContinuation: getControlInputContinuation(contents, types),
     hasPersistedMediaAccess: hasRememberedMediaAccess(contents, requestOrigin, types),
   };
   const isUnclicked = !hasAnyMediaGrantAuthority(authority);
@@ -136,7 +136,7 @@ function finishMediaPermissionPrompt(
   authority: MediaAuthority,
 ): boolean {
   const { contents, requestOrigin } = request;
-  if (!request.isStillTrustedMainFrame({ mustBeActive: false })) return false;
+  if (!request.isStillValid({ mustBeActive: false })) return false;
   const isInputAllowed = !isModalOverlayBlockingInput() || isScreenSharingPickerOverlayBlockingInput();
   const holdsMedia = hasServerWebContentsUserMediaAuthority(contents, types);
   if (!isInputAllowed && !holdsMedia) return false;
@@ -176,7 +176,7 @@ export function checkMediaPermission(frame: PermissionFrame): boolean {
   }
   const hasAuthority =
     getLiveMediaAuthority(contents, details, types).hasLiveMediaAuthority ||
-    getPipMediaPermissionContinuation(contents, types) !== undefined ||
+    getControlInputContinuation(contents, types) !== undefined ||
     holdsMediaOrListens(contents, types) ||
     hasRememberedMediaAccess(contents, getOriginOrNull(frameUrl), types);
   return hasAuthority && hasNoExplicitMediaDenial(types);
