@@ -35,17 +35,6 @@ import { isTrustedMediaFrame, type PermissionFrame, type PermissionRequestState 
 
 type MediaTypes = readonly UserMediaType[];
 
-/** The reasons that a request had when it arrived. */
-interface MediaAuthority {
-  /** The page is active and has a gesture, a native continuation or a call intent. */
-  readonly hasLiveMediaAuthority: boolean;
-  readonly hasNativeMediaContinuation: boolean;
-  /** The page already holds these types, or was just granted them. */
-  readonly hasRecoveryAuthority: boolean;
-  readonly pipMediaContinuation: (() => boolean) | undefined;
-  readonly hasPersistedMediaAccess: boolean;
-}
-
 /**
  * Only macOS prompts the user and remembers the answer. Elsewhere, grants are kept here, by origin, for one run, so
  * that a page that is reloaded during a call can rejoin it with the same devices.
@@ -83,13 +72,8 @@ function getLiveMediaAuthority(contents: WebContents, details: PermissionDetails
   };
 }
 
-function hasAnyMediaGrantAuthority(authority: MediaAuthority): boolean {
-  return (
-    authority.hasLiveMediaAuthority ||
-    authority.hasRecoveryAuthority ||
-    authority.pipMediaContinuation !== undefined ||
-    authority.hasPersistedMediaAccess
-  );
+function isInputAllowed(): boolean {
+  return !isModalOverlayBlockingInput() || isScreenSharingPickerOverlayBlockingInput();
 }
 
 /** On macOS a page needs no click to raise the OS's prompt: the user's answer there is reason enough. */
@@ -101,56 +85,39 @@ export async function handleMediaPermissionCase(request: PermissionRequestState)
   const { contents, details, requestOrigin, rootWindow } = request;
   const types = getRequestedMediaTypes(details);
   const isUnderOverlay = isModalOverlayBlockingInput();
-  const hasRecoveryAuthority = hasServerWebContentsUserMediaAuthority(contents, types);
+  const holdsMedia = () => hasServerWebContentsUserMediaAuthority(contents, types);
   if (!isTrustedMediaFrame({ ...request, frameUrl: getRequestingFrameUrl(details) })) return false;
-  if (isUnderOverlay && !hasRecoveryAuthority) return false;
+  if (isUnderOverlay && !holdsMedia()) return false;
 
   const live = getLiveMediaAuthority(contents, details, types);
   // Neither for a camera nor for a microphone. Older versions of Electron ask this way for the screen.
-  if (types.length === 0) {
-    return live.hasLiveMediaAuthority && request.isStillValid({ mustBeActive: true });
-  }
+  if (types.length === 0) return live.hasLiveMediaAuthority && request.isStillValid({ mustBeActive: true });
 
-  const authority: MediaAuthority = {
-    ...live,
-    hasRecoveryAuthority,
-    pipMediaContinuation: getControlInputContinuation(contents, types),
-    hasPersistedMediaAccess: hasRememberedMediaAccess(contents, requestOrigin, types),
-  };
-  const isUnclicked = !hasAnyMediaGrantAuthority(authority);
+  const isRemembered = () => hasRememberedMediaAccess(contents, requestOrigin, types);
+  const isStillInFront = () => isActiveWorkspaceTabContents(contents) && isInputAllowed();
+  /** The reasons to grant the request, as functions that tell whether they still count. */
+  const reasons = [
+    holdsMedia() && holdsMedia,
+    isRemembered() && isRemembered,
+    live.hasLiveMediaAuthority && isStillInFront,
+    getControlInputContinuation(contents, types),
+  ].filter((reason) => typeof reason === "function");
+  const isUnclicked = reasons.length === 0;
   if (isUnclicked && !canRaiseFirstMacMediaPrompt(contents, types)) return false;
 
   const showsRecovery = !isUnderOverlay && !isUnclicked;
   if (!(await handleMediaPermissionRequest(types, rootWindow, { showsRecovery }))) return false;
-  return finishMediaPermissionPrompt(
-    request,
-    types,
-    isUnclicked ? { ...authority, hasPersistedMediaAccess: true } : authority,
-  );
-}
 
-/** Checks everything again, because the OS step may have waited for the user. */
-function finishMediaPermissionPrompt(
-  request: PermissionRequestState,
-  types: MediaTypes,
-  authority: MediaAuthority,
-): boolean {
-  const { contents, requestOrigin } = request;
+  // Everything is checked again, because the OS step may have waited for the user.
   if (!request.isStillValid({ mustBeActive: false })) return false;
-  const isInputAllowed = !isModalOverlayBlockingInput() || isScreenSharingPickerOverlayBlockingInput();
-  const holdsMedia = hasServerWebContentsUserMediaAuthority(contents, types);
-  if (!isInputAllowed && !holdsMedia) return false;
-
-  const hasStillValidMediaAuthority =
-    (authority.hasRecoveryAuthority && holdsMedia) ||
-    authority.pipMediaContinuation?.() ||
-    (authority.hasLiveMediaAuthority && isActiveWorkspaceTabContents(contents) && isInputAllowed) ||
-    (authority.hasPersistedMediaAccess && hasRememberedMediaAccess(contents, requestOrigin, types));
-  if (!hasStillValidMediaAuthority) return false;
+  if (!isInputAllowed() && !holdsMedia()) return false;
+  // Without a click, the user's answer to the OS's prompt is the reason.
+  const hasReason = isUnclicked ? isRemembered() : reasons.some((stillCounts) => stillCounts());
+  if (!hasReason) return false;
 
   markServerWebContentsUserMediaGrant(contents, types);
   rememberMediaGrant(contents, requestOrigin, types);
-  if (authority.hasNativeMediaContinuation) markWorkspaceNativeMediaContinuation(contents);
+  if (live.hasNativeMediaContinuation) markWorkspaceNativeMediaContinuation(contents);
   return true;
 }
 
