@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { BrowserWindow, dialog, type MessageBoxOptions } from "electron";
 import { mainI18n } from "../i18n/mainI18n.ts";
-import { setWebContentsViewHostWindow } from "../rootWindow/hostWindow.ts";
 import { setOverlayVisible } from "../rootWindow/overlay/overlayView.ts";
 import { registerRootWindow } from "../rootWindow/rootWindow.ts";
 import { lockRendererAtomWritesToPolicy } from "../store/atomSync.shared.ts";
@@ -13,7 +12,6 @@ import type { ControlSession } from "./controlSession.ts";
 mainI18n.setUp();
 const window = new BrowserWindow();
 registerRootWindow(window, { isTransparent: false });
-setWebContentsViewHostWindow(window);
 const isOff = () => false;
 const session = { isShutdownPending: false, isReady: isOff, isEnabled: isOff } as unknown as ControlSession;
 

@@ -2,7 +2,7 @@ import type { WebContents } from "electron";
 import { createValidatedIpcListener } from "../ipc/gate.ts";
 import { PAGE_LEAVING_CHANNEL } from "../ipc/pageLeaving.shared.ts";
 import { isMainFrame } from "../ipc/pageSecurity.ts";
-import { getHostWindow } from "../rootWindow/hostWindow.ts";
+import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
 import {
   isLeavingAgreed,
@@ -65,5 +65,5 @@ function describeOwnAttempt(contents: WebContents, url: string): OwnAttempt {
 
 async function askToLeave(contents: WebContents, { action, repeat }: LeavingAttempt): Promise<void> {
   const known = { hasUnsavedWork: true };
-  if (await confirmWorkspaceDocumentDisruption(action, contents, getHostWindow(), known)) repeat();
+  if (await confirmWorkspaceDocumentDisruption(action, contents, getLiveRootWindow(), known)) repeat();
 }

@@ -8,7 +8,7 @@ import {
   subscribeActiveWorkspaceChange,
 } from "../workspaceContents/workspaceContents.ts";
 import { CHROME_BAR_HEIGHT, FOCUS_CHROME_BAR_CHANNEL } from "./chromeBar.shared.ts";
-import { getHostWindow } from "./hostWindow.ts";
+import { getLiveRootWindow } from "./rootWindow.ts";
 
 /*
  * Returns the focus to the page of the root window that the user works in. A dialog takes it until it closes,
@@ -44,7 +44,7 @@ export function followPageFocus(window: BrowserWindow): Undo {
 export function noteFocusedPage(page: WebContents): void {
   const isHiddenTab = isServerTabContents(page) && !isActiveWorkspaceTabContents(page);
   if (isDialogOpen || isHiddenTab) return;
-  if (page !== getHostWindow()?.webContents) focusedPage = page;
+  if (page !== getLiveRootWindow()?.webContents) focusedPage = page;
   else if (isWindowActivated) focusedPage = undefined;
 }
 
@@ -61,7 +61,7 @@ export function requestPageFocus(page: WebContents): void {
  * page. Does nothing while a view covers the tab bar, as the launch splash and HTML full screen do.
  */
 export function focusNextPart(): void {
-  const host = getHostWindow();
+  const host = getLiveRootWindow();
   if (!host?.isFocused()) return;
   const views = (host.contentView.children as WebContentsView[]).filter(
     (view) => view.webContents && view.getVisible(),
@@ -75,7 +75,7 @@ export function focusNextPart(): void {
 
 /** Does nothing while the window is in the background, because focusing a page also activates its window. */
 export function returnPageFocus(): void {
-  const host = getHostWindow();
+  const host = getLiveRootWindow();
   // `isFocused()` as well, because the user may have left the window before its 'focus' or 'blur' event arrives.
   if (!isWindowActivated || isDialogOpen || !host?.isFocused()) return;
   const isPresent =

@@ -5,8 +5,8 @@ import { becomeReady } from "../../runtime/shell/application/readiness.ts";
 import { setUpTranslator } from "../i18n/translate.shared.ts";
 import type { WorkspaceViewEvent } from "../ipc/workspaceViewEvent.shared.ts";
 import { DEVELOPMENT_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
-import { setWebContentsViewHostWindow } from "../rootWindow/hostWindow.ts";
 import { followPageFocus } from "../rootWindow/pageFocus.ts";
+import { registerRootWindow } from "../rootWindow/rootWindow.ts";
 import { mountServerWebContentsView, type WorkspaceViewMountRequest } from "../serverView/views/mount.ts";
 import { getLiveEntry } from "../serverView/views/registry.ts";
 import { unmountAllForServer } from "../serverView/views/unmount.ts";
@@ -150,7 +150,7 @@ export const cookies: Partial<Cookie>[] = [];
 Object.assign(session.fromPartition(PARTITION).cookies, { get: async () => cookies });
 
 export const host = new BrowserWindow({ width: 1000, height: 600, useContentSize: true });
-setWebContentsViewHostWindow(host);
+registerRootWindow(host, { isTransparent: false });
 followPageFocus(host);
 export const findTestPage = (contents: WebContents) => pages.get(contents)!;
 const rootPage = findTestPage(host.webContents);

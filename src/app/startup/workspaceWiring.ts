@@ -13,7 +13,6 @@ import {
 } from "../../hostedPages/workspacePageHooks.ts";
 import { combineUndos } from "../../lang/undo.shared.ts";
 import { setRootChromeScheme } from "../../rootWindow/chrome.ts";
-import { setWebContentsViewHostWindow } from "../../rootWindow/hostWindow.ts";
 import { followPageFocus } from "../../rootWindow/pageFocus.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isWindowInForeground } from "../../rootWindow/visibility.ts";
@@ -34,13 +33,12 @@ import { subscribeWorkspaceMediaStateChange } from "../../workspaceContents/medi
 import { forgetGesturesWhenUserLeaves } from "../../workspaceContents/userGestures.ts";
 import { subscribeActiveWorkspaceChange } from "../../workspaceContents/workspaceContents.ts";
 
-/** Sets up the root window as the host of the workspace views. No view can be mounted before this has run. */
+/** Sets up the root window to host the workspace views. No view is mounted before this has run. */
 export async function attachGuestWebContentsEvents(): Promise<void> {
   const window = await getRootWindow();
   const wiring = { rootWindow: window, loginFallback: createWorkspaceLoginFallback(window) };
   installShortcutHandler(window.webContents);
   setFindBarShortcutInstaller(installShortcutHandler);
-  setWebContentsViewHostWindow(window);
   setWebContentsViewBridgeScriptPath(resolveBridgeScriptPath());
   setDownloadDisruptionProbe(isSavingDownload);
   const autoPipVisibility = createAutoPipVisibilitySync(window);

@@ -1,5 +1,5 @@
 import { type Rectangle, type Size, screen } from "electron";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { PIP_LAYOUT_SIZES, PIP_MIN_SIZE, type PipLayout } from "./pipProtocol.shared.ts";
 
 const EDGE_MARGIN_PX = 24;
@@ -17,7 +17,7 @@ function moveInside({ x, y, width, height }: Rectangle, area: Rectangle): Rectan
 
 /** A new window opens on the display that shows the root window. */
 export function getNewPipWorkArea(): Rectangle {
-  const rootWindow = getHostWindow();
+  const rootWindow = getLiveRootWindow();
   const display = rootWindow ? screen.getDisplayMatching(rootWindow.getBounds()) : screen.getPrimaryDisplay();
   return display.workArea;
 }

@@ -2,8 +2,8 @@ import type { Referrer, WebContents } from "electron";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { isWindowOnScreen } from "../../platform/windowPresence.ts";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import {
   isActiveTrustedWorkspaceOpener,
   isWorkspaceFrameReferrer,
@@ -20,7 +20,7 @@ import type { PipAuthorization } from "./pipRegistry.ts";
 /* Conditions for a hosted page to have a picture-in-picture window. */
 
 function isRootWindowOnScreen(): boolean {
-  const window = getHostWindow();
+  const window = getLiveRootWindow();
   return window !== undefined && isWindowOnScreen(window);
 }
 

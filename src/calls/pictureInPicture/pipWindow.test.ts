@@ -4,7 +4,7 @@ import { type TestContext, test } from "node:test";
 import { setImmediate as nextTask } from "node:timers/promises";
 import type { BrowserWindow, Rectangle, WebContents } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
-import { setWebContentsViewHostWindow } from "../../rootWindow/hostWindow.ts";
+import { registerRootWindow } from "../../rootWindow/rootWindow.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import { HERE, loadTabs, TestPage } from "../../testing/testPages.ts";
@@ -20,12 +20,13 @@ import { handlePipWindowOpenRequest } from "./pipOpening.ts";
 import { retirePictureInPicture, setUpPipWindow } from "./pipWindow.ts";
 
 const rootWindow = {
+  once() {},
   isDestroyed: () => false,
   isVisible: () => true,
   isMinimized: () => false,
   getBounds: () => ({ x: 0, y: 0, width: 1000, height: 700 }),
 };
-setWebContentsViewHostWindow(rootWindow as unknown as BrowserWindow);
+registerRootWindow(rootWindow as unknown as BrowserWindow, { isTransparent: false });
 
 /** Records how it was shown and closed. */
 class FakePipWindow extends EventEmitter {

@@ -5,9 +5,9 @@ import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getAppBackgroundColor } from "../../rootWindow/chrome.ts";
 import { CHROME_BAR_HEIGHT, SIDEBAR_RAIL_WIDTH } from "../../rootWindow/chromeBar.shared.ts";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { yieldInputToOverlay } from "../../rootWindow/overlay/overlayView.ts";
 import { removePageView } from "../../rootWindow/pageFocus.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { subscribeSelectedViewActivation } from "../../serverView/viewRequestHandlers.ts";
 import { raiseCoversAboveWorkspaces } from "../../serverView/views/placement/stacking.ts";
 import { isSideBarEnabledAtom } from "../../state/settings/settings.shared.ts";
@@ -46,7 +46,7 @@ function createOnboardingView() {
       logger.warn("[onboarding] Refused a view outside a Zorbel auth authority");
       return false;
     }
-    const host = getHostWindow();
+    const host = getLiveRootWindow();
     if (!host) return false;
     closeWorkspaceOnboardingView();
     onboardingPartitions.lastOpened = partition;

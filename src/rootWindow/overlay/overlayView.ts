@@ -1,13 +1,13 @@
 import type { Event, WebContents } from "electron";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
-import { getHostWindow } from "../hostWindow.ts";
 import { noteFocusedPage } from "../pageFocus.ts";
+import { getLiveRootWindow } from "../rootWindow.ts";
 import { ModalOverlay } from "./modalOverlay.ts";
 import { openDialogAtom } from "./openDialog.shared.ts";
 import { isNativeWindowShortcut } from "./overlayKeys.ts";
 
-const overlay = new ModalOverlay(getHostWindow);
+const overlay = new ModalOverlay(getLiveRootWindow);
 
 export function setOverlayVisible(visible: boolean): void {
   overlay.setVisible(visible);

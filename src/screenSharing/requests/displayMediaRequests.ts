@@ -17,7 +17,7 @@ import {
   usesPortalScreenCapture,
 } from "../../platform/captureSupport.shared.ts";
 import { isSessionLocked } from "../../platform/sessionLock.ts";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
 import {
   captureWorkspacePermissionLifetime,
@@ -158,7 +158,7 @@ export class DisplayMediaRequests {
   async #chooseStreams(page: PageRequest): Promise<Streams | null> {
     const { contents } = page;
     const access = await ensureScreenCaptureAccessResult(
-      getHostWindow() ?? BrowserWindow.getFocusedWindow() ?? undefined,
+      getLiveRootWindow() ?? BrowserWindow.getFocusedWindow() ?? undefined,
     );
     if (access !== "granted") this.#outcomes.rememberScreenCaptureFailure(contents, access);
     if (access !== "granted" || !page.isStillEligible()) return null;

@@ -2,7 +2,7 @@ import type { MessageBoxOptions } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { showMessageBoxInFront } from "../../platform/messageBoxInFront.ts";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 
 const logger = createLogger("screen-sharing/display-media");
 
@@ -21,7 +21,7 @@ async function showNotice(notice: Notice, ...moreButtons: string[]): Promise<num
     noLink: true,
   };
   try {
-    return await showMessageBoxInFront(options, getHostWindow());
+    return await showMessageBoxInFront(options, getLiveRootWindow());
   } catch (error) {
     logger.warn(`[screen-share] Failed to show the "${notice}" notice`, error);
     return 0;

@@ -1,6 +1,6 @@
 import type { WebContents } from "electron";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { isModalOverlayBlockingInput } from "../../rootWindow/overlay/overlayView.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 import { FindSession, logger } from "./findSession.ts";
 
@@ -20,7 +20,7 @@ function createWorkspaceFindBar() {
 
   function startFindSession(target: WebContents): void {
     closeWorkspaceFindBar();
-    const host = getHostWindow();
+    const host = getLiveRootWindow();
     if (!host) return;
     session = new FindSession(host, target);
     installShortcuts(session.bar);

@@ -1,6 +1,6 @@
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { noteActiveWorkspaceContents } from "../../rootWindow/launchSplash/launchSplashView.ts";
 import { requestPageFocus, returnPageFocus } from "../../rootWindow/pageFocus.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { setActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { closeWorkspaceFindBarUnlessFor, raiseWorkspaceFindBarFor } from "../findBar/findInPage.ts";
@@ -12,7 +12,7 @@ import { getLiveEntries, getLiveEntry, isActiveEntry, type WorkspaceViewEntry } 
 
 /** Shows this view and hides all others. A view awaiting recovery is shown once it is recreated. */
 export function setActiveServerWebContentsView(identity: ViewIdentity): void {
-  const host = getHostWindow();
+  const host = getLiveRootWindow();
   if (!host) return;
   noteWantedRecovery(buildViewKey(identity));
   const entry = getLiveEntry(identity);

@@ -1,6 +1,6 @@
 import type { Rectangle } from "electron";
 import { CHROME_BAR_HEIGHT, SIDEBAR_RAIL_WIDTH } from "../../rootWindow/chromeBar.shared.ts";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { HOME_TAB_ID, type Server } from "../../servers/server.shared.ts";
 import { getServerId, getServerPartition } from "../../servers/serverIdentity.shared.ts";
 import { buildViewKey } from "../../servers/viewKey.shared.ts";
@@ -49,7 +49,7 @@ function mountHome(server: Server, initialBounds: Rectangle): void {
 }
 
 function readHomeBounds(): Rectangle | undefined {
-  const content = getHostWindow()?.getContentBounds();
+  const content = getLiveRootWindow()?.getContentBounds();
   if (!content) return undefined;
   const x = desktopStore.get(isSideBarEnabledAtom) ? SIDEBAR_RAIL_WIDTH : 0;
   const y = CHROME_BAR_HEIGHT;

@@ -6,7 +6,7 @@ import {
 } from "../../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { handleChatUrlNavigation } from "../routing/chatNavigation.ts";
 import { logger } from "./log.ts";
@@ -38,7 +38,7 @@ export function sendToHost(
 }
 
 function sendNowToHost(record: WorkspaceViewEvent): void {
-  const page = getHostWindow()?.webContents;
+  const page = getLiveRootWindow()?.webContents;
   if (page && !page.isDestroyed()) page.send(WORKSPACE_VIEW_EVENT_CHANNEL, record);
 }
 

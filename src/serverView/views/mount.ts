@@ -4,7 +4,7 @@ import { createHardenedWebPreferences, markNavigationSelfGuarded } from "../../i
 import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { getZorbelWorkspaceOriginIdentity, isLoopbackHost } from "../../servers/serviceHosts.shared.ts";
 import { buildViewKey } from "../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
@@ -63,7 +63,7 @@ export function setWebContentsViewReadyHandler(hook: ViewHook<void> | null): voi
 export function mountServerWebContentsView(
   request: WorkspaceViewMountRequest,
 ): { webContentsId: number } | null {
-  const host = getHostWindow();
+  const host = getLiveRootWindow();
   if (isWorkspaceShutdownPending() || !host || !isMountAuthorityValid(request)) return null;
   const key = buildViewKey(request);
   if (!request.isUnexpectedRecovery) clearUnexpectedRecoveryState(key);

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import type { WebContents } from "electron";
-import { getHostWindow } from "../../rootWindow/hostWindow.ts";
 import { removePageView } from "../../rootWindow/pageFocus.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { forgetPage, setActiveKey } from "../../workspaceContents/workspaceContents.ts";
@@ -41,7 +41,7 @@ export function removeView(identity: ViewIdentity): void {
   entry.stopLoadRecovery?.();
   for (const undo of listeners.toReversed())
     warnOnFailure("[wcv] detachListeners failed during unmount", undo);
-  const host = getHostWindow();
+  const host = getLiveRootWindow();
   warnOnFailure("[wcv] removeChildView failed during unmount", () => {
     if (host) removePageView(host, view, webContents);
   });

@@ -3,7 +3,7 @@ import { t } from "../../../i18n/translate.shared.ts";
 import { listenTo } from "../../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
-import { getHostWindow } from "../../../rootWindow/hostWindow.ts";
+import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
 import { findServerById } from "../../../servers/serverIdentity.shared.ts";
 import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
 import { getKnownServers } from "../../serverReferences.ts";
@@ -81,7 +81,7 @@ function needsAttention({ webContents }: WorkspaceViewEntry, hang: Hang): boolea
  * where a dialog would block the main process.
  */
 function getHostShowing(entry: WorkspaceViewEntry): BrowserWindow | undefined {
-  const host = getHostWindow();
+  const host = getLiveRootWindow();
   return isActiveEntry(entry) && host?.isVisible() && !host.isMinimized() ? host : undefined;
 }
 

@@ -1,7 +1,7 @@
 import type { BrowserWindow, Rectangle } from "electron";
 import { listenTo } from "../../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
-import { getHostWindow } from "../../../rootWindow/hostWindow.ts";
+import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
 import { leaveFullScreenForPage } from "../../../rootWindow/windowState.ts";
 import { runInDocument } from "../../../workspaceContents/documentLifetimes.ts";
 import { subscribeActiveWorkspaceChange } from "../../../workspaceContents/workspaceContents.ts";
@@ -39,7 +39,7 @@ export function attachHtmlFullScreenTracking(entry: WorkspaceViewEntry): Undo {
 }
 
 function endWindowFullScreen(): void {
-  const host = getHostWindow();
+  const host = getLiveRootWindow();
   if (host && !isWorkspaceShutdownPending()) leaveFullScreenForPage(host);
 }
 
@@ -55,7 +55,7 @@ export function deferBoundsUntilHtmlFullScreenEnds(entry: WorkspaceViewEntry, bo
 }
 
 function enterHtmlFullScreen(entry: WorkspaceViewEntry): void {
-  const host = getHostWindow();
+  const host = getLiveRootWindow();
   if (!host) return;
   if (!fullScreens.has(entry)) {
     const window = listenTo(host);
