@@ -47,23 +47,23 @@ export function useLazyHome({ serverId, isSelected }: LazyHomeOptions) {
   const isServed = useAtomValue(notifierServedWorkspacesAtom).includes(serverId);
   const hasWindowElapsed = useSyncExternalStore(subscribeToStartWindow, startWindow.isOpen);
   const isOnline = useIsOnline();
-  const [isActivated, setActivated] = useState(() => hasSurvived({ serverId, tabId: HOME_TAB_ID }));
-  const [isDiscarded, setDiscarded] = useState(false);
+  const [home, setHome] = useState<"unloaded" | "loaded" | "discarded">(() =>
+    hasSurvived({ serverId, tabId: HOME_TAB_ID }) ? "loaded" : "unloaded",
+  );
 
-  const isHeldBack =
-    isLazy && (isServed ? isDiscarded || !isActivated : !isActivated && !(hasWindowElapsed && isOnline));
-  if (!isHeldBack && !isActivated) setActivated(true);
-  if (!isHeldBack && isDiscarded) setDiscarded(false);
+  const mayLoad = isServed ? home === "loaded" : home !== "unloaded" || (hasWindowElapsed && isOnline);
+  const isHeldBack = isLazy && !mayLoad;
+  if (!isHeldBack && home !== "loaded") setHome("loaded");
 
   const isIdle = isLazy && isServed && !isHeldBack;
   useEffect(() => {
     if (!isIdle) return;
     return LAZY_HOME_DISCARD_SCHEDULER.register(serverId, {
       requestDiscard: () => invokeMain("wcv/discard-if-safe", { serverId, tabId: HOME_TAB_ID }),
-      onDiscarded: () => setDiscarded(true),
+      onDiscarded: () => setHome("discarded"),
       onError: (error) => logger.warn("[wcv] lazy home discard request failed", { serverId }, error),
     });
   }, [isIdle, serverId]);
 
-  return { isHeldBack, onDiscarded: () => setDiscarded(true) };
+  return { isHeldBack, onDiscarded: () => setHome("discarded") };
 }
