@@ -1,5 +1,4 @@
 import { atom } from "jotai/vanilla";
-import { createRandomId } from "../../../lang/randomId.shared.ts";
 import { omitUndefined } from "../../../lang/records.shared.ts";
 import type { PalvixAccountList } from "../../../palvixProtocol/bootstrapAccounts.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
@@ -108,7 +107,7 @@ async function runLoginCompletion(
   if (!(await commitLogin(confirmed))) return undefined;
 
   // The account is signed in now. Even if the user has cancelled, its Home views must leave their login pages.
-  if (!(await resumeWorkspaceNetwork(owner ?? createRandomId()))) return undefined;
+  if (owner && !(await resumeWorkspaceNetwork(owner))) return undefined;
   for (const navigation of heldBack) await invokeMain("wcv/navigate", navigation);
   return confirmed;
 }
