@@ -6,7 +6,7 @@ import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { useIsOnline } from "../../kit/useIsOnline.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
 import { useRootStateSelector } from "../useStore.ts";
-import { useLoginCompletion } from "../workspaceSync/accountServices.ts";
+import { completeLogin } from "../workspaceSync/accountServices.ts";
 import {
   AuthChromeBar,
   AuthDivider,
@@ -49,7 +49,6 @@ const COPY_RESULT_TEXTS = {
 } as const;
 
 export function LoginView() {
-  const { completeLogin } = useLoginCompletion();
   const [flow] = useState(() => new SignInFlow(completeLogin));
   const [environment] = useState(() => new EnvironmentSwitch(flow));
   const state = useAtomValue(flow.state.atom);

@@ -9,7 +9,7 @@ import { useIsOnline } from "../../kit/useIsOnline.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
 import { TopBarMenu } from "../tabBar/TopBarMenu.tsx";
 import { useRootStateSelector } from "../useStore.ts";
-import { useWorkspaceSync } from "../workspaceSync/accountServices.ts";
+import { workspaceSync } from "../workspaceSync/accountServices.ts";
 import { useAccountActions } from "./accountCommands.ts";
 import {
   AuthChromeBar,
@@ -28,8 +28,7 @@ import "./workspaceSetup.css";
 /** The screen for an account that has no workspace. Needs a new instance for each account. */
 export function WorkspaceOnboardingView() {
   const userHash = useRootStateSelector(({ palvix }) => palvix.userHash ?? "");
-  const { syncWorkspaces } = useWorkspaceSync();
-  const [setup] = useState(() => new WorkspaceSetup(userHash, syncWorkspaces));
+  const [setup] = useState(() => new WorkspaceSetup(userHash, workspaceSync.syncWorkspaces));
   const state = useAtomValue(setup.state.atom);
   const returnServerId = useAtomValue(returnServerIdAtom);
   const isOnline = useIsOnline();

@@ -6,7 +6,7 @@ import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { pageDispatch } from "../pageDispatch.ts";
 import { loginFlowActiveAtom } from "../signIn/loginCompletion.ts";
 import { useRootStateSelector } from "../useStore.ts";
-import { useLoginCompletion, useWorkspaceSync } from "./accountServices.ts";
+import { completeLogin, workspaceSync } from "./accountServices.ts";
 import { selectActiveAccountHasServer } from "./accountWorkspaces.ts";
 import { AuthUpkeep, selectAuthUpkeepInputs } from "./authUpkeep.ts";
 import {
@@ -19,9 +19,7 @@ import {
 
 /** Keeps the accounts signed in and their workspaces up to date, without the user's help. */
 export function useAccountUpkeep(): void {
-  const sync = useWorkspaceSync();
-  const { completeLogin } = useLoginCompletion();
-  const [authUpkeep] = useState(() => new AuthUpkeep(sync));
+  const [authUpkeep] = useState(() => new AuthUpkeep(workspaceSync));
   const inputs = useRootStateSelector(selectAuthUpkeepInputs, haveSameFields);
   const { isAuthenticated, userHash } = inputs;
   const pendingLoginId = inputs.pendingLogin?.pendingLoginId;
@@ -30,15 +28,15 @@ export function useAccountUpkeep(): void {
   useEffect(endOrphanedLoading, []);
   useEffect(retryRevocationsWhenOnline, []);
   useEffect(() => authUpkeep.evaluate(inputs), [authUpkeep, inputs]);
-  useEffect(() => completeWorkspaceLogins(completeLogin), [completeLogin]);
+  useEffect(() => completeWorkspaceLogins(completeLogin), []);
   useEffect(
     () =>
       pendingLoginId && !isLoginFlowActive ? completePendingLogin(pendingLoginId, completeLogin) : undefined,
-    [pendingLoginId, isLoginFlowActive, completeLogin],
+    [pendingLoginId, isLoginFlowActive],
   );
   useEffect(
-    () => (isAuthenticated ? answerSyncRequests(sync.syncWorkspaces) : undefined),
-    [isAuthenticated, sync],
+    () => (isAuthenticated ? answerSyncRequests(workspaceSync.syncWorkspaces) : undefined),
+    [isAuthenticated],
   );
   useFirstWorkspace(isAuthenticated ? userHash : null);
 }
