@@ -1,11 +1,15 @@
-import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
+import { haveSameFields } from "../../../lang/records.shared.ts";
 import type { RootState } from "../../../store/rootState.shared.ts";
 import { useRootStateSelector } from "../useStore.ts";
 
-type Accounts = readonly StoredAccount[];
+export interface KnownAccount {
+  readonly userHash: string;
+  /** Empty if unknown. */
+  readonly email: string;
+}
 
-/** Lists every account that the page knows of, including owners of leftover workspaces, without tokens. */
-export function selectKnownAccounts({ palvix, servers }: RootState): Accounts {
+/** Lists every account that the page knows of, including owners of leftover workspaces. */
+export function selectKnownAccounts({ palvix, servers }: RootState): readonly KnownAccount[] {
   const candidates = [
     ...(palvix.accessToken ? [palvix] : []),
     ...palvix.accounts,
@@ -15,24 +19,15 @@ export function selectKnownAccounts({ palvix, servers }: RootState): Accounts {
   for (const { userHash, email } of candidates) {
     if (userHash && !emails.get(userHash)) emails.set(userHash, email ?? "");
   }
-  return Array.from(emails, ([userHash, email]) => ({
-    userHash,
-    email,
-    accessToken: "",
-    refreshToken: "",
-    expiresAt: 0,
-  }));
+  return Array.from(emails, ([userHash, email]) => ({ userHash, email }));
 }
 
-function sameKnownAccounts(left: Accounts, right: Accounts): boolean {
+function areSameAccounts(left: readonly KnownAccount[], right: readonly KnownAccount[]): boolean {
   return (
-    left.length === right.length &&
-    left.every(
-      ({ userHash, email }, index) => userHash === right[index]!.userHash && email === right[index]!.email,
-    )
+    left.length === right.length && left.every((account, index) => haveSameFields(account, right[index]!))
   );
 }
 
-export function useKnownAccounts(): Accounts {
-  return useRootStateSelector(selectKnownAccounts, sameKnownAccounts);
+export function useKnownAccounts(): readonly KnownAccount[] {
+  return useRootStateSelector(selectKnownAccounts, areSameAccounts);
 }
