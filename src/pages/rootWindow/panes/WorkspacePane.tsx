@@ -31,17 +31,15 @@ export function WorkspacePane(props: WorkspacePaneProps) {
   const placeholderRef = useRef<HTMLDivElement>(null);
   const [load, setLoad] = useState(INITIAL_LOAD_STATE);
   const [hasMountFailed, setMountFailed] = useState(false);
-  const [mountRetryGeneration, setMountRetryGeneration] = useState(0);
   const failure = hasMountFailed ? "load" : load.failure;
   const isFailed = failure !== undefined;
   const isAuthChromeActive = useAtomValue(isAuthChromeActiveAtom);
   useEffect(() => onFailedChange?.(isFailed), [isFailed, onFailedChange]);
 
-  useWorkspaceViewTab({
+  const remount = useWorkspaceViewTab({
     ...view,
     isActive: isShown && !failure,
     forceHidden: isShown && isFailed,
-    mountRetryGeneration,
     placeholderRef,
     onEvent(event) {
       setLoad((state) => reduceLoadState(state, event));
@@ -55,7 +53,7 @@ export function WorkspacePane(props: WorkspacePaneProps) {
 
   // Only view events clear a load failure, because the reload may be declined or have no effect.
   const retry = () => {
-    if (hasMountFailed) setMountRetryGeneration((generation) => generation + 1);
+    if (hasMountFailed) remount();
     else if (isHome) dispatch({ type: LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED, payload: { url: serverId } });
     else reloadTab({ serverId, tabId });
     setMountFailed(false);

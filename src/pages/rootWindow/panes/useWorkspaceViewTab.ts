@@ -21,8 +21,6 @@ export interface WorkspaceViewTabOptions {
   readonly isActive: boolean;
   /** Hides all views. They cover the root page, so its error screen is only visible without them. */
   readonly forceHidden: boolean;
-  /** Increment to recreate the view. */
-  readonly mountRetryGeneration: number;
   readonly placeholderRef: RefObject<HTMLElement | null>;
   onEvent(event: WorkspaceViewEvent): void;
   onMountError(): void;
@@ -31,15 +29,16 @@ export interface WorkspaceViewTabOptions {
 /**
  * A hosted page is not in this DOM: it is a `WebContentsView` that the main process places over the root
  * page. This hook ties one view to the component's lifetime and, while it is active, aligns it with its
- * placeholder.
+ * placeholder. Returns a function that mounts the view again.
  */
-export function useWorkspaceViewTab(options: WorkspaceViewTabOptions): void {
-  const { serverId, tabId, isActive, forceHidden, mountRetryGeneration, placeholderRef } = options;
+export function useWorkspaceViewTab(options: WorkspaceViewTabOptions): () => void {
+  const { serverId, tabId, isActive, forceHidden, placeholderRef } = options;
   const [isMounted, setMounted] = useState(false);
-  const [discardCount, setDiscardCount] = useState(0);
+  const [generation, setGeneration] = useState(0);
+  const remount = () => setGeneration((current) => current + 1);
 
   const receive = useEffectEvent((event: WorkspaceViewEvent) => {
-    if (event.event === "discarded") setDiscardCount((count) => count + 1);
+    if (event.event === "discarded") remount();
     options.onEvent(event);
   });
   // Subscribe before mounting: a view that was mounted early replays its past events on mount.
@@ -60,11 +59,10 @@ export function useWorkspaceViewTab(options: WorkspaceViewTabOptions): void {
   });
   const onMountError = useEffectEvent(options.onMountError);
   useEffect(() => {
-    const generation = { discard: discardCount, mountRetry: mountRetryGeneration };
     const onMounted = () => setMounted(true);
     const unmount = mountView({ serverId, tabId }, { generation, describeMount, onMounted, onMountError });
     return combineUndos(unmount, () => setMounted(false));
-  }, [serverId, tabId, discardCount, mountRetryGeneration]);
+  }, [serverId, tabId, generation]);
 
   // A layout effect, so that activation is requested before anything forces a layout of this page.
   useLayoutEffect(() => {
@@ -76,4 +74,6 @@ export function useWorkspaceViewTab(options: WorkspaceViewTabOptions): void {
   useEffect(() => {
     if (forceHidden) hideWorkspaceViews();
   }, [forceHidden]);
+
+  return remount;
 }

@@ -19,7 +19,7 @@ export type MountRequest = DesktopIpcArgs<"wcv/mount">[0];
 
 interface Mounting {
   /** Only used for logging. */
-  readonly generation: object;
+  readonly generation: number;
   /** Called again for each attempt. */
   describeMount(): MountRequest;
   onMounted(): void;
