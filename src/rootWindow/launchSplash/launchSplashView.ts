@@ -22,11 +22,8 @@ export const ZORBEL_NATIVE_SPLASH_COLOR = "#FF006B";
 const LAUNCH_SPLASH_URL = getLocalAppUrl("launch-splash.html");
 const LAUNCH_SPLASH_HIDE_BUDGET_MS = ZORBEL_SPLASH_SETTLE_BUDGET_MS + ZORBEL_SPLASH_FADE_MS + 350;
 
-/**
- * For these reasons the splash stays until the shell is ready, because the window would be blank without it.
- */
-type ReasonAwaitingShell = "no-workspace-view" | "max-duration";
-type LaunchSplashHideReason = WorkspaceOutcome | ReasonAwaitingShell | "page-failed" | "shell-load-failed";
+type LaunchSplashHideReason =
+  WorkspaceOutcome | "no-workspace-view" | "max-duration" | "page-failed" | "shell-load-failed";
 
 interface LaunchSplashRecord {
   readonly window: BrowserWindow;
@@ -45,7 +42,7 @@ let splash: LaunchSplashRecord | undefined;
 let didShowLaunchSplash = false;
 let isShellReady = false;
 let hasMaximumPassed = false;
-let pendingShellReadyHideReason: ReasonAwaitingShell | undefined;
+let hasNoWorkspace = false;
 
 /**
  * Covers the window until the active workspace has painted or failed, or the wait times out. Shown at most
@@ -120,17 +117,15 @@ export function raiseLaunchSplash(): void {
 export function noteActiveWorkspaceContents(contents: WebContents | null): void {
   if (!splash || splash.isHiding) return;
   splash.stopProbe?.();
-  if (!contents || contents.isDestroyed()) {
-    hideOnceShellIsReady("no-workspace-view");
-    return;
-  }
-  pendingShellReadyHideReason = hasMaximumPassed ? "max-duration" : undefined;
-  splash.stopProbe = watchActiveWorkspace(contents, hideLaunchSplash);
+  const workspace = contents?.isDestroyed() ? null : contents;
+  hasNoWorkspace = !workspace;
+  if (workspace) splash.stopProbe = watchActiveWorkspace(workspace, hideLaunchSplash);
+  else hideIfNothingToAwait();
 }
 
 export function markLaunchSplashShellReady(): void {
   isShellReady = true;
-  if (pendingShellReadyHideReason) hideLaunchSplash(pendingShellReadyHideReason);
+  hideIfNothingToAwait();
 }
 
 export function releaseLaunchSplashAfterShellFailure(): void {
@@ -139,12 +134,14 @@ export function releaseLaunchSplashAfterShellFailure(): void {
 
 function handleMaxDuration(): void {
   hasMaximumPassed = true;
-  hideOnceShellIsReady(pendingShellReadyHideReason ?? "max-duration");
+  hideIfNothingToAwait();
 }
 
-function hideOnceShellIsReady(reason: ReasonAwaitingShell): void {
-  if (isShellReady) hideLaunchSplash(reason);
-  else pendingShellReadyHideReason = reason;
+/** Before the shell is ready, the window would be blank without the splash. */
+function hideIfNothingToAwait(): void {
+  if (!isShellReady) return;
+  if (hasNoWorkspace) hideLaunchSplash("no-workspace-view");
+  else if (hasMaximumPassed) hideLaunchSplash("max-duration");
 }
 
 function hideLaunchSplash(reason: LaunchSplashHideReason): void {
