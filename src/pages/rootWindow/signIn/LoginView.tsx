@@ -7,21 +7,7 @@ import { useIsOnline } from "../../kit/useIsOnline.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
 import { useRootStateSelector } from "../useStore.ts";
 import { completeLogin } from "../workspaceSync/accountServices.ts";
-import {
-  AuthChromeBar,
-  AuthDivider,
-  AuthLayout,
-  AuthPanel,
-  AuthScreen,
-  BackButton,
-  BrandHeader,
-  LogoWrap,
-  ProviderActions,
-  SocialProviderActions,
-  StatusNotice,
-  WelcomeHeader,
-  WelcomeTitle,
-} from "./authFrame.tsx";
+import { AuthScreen, BackButton, StatusNotice } from "./authFrame.tsx";
 import { EnvironmentSwitcher } from "./EnvironmentSwitcher.tsx";
 import { EnvironmentSwitch } from "./environmentSwitch.ts";
 import { ProviderButton } from "./ProviderButton.tsx";
@@ -88,34 +74,34 @@ export function LoginView() {
 
   return (
     <AuthScreen>
-      <AuthChromeBar>
+      <div className="auth-chrome-bar">
         {returnServerId && (
           <BackButton label={t("login.backToWorkspace")} onClick={() => flow.goBackTo(returnServerId)} />
         )}
         {!returnServerId && accountWithoutWorkspace && (
           <BackButton label={t("workspace.setup.back")} onClick={() => flow.goBackToSetup()} />
         )}
-      </AuthChromeBar>
-      <AuthLayout>
-        <AuthPanel>
-          <BrandHeader>
-            <LogoWrap>
+      </div>
+      <div className="auth-layout">
+        <div className="auth-panel">
+          <div className="auth-brand-header">
+            <div className="auth-logo-wrap">
               <ZorbelMark />
-            </LogoWrap>
-          </BrandHeader>
-          <WelcomeHeader>
-            <WelcomeTitle>{t("login.title")}</WelcomeTitle>
-          </WelcomeHeader>
+            </div>
+          </div>
+          <header className="auth-welcome-header">
+            <h1 className="auth-welcome-title">{t("login.title")}</h1>
+          </header>
           <ReconnectNotice />
-          <ProviderActions data-has-pending={isPending}>
+          <div className="auth-provider-actions">
             {renderProvider("zorbel")}
-            <AuthDivider>{t("login.divider")}</AuthDivider>
-            <SocialProviderActions>
+            <div className="auth-divider">{t("login.divider")}</div>
+            <div className="auth-social-actions">
               {renderProvider("apple")}
               {renderProvider("google")}
               {renderProvider("microsoft")}
-            </SocialProviderActions>
-          </ProviderActions>
+            </div>
+          </div>
           {/* Elements that appear and disappear come last, so that no button moves under the pointer. */}
           <div className="auth-changing-part">
             <EnvironmentSwitcher environment={environment} isBusy={isBusy} />
@@ -123,8 +109,8 @@ export function LoginView() {
             {showHandoff && <HandoffNotice isStalled={isStalled} copyResult={state.copyResult} />}
             <Notices state={state} isOnline={isOnline} />
           </div>
-        </AuthPanel>
-      </AuthLayout>
+        </div>
+      </div>
     </AuthScreen>
   );
 }

@@ -1,5 +1,4 @@
 import type { ReactNode } from "react";
-import { ProviderButtonFrame, ProviderIcon, ProviderLabel, ProviderSpinner } from "./authFrame.tsx";
 import type { Provider } from "./signInFlow.ts";
 
 interface ProviderButtonProps {
@@ -17,8 +16,9 @@ export function ProviderButton(props: ProviderButtonProps) {
   const { provider, label, pendingLabel, pending, disabled, iconOnly = false, mark, onSelect } = props;
   const text = pending ? pendingLabel : label;
   return (
-    <ProviderButtonFrame
+    <button
       type="button"
+      className="auth-provider-button"
       data-provider={provider}
       data-icon-only={iconOnly}
       aria-busy={pending}
@@ -28,11 +28,11 @@ export function ProviderButton(props: ProviderButtonProps) {
       onClick={() => onSelect(provider)}
     >
       {pending ? (
-        <ProviderSpinner className="spinner" />
+        <span className="auth-provider-spinner spinner" />
       ) : (
-        <ProviderIcon data-provider={provider}>{mark}</ProviderIcon>
+        <span className="auth-provider-icon">{mark}</span>
       )}
-      {!iconOnly && <ProviderLabel>{text}</ProviderLabel>}
-    </ProviderButtonFrame>
+      {!iconOnly && <span>{text}</span>}
+    </button>
   );
 }

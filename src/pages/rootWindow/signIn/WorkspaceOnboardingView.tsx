@@ -10,14 +10,7 @@ import { TopBarMenu } from "../tabBar/TopBarMenu.tsx";
 import { useRootStateSelector } from "../useStore.ts";
 import { workspaceSync } from "../workspaceSync/accountServices.ts";
 import { disconnectAccount, logoutAll } from "./accountCommands.ts";
-import {
-  AuthChromeBar,
-  AuthLayout,
-  AuthScreen,
-  BackButton,
-  StatusNotice,
-  WelcomeTitle,
-} from "./authFrame.tsx";
+import { AuthScreen, BackButton, StatusNotice } from "./authFrame.tsx";
 import { useKnownAccounts } from "./knownAccounts.ts";
 import { returnServerIdAtom } from "./signInTargets.ts";
 import { useFocusReturn } from "./useFocusReturn.ts";
@@ -50,7 +43,7 @@ export function WorkspaceOnboardingView() {
 
   return (
     <AuthScreen className="workspace-setup">
-      <AuthChromeBar>
+      <div className="auth-chrome-bar">
         {isHostedReady && (
           <BackButton label={t("workspace.setup.back")} onClick={() => setup.closeHostedPage()} />
         )}
@@ -63,12 +56,14 @@ export function WorkspaceOnboardingView() {
             <TopBarMenu />
           </div>
         )}
-      </AuthChromeBar>
+      </div>
       {/* The main process lays the hosted page's view over this area. */}
-      <AuthLayout hidden={isHostedReady}>
+      <div className="auth-layout" hidden={isHostedReady}>
         <section aria-labelledby={titleId}>
           <SetupMark />
-          <WelcomeTitle id={titleId}>{t("workspace.setup.title")}</WelcomeTitle>
+          <h1 className="auth-welcome-title" id={titleId}>
+            {t("workspace.setup.title")}
+          </h1>
           <p className="setup-subtitle">{t("workspace.setup.subtitle")}</p>
           {!isOnline && (
             <StatusNotice tone="warning" role="status">
@@ -117,7 +112,7 @@ export function WorkspaceOnboardingView() {
             onClick={() => setup.openHostedPage("account-settings")}
           />
         </AccountFooter>
-      </AuthLayout>
+      </div>
     </AuthScreen>
   );
 }

@@ -1,63 +1,50 @@
-import { type ComponentProps, createElement } from "react";
+import type { ReactNode } from "react";
 import { joinClassNames } from "../../kit/classNames.ts";
 import { ArrowLeftIcon } from "../../kit/icons.tsx";
 import { useSideBarVisibility } from "../sideBar/useSideBarVisibility.ts";
-import { ToolbarActionButton } from "../ToolbarActionButton.tsx";
+import { ChromeButton } from "../tabBar/ChromeButton.tsx";
 import "./authFrame.css";
 
-/* The elements that the sign-in and the set-up screen are built from. */
+/* What the sign-in and the set-up screen have in common. */
 
-function styled<Tag extends "main" | "div" | "header" | "h1" | "span" | "button">(
-  tag: Tag,
-  ownClass: string,
-) {
-  return (props: ComponentProps<Tag>) =>
-    createElement(tag, { ...props, className: joinClassNames(ownClass, props.className) });
+interface AuthScreenProps {
+  readonly className?: string;
+  readonly children: ReactNode;
 }
 
-export const AuthChromeBar = styled("div", "auth-chrome-bar");
-export const AuthLayout = styled("div", "auth-layout");
-export const AuthPanel = styled("div", "auth-panel");
-export const BrandHeader = styled("div", "auth-brand-header");
-export const LogoWrap = styled("div", "auth-logo-wrap");
-export const WelcomeHeader = styled("header", "auth-welcome-header");
-export const WelcomeTitle = styled("h1", "auth-welcome-title");
-export const ProviderActions = styled("div", "auth-provider-actions");
-export const SocialProviderActions = styled("div", "auth-social-actions");
-export const AuthDivider = styled("div", "auth-divider");
-export const ProviderButtonFrame = styled("button", "auth-provider-button");
-export const ProviderIcon = styled("span", "auth-provider-icon");
-export const ProviderSpinner = styled("span", "auth-provider-spinner");
-export const ProviderLabel = styled("span", "auth-provider-label");
-
-const Screen = styled("main", "auth-screen");
-const Notice = styled("div", "auth-notice");
-
-export function AuthScreen({ children, ...attributes }: ComponentProps<"main">) {
+export function AuthScreen({ className, children }: AuthScreenProps) {
   const { isOccupyingLeftEdge } = useSideBarVisibility();
   return (
-    <Screen data-rail={isOccupyingLeftEdge ? "beside" : "none"} {...attributes}>
+    <main
+      className={joinClassNames("auth-screen", className)}
+      data-rail={isOccupyingLeftEdge ? "beside" : "none"}
+    >
       <div className="auth-scroll">{children}</div>
-    </Screen>
+    </main>
   );
 }
 
-interface StatusNoticeProps extends ComponentProps<"div"> {
+interface StatusNoticeProps {
   readonly tone: "warning" | "danger";
   readonly role: "status" | "alert";
+  readonly children: ReactNode;
 }
 
 /** Notices are at the end of the sign-in screen, which may be out of view in a small window. */
 const scrollIntoView = (notice: HTMLElement | null) => notice?.scrollIntoView({ block: "nearest" });
 
-export function StatusNotice({ tone, ...attributes }: StatusNoticeProps) {
-  return <Notice ref={scrollIntoView} data-tone={tone} {...attributes} />;
+export function StatusNotice({ tone, role, children }: StatusNoticeProps) {
+  return (
+    <div ref={scrollIntoView} className="auth-notice" data-tone={tone} role={role}>
+      {children}
+    </div>
+  );
 }
 
 export function BackButton({ label, onClick }: { readonly label: string; onClick(): void }) {
   return (
-    <ToolbarActionButton className="auth-back" aria-label={label} title={label} onClick={onClick}>
+    <ChromeButton className="auth-back" label={label} onClick={onClick}>
       <ArrowLeftIcon />
-    </ToolbarActionButton>
+    </ChromeButton>
   );
 }
