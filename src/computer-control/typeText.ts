@@ -1,6 +1,5 @@
 import { ClipboardItem, clipboard } from "electron";
 import { sleep } from "../lang/time.shared.ts";
-import { trimEndCharacters } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import type { AgentDesktop } from "./agentDesktop.ts";
 import { pressKeys } from "./inputActions.ts";
@@ -19,7 +18,7 @@ export async function typeText(
   assertAuthorized: () => void,
 ): Promise<void> {
   const lines = toClipboardText(text).replaceAll("\r\n", "\n");
-  const body = trimEndCharacters(lines, "\n");
+  const body = lines.replace(/\n+$/, "");
   // Windows programs expect CR LF. Unlike a page's clipboard, Electron's stores line feeds as they are.
   const pasted = process.platform === "win32" ? body.replaceAll("\n", "\r\n") : body;
   if (body !== "") await paste(helper, pasted, assertAuthorized);

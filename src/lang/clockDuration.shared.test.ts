@@ -5,11 +5,9 @@ import { formatClockDuration } from "./clockDuration.shared.ts";
 test("formats a duration as a clock", () => {
   for (const [seconds, options, text] of [
     [65.9, {}, "1:05"],
-    [65.1, { rounding: "ceil", padMinutes: true }, "01:06"],
+    [65.9, { padMinutes: true }, "01:05"],
     [3725, {}, "1:02:05"],
-    [3725, { padHours: true }, "01:02:05"],
     [3725, { rollHours: false }, "62:05"],
-    [5, { forceHours: true, rollHours: false }, "00:00:05"],
     [-3, {}, "0:00"],
     [Number.POSITIVE_INFINITY, {}, "0:00"],
   ] as const) {

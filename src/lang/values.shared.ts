@@ -31,20 +31,6 @@ export function compareStringsAscending(left: string, right: string): -1 | 0 | 1
   return left < right ? -1 : 1;
 }
 
-export function trimEndCharacters(
-  value: string,
-  characters: string,
-  { trimWhiteSpace = false }: { trimWhiteSpace?: boolean } = {},
-): string {
-  let end = value.length;
-  while (end > 0) {
-    const last = value.charAt(end - 1);
-    if (!characters.includes(last) && !(trimWhiteSpace && last.trim() === "")) break;
-    end -= 1;
-  }
-  return value.slice(0, end);
-}
-
 const MAX_COMPARED_DEPTH = 8;
 
 /**

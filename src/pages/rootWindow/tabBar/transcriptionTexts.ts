@@ -1,4 +1,5 @@
 import { t } from "../../../i18n/translate.shared.ts";
+import { formatClockDuration } from "../../../lang/clockDuration.shared.ts";
 import { MS_PER_SECOND } from "../../../lang/time.shared.ts";
 import {
   type ExternalMeetingState,
@@ -7,19 +8,14 @@ import {
 
 export type TranscriptionState = Pick<ExternalMeetingState, "status" | "platform" | "startedAt" | "pausedAt">;
 
-/** Minutes do not roll over into hours. */
-function formatElapsed(milliseconds: number): string {
-  const seconds = Math.max(0, Math.floor(milliseconds / MS_PER_SECOND));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
-}
-
 export function getTranscriptionButtonTexts(
   { status, platform, startedAt, pausedAt }: TranscriptionState,
   now: number,
   isDetectionBlocked: boolean,
 ): { label: string; action: string; status?: string } {
   if (status === "streaming") {
-    const elapsed = formatElapsed((pausedAt ?? now) - (startedAt ?? now));
+    const seconds = ((pausedAt ?? now) - (startedAt ?? now)) / MS_PER_SECOND;
+    const elapsed = formatClockDuration(seconds, { rollHours: false });
     const text = t("toolbar.transcribingTitle", { label: platform || t("toolbar.thisMeeting"), elapsed });
     return {
       label: elapsed,
