@@ -16,11 +16,11 @@ const claimIdentity = z.looseObject({
 /** One account in a token. Accounts that were signed in together share their tokens. */
 export type ClaimIdentity = Pick<z.output<typeof claimIdentity>, "user_id" | "user_hash">;
 
-function isIdentityList(identities: readonly ClaimIdentity[], maxIdentities: number): boolean {
+function isIdentityList(identities: readonly ClaimIdentity[]): boolean {
   const { length } = identities;
   return (
     length >= 1 &&
-    length <= maxIdentities &&
+    length <= MAX_TOKEN_IDENTITIES &&
     new Set(identities.map((identity) => identity.user_id)).size === length &&
     new Set(identities.map((identity) => identity.user_hash)).size === length
   );
@@ -43,28 +43,23 @@ const jtiIdentities = (jti: unknown) => {
   return map && Object.values(map);
 };
 
-/**
- * Schema for access token claims. It turns `jti` into a list of identities, or undefined if it has no map.
- */
-function accessTokenClaims(maxIdentities: number) {
-  const identityList = z.array(claimIdentity).check(z.refine((list) => isIdentityList(list, maxIdentities)));
-  return z
-    .looseObject({
-      iat: positiveInteger,
-      exp: positiveInteger,
-      client_id: z.string(),
-      token_use: z.literal("access"),
-      users: z.optional(identityList),
-      jti: z.optional(z.pipe(z.transform(jtiIdentities), z.optional(identityList))),
-    })
-    .check(z.refine(({ users, jti }) => (users && jti ? haveSameIdentities(users, jti) : users || jti)));
-}
+const identityList = z.array(claimIdentity).check(z.refine(isIdentityList));
 
-export const nativeAccessClaimsSchema = accessTokenClaims(MAX_TOKEN_IDENTITIES);
+/** Turns `jti` into a list of identities, or undefined if it has no map. */
+export const nativeAccessClaimsSchema = z
+  .looseObject({
+    iat: positiveInteger,
+    exp: positiveInteger,
+    client_id: z.string(),
+    token_use: z.literal("access"),
+    users: z.optional(identityList),
+    jti: z.optional(z.pipe(z.transform(jtiIdentities), z.optional(identityList))),
+  })
+  .check(z.refine(({ users, jti }) => (users && jti ? haveSameIdentities(users, jti) : users || jti)));
 
 const refreshJtiMapSchema = z
   .record(sessionId, z.extend(claimIdentity, { lineage_root_jti: sessionId }))
-  .check(z.refine((map) => isIdentityList(Object.values(map), MAX_TOKEN_IDENTITIES)));
+  .check(z.refine((map) => isIdentityList(Object.values(map))));
 
 export const nativeRefreshClaimsSchema = z.looseObject({
   iat: positiveInteger,

@@ -5,7 +5,6 @@ export const USER_HASH_COOKIE_PREFIX = "zorbel_user_hash";
 
 /** Holds a refresh token with the delivery "browser_cookie". */
 export const REFRESH_TOKEN_COOKIE_NAME = "zorbel_refresh_token";
-export const WORKSPACE_REFRESH_TOKEN_COOKIE_NAMES: readonly string[] = [REFRESH_TOKEN_COOKIE_NAME];
 
 export function buildWorkspaceUserHashCookieName(subdomain: string): string {
   return `${USER_HASH_COOKIE_PREFIX}_${subdomain.trim().toLowerCase()}`;
@@ -13,10 +12,6 @@ export function buildWorkspaceUserHashCookieName(subdomain: string): string {
 
 export function isWorkspaceUserHashCookieName(name: string): boolean {
   return name === USER_HASH_COOKIE_PREFIX || name.startsWith(`${USER_HASH_COOKIE_PREFIX}_`);
-}
-
-export function isWorkspaceRefreshTokenCookieName(name: string): boolean {
-  return WORKSPACE_REFRESH_TOKEN_COOKIE_NAMES.includes(name);
 }
 
 /** Returns the URL that opens a workspace as the given account. Throws if `workspaceChatUrl` is no URL. */

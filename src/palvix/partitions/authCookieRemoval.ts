@@ -4,9 +4,8 @@ import { getErrorMessage } from "../../lang/errors.shared.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { isWorkspaceBrowserRefreshTokenUsable } from "../../palvixProtocol/refreshTokens.shared.ts";
 import {
-  isWorkspaceRefreshTokenCookieName,
   isWorkspaceUserHashCookieName,
-  WORKSPACE_REFRESH_TOKEN_COOKIE_NAMES,
+  REFRESH_TOKEN_COOKIE_NAME,
 } from "../../palvixProtocol/workspaceSession.shared.ts";
 import { buildWorkspaceSessionOrigins } from "../api/workspaceOrigins.shared.ts";
 import { isDomainCookie } from "./handoff/refreshCookie.ts";
@@ -26,7 +25,7 @@ import { getCookieUrl } from "./storage/cookieDetails.ts";
 const MAX_PREVIOUS_ORIGINS = 16;
 
 function isAuthCookie({ name }: Cookie): boolean {
-  return isWorkspaceRefreshTokenCookieName(name) || isWorkspaceUserHashCookieName(name);
+  return name === REFRESH_TOKEN_COOKIE_NAME || isWorkspaceUserHashCookieName(name);
 }
 
 /** Returns the number of cookies removed. */
@@ -66,7 +65,7 @@ export async function removeNonBrowserWorkspaceRefreshCookies(
   seed: WorkspaceSessionSeed,
 ): Promise<number> {
   const isUnwanted = ({ name, value }: Cookie) =>
-    isWorkspaceRefreshTokenCookieName(name) && !isWorkspaceBrowserRefreshTokenUsable(value, seed.userHash);
+    name === REFRESH_TOKEN_COOKIE_NAME && !isWorkspaceBrowserRefreshTokenUsable(value, seed.userHash);
   return removeVisibleCookies(session, buildWorkspaceSessionOrigins(seed), isUnwanted);
 }
 
@@ -91,8 +90,8 @@ export async function removeRejectedWorkspaceRefreshCookies(
   seed: WorkspaceSessionSeed,
 ): Promise<void> {
   await settleAllOrThrow(
-    buildWorkspaceSessionOrigins(seed).flatMap((origin) =>
-      WORKSPACE_REFRESH_TOKEN_COOKIE_NAMES.map((name) => cookies.remove(`${origin}/`, name)),
+    buildWorkspaceSessionOrigins(seed).map((origin) =>
+      cookies.remove(`${origin}/`, REFRESH_TOKEN_COOKIE_NAME),
     ),
   );
 }
@@ -101,7 +100,7 @@ export async function removeRejectedWorkspaceRefreshCookies(
 export function removeWorkspaceRefreshCookies(partition: string): Promise<void> {
   return runWorkspacePartitionMutation(partition, async () => {
     const { cookies } = sessions.fromPartition(partition);
-    const tokens = (await cookies.get({})).filter(({ name }) => isWorkspaceRefreshTokenCookieName(name));
+    const tokens = (await cookies.get({})).filter(({ name }) => name === REFRESH_TOKEN_COOKIE_NAME);
     await settleAllOrThrow(tokens.map((cookie) => cookies.remove(getCookieUrl(cookie), cookie.name)));
   });
 }

@@ -3,7 +3,7 @@ import path from "node:path";
 import { type Cookie, type Cookies, session } from "electron";
 import { getErrorCode } from "../../../lang/values.shared.ts";
 import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts";
-import { isWorkspaceRefreshTokenCookieName } from "../../../palvixProtocol/workspaceSession.shared.ts";
+import { REFRESH_TOKEN_COOKIE_NAME } from "../../../palvixProtocol/workspaceSession.shared.ts";
 import { writeAtomically } from "../../../platform/files/durableFiles.ts";
 import { getCookieUrl, toCookieDetails } from "./cookieDetails.ts";
 import { COOKIE_REENCRYPTION_PENDING_MARKER, removeMarker } from "./cookieStorageMigration.ts";
@@ -77,7 +77,7 @@ async function rewriteCookie(cookies: Cookies, cookie: Cookie, isLastAttempt: bo
     const fields = { name: cookie.name, ...errorLogFields(error) };
     logger.warn("Could not re-encrypt a Zorbel cookie", fields);
   }
-  if (isLastAttempt && isWorkspaceRefreshTokenCookieName(cookie.name)) {
+  if (isLastAttempt && cookie.name === REFRESH_TOKEN_COOKIE_NAME) {
     await removeCookie(cookies, cookie);
   }
   return false;
@@ -102,7 +102,7 @@ async function removeRefreshCookies(partitions: ReadonlySet<string>) {
     try {
       const { cookies } = session.fromPartition(partition);
       for (const cookie of await cookies.get({})) {
-        if (!isWorkspaceRefreshTokenCookieName(cookie.name)) continue;
+        if (cookie.name !== REFRESH_TOKEN_COOKIE_NAME) continue;
         counts[(await removeCookie(cookies, cookie)) ? "removed" : "failed"] += 1;
       }
       await cookies.flushStore();
