@@ -2,11 +2,7 @@ import { nativeImage, nativeTheme, Tray } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import {
-  clearActiveTrayIcon,
-  isTrayIconAvailable,
-  setActiveTrayIcon,
-} from "../../rootWindow/activeTrayIcon.ts";
+import { isTrayIconAvailable, setActiveTrayIcon } from "../../rootWindow/activeTrayIcon.ts";
 import { openDialogAtom } from "../../rootWindow/overlay/openDialog.shared.ts";
 import {
   getNativeScreenSharingState,
@@ -85,7 +81,6 @@ function createTray(control: TrayComputerControl | undefined): Undo {
         logger.warn("Failed to remove tray subscription", error);
       }
     }
-    clearActiveTrayIcon(tray);
     tray.removeAllListeners();
     tray.destroy();
   }
