@@ -124,6 +124,6 @@ test("during shutdown, shows no dialog and resolves each prompt to its default r
     messageBoxes.notifyUpdateStillChecking(),
   ]);
   releaseTerminalAction("relaunch");
-  assert.deepEqual(answers, [false, 0, null, null, { allowed: false, dontAskAgain: false }, undefined]);
+  assert.deepEqual(answers, [false, false, null, null, { allowed: false, dontAskAgain: false }, undefined]);
   assert.deepEqual(shown, []);
 });

@@ -36,7 +36,6 @@ export function askForManualRestart(): Promise<void> {
     title: t("dialog.manualRestart.title"),
     message: t("dialog.manualRestart.message"),
     detail: t(process.mas ? "dialog.manualRestart.detailMas" : "dialog.manualRestart.detail"),
-    button: t("dialog.manualRestart.ok"),
   });
 }
 
@@ -68,15 +67,8 @@ export function askToDisconnectAccount(email: string, parent?: BrowserWindow): P
   });
 }
 
-export const AskUpdateInstallResponse = { INSTALL_LATER: 0, INSTALL_NOW: 1 } as const;
-export type AskUpdateInstallResponse =
-  (typeof AskUpdateInstallResponse)[keyof typeof AskUpdateInstallResponse];
-
-export async function askUpdateInstall(
-  version: string,
-  parent?: BrowserWindow,
-): Promise<AskUpdateInstallResponse> {
-  const installsNow = await showConfirmation({
+export function askUpdateInstall(version: string, parent?: BrowserWindow): Promise<boolean> {
+  return showConfirmation({
     parent,
     revealsParent: true,
     type: "info",
@@ -89,7 +81,6 @@ export async function askUpdateInstall(
     defaultId: 0,
     cancelId: 1,
   });
-  return installsNow ? AskUpdateInstallResponse.INSTALL_NOW : AskUpdateInstallResponse.INSTALL_LATER;
 }
 
 export type ClipRecoveryChoice = "recover" | "later" | "discard";
@@ -144,7 +135,6 @@ export function warnAboutUnsavedChanges(): Promise<void> {
     title: t("dialog.savedDataWriteFailed.title"),
     message: t("dialog.savedDataWriteFailed.message"),
     detail: t("dialog.savedDataWriteFailed.detail", { path: app.getPath("userData") }),
-    button: t("dialog.savedDataWriteFailed.ok"),
   });
 }
 
@@ -179,7 +169,6 @@ export function notifyUpToDate(parent?: BrowserWindow): Promise<void> {
     type: "info",
     title: t("dialog.upToDate.title"),
     message: t("dialog.upToDate.message"),
-    button: t("dialog.upToDate.ok"),
   });
 }
 
@@ -190,7 +179,6 @@ export function warnAboutUpdateCheckError(detail: string | undefined, parent?: B
     title: t("dialog.updateCheckError.title"),
     message: t("dialog.updateCheckError.message"),
     detail: detail || undefined,
-    button: t("dialog.updateCheckError.ok"),
   });
 }
 
@@ -204,7 +192,6 @@ export function warnAboutUpdateDownloadError(
     title: t("dialog.updateDownloadError.title"),
     message: t("dialog.updateDownloadError.message"),
     detail: detail || undefined,
-    button: t("dialog.updateDownloadError.ok"),
   });
 }
 
@@ -276,7 +263,6 @@ export function notifyUpdateStillChecking(): Promise<void> {
     type: "info",
     title: t("dialog.updateCheckPending.title"),
     message: t("dialog.updateCheckPending.message"),
-    button: t("dialog.updateCheckError.ok"),
     defaultId: undefined,
   });
 }

@@ -51,10 +51,7 @@ export async function showConfirmation(dialogOptions: DialogOptions): Promise<bo
   return (await showDialog(dialogOptions))?.response === 0;
 }
 
-/** Shows a dialog with one button, "OK" by default. */
-export async function showNotice(
-  dialogOptions: Omit<DialogOptions, "buttons"> & { readonly button?: string },
-): Promise<void> {
-  const { button = t("dialog.signOutFailed.ok"), ...rest } = dialogOptions;
-  await showDialog({ defaultId: 0, ...rest, buttons: [button] });
+/** Shows a dialog whose only button is "OK". */
+export async function showNotice(dialogOptions: Omit<DialogOptions, "buttons">): Promise<void> {
+  await showDialog({ defaultId: 0, ...dialogOptions, buttons: [t("common.ok")] });
 }

@@ -1,4 +1,5 @@
 export const common = {
   cancel: "Cancel",
   close: "Close",
+  ok: "OK",
 } as const;

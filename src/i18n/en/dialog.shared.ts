@@ -47,7 +47,6 @@ export const dialog = {
     message: "Quit Zorbel and open it again",
     detail: "Zorbel can’t restart itself. It may have been moved while it was open.",
     detailMas: "macOS doesn’t let apps from the App Store restart themselves.",
-    ok: "OK",
   },
   errorReportingRestart: {
     title: "Restart Zorbel?",
@@ -124,17 +123,14 @@ export const dialog = {
   upToDate: {
     title: "Up to Date",
     message: "You are using the latest version.",
-    ok: "OK",
   },
   updateCheckError: {
     title: "Couldn’t Check for Updates",
     message: "An error occurred while looking for updates.",
-    ok: "OK",
   },
   updateDownloadError: {
     title: "Couldn’t Download the Update",
     message: "The update couldn’t be downloaded or prepared. Try again later.",
-    ok: "OK",
   },
   clipRecovery: {
     title: "Unsaved Clips",
@@ -244,7 +240,6 @@ export const dialog = {
       "Couldn’t sign out. Check that Zorbel can save files on this device and try again. Accounts are unchanged.",
     credentialStoreUnavailable:
       "Couldn’t sign out because this computer’s credential store (keychain or keyring) is locked or unavailable. Unlock it, restart Zorbel and try again. Accounts are unchanged.",
-    ok: "OK",
   },
   workspaceSignInFailed: {
     title: "Sign-In Did Not Complete",
@@ -369,6 +364,5 @@ export const dialog = {
     message: "Your recent tab and settings changes aren’t being saved.",
     detail:
       "Free disk space or close any program that’s using your Zorbel profile, then restart Zorbel.\n\nProfile folder: {{- path}}",
-    ok: "OK",
   },
 } as const;

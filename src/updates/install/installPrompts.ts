@@ -1,5 +1,5 @@
 import { createLogger } from "../../logging/logger.shared.ts";
-import { AskUpdateInstallResponse, askUpdateInstall } from "../../rootWindow/messageBoxes.ts";
+import { askUpdateInstall } from "../../rootWindow/messageBoxes.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isWindowInForeground } from "../../rootWindow/visibility.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
@@ -58,8 +58,8 @@ export class InstallPrompts {
     state.promptGate.clear();
     this.#isStagedInstallPromptActive = true;
     try {
-      const answer = await askUpdateInstall(state.stagedUpdateVersion);
-      if (state.isUpdaterUnavailable() || answer !== AskUpdateInstallResponse.INSTALL_NOW) return;
+      const installsNow = await askUpdateInstall(state.stagedUpdateVersion);
+      if (state.isUpdaterUnavailable() || !installsNow) return;
       await this.#confirmAndInstall();
     } finally {
       this.#isStagedInstallPromptActive = false;
