@@ -28,7 +28,7 @@ export function handle<Channel extends DesktopIpcChannel>(
  * Registers an invoke handler that checks the sender and the arguments itself, because it answers a refusal
  * with a value instead of an error.
  */
-export function handleOwnerValidated<Channel extends DesktopIpcChannel>(
+export function handleUnvalidated<Channel extends DesktopIpcChannel>(
   channel: Channel,
   handler: (event: IpcMainInvokeEvent, ...args: unknown[]) => Promise<DesktopIpcResult<Channel>>,
 ): Undo {

@@ -1,5 +1,5 @@
 /** Shortens `text` to `max` UTF-16 units, ellipsis included, without splitting a surrogate pair. */
-export function truncateByCodePoint(
+export function truncateText(
   text: string,
   max: number,
   ellipsis = "…",

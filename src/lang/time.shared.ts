@@ -11,7 +11,9 @@ export function isRecent(time: number, maxAgeMs: number): boolean {
   return getElapsedMs(time) < maxAgeMs;
 }
 
-/** Returns Infinity if the clock has been set back since, so that an interval is not held open for as long. */
+/**
+ * Returns Infinity if the clock was set back, because a waiting period would otherwise last longer by that much.
+ */
 export function getElapsedMs(since: number): number {
   const elapsed = Date.now() - since;
   return elapsed < 0 ? Number.POSITIVE_INFINITY : elapsed;

@@ -1,6 +1,6 @@
 import type { IpcMainInvokeEvent } from "electron";
 import { parseDesktopIpcArgs } from "../ipc/contracts.shared.ts";
-import { handle, handleOwnerValidated, mainFrameOnly } from "../ipc/handle.ts";
+import { handle, handleUnvalidated, mainFrameOnly } from "../ipc/handle.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger, limitRepeats } from "../logging/logger.shared.ts";
 import { getMatchingServerUrl } from "../servers/workspaceUrls.shared.ts";
@@ -40,7 +40,7 @@ async function createDirect(event: IpcMainInvokeEvent, ...args: unknown[]): Prom
 export function registerNotificationChannels(): Undo {
   return combineUndos(
     // A frame of the workspace may ask too, so this channel is not limited to the main frame.
-    handleOwnerValidated(CREATE_CHANNEL, createDirect),
+    handleUnvalidated(CREATE_CHANNEL, createDirect),
     handle(
       "notifications/destroy-direct",
       (sender, id) => {

@@ -1,6 +1,6 @@
 import type { IpcMainInvokeEvent, WebContents } from "electron";
 import { parseDesktopIpcArgs } from "../../ipc/contracts.shared.ts";
-import { handleOwnerValidated } from "../../ipc/handle.ts";
+import { handleUnvalidated } from "../../ipc/handle.ts";
 import { isMainFrame } from "../../ipc/pageSecurity.ts";
 import { PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL } from "../../ipc/schemas.shared.ts";
 import { isRecent } from "../../lang/time.shared.ts";
@@ -51,7 +51,7 @@ export function revokePipAuthorization(page: WebContents): void {
 }
 
 export function registerPipAuthorizationHandler(): Undo {
-  return handleOwnerValidated(PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL, async (event, ...args) => {
+  return handleUnvalidated(PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL, async (event, ...args) => {
     return (
       parseDesktopIpcArgs(PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL, args).success && authorizePipWindowOpen(event)
     );

@@ -4,7 +4,7 @@ import { getMediaAccessNeverAsked } from "../../calls/permissions/osMediaAccess.
 import { isPipWindowFocusedForOpener } from "../../calls/pictureInPicture/pipRegistry.ts";
 import { type DesktopIpcChannel, parseDesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import type { IpcHandler } from "../../ipc/gate.ts";
-import { handle, handleOneWay, handleOwnerValidated, handleSync, mainFrameOnly } from "../../ipc/handle.ts";
+import { handle, handleOneWay, handleSync, handleUnvalidated, mainFrameOnly } from "../../ipc/handle.ts";
 import { isMainFrame } from "../../ipc/pageSecurity.ts";
 import {
   WORKSPACE_CLIPBOARD_WRITE_CHANNEL,
@@ -113,7 +113,7 @@ function registerDesktopChannels(isForeground: ForegroundCheck): Undo {
       (page) => admit(page) && openNotificationSettings(),
     ),
     handleMainFrame("workspace/request-app-update", (page) => isForeground() && requestAppUpdate(page)),
-    handleOwnerValidated(WORKSPACE_CLIPBOARD_WRITE_CHANNEL, handleWorkspaceClipboardWrite),
+    handleUnvalidated(WORKSPACE_CLIPBOARD_WRITE_CHANNEL, handleWorkspaceClipboardWrite),
   );
 }
 

@@ -1,5 +1,5 @@
 import { omitUndefined } from "../../lang/records.shared.ts";
-import { truncateByCodePoint } from "../../lang/text.shared.ts";
+import { truncateText } from "../../lang/text.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { closeNotificationWithMinimumLifetime, requestNotification } from "../notificationEngine.ts";
 import { isNotificationIconWithinLimit, NOTIFICATION_LIMITS } from "../notificationLimits.shared.ts";
@@ -37,8 +37,8 @@ export function createNotifierDelivery(target: NotifierTarget, isOwner: () => bo
     present({ tag, title, body, redirectUrl, icon, renotify }) {
       if (!isOwner()) return;
       const request: NotificationOptions = omitUndefined({
-        title: truncateByCodePoint(title, NOTIFICATION_LIMITS.title, ""),
-        body: truncateByCodePoint(body, NOTIFICATION_LIMITS.body, ""),
+        title: truncateText(title, NOTIFICATION_LIMITS.title, ""),
+        body: truncateText(body, NOTIFICATION_LIMITS.body, ""),
         tag,
         icon: icon && isNotificationIconWithinLimit(icon) ? icon : undefined,
         renotify,

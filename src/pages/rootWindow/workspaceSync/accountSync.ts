@@ -19,7 +19,7 @@ import { commitAuthActionDurably } from "./durableAuthCommit.ts";
 import type { SyncSnapshot } from "./syncSnapshot.ts";
 import { collectWorkspaceEntries } from "./workspaceEntries.ts";
 
-const logger = createLogger("palvix/useWorkspaceSync");
+const logger = createLogger("palvix/workspaceSync");
 
 /** A sign-in whose session was just confirmed and whose account list was just loaded. */
 export interface FreshLogin {

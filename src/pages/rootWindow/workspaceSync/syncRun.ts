@@ -15,7 +15,7 @@ import { chooseRestoredSelection, chooseSelectionAfterSync } from "./selectionAf
 import { SyncSnapshot } from "./syncSnapshot.ts";
 import { type SeedingOutcome, type SessionRepairBudget, seedWorkspaces } from "./workspaceSeeding.ts";
 
-const logger = createLogger("palvix/useWorkspaceSync");
+const logger = createLogger("palvix/workspaceSync");
 
 export type HomeNavigation = DesktopIpcArgs<"wcv/navigate">[0];
 
@@ -114,7 +114,8 @@ export class SyncRun {
       workspaceChatUrl: chatUrl,
       workspacePartition: partition,
     });
-    // The old values are what marks the workspace as needing a repair once the budget allows one.
+    // Keep the old `lastPath` and `serverUrl`, by which the next sync recognises that the workspace still needs a
+    // repair.
     const unrepaired = seeding.budgetExhausted.has(partition) && {
       lastPath: existing?.lastPath || navigation.lastPath,
       serverUrl: this.#snapshot.getServer(serverId)?.serverUrl || entry.serverUrl,

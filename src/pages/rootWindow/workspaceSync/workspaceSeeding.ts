@@ -13,7 +13,7 @@ import { invokeMain } from "../../kit/invokeMain.ts";
 import type { FreshLogin } from "./accountSync.ts";
 import type { SyncSnapshot } from "./syncSnapshot.ts";
 
-const logger = createLogger("palvix/useWorkspaceSync");
+const logger = createLogger("palvix/workspaceSync");
 
 const SEED_CHANNEL = "palvix/seed-workspace-auth";
 const getSeedContract = once(() => accountContracts()[SEED_CHANNEL]);

@@ -5,7 +5,7 @@ import type { FreshLogin } from "./accountSync.ts";
 import { type SyncRequest, SyncRun } from "./syncRun.ts";
 import { SessionRepairBudget } from "./workspaceSeeding.ts";
 
-const logger = createLogger("palvix/useWorkspaceSync");
+const logger = createLogger("palvix/workspaceSync");
 
 /** Resolves to true if the sync finished without any failure. Never rejects. */
 export type SyncWorkspaces = (

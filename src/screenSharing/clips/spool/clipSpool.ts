@@ -1,6 +1,6 @@
 import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from "electron";
 import { parseDesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
-import { handleOneWay, handleOwnerValidated } from "../../../ipc/handle.ts";
+import { handleOneWay, handleUnvalidated } from "../../../ipc/handle.ts";
 import { isMainFrame } from "../../../ipc/pageSecurity.ts";
 import {
   CLIP_SPOOL_APPEND_CHANNEL,
@@ -32,7 +32,7 @@ export function createClipSpool() {
     /** Registers the channels on which hosted pages send, release and take back clips. */
     setUp: (): Undo =>
       combineUndos(
-        handleOwnerValidated(CLIP_SPOOL_APPEND_CHANNEL, async (event, ...args) => {
+        handleUnvalidated(CLIP_SPOOL_APPEND_CHANNEL, async (event, ...args) => {
           if (!isWorkspaceMainFrame(event)) return false;
           const lookup = parseDesktopIpcArgs(CLIP_SPOOL_APPEND_CHANNEL, args);
           return lookup.success && takes.appendChunk(event.sender, ...lookup.data);
@@ -42,7 +42,7 @@ export function createClipSpool() {
           ({ sender }, takeId) => void takes.release(sender, takeId),
           isWorkspaceMainFrame,
         ),
-        handleOwnerValidated(CLIP_SPOOL_TAKE_RECOVERED_CHANNEL, async (event, ...args) => {
+        handleUnvalidated(CLIP_SPOOL_TAKE_RECOVERED_CHANNEL, async (event, ...args) => {
           const isValid = parseDesktopIpcArgs(CLIP_SPOOL_TAKE_RECOVERED_CHANNEL, args).success;
           const serverUrl = isWorkspaceMainFrame(event) && getServerUrlByWebContentsId(event.sender.id);
           return isValid && serverUrl ? recovery.takeNext(event.sender, serverUrl) : null;
