@@ -7,7 +7,21 @@ import { useIsOnline } from "../../kit/useIsOnline.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
 import { useRootStateSelector } from "../useStore.ts";
 import { completeLogin } from "../workspaceSync/accountServices.ts";
-import { AuthScreen, BackButton, StatusNotice } from "./authFrame.tsx";
+import {
+  AuthChromeBar,
+  AuthDivider,
+  AuthLayout,
+  AuthPanel,
+  AuthScreen,
+  BackButton,
+  BrandHeader,
+  LogoWrap,
+  ProviderActions,
+  SocialProviderActions,
+  StatusNotice,
+  WelcomeHeader,
+  WelcomeTitle,
+} from "./authFrame.tsx";
 import { EnvironmentSwitcher } from "./EnvironmentSwitcher.tsx";
 import { EnvironmentSwitch } from "./environmentSwitch.ts";
 import { ProviderButton } from "./ProviderButton.tsx";
@@ -74,34 +88,34 @@ export function LoginView() {
 
   return (
     <AuthScreen>
-      <div className="auth-chrome-bar">
+      <AuthChromeBar>
         {returnServerId && (
           <BackButton label={t("login.backToWorkspace")} onClick={() => flow.goBackTo(returnServerId)} />
         )}
         {!returnServerId && accountWithoutWorkspace && (
           <BackButton label={t("workspace.setup.back")} onClick={() => flow.goBackToSetup()} />
         )}
-      </div>
-      <div className="auth-layout">
-        <div className="auth-panel">
-          <div className="auth-brand-header">
-            <div className="auth-logo-wrap">
+      </AuthChromeBar>
+      <AuthLayout>
+        <AuthPanel>
+          <BrandHeader>
+            <LogoWrap>
               <ZorbelMark />
-            </div>
-          </div>
-          <header className="auth-welcome-header">
-            <h1 className="auth-welcome-title">{t("login.title")}</h1>
-          </header>
+            </LogoWrap>
+          </BrandHeader>
+          <WelcomeHeader>
+            <WelcomeTitle>{t("login.title")}</WelcomeTitle>
+          </WelcomeHeader>
           <ReconnectNotice />
-          <div className="auth-provider-actions">
+          <ProviderActions data-has-pending={isPending}>
             {renderProvider("zorbel")}
-            <div className="auth-divider">{t("login.divider")}</div>
-            <div className="auth-social-actions">
+            <AuthDivider>{t("login.divider")}</AuthDivider>
+            <SocialProviderActions>
               {renderProvider("apple")}
               {renderProvider("google")}
               {renderProvider("microsoft")}
-            </div>
-          </div>
+            </SocialProviderActions>
+          </ProviderActions>
           {/* Elements that appear and disappear come last, so that no button moves under the pointer. */}
           <div className="auth-changing-part">
             <EnvironmentSwitcher environment={environment} isBusy={isBusy} />
@@ -109,8 +123,8 @@ export function LoginView() {
             {showHandoff && <HandoffNotice isStalled={isStalled} copyResult={state.copyResult} />}
             <Notices state={state} isOnline={isOnline} />
           </div>
-        </div>
-      </div>
+        </AuthPanel>
+      </AuthLayout>
     </AuthScreen>
   );
 }

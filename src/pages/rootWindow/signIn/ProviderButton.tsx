@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { ProviderButtonFrame, ProviderIcon, ProviderLabel, ProviderSpinner } from "./authFrame.tsx";
 import type { Provider } from "./signInFlow.ts";
 
 interface ProviderButtonProps {
@@ -16,9 +17,8 @@ export function ProviderButton(props: ProviderButtonProps) {
   const { provider, label, pendingLabel, pending, disabled, iconOnly = false, mark, onSelect } = props;
   const text = pending ? pendingLabel : label;
   return (
-    <button
+    <ProviderButtonFrame
       type="button"
-      className="auth-provider-button"
       data-provider={provider}
       data-icon-only={iconOnly}
       aria-busy={pending}
@@ -28,11 +28,11 @@ export function ProviderButton(props: ProviderButtonProps) {
       onClick={() => onSelect(provider)}
     >
       {pending ? (
-        <span className="auth-provider-spinner spinner" />
+        <ProviderSpinner className="spinner" />
       ) : (
-        <span className="auth-provider-icon">{mark}</span>
+        <ProviderIcon data-provider={provider}>{mark}</ProviderIcon>
       )}
-      {!iconOnly && <span>{text}</span>}
-    </button>
+      {!iconOnly && <ProviderLabel>{text}</ProviderLabel>}
+    </ProviderButtonFrame>
   );
 }

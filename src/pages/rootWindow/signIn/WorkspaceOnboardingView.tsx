@@ -10,7 +10,14 @@ import { TopBarMenu } from "../tabBar/TopBarMenu.tsx";
 import { useRootStateSelector } from "../useStore.ts";
 import { workspaceSync } from "../workspaceSync/accountServices.ts";
 import { disconnectAccount, logoutAll } from "./accountCommands.ts";
-import { AuthScreen, BackButton, StatusNotice } from "./authFrame.tsx";
+import {
+  AuthChromeBar,
+  AuthLayout,
+  AuthScreen,
+  BackButton,
+  StatusNotice,
+  WelcomeTitle,
+} from "./authFrame.tsx";
 import { useKnownAccounts } from "./knownAccounts.ts";
 import { returnServerIdAtom } from "./signInTargets.ts";
 import { useFocusReturn } from "./useFocusReturn.ts";
@@ -43,7 +50,7 @@ export function WorkspaceOnboardingView() {
 
   return (
     <AuthScreen className="workspace-setup">
-      <div className="auth-chrome-bar">
+      <AuthChromeBar>
         {isHostedReady && (
           <BackButton label={t("workspace.setup.back")} onClick={() => setup.closeHostedPage()} />
         )}
@@ -56,14 +63,12 @@ export function WorkspaceOnboardingView() {
             <TopBarMenu />
           </div>
         )}
-      </div>
+      </AuthChromeBar>
       {/* The main process lays the hosted page's view over this area. */}
-      <div className="auth-layout" hidden={isHostedReady}>
+      <AuthLayout hidden={isHostedReady}>
         <section aria-labelledby={titleId}>
           <SetupMark />
-          <h1 className="auth-welcome-title" id={titleId}>
-            {t("workspace.setup.title")}
-          </h1>
+          <WelcomeTitle id={titleId}>{t("workspace.setup.title")}</WelcomeTitle>
           <p className="setup-subtitle">{t("workspace.setup.subtitle")}</p>
           {!isOnline && (
             <StatusNotice tone="warning" role="status">
@@ -112,7 +117,7 @@ export function WorkspaceOnboardingView() {
             onClick={() => setup.openHostedPage("account-settings")}
           />
         </AccountFooter>
-      </div>
+      </AuthLayout>
     </AuthScreen>
   );
 }

@@ -1,50 +1,63 @@
-import type { ReactNode } from "react";
+import { type ComponentProps, createElement } from "react";
 import { joinClassNames } from "../../kit/classNames.ts";
 import { ArrowLeftIcon } from "../../kit/icons.tsx";
 import { useSideBarVisibility } from "../sideBar/useSideBarVisibility.ts";
-import { ChromeButton } from "../tabBar/ChromeButton.tsx";
+import { ToolbarActionButton } from "../ToolbarActionButton.tsx";
 import "./authFrame.css";
 
-/* What the sign-in and the set-up screen have in common. */
+/* The elements that the sign-in and the set-up screen are built from. */
 
-interface AuthScreenProps {
-  readonly className?: string;
-  readonly children: ReactNode;
+function styled<Tag extends "main" | "div" | "header" | "h1" | "span" | "button">(
+  tag: Tag,
+  ownClass: string,
+) {
+  return (props: ComponentProps<Tag>) =>
+    createElement(tag, { ...props, className: joinClassNames(ownClass, props.className) });
 }
 
-export function AuthScreen({ className, children }: AuthScreenProps) {
+export const AuthChromeBar = styled("div", "auth-chrome-bar");
+export const AuthLayout = styled("div", "auth-layout");
+export const AuthPanel = styled("div", "auth-panel");
+export const BrandHeader = styled("div", "auth-brand-header");
+export const LogoWrap = styled("div", "auth-logo-wrap");
+export const WelcomeHeader = styled("header", "auth-welcome-header");
+export const WelcomeTitle = styled("h1", "auth-welcome-title");
+export const ProviderActions = styled("div", "auth-provider-actions");
+export const SocialProviderActions = styled("div", "auth-social-actions");
+export const AuthDivider = styled("div", "auth-divider");
+export const ProviderButtonFrame = styled("button", "auth-provider-button");
+export const ProviderIcon = styled("span", "auth-provider-icon");
+export const ProviderSpinner = styled("span", "auth-provider-spinner");
+export const ProviderLabel = styled("span", "auth-provider-label");
+
+const Screen = styled("main", "auth-screen");
+const Notice = styled("div", "auth-notice");
+
+export function AuthScreen({ children, ...attributes }: ComponentProps<"main">) {
   const { isOccupyingLeftEdge } = useSideBarVisibility();
   return (
-    <main
-      className={joinClassNames("auth-screen", className)}
-      data-rail={isOccupyingLeftEdge ? "beside" : "none"}
-    >
+    <Screen data-rail={isOccupyingLeftEdge ? "beside" : "none"} {...attributes}>
       <div className="auth-scroll">{children}</div>
-    </main>
+    </Screen>
   );
 }
 
-interface StatusNoticeProps {
+interface StatusNoticeProps extends ComponentProps<"div"> {
   readonly tone: "warning" | "danger";
   readonly role: "status" | "alert";
-  readonly children: ReactNode;
 }
 
 /** Notices are at the end of the sign-in screen, which may be out of view in a small window. */
 const scrollIntoView = (notice: HTMLElement | null) => notice?.scrollIntoView({ block: "nearest" });
 
-export function StatusNotice({ tone, role, children }: StatusNoticeProps) {
-  return (
-    <div ref={scrollIntoView} className="auth-notice" data-tone={tone} role={role}>
-      {children}
-    </div>
-  );
+export function StatusNotice({ tone, ...attributes }: StatusNoticeProps) {
+  return <Notice ref={scrollIntoView} data-tone={tone} {...attributes} />;
 }
 
 export function BackButton({ label, onClick }: { readonly label: string; onClick(): void }) {
   return (
-    <ChromeButton className="auth-back" label={label} onClick={onClick}>
+    <ToolbarActionButton className="auth-back" aria-label={label} title={label} onClick={onClick}>
       <ArrowLeftIcon />
-    </ChromeButton>
+    </ToolbarActionButton>
   );
 }
