@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useId, useState } from "react";
 import { type TextKey, t } from "../../../i18n/translate.shared.ts";
+import { findAccount } from "../../../store/accounts/accountList.shared.ts";
 import { Button } from "../../kit/Button.tsx";
 import { PeopleIcon, PlusIcon, ReloadIcon, SignOutIcon, UserEditIcon } from "../../kit/icons.tsx";
 import { invokeMain } from "../../kit/invokeMain.ts";
@@ -9,7 +10,7 @@ import { selectWorkspace } from "../pageDispatch.ts";
 import { TopBarMenu } from "../tabBar/TopBarMenu.tsx";
 import { useRootStateSelector } from "../useStore.ts";
 import { workspaceSync } from "../workspaceSync/accountServices.ts";
-import { disconnectAccount, logoutAll } from "./accountCommands.ts";
+import { useAccountActions } from "./accountCommands.ts";
 import {
   AuthChromeBar,
   AuthLayout,
@@ -163,8 +164,8 @@ function SetupButton({ icon, busyIcon, label, busyLabel, isBusy, ...attributes }
 
 function AccountFooter({ userHash, children }: { readonly userHash: string; readonly children: ReactNode }) {
   const accounts = useKnownAccounts();
-  const ownAccount = accounts.find((account) => account.userHash === userHash);
-  const email = ownAccount?.email || (accounts.length === 1 && accounts[0]!.email);
+  const { handleLogoutAll, handleDisconnectAccount } = useAccountActions(accounts);
+  const email = findAccount(accounts, userHash)?.email || (accounts.length === 1 && accounts[0]!.email);
   const hasOtherAccounts = accounts.some((account) => account.userHash !== userHash);
   return (
     <footer className="setup-footer">
@@ -181,7 +182,7 @@ function AccountFooter({ userHash, children }: { readonly userHash: string; read
         size="sm"
         variant="ghost"
         aria-label={t(hasOtherAccounts ? "workspace.setup.signOutAccount" : "workspace.setup.signOut")}
-        onClick={() => (hasOtherAccounts ? disconnectAccount(userHash) : logoutAll())}
+        onClick={() => (hasOtherAccounts ? handleDisconnectAccount(userHash) : handleLogoutAll())}
       >
         <SignOutIcon />
         {t("workspace.setup.signOut")}

@@ -2,18 +2,14 @@ import type { DesktopIpcArgs, DesktopIpcResult } from "../../../ipc/contracts.sh
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { findServerByReference, getServerId } from "../../../servers/serverIdentity.shared.ts";
 import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
+import { findAccount } from "../../../store/accounts/accountList.shared.ts";
+import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNT_DISCONNECTED, PALVIX_LOGOUT_ALL } from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { desktopStore, getState } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
 import { collectPartitions } from "../workspaceSync/accountWorkspaces.ts";
-import { selectKnownAccounts } from "./knownAccounts.ts";
-
-/*
- * `logoutAll` and `disconnectAccount` ask the user first, and show a dialog if they fail or the service could not be
- * told.
- */
 
 const logger = createLogger("ui/accountActions");
 
@@ -64,7 +60,7 @@ function reportRemoteSignOutIncomplete(reason: RemoteRevocation): void {
   );
 }
 
-export async function logoutAll(): Promise<void> {
+async function logoutAll(): Promise<void> {
   if (!(await confirmSignOut({ scope: "all" }))) return;
   const result = await runLogoutAll();
   if (!result.success) return reportSignOutFailure();
@@ -72,9 +68,8 @@ export async function logoutAll(): Promise<void> {
   reportRemoteSignOutIncomplete(result.remoteRevocation);
 }
 
-export async function disconnectAccount(userHash: string): Promise<void> {
-  const account = selectKnownAccounts(getState()).find((known) => known.userHash === userHash);
-  if (!(await confirmSignOut({ scope: "account", email: account?.email || userHash }))) return;
+async function disconnectAccount(userHash: string, email: string | undefined): Promise<void> {
+  if (!(await confirmSignOut({ scope: "account", email: email || userHash }))) return;
   const partitions = collectPartitions(getState().servers, [userHash]);
   const result = await runDisconnect(userHash, partitions);
   if (!result.success) return reportSignOutFailure();
@@ -89,4 +84,13 @@ function leaveRemovedWorkspace(): void {
   if (view === "add-new-server" || findServerByReference(servers, view.url)) return;
   if (servers[0]) selectWorkspace(getServerId(servers[0]));
   else showAccountScreen();
+}
+
+/** Both actions ask the user first, and show a dialog if they fail or the service could not be told. */
+export function useAccountActions(accounts: readonly StoredAccount[]) {
+  return {
+    handleLogoutAll: () => void logoutAll(),
+    handleDisconnectAccount: (userHash: string) =>
+      void disconnectAccount(userHash, findAccount(accounts, userHash)?.email),
+  };
 }

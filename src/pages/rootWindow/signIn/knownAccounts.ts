@@ -1,15 +1,11 @@
-import { haveSameFields } from "../../../lang/records.shared.ts";
+import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
 import type { RootState } from "../../../store/rootState.shared.ts";
 import { useRootStateSelector } from "../useStore.ts";
 
-export interface KnownAccount {
-  readonly userHash: string;
-  /** Empty if unknown. */
-  readonly email: string;
-}
+type Accounts = readonly StoredAccount[];
 
-/** Lists every account that the page knows of, including owners of leftover workspaces. */
-export function selectKnownAccounts({ palvix, servers }: RootState): readonly KnownAccount[] {
+/** Lists every account that the page knows of, including owners of leftover workspaces, without tokens. */
+export function selectKnownAccounts({ palvix, servers }: RootState): Accounts {
   const candidates = [
     ...(palvix.accessToken ? [palvix] : []),
     ...palvix.accounts,
@@ -19,15 +15,24 @@ export function selectKnownAccounts({ palvix, servers }: RootState): readonly Kn
   for (const { userHash, email } of candidates) {
     if (userHash && !emails.get(userHash)) emails.set(userHash, email ?? "");
   }
-  return Array.from(emails, ([userHash, email]) => ({ userHash, email }));
+  return Array.from(emails, ([userHash, email]) => ({
+    userHash,
+    email,
+    accessToken: "",
+    refreshToken: "",
+    expiresAt: 0,
+  }));
 }
 
-function areSameAccounts(left: readonly KnownAccount[], right: readonly KnownAccount[]): boolean {
+function sameKnownAccounts(left: Accounts, right: Accounts): boolean {
   return (
-    left.length === right.length && left.every((account, index) => haveSameFields(account, right[index]!))
+    left.length === right.length &&
+    left.every(
+      ({ userHash, email }, index) => userHash === right[index]!.userHash && email === right[index]!.email,
+    )
   );
 }
 
-export function useKnownAccounts(): readonly KnownAccount[] {
-  return useRootStateSelector(selectKnownAccounts, areSameAccounts);
+export function useKnownAccounts(): Accounts {
+  return useRootStateSelector(selectKnownAccounts, sameKnownAccounts);
 }

@@ -11,6 +11,7 @@ import {
   isEachUpdatesSettingConfigurableAtom,
   setDoCheckForUpdatesOnStartup,
 } from "../../../state/settings/updateSettings.shared.ts";
+import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
 import * as actions from "../../../store/actions.shared.ts";
 import { isAtomPolicyLocked } from "../../../store/atomSync.shared.ts";
 import { desktopStore, dispatch } from "../../../store/store.shared.ts";
@@ -26,8 +27,8 @@ import {
   SEPARATOR,
   useMenuButton,
 } from "../popupMenu.ts";
-import { disconnectAccount, logoutAll } from "../signIn/accountCommands.ts";
-import { type KnownAccount, useKnownAccounts } from "../signIn/knownAccounts.ts";
+import { useAccountActions } from "../signIn/accountCommands.ts";
+import { useKnownAccounts } from "../signIn/knownAccounts.ts";
 import { isAddingAccountAtom } from "../signIn/signInTargets.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
 import {
@@ -73,7 +74,7 @@ function getUpdateItems(): ChromeBarMenuItem[] {
   ];
 }
 
-function getAccountItems(accounts: readonly KnownAccount[]): ChromeBarMenuItem[] {
+function getAccountItems(accounts: readonly StoredAccount[]): ChromeBarMenuItem[] {
   const items = accounts
     .filter(({ email }) => email)
     .map(({ userHash, email }) =>
@@ -82,7 +83,7 @@ function getAccountItems(accounts: readonly KnownAccount[]): ChromeBarMenuItem[]
   return items.length > 0 ? [SEPARATOR, menuHeader(t("sidebar.accounts")), ...items] : [];
 }
 
-async function getItems(accounts: readonly KnownAccount[]): Promise<ChromeBarMenuItem[]> {
+async function getItems(accounts: readonly StoredAccount[]): Promise<ChromeBarMenuItem[]> {
   const { platform } = desktopProcess;
   const computerControlItems = await getComputerControlItems();
   return [
@@ -104,13 +105,13 @@ async function getItems(accounts: readonly KnownAccount[]): Promise<ChromeBarMen
 
 export const TopBarMenu = memo(function TopBarMenu() {
   const accounts = useKnownAccounts();
+  const { handleLogoutAll, handleDisconnectAccount } = useAccountActions(accounts);
   const isControlled = useIsComputerControlActive();
 
   const choose = async (id: string, anchor: MenuAnchor) => {
     if (await handleComputerControlChoice(id)) return;
-    // Not awaited, because the button ignores clicks until this function returns.
-    if (id === "logout-all") void logoutAll();
-    else if (id.startsWith(DISCONNECT_PREFIX)) void disconnectAccount(id.slice(DISCONNECT_PREFIX.length));
+    if (id === "logout-all") handleLogoutAll();
+    else if (id.startsWith(DISCONNECT_PREFIX)) handleDisconnectAccount(id.slice(DISCONNECT_PREFIX.length));
     else await COMMANDS[id]?.(anchor);
   };
   const open = useMenuButton(async () => ({ items: await getItems(accounts), choose }), LOG);
