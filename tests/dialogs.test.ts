@@ -118,7 +118,7 @@ test("Transcribe Settings replaces About and changes the settings", async () => 
   const countEnabled = `document.querySelectorAll("[role=switch]:enabled").length`;
   assert.equal(await dialog.evaluate(countEnabled), 1);
   assert.doesNotMatch(await dialog.text(), /Retired App|detection is unavailable/);
-  await fakeAtoms(dialog, { policyLockedSettings: ["isExternalMeetingDetectionEnabled"] });
+  await fakeAtoms(dialog, { policyLockedAtomKeys: ["isExternalMeetingDetectionEnabled"] });
   await dialog.waitFor(`${countEnabled} === 0`);
 });
 

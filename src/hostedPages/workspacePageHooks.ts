@@ -2,7 +2,7 @@ import type { BrowserWindow, WebContents } from "electron";
 import { createSessionPermissionInstaller } from "../calls/permissions/sessionPermissions.ts";
 import type { AutoPipVisibility } from "../calls/pictureInPicture/autoPipVisibility.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { getWorkspaceApiOrigin } from "../palvix/api/workspaceApiOrigin.shared.ts";
+import { getExternalMeetingWorkspaceApiOrigin } from "../palvix/api/workspaceApiOrigin.shared.ts";
 import { installWorkspaceSessionFlush } from "../palvix/partitions/storage/sessionFlush.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { findServerById } from "../servers/serverIdentity.shared.ts";
@@ -109,7 +109,7 @@ export function installWorkspaceReadyHandling(wiring: Wiring): void {
 /** The service redirects a workspace's pages to the host in the region of its server, where the API is too. */
 function registerRegionalHost(page: WebContents, serverId: string, chatUrl: string): void {
   const { subdomain = "", serverUrl = "" } = findServerById(getKnownServers(), serverId) ?? {};
-  const pagesOrigin = getWorkspaceApiOrigin({ chatUrl, subdomain, serverUrl });
+  const pagesOrigin = getExternalMeetingWorkspaceApiOrigin({ chatUrl, subdomain, serverUrl });
   if (pagesOrigin) registerShellStoreRedirect(page.session, chatUrl, pagesOrigin);
 }
 

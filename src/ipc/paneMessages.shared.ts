@@ -16,7 +16,7 @@ export interface ActivateTabOptions {
   /** The URL to navigate the tab to, if it differs from the URL that identifies the tab. */
   readonly targetUrl?: string;
   /** The main process has already selected the workspace and the tab. */
-  readonly isAlreadySelected?: true;
+  readonly skipStateDispatch?: true;
   /** Activate this exact tab, which may not have reached the page's store yet. */
   readonly existingTabId?: string;
   /** Do not select the workspace or the tab. */

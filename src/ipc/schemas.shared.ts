@@ -119,7 +119,7 @@ export const pkceChallenge = once(() => textLike(/^[A-Za-z0-9_-]{43}$/));
 export const PARTITION_PATTERN = /^persist:[A-Za-z0-9][A-Za-z0-9._-]{0,254}$/;
 export const workspacePartition = once(() => textLike(PARTITION_PATTERN));
 export const palvixAccessToken = once(() => text(1, 4096));
-export const longText = once(() => text(0, 20_000));
+export const saneText = once(() => text(0, 20_000));
 export const email = once(() => z.string().check(z.refine(isSingleRecipientEmail)));
 /** Binary data, which IPC delivers as a `Uint8Array`. */
 export const bytes = once(() => z.instanceof(Uint8Array));

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { truncateText } from "./text.shared.ts";
+import { truncateByCodePoint } from "./text.shared.ts";
 
-test("truncateText stays within the limit and keeps characters whole", () => {
-  const cases: [Parameters<typeof truncateText>, string][] = [
+test("truncateByCodePoint stays within the limit and keeps characters whole", () => {
+  const cases: [Parameters<typeof truncateByCodePoint>, string][] = [
     [["abcd", 4], "abcd"],
     [["abcde", 4], "abc…"],
     [["ab😀cd", 4], "ab…"],
@@ -11,5 +11,5 @@ test("truncateText stays within the limit and keeps characters whole", () => {
     [["abcde", 2, "..."], ".."],
     [["abcde", 0], ""],
   ];
-  for (const [args, expected] of cases) assert.equal(truncateText(...args), expected);
+  for (const [args, expected] of cases) assert.equal(truncateByCodePoint(...args), expected);
 });

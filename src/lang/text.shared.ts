@@ -1,5 +1,5 @@
 /** Shortens `text` to `max` UTF-16 units, ellipsis included, without splitting a surrogate pair. */
-export function truncateText(
+export function truncateByCodePoint(
   text: string,
   max: number,
   ellipsis = "…",

@@ -5,7 +5,7 @@ import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger, limitRepeats } from "../logging/logger.shared.ts";
 import { getMatchingServerUrl } from "../servers/workspaceUrls.shared.ts";
 import { getServerUrlByWebContentsId, isServerTabContents } from "../workspaceContents/workspaceContents.ts";
-import { closeNotificationWithMinimumLifetime, requestNotification } from "./notificationEngine.ts";
+import { closeNotificationWithMinimumLifetime, handleCreateEvent } from "./notificationEngine.ts";
 import { notificationRegistry } from "./notificationRegistry.ts";
 import { isPageSource } from "./notificationSource.ts";
 
@@ -31,7 +31,7 @@ async function createDirect(event: IpcMainInvokeEvent, ...args: unknown[]): Prom
     return undefined;
   }
   const { sender, processId, frameId } = event;
-  return requestNotification(lookup.data[0], {
+  return handleCreateEvent(lookup.data[0], {
     sourceWebContentsId: sender.id,
     sourceFrame: [processId, frameId],
   });

@@ -176,9 +176,8 @@ test("a close holds although the notification was updated before, but not if it 
 });
 
 test("a close cancels a notification that is still waiting for its icon", async (t) => {
-  const { requestNotification, pageSource, closeNotificationWithMinimumLifetime } =
-    createTestNotifications(t);
-  const id = await requestNotification({ title: "Ada", icon: ICON }, pageSource);
+  const { handleCreateEvent, pageSource, closeNotificationWithMinimumLifetime } = createTestNotifications(t);
+  const id = await handleCreateEvent({ title: "Ada", icon: ICON }, pageSource);
   closeNotificationWithMinimumLifetime(id!);
   await settle();
   assert.deepEqual(readBodies(), []);

@@ -45,7 +45,7 @@ export function createNotificationEngine({ registry, focus }: NotificationEngine
      * Shows a notification for a hosted page or a notifier. `request` is validated as `NotificationOptions`.
      * Resolves to the notification's id without waiting until it is shown, or to undefined if it was dropped.
      */
-    async requestNotification(request: unknown, source: NotificationSource): Promise<string | undefined> {
+    async handleCreateEvent(request: unknown, source: NotificationSource): Promise<string | undefined> {
       return admission.admitNotification(request, source);
     },
     /** Closes a notification once the user had time to read it. Also cancels one that is not yet shown. */
@@ -75,7 +75,7 @@ export function createNotificationEngine({ registry, focus }: NotificationEngine
 }
 
 export const {
-  requestNotification,
+  handleCreateEvent,
   closeNotificationWithMinimumLifetime,
   clearToastIcons,
   prepareNotificationsForShutdown,

@@ -52,12 +52,12 @@ export class SessionLockWatch {
 }
 
 export async function isSessionLocked(): Promise<boolean> {
-  if (hasLockedIdleState()) return true;
+  if (isSystemSessionLocked()) return true;
   return process.platform === "linux" && (await readLockedHint().catch(() => false));
 }
 
 /** Answers at once, but on Linux most desktops tell only logind that they are locked. */
-export function hasLockedIdleState(): boolean {
+export function isSystemSessionLocked(): boolean {
   try {
     return powerMonitor.getSystemIdleState(1) === "locked";
   } catch {
@@ -101,7 +101,7 @@ function watchLinux({ onLock, onUnlock = () => {} }: SessionLockListeners): Undo
 
   let wasLocked = false;
   runEvery(IDLE_STATE_POLL_MS, signal, () => {
-    const isLocked = hasLockedIdleState();
+    const isLocked = isSystemSessionLocked();
     if (isLocked !== wasLocked) report(isLocked);
     wasLocked = isLocked;
   });

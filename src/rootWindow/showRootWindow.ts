@@ -7,7 +7,7 @@ import { isTrayIconEnabledAtom, rootWindowStateAtom } from "../state/settings/se
 import { desktopStore } from "../store/store.shared.ts";
 import { applyLaunchSplashChrome, restoreChromeBackgroundAfterSplash } from "./chrome.ts";
 import { markLaunchSplashShellReady, showLaunchSplash } from "./launchSplash/launchSplashView.ts";
-import { loadRootPage } from "./rootPage/rootPage.ts";
+import { loadRootWindowOwned } from "./rootPage/rootPage.ts";
 import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
 import { correctBoundsAfterMacShow, resolveRootWindowBounds } from "./rootWindowBounds.ts";
 import { setupRootWindow } from "./setupRootWindow.ts";
@@ -61,7 +61,7 @@ export async function showRootWindow(): Promise<void> {
     applyRootWindowState(window, { restoreVisibility, intendedBounds });
   };
 
-  await loadRootPage(window, () => {
+  await loadRootWindowOwned(window, () => {
     if (!isInBackground && !isRootWindowInTerminalDrain()) applyStateOnce(true);
   });
   markLaunchSplashShellReady();

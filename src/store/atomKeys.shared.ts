@@ -13,7 +13,7 @@ export const MAIN_OWNED_ATOM_KEYS = [
   "newUpdateVersion",
   "notifierServedWorkspaces",
   "openDialog",
-  "policyLockedSettings",
+  "policyLockedAtomKeys",
   "screenSharingIncludeSystemAudio",
   "screenSharingSourceKind",
   "updateDownloadProgress",

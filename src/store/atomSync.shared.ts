@@ -87,16 +87,16 @@ export function syncAtomFromMain<Value>(
 }
 
 /** The settings that an administrator has locked. Neither pages nor the main process can change them. */
-export const policyLockedSettingsAtom = atom<readonly string[]>([]);
+export const policyLockedAtomKeysAtom = atom<readonly string[]>([]);
 
 /** Replaces the list of locked settings. */
 export const lockRendererAtomWritesToPolicy = syncAtomFromMain(
-  policyLockedSettingsAtom,
-  "policyLockedSettings",
+  policyLockedAtomKeysAtom,
+  "policyLockedAtomKeys",
 );
 
 export function isAtomPolicyLocked(key: string): boolean {
-  return desktopStore.get(policyLockedSettingsAtom).includes(key);
+  return desktopStore.get(policyLockedAtomKeysAtom).includes(key);
 }
 
 /** Syncs an atom that the main process and trusted pages can write. The main process is authoritative. */

@@ -7,13 +7,13 @@ import { HERE, TestPage, THERE } from "../testing/testPages.ts";
 import {
   bindOutgoingCall,
   cancelOutgoingCallIntent,
-  consumeCallTabOpen,
-  hasCallMediaIntent,
+  consumeIncomingCallTabOpen,
+  hasIncomingCallMediaIntent,
   hasPreparedIncomingCall,
   prepareIncomingCall,
   prepareNotifierIncomingCall,
   prepareOutgoingCall,
-  preserveCallHomeHandoff,
+  preserveIncomingCallHomeHandoff,
 } from "./callIntents.ts";
 import { forgetWorkspaceUserGesture } from "./userGestures.ts";
 
@@ -30,9 +30,9 @@ function accept(t: TestContext, ring: Partial<IncomingCallState> = {}): TestPage
 
 const openAt = (t: TestContext, url: string, server = HERE) =>
   Object.assign(new TestPage(t, "call", server), { url });
-const opensTab = ({ contents }: TestPage, url = VOICE_URL) => consumeCallTabOpen(contents, url);
-const getsMicrophone = ({ contents }: TestPage) => hasCallMediaIntent(contents, ["audio"]);
-const getsCamera = ({ contents }: TestPage) => hasCallMediaIntent(contents, ["audio", "video"]);
+const opensTab = ({ contents }: TestPage, url = VOICE_URL) => consumeIncomingCallTabOpen(contents, url);
+const getsMicrophone = ({ contents }: TestPage) => hasIncomingCallMediaIntent(contents, ["audio"]);
+const getsCamera = ({ contents }: TestPage) => hasIncomingCallMediaIntent(contents, ["audio", "video"]);
 
 test("an outgoing call is bound once, by its own id, and then opens one tab", (t) => {
   const source = new TestPage(t);
@@ -127,7 +127,7 @@ test("the source may navigate once the tab is open, and close only after a hand-
   for (const isHandedOff of [false, true]) {
     const source = accept(t);
     opensTab(source);
-    if (isHandedOff) preserveCallHomeHandoff(source.contents, VOICE_URL);
+    if (isHandedOff) preserveIncomingCallHomeHandoff(source.contents, VOICE_URL);
     forgetWorkspaceUserGesture(source.contents);
     const page = openAt(t, VOICE_URL);
     assert.equal(getsMicrophone(page), true);

@@ -140,7 +140,7 @@ function isLiveCallUrl(url: URL, sourceUrl: string, { meetingHash, callKind }: C
 }
 
 /** Returns true, once per intent, if `rawUrl` is the live-call URL of the call that `source` prepared. */
-export function consumeCallTabOpen(source: WebContents, rawUrl: string): boolean {
+export function consumeIncomingCallTabOpen(source: WebContents, rawUrl: string): boolean {
   const intent = getLiveIntent(source);
   const url = tryParseUrl(rawUrl);
   if (!intent || intent.targetUrl !== undefined || !url) return false;
@@ -151,13 +151,13 @@ export function consumeCallTabOpen(source: WebContents, rawUrl: string): boolean
 }
 
 /** Keeps the intent alive while the Home tab is restored and the new tab joins the call. */
-export function preserveCallHomeHandoff(source: WebContents, targetUrl: string): void {
+export function preserveIncomingCallHomeHandoff(source: WebContents, targetUrl: string): void {
   const intent = getLiveIntent(source);
   if (intent?.targetUrl === targetUrl && intent.target?.page !== source) intent.homeHandedOff = true;
 }
 
 /** Drops the intents that `page` has not handed to a tab yet, and those whose media it was using. */
-export function forgetCallIntent(page: WebContents): void {
+export function forgetIncomingCallIntent(page: WebContents): void {
   for (const [source, { targetUrl, target }] of intents) {
     if ((source === page && targetUrl === undefined) || target?.page === page) intents.delete(source);
   }
@@ -188,7 +188,7 @@ export function isCallStarting(): boolean {
 }
 
 /** True if an intent lets `page` use these types. The first page to ask claims the intent for itself. */
-export function hasCallMediaIntent(page: WebContents, types: readonly UserMediaType[]): boolean {
+export function hasIncomingCallMediaIntent(page: WebContents, types: readonly UserMediaType[]): boolean {
   if (types.length === 0) return false;
   pruneIntents();
   const intent = [...notifierCallIntents.values(), ...intents.values()].find(

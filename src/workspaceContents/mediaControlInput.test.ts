@@ -6,12 +6,12 @@ import { TestPage } from "../testing/testPages.ts";
 import {
   bindPipMediaInput,
   countPipPress,
-  forgetAllControlInput,
-  getControlInputContinuation,
+  forgetAllPipMediaInput,
+  getPipMediaPermissionContinuation,
   markShellControlMediaInput,
 } from "./mediaControlInput.ts";
 
-const getContinuation = ({ contents }: TestPage) => getControlInputContinuation(contents, ["audio"]);
+const getContinuation = ({ contents }: TestPage) => getPipMediaPermissionContinuation(contents, ["audio"]);
 
 function openPip(t: TestContext, opener = new TestPage(t)) {
   const page = Object.assign(new TestPage(t, "pip"), { url: "about:blank" });
@@ -77,7 +77,7 @@ test("input starts a request for five seconds, and the request may then take any
 
 test("input stops counting when either window changes or the user leaves", (t) => {
   const changes: Record<string, (pip: Pip) => unknown> = {
-    forgotten: forgetAllControlInput,
+    forgotten: forgetAllPipMediaInput,
     minimized: ({ window }) => Object.assign(window, { isMinimized: () => true }),
     closed: ({ window }) => window.emit("closed"),
     "window navigated": ({ page }) => page.navigate(),

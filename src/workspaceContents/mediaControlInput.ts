@@ -113,7 +113,7 @@ export function markShellControlMediaInput(opener: WebContents, isControlCurrent
  * If there was recent input, returns a function that tells whether it still counts. That function has no age
  * limit, because the user may take any time over an OS prompt.
  */
-export function getControlInputContinuation(
+export function getPipMediaPermissionContinuation(
   opener: WebContents,
   types: readonly UserMediaType[],
 ): (() => boolean) | undefined {
@@ -127,6 +127,6 @@ export function getControlInputContinuation(
   return undefined;
 }
 
-export function forgetAllControlInput(): void {
+export function forgetAllPipMediaInput(): void {
   for (const mark of [...inputByOpener.values(), ...shellControlByOpener.values()]) mark.lastInputAt = 0;
 }

@@ -4,12 +4,12 @@ import { getElapsedMs } from "../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { isRecord } from "../lang/values.shared.ts";
 import { isWindowOnScreen } from "../platform/windowPresence.ts";
-import { forgetCallIntent } from "./callIntents.ts";
+import { forgetIncomingCallIntent } from "./callIntents.ts";
 import {
   invalidateAllWorkspacePermissions,
   invalidateWorkspaceDocumentPermissions,
 } from "./documentLifetimes.ts";
-import { forgetAllControlInput } from "./mediaControlInput.ts";
+import { forgetAllPipMediaInput } from "./mediaControlInput.ts";
 import { subscribeActiveWorkspaceChange } from "./workspaceContents.ts";
 
 /* Tracks real user input per hosted page. Privileged actions require it, since a page can claim anything. */
@@ -66,7 +66,7 @@ export function hasRecentWorkspaceNativeMediaContinuation({ id }: WebContents): 
 /** Call when the page commits a new document, loses its process or is destroyed. */
 export function forgetWorkspaceUserGesture(contents: WebContents): void {
   invalidateWorkspaceDocumentPermissions(contents);
-  forgetCallIntent(contents);
+  forgetIncomingCallIntent(contents);
   // The id of destroyed contents is unreadable. It is never reused, so its marks can only age out.
   if (contents.isDestroyed()) return;
   lastUserGestureAtByWebContentsId.delete(contents.id);
@@ -76,7 +76,7 @@ export function forgetWorkspaceUserGesture(contents: WebContents): void {
 /** Call when the user's attention leaves the page. By default also cancels pending permission requests. */
 export function forgetAllWorkspaceUserGestures({ invalidatePending = true } = {}): void {
   if (invalidatePending) invalidateAllWorkspacePermissions();
-  forgetAllControlInput();
+  forgetAllPipMediaInput();
   lastUserGestureAtByWebContentsId.clear();
   nativeMediaContinuationAtByWebContentsId.clear();
 }

@@ -1,6 +1,6 @@
 import { app, type JumpListItem } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
-import { truncateText } from "../../lang/text.shared.ts";
+import { truncateByCodePoint } from "../../lang/text.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
@@ -41,7 +41,7 @@ function toWorkspace(server: Server): JumpListWorkspace | undefined {
 }
 
 function cleanLabel(text = ""): string {
-  return truncateText(text.replace(/\p{Cc}/gu, " ").trim(), MAX_LABEL_LENGTH, "");
+  return truncateByCodePoint(text.replace(/\p{Cc}/gu, " ").trim(), MAX_LABEL_LENGTH, "");
 }
 
 function applyJumpList(workspaces: readonly JumpListWorkspace[]): void {

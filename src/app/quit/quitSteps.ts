@@ -15,7 +15,7 @@ import { prepareOverlayForShutdown } from "../../rootWindow/overlay/overlayView.
 import { hideRootWindowForTerminalDrain } from "../../rootWindow/visibility.ts";
 import { flushPendingWindowStateChanges } from "../../rootWindow/windowState.ts";
 import { stopShellStore } from "../../serverView/shellCache/shellCache.ts";
-import { unmountAllForShutdown, unmountForShutdown } from "../../serverView/views/unmount.ts";
+import { prepareWorkspaceMediaForShutdown, unmountForShutdown } from "../../serverView/views/unmount.ts";
 import { flushPendingStatePersistence } from "../../state/persistence.ts";
 import { APP_TERMINAL_DRAIN_STARTED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
@@ -80,7 +80,7 @@ const drainWorkInFlight: readonly DrainStep[] = [
     // Hosted pages save their remaining state while they unload.
     name: "workspace-media admission close",
     drainsWithinMs: WORKSPACE_PAGES_END_WAIT_MS,
-    run: unmountAllForShutdown,
+    run: prepareWorkspaceMediaForShutdown,
   },
   {
     name: "Transcription drain",

@@ -3,8 +3,8 @@ import {
   isModalOverlayBlockingInput,
   isScreenSharingPickerOverlayBlockingInput,
 } from "../../rootWindow/overlay/overlayView.ts";
-import { hasCallMediaIntent } from "../../workspaceContents/callIntents.ts";
-import { getControlInputContinuation } from "../../workspaceContents/mediaControlInput.ts";
+import { hasIncomingCallMediaIntent } from "../../workspaceContents/callIntents.ts";
+import { getPipMediaPermissionContinuation } from "../../workspaceContents/mediaControlInput.ts";
 import {
   hasServerWebContentsUserMediaAuthority,
   isServerWebContentsInMeeting,
@@ -64,7 +64,7 @@ function getLiveMediaAuthority(contents: WebContents, details: PermissionDetails
   const isActive = isActiveWorkspaceTabContents(contents);
   const hasNativeMediaContinuation = isActive && hasRecentWorkspaceNativeMediaContinuation(contents);
   // Asked even if there is a gesture, so that the call's own page claims the intent before another can.
-  const hasCallIntent = isActive && hasCallMediaIntent(contents, types);
+  const hasCallIntent = isActive && hasIncomingCallMediaIntent(contents, types);
   const hasGesture = isActive && hasRecentWorkspaceUserGesture(contents, details);
   return {
     hasLiveMediaAuthority: hasGesture || hasNativeMediaContinuation || hasCallIntent,
@@ -91,7 +91,8 @@ export async function handleMediaPermissionCase(request: PermissionRequestState)
 
   const live = getLiveMediaAuthority(contents, details, types);
   // Neither for a camera nor for a microphone. Older versions of Electron ask this way for the screen.
-  if (types.length === 0) return live.hasLiveMediaAuthority && request.isStillValid({ mustBeActive: true });
+  if (types.length === 0)
+    return live.hasLiveMediaAuthority && request.isStillTrustedMainFrame({ mustBeActive: true });
 
   const isRemembered = () => hasRememberedMediaAccess(contents, requestOrigin, types);
   const isStillInFront = () => isActiveWorkspaceTabContents(contents) && isInputAllowed();
@@ -100,7 +101,7 @@ export async function handleMediaPermissionCase(request: PermissionRequestState)
     holdsMedia() && holdsMedia,
     isRemembered() && isRemembered,
     live.hasLiveMediaAuthority && isStillInFront,
-    getControlInputContinuation(contents, types),
+    getPipMediaPermissionContinuation(contents, types),
   ].filter((reason) => typeof reason === "function");
   const isUnclicked = reasons.length === 0;
   if (isUnclicked && !canRaiseFirstMacMediaPrompt(contents, types)) return false;
@@ -109,7 +110,7 @@ export async function handleMediaPermissionCase(request: PermissionRequestState)
   if (!(await handleMediaPermissionRequest(types, rootWindow, { showsRecovery }))) return false;
 
   // Everything is checked again, because the OS step may have waited for the user.
-  if (!request.isStillValid({ mustBeActive: false })) return false;
+  if (!request.isStillTrustedMainFrame({ mustBeActive: false })) return false;
   if (!isInputAllowed() && !holdsMedia()) return false;
   // Without a click, the user's answer to the OS's prompt is the reason.
   const hasReason = isUnclicked ? isRemembered() : reasons.some((stillCounts) => stillCounts());
@@ -143,7 +144,7 @@ export function checkMediaPermission(frame: PermissionFrame): boolean {
   }
   const hasAuthority =
     getLiveMediaAuthority(contents, details, types).hasLiveMediaAuthority ||
-    getControlInputContinuation(contents, types) !== undefined ||
+    getPipMediaPermissionContinuation(contents, types) !== undefined ||
     holdsMediaOrListens(contents, types) ||
     hasRememberedMediaAccess(contents, getOriginOrNull(frameUrl), types);
   return hasAuthority && hasNoExplicitMediaDenial(types);

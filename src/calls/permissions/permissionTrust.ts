@@ -65,7 +65,7 @@ export interface PermissionRequestState {
   /** The page itself is trusted and in front, though the request may come from any of its frames. */
   readonly isActiveTrustedEmbeddingDocument: boolean;
   /** Call after every wait. False if the request was cancelled or its document is gone. */
-  isStillValid(options: { readonly mustBeActive: boolean }): boolean;
+  isStillTrustedMainFrame(options: { readonly mustBeActive: boolean }): boolean;
 }
 
 export function buildPermissionRequestState(
@@ -87,7 +87,7 @@ export function buildPermissionRequestState(
     isTrustedMainFrame,
     isActiveTrustedMainFrame: isInFront && isTrustedMainFrame,
     isActiveTrustedEmbeddingDocument: isInFront && isTrusted(contents, getDocumentUrl(contents)),
-    isStillValid: ({ mustBeActive }) =>
+    isStillTrustedMainFrame: ({ mustBeActive }) =>
       isPending() &&
       requestOrigin !== null &&
       serverUrl !== undefined &&

@@ -89,7 +89,7 @@ async function handleExternalUrlRequest(request: PermissionRequestState): Promis
   const url = getExternalPermissionUrl(request.details);
   if (!url || !request.isActiveTrustedMainFrame) return false;
   if (!consumeWorkspaceUserGesture(request.contents, request.details)) return false;
-  return (await isProtocolAllowed(url)) && request.isStillValid({ mustBeActive: true });
+  return (await isProtocolAllowed(url)) && request.isStillTrustedMainFrame({ mustBeActive: true });
 }
 
 export function createPermissionCheckHandler() {

@@ -2,7 +2,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { app } from "electron";
 import { stringifyValue } from "../../lang/errors.shared.ts";
-import { truncateText } from "../../lang/text.shared.ts";
+import { truncateByCodePoint } from "../../lang/text.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { USER_ONLY_FILE_MODE } from "../../platform/files/fileModes.ts";
 
@@ -53,7 +53,7 @@ function formatLine(values: readonly unknown[]): string {
 }
 
 function truncate(text: string, max: number): string {
-  return truncateText(text, max, TRUNCATION_MARK);
+  return truncateByCodePoint(text, max, TRUNCATION_MARK);
 }
 
 function sanitizeLogText(text: string): string {

@@ -1,7 +1,7 @@
 import type { WebContents } from "electron";
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { getWorkspacePageOrigin } from "../../palvix/api/workspaceApiOrigin.shared.ts";
+import { getExternalMeetingCanonicalWorkspaceOrigin } from "../../palvix/api/workspaceApiOrigin.shared.ts";
 import { getState } from "../../store/store.shared.ts";
 import { onMainFrameDocumentCommitted } from "../../workspaceContents/documentLifetimes.ts";
 import { getServerReferenceByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
@@ -27,7 +27,7 @@ export function resolvePageWorkspace(page: WebContents): WorkspaceIdentity | und
   if (!target) return refuse("workspace-target-unresolved");
   const identity = getWorkspaceIdentity(target);
   if (!identity) return refuse("workspace-identity-incomplete");
-  const origin = getWorkspacePageOrigin(target.workspace);
+  const origin = getExternalMeetingCanonicalWorkspaceOrigin(target.workspace);
   if (!origin) return refuse("workspace-origin-unresolved");
   if (!isExactWorkspaceContents(page, identity.partition, origin)) return refuse("sender-origin-mismatch");
   return identity;

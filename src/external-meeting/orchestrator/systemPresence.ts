@@ -2,7 +2,7 @@ import { powerMonitor } from "electron";
 import { runEvery } from "../../lang/backgroundTimer.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
-import { hasLockedIdleState } from "../../platform/sessionLock.ts";
+import { isSystemSessionLocked } from "../../platform/sessionLock.ts";
 import type { SystemInterruption } from "./take/stopReasons.ts";
 
 const LOCK_RECHECK_INTERVAL_MS = 30_000;
@@ -28,17 +28,17 @@ export class SystemPresence {
   }
 
   start(): Undo {
-    if (hasLockedIdleState()) this.#waitForUnlock();
+    if (isSystemSessionLocked()) this.#waitForUnlock();
     const power = listenTo(powerMonitor);
     power.on("suspend", () => this.#leave("system-suspend"));
     power.on("lock-screen", () => this.#leave("system-lock"));
     power.on("resume", () => {
-      if (hasLockedIdleState()) this.#waitForUnlock();
+      if (isSystemSessionLocked()) this.#waitForUnlock();
       else this.#return();
     });
     power.on("unlock-screen", () => this.#return());
     power.on("user-did-become-active", () => {
-      if (this.#isAway && !hasLockedIdleState()) this.#return();
+      if (this.#isAway && !isSystemSessionLocked()) this.#return();
       else this.#options.onUserActive();
     });
     return combineUndos(power.stop, () => this.#recheck?.abort());
@@ -61,7 +61,7 @@ export class SystemPresence {
     this.#recheck?.abort();
     this.#recheck = new AbortController();
     runEvery(LOCK_RECHECK_INTERVAL_MS, this.#recheck.signal, () => {
-      if (!hasLockedIdleState()) this.#return();
+      if (!isSystemSessionLocked()) this.#return();
     });
   }
 }

@@ -5,7 +5,10 @@ import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
 import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
-import { consumeCallTabOpen, preserveCallHomeHandoff } from "../../workspaceContents/callIntents.ts";
+import {
+  consumeIncomingCallTabOpen,
+  preserveIncomingCallHomeHandoff,
+} from "../../workspaceContents/callIntents.ts";
 import { getDocumentUrl } from "../../workspaceContents/documentLifetimes.ts";
 import { isServerWebContentsOccupied } from "../../workspaceContents/mediaOwnership.ts";
 import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
@@ -37,7 +40,7 @@ export function moveLiveSessionOutOfHome(window: BrowserWindow, home: WebContent
   if (!isLiveSessionUrl(url) || !isWorkspaceNavigationUrlAllowed(url, serverUrl)) return false;
 
   // If this is an accepted call, its right to the microphone follows it to the tab.
-  consumeCallTabOpen(home, url);
+  consumeIncomingCallTabOpen(home, url);
   const isRouted = routeInternalWorkspaceUrl(window, url, {
     fallbackServerUrl: serverUrl,
     preferredServerReference: getServerReferenceByWebContentsId(home.id),
@@ -45,7 +48,7 @@ export function moveLiveSessionOutOfHome(window: BrowserWindow, home: WebContent
     openInTab: true,
   });
   if (!isRouted) return false;
-  preserveCallHomeHandoff(home, url);
+  preserveIncomingCallHomeHandoff(home, url);
   restoreHome(home, serverUrl, url);
   return true;
 }

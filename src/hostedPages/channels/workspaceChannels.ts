@@ -19,7 +19,7 @@ import { reportWorkspaceColorScheme } from "../../serverView/views/chromeScheme.
 import {
   bindOutgoingCall,
   cancelOutgoingCallIntent,
-  consumeCallTabOpen,
+  consumeIncomingCallTabOpen,
   prepareOutgoingCall,
 } from "../../workspaceContents/callIntents.ts";
 import { setServerWebContentsUnsavedClip } from "../../workspaceContents/mediaOwnership.ts";
@@ -178,7 +178,7 @@ function registerTabChannels(window: BrowserWindow): Undo {
     handleMainFrame(openChannel, async (page, url, options) => {
       // A call's tab opens after a request to the service, by when the gesture has been spent on the call.
       const isAdmitted =
-        isServerTabContents(page) && (consumeCallTabOpen(page, url) || consumeTrustedGesture(page));
+        isServerTabContents(page) && (consumeIncomingCallTabOpen(page, url) || consumeTrustedGesture(page));
       if (!isAdmitted) throw new Error("Opening the workspace URL was declined");
       await openUrlInNewWorkspaceTab(window, page, url, openChannel, {
         background: options?.background === true,

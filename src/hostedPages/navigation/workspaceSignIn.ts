@@ -4,7 +4,7 @@ import { hasExactSearchParamKeys } from "../../lang/urls.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import {
   authenticateWithOAuthInBrowser,
-  cancelAllSignIns,
+  cancelPendingPalvixOAuth,
   toPalvixOAuthRendererResult,
 } from "../../palvix/signIn/browserSignIn.ts";
 import { isSignInTimeout } from "../../palvix/signIn/signInErrors.ts";
@@ -87,7 +87,7 @@ export async function startSecureWorkspaceOAuthLogin(
   const attempt = ++latestWorkspaceOAuthAttempt;
   const serverId = getServerReferenceByWebContentsId(opener.id);
   try {
-    cancelAllSignIns("A newer workspace sign-in attempt replaced the previous one.");
+    cancelPendingPalvixOAuth("A newer workspace sign-in attempt replaced the previous one.");
     const signedIn = await authenticateWithOAuthInBrowser(getRootDomain(), provider, isGuest);
     if (window.isDestroyed()) return;
     const result = { ...toPalvixOAuthRendererResult(signedIn), serverId };

@@ -3,12 +3,12 @@ import { contract } from "../contract.shared.ts";
 import {
   httpUrlUpTo,
   list,
-  longText,
   noArgs,
   numberBetween,
   once,
   openRecord,
   point,
+  saneText,
   strictRecord,
   successResult,
   text,
@@ -32,7 +32,7 @@ const computerControlAccess = once(() =>
   openRecord({
     success: z.boolean(),
     canceled: z.optional(z.boolean()),
-    error: z.optional(longText()),
+    error: z.optional(saneText()),
     status: computerControlStatus(),
   }),
 );

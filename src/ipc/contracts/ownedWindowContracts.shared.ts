@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import { contract } from "../contract.shared.ts";
-import { id, longText, noArgs, numberBetween, point } from "../schemas.shared.ts";
+import { id, noArgs, numberBetween, point, saneText } from "../schemas.shared.ts";
 
 export const DESKTOP_CALL_COMMANDS = ["toggle-mic", "toggle-camera", "leave"] as const;
 
@@ -19,7 +19,7 @@ export const ownedWindowContracts = () => ({
 
   "clip-camera-overlay/ready": contract(noArgs),
   /** The argument is the failure reason. */
-  "clip-camera-overlay/failed": contract([longText]),
+  "clip-camera-overlay/failed": contract([saneText]),
 
   "native-card/ready": contract(noArgs),
   "native-card/action": contract([id, () => z.enum(["primary", "secondary", "dismiss"])]),
@@ -35,7 +35,7 @@ export const ownedWindowContracts = () => ({
   "call-island/hover": contract([z.boolean]),
   "call-island/command": contract([() => z.enum([...DESKTOP_CALL_COMMANDS, "open"])]),
 
-  "external-meeting/capture-error": contract([longText]),
+  "external-meeting/capture-error": contract([saneText]),
   "external-meeting/auth-expired": contract(noArgs),
   /** Arguments: the capture source and its status. */
   "external-meeting/capture-status": contract([id, id]),

@@ -4,13 +4,13 @@ import {
   httpUrl,
   id,
   list,
-  longText,
   noArgs,
   nonNegativeNumber,
   once,
   point,
   positiveInteger,
   positiveNumber,
+  saneText,
   strictRecord,
   text,
   title,
@@ -74,14 +74,14 @@ const popupMenu = () => strictRecord({ items: list(menuItem(), 1000), anchor: z.
 
 const errorDialog = () => strictRecord({ title: title(200), message: trimmedText(1, 1000) });
 
-const microphone = () => strictRecord({ deviceId: id(), label: longText() });
+const microphone = () => strictRecord({ deviceId: id(), label: saneText() });
 const microphoneAccess = () => z.enum(["not-determined", "granted", "denied", "restricted", "unknown"]);
 
 const sourceKind = once(() => z.enum(["screen", "window"]));
 
 const display = () =>
   strictRecord({
-    label: longText(),
+    label: saneText(),
     width: nonNegativeNumber(),
     height: nonNegativeNumber(),
     scaleFactor: positiveNumber(),
@@ -94,7 +94,7 @@ export type DisplayInfo = z.output<ReturnType<typeof display>>;
 const captureSource = () =>
   strictRecord({
     id: id(),
-    name: longText(),
+    name: saneText(),
     kind: sourceKind(),
     thumbnailDataURL: text(0, 20_000_000),
     appIconDataURL: z.optional(text(0, 5_000_000)),

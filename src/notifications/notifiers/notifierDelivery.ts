@@ -1,7 +1,7 @@
 import { omitUndefined } from "../../lang/records.shared.ts";
-import { truncateText } from "../../lang/text.shared.ts";
+import { truncateByCodePoint } from "../../lang/text.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { closeNotificationWithMinimumLifetime, requestNotification } from "../notificationEngine.ts";
+import { closeNotificationWithMinimumLifetime, handleCreateEvent } from "../notificationEngine.ts";
 import { isNotificationIconWithinLimit, NOTIFICATION_LIMITS } from "../notificationLimits.shared.ts";
 import type { NotificationOptions } from "../notificationOptions.ts";
 import { notificationRegistry } from "../notificationRegistry.ts";
@@ -37,14 +37,14 @@ export function createNotifierDelivery(target: NotifierTarget, isOwner: () => bo
     present({ tag, title, body, redirectUrl, icon, renotify }) {
       if (!isOwner()) return;
       const request: NotificationOptions = omitUndefined({
-        title: truncateText(title, NOTIFICATION_LIMITS.title, ""),
-        body: truncateText(body, NOTIFICATION_LIMITS.body, ""),
+        title: truncateByCodePoint(title, NOTIFICATION_LIMITS.title, ""),
+        body: truncateByCodePoint(body, NOTIFICATION_LIMITS.body, ""),
         tag,
         icon: icon && isNotificationIconWithinLimit(icon) ? icon : undefined,
         renotify,
         data: redirectUrl === undefined ? undefined : { redirect_url: redirectUrl },
       });
-      requestNotification(request, { notifierWorkspace: { serverReference, serverUrl } }).catch((error) =>
+      handleCreateEvent(request, { notifierWorkspace: { serverReference, serverUrl } }).catch((error) =>
         logger.warn("Could not show a notification", error),
       );
     },

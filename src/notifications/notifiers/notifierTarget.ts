@@ -1,5 +1,8 @@
 import { tryParseUrl } from "../../lang/urls.shared.ts";
-import { getWorkspaceApiOrigin, toWebSocketOrigin } from "../../palvix/api/workspaceApiOrigin.shared.ts";
+import {
+  getExternalMeetingWorkspaceApiOrigin,
+  toWebSocketOrigin,
+} from "../../palvix/api/workspaceApiOrigin.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { ZORBEL_WORKSPACE_SUBDOMAIN_PATTERN } from "../../servers/serviceHosts.shared.ts";
@@ -40,7 +43,7 @@ export function buildNotifierTarget(
   );
   const subdomain = workspace?.subdomain.trim().toLowerCase() ?? "";
   if (!workspace || !ZORBEL_WORKSPACE_SUBDOMAIN_PATTERN.test(subdomain)) return undefined;
-  const apiOrigin = getWorkspaceApiOrigin(workspace);
+  const apiOrigin = getExternalMeetingWorkspaceApiOrigin(workspace);
   const { partition, accountUserHash } = workspace;
   if (!apiOrigin || !partition || !accountUserHash) return undefined;
   return {

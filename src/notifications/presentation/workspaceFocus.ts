@@ -115,7 +115,7 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     tabNavigation.navigateTab({
       serverReference: reference,
       tabUrl: destination,
-      options: { existingTabId: tabId, isAlreadySelected: true },
+      options: { existingTabId: tabId, skipStateDispatch: true },
     });
     requestFocus(reference);
     reveal("Failed to route notification click to workspace target:");
@@ -156,7 +156,7 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
       tabNavigation.navigateTab({
         serverReference: reference,
         tabUrl: destination,
-        options: { existingTabId: tabId, isAlreadySelected: true },
+        options: { existingTabId: tabId, skipStateDispatch: true },
       });
     }
     reveal("Failed to route notification click to chat tab:");

@@ -15,7 +15,7 @@ import {
   setIsExternalMeetingDetectionEnabled,
   setIsExternalMeetingUnknownAppDetectionEnabled,
 } from "../../state/settings/externalMeetingSettings.shared.ts";
-import { policyLockedSettingsAtom } from "../../store/atomSync.shared.ts";
+import { policyLockedAtomKeysAtom } from "../../store/atomSync.shared.ts";
 import { useAtomValue } from "../kit/useAtomValue.ts";
 import { DialogClose, DialogFooter, OverlayDialog } from "./OverlayDialog.tsx";
 import { SettingsToggleRow } from "./SettingsToggleRow.tsx";
@@ -27,7 +27,7 @@ export function ExternalMeetingSettingsDialog() {
   const isLinkOnly = useAtomValue(isCalendarReminderLinkOnlyAtom);
   const isUnknownAppDetectionEnabled = useAtomValue(isExternalMeetingUnknownAppDetectionEnabledAtom);
   const availability = useAtomValue(externalMeetingDetectionAvailabilityAtom);
-  const lockedSettings = useAtomValue(policyLockedSettingsAtom);
+  const lockedSettings = useAtomValue(policyLockedAtomKeysAtom);
 
   return (
     <OverlayDialog

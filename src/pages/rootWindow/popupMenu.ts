@@ -1,6 +1,6 @@
 import { type MouseEvent, useRef } from "react";
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
-import { truncateText } from "../../lang/text.shared.ts";
+import { truncateByCodePoint } from "../../lang/text.shared.ts";
 import type { Logger } from "../../logging/logger.shared.ts";
 import { invokeMain } from "../kit/invokeMain.ts";
 
@@ -34,7 +34,7 @@ export function menuItem(
 export function fitMenuItems(items: readonly ChromeBarMenuItem[]): ChromeBarMenuItem[] {
   // The main process trims ids, so one with outer white space would come back as another id.
   const fits = (id: string) => id !== "" && id.length <= MAX_ID_LENGTH && id === id.trim();
-  const fitLabel = (label: string) => truncateText(label.trim(), MAX_LABEL_LENGTH) || BLANK_LABEL;
+  const fitLabel = (label: string) => truncateByCodePoint(label.trim(), MAX_LABEL_LENGTH) || BLANK_LABEL;
   return items
     .filter((item) => item.type !== "item" || fits(item.id))
     .map((item) => (item.type === "separator" ? item : { ...item, label: fitLabel(item.label) }));

@@ -27,7 +27,7 @@ export function commitAccountAction<Type extends string>(
 }
 
 /** Like `commitAccountAction`, but logs a failure and returns false. */
-export function tryCommitAccountAction<Type extends string>(
+export function persistAndBroadcastMainAuthAction<Type extends string>(
   action: ActionOf<Type>,
   page: RequestingPage,
 ): boolean {

@@ -8,7 +8,7 @@ import { palvixMainFetch } from "../api/apiRequest.ts";
 import { getAccountsDirect } from "../api/authSessions.ts";
 import { getRefreshableAccounts, getStoredAccountForRefresh } from "../tokens/refreshableAccounts.ts";
 import { captureWorkspaceSeedAuthority } from "../tokens/seedAuthority.ts";
-import { type RequestingPage, tryCommitAccountAction } from "./accountCommit.ts";
+import { persistAndBroadcastMainAuthAction, type RequestingPage } from "./accountCommit.ts";
 import {
   captureAuthorities,
   getMainOwnedAuthCredential,
@@ -56,7 +56,10 @@ export async function discoverLinkedAccounts(
 
   const accounts = found.map((account) => buildLinkedAccount(state, live, account.user_hash, account.email));
   const payload = { accounts, ...(pendingLoginId !== undefined && { pendingLoginId }) };
-  if (accounts.length > 0 && !tryCommitAccountAction({ type: PALVIX_ACCOUNTS_LOADED, payload }, page)) {
+  if (
+    accounts.length > 0 &&
+    !persistAndBroadcastMainAuthAction({ type: PALVIX_ACCOUNTS_LOADED, payload }, page)
+  ) {
     return localAuthPersistenceFailed("Zorbel loaded the linked accounts but local durability failed.");
   }
   return { ok: true, value: { success: true, data: { accounts: found } } } as const;

@@ -22,7 +22,7 @@ import { getState } from "../../store/store.shared.ts";
 import { closeWorkspaceOnboardingView } from "../onboarding/onboardingView.ts";
 import {
   authenticateWithOAuthInBrowser,
-  cancelAllSignIns,
+  cancelPendingPalvixOAuth,
   getPendingPalvixOAuthSignInUrl,
   rearmPendingPalvixOAuthTimeouts,
   resumeLivePalvixOAuthExchange,
@@ -88,7 +88,7 @@ function registerSignInHandlers(): Undo {
       let isAbandoned = false;
       try {
         const { rootDomain } = getState().palvix;
-        cancelAllSignIns("A newer sign-in attempt has replaced the previous one.");
+        cancelPendingPalvixOAuth("A newer sign-in attempt has replaced the previous one.");
         const session = await authenticateWithOAuthInBrowser(rootDomain, provider);
         exchangedLoginId = session.pendingLoginId;
         return toPalvixOAuthRendererResult(session);
@@ -105,7 +105,7 @@ function registerSignInHandlers(): Undo {
       // The sign-in screen also cancels when a quit unloads it, but the next start should finish the sign-in.
       if (isRootWindowInTerminalDrain()) return { success: false };
       const isDropped = exchangedLoginId !== undefined && cancelPendingLogin(exchangedLoginId);
-      const isCancelled = cancelAllSignIns();
+      const isCancelled = cancelPendingPalvixOAuth();
       return { success: isDropped || isCancelled };
     }),
     handleRoot("palvix/oauth-copy-sign-in-link", async () => {

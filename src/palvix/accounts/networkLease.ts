@@ -8,7 +8,7 @@ import {
   isWorkspaceNetworkSuspendedBy,
   setWorkspaceBrowserNetworkSuspended,
 } from "../partitions/networkSuspension.ts";
-import { cancelAllSignIns } from "../signIn/browserSignIn.ts";
+import { cancelPendingPalvixOAuth } from "../signIn/browserSignIn.ts";
 
 const logger = createLogger("palvix/ipc");
 
@@ -66,7 +66,7 @@ function abandonLease(owner: string): void {
   try {
     // A quit destroys the page too. Its sign-in keeps the checkpoint, so that the next start can finish it.
     if (!isRootWindowInTerminalDrain()) {
-      cancelAllSignIns("Sign-in renderer was replaced.");
+      cancelPendingPalvixOAuth("Sign-in renderer was replaced.");
     }
   } catch (error) {
     logger.error("Could not durably cancel abandoned sign-in", errorLogFields(error));

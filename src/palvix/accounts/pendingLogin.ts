@@ -13,7 +13,11 @@ import {
   clearServerPartitions,
   getAccountDisconnectPartitions,
 } from "../partitions/storage/clearPartitions.ts";
-import { commitAccountAction, type RequestingPage, tryCommitAccountAction } from "./accountCommit.ts";
+import {
+  commitAccountAction,
+  persistAndBroadcastMainAuthAction,
+  type RequestingPage,
+} from "./accountCommit.ts";
 import { abortAccountWork } from "./accountRemoval.ts";
 import { revokeReplacedSessions, withLinkedAccounts } from "./replacedSessions.ts";
 
@@ -39,7 +43,7 @@ export function updatePendingLoginFromPage(page: RequestingPage, request: Pendin
   if (before.userHash !== request.userHash || before.accessToken !== request.accessToken) return false;
 
   const payload = withRefreshToken(request, before);
-  if (!tryCommitAccountAction({ type: PALVIX_PENDING_LOGIN_UPDATED, payload }, page)) return false;
+  if (!persistAndBroadcastMainAuthAction({ type: PALVIX_PENDING_LOGIN_UPDATED, payload }, page)) return false;
   const after = getState().palvix.pendingLogin;
   return (
     after?.pendingLoginId === request.pendingLoginId &&

@@ -6,13 +6,13 @@ import { PALVIX_ACCOUNTS_LOADED, PALVIX_PENDING_LOGIN_UPDATED } from "../../stor
 import { getState } from "../../store/store.shared.ts";
 import { type PalvixApiResult, runPalvixApiCall } from "../api/apiErrors.shared.ts";
 import { palvixMainFetch } from "../api/apiRequest.ts";
-import { rotateSession, validateSession } from "../api/authSessions.ts";
+import { refreshSessionWithRefreshToken, resolveSessionWithAccessToken } from "../api/authSessions.ts";
 import { buildRotatedLineageAccounts } from "../tokens/lineageCommit.ts";
 import { getRefreshableAccounts, getStoredAccountForRefresh } from "../tokens/refreshableAccounts.ts";
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "../tokens/refreshLocks.ts";
 import { getRecentlyRotatedStoredSession, noteRotatedAccessToken } from "../tokens/rotatedAccessTokens.ts";
 import { captureWorkspaceSeedAuthority } from "../tokens/seedAuthority.ts";
-import { type RequestingPage, tryCommitAccountAction } from "./accountCommit.ts";
+import { persistAndBroadcastMainAuthAction, type RequestingPage } from "./accountCommit.ts";
 import { getMainOwnedAuthCredential, type MainOwnedCredential } from "./mainCredentials.ts";
 import { mayBeSameSession } from "./replacedSessions.ts";
 import {
@@ -66,8 +66,11 @@ async function resolveAuthSessionUnderLock(
   const isRotation = Boolean(used.refreshToken);
   const result = await runPalvixApiCall(() =>
     isRotation
-      ? rotateSession(used, palvixMainFetch)
-      : validateSession({ ...used, accessToken: used.accessToken || accessToken || "" }, palvixMainFetch),
+      ? refreshSessionWithRefreshToken(used, palvixMainFetch)
+      : resolveSessionWithAccessToken(
+          { ...used, accessToken: used.accessToken || accessToken || "" },
+          palvixMainFetch,
+        ),
   );
   if (!result.ok) {
     // The page disconnects an account whose token is rejected, which must not hit a sign-in made meanwhile.
@@ -107,7 +110,8 @@ function persistValidatedPendingSession(
   }
   const payload = { ...pending, accessToken, expiresAt, refreshToken };
   if (areJsonValuesEqual(payload, pending)) return undefined;
-  if (tryCommitAccountAction({ type: PALVIX_PENDING_LOGIN_UPDATED, payload }, page)) return undefined;
+  if (persistAndBroadcastMainAuthAction({ type: PALVIX_PENDING_LOGIN_UPDATED, payload }, page))
+    return undefined;
   return localAuthPersistenceFailed("Zorbel validated the pending session but local durability failed.");
 }
 
@@ -122,7 +126,7 @@ function persistValidatedStoredSession(
   }
   if (stored.accessToken === accessToken && stored.expiresAt === expiresAt) return undefined;
   const payload = { accounts: [{ ...stored, accessToken, expiresAt }] };
-  if (tryCommitAccountAction({ type: PALVIX_ACCOUNTS_LOADED, payload }, page)) return undefined;
+  if (persistAndBroadcastMainAuthAction({ type: PALVIX_ACCOUNTS_LOADED, payload }, page)) return undefined;
   return localAuthPersistenceFailed("Zorbel validated the session but local durability failed.");
 }
 
@@ -140,7 +144,8 @@ function persistRotatedStoredSession(
   const email = stored.email || (state.userHash === userHash && state.email) || "";
   const rotated = { ...session, email };
   const accounts = buildRotatedLineageAccounts(getRefreshableAccounts(state), used.refreshToken, rotated);
-  if (tryCommitAccountAction({ type: PALVIX_ACCOUNTS_LOADED, payload: { accounts } }, page)) return undefined;
+  if (persistAndBroadcastMainAuthAction({ type: PALVIX_ACCOUNTS_LOADED, payload: { accounts } }, page))
+    return undefined;
   return localAuthPersistenceFailed("Zorbel rotated the session but local durability failed.");
 }
 

@@ -10,7 +10,7 @@ import { PALVIX_LOGOUT_ALL } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
 import { clearWorkspaceOnboardingSession } from "../onboarding/onboardingView.ts";
 import { clearAllWorkspaceSessions } from "../partitions/storage/clearPartitions.ts";
-import { cancelAllSignIns } from "../signIn/browserSignIn.ts";
+import { cancelPendingPalvixOAuth } from "../signIn/browserSignIn.ts";
 import { queueAndDrainPalvixRevocations, type RevocationResult } from "../tokens/revocationQueue.ts";
 import { forgetRotatedAccessToken } from "../tokens/rotatedAccessTokens.ts";
 import type { RequestingPage } from "./accountCommit.ts";
@@ -50,7 +50,7 @@ export async function disconnectAccount(
   const { userHash } = request;
   assertAccountCanBeRemoved();
   return withAccountWorkStopped(userHash, async () => {
-    cancelAllSignIns("Zorbel account disconnect started.");
+    cancelPendingPalvixOAuth("Zorbel account disconnect started.");
     await closeHeldMeetingBeforeRevocation([userHash]);
     const remoteRevocation = await revokeSessions(userHash);
     await removeAccountLocally(page, request);
@@ -61,7 +61,7 @@ export async function disconnectAccount(
 /** Works without the credential store and the revocation queue, so that the user can always sign out. */
 export function logoutAllAccounts(page: RequestingPage): Promise<SignOutResult> {
   return withAccountWorkStopped(undefined, async () => {
-    cancelAllSignIns("Signed out of all Zorbel accounts.");
+    cancelPendingPalvixOAuth("Signed out of all Zorbel accounts.");
     await closeHeldMeetingBeforeRevocation(undefined);
     const remoteRevocation = await revokeAllSessions();
     await Promise.all([

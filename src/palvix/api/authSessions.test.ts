@@ -3,7 +3,11 @@ import { mock, test } from "node:test";
 import { setUpTranslator } from "../../i18n/translate.shared.ts";
 import { createAccessToken, createRefreshToken, ISSUED_AT } from "../../testing/accounts/tokenFixtures.ts";
 import { createTestFetch, refusal } from "../../testing/testFetch.ts";
-import { getAccountsDirect, rotateSession, validateSession } from "./authSessions.ts";
+import {
+  getAccountsDirect,
+  refreshSessionWithRefreshToken,
+  resolveSessionWithAccessToken,
+} from "./authSessions.ts";
 
 const NOW = ISSUED_AT * 1000;
 mock.timers.enable({ apis: ["Date"], now: NOW });
@@ -29,7 +33,7 @@ const stored = {
 test("refuses unusable stored tokens without a request", async () => {
   const { fetchImpl } = createTestFetch(() => assert.fail("sent a request"));
   for (const refreshToken of ["", createRefreshToken(BEN)]) {
-    const rotation = rotateSession({ ...stored, refreshToken }, fetchImpl);
+    const rotation = refreshSessionWithRefreshToken({ ...stored, refreshToken }, fetchImpl);
     await assert.rejects(rotation, { code: "LOCAL_REFRESH_TOKEN_UNUSABLE" });
   }
   const cases = [
@@ -38,7 +42,7 @@ test("refuses unusable stored tokens without a request", async () => {
     ["", "ACCESS_TOKEN_NOT_DEFINED"],
   ] as const;
   for (const [accessToken, code] of cases) {
-    await assert.rejects(validateSession({ ...stored, accessToken }, fetchImpl), { code });
+    await assert.rejects(resolveSessionWithAccessToken({ ...stored, accessToken }, fetchImpl), { code });
   }
 });
 
@@ -46,7 +50,10 @@ test("accepts rotated tokens only if they belong to the account", async () => {
   const successor = createRefreshToken(ADA, 1);
   const tokens = { access_token: access, refresh_token: successor, user_hash: "ada", expires_in: 600 };
   const rotate = (body: object) =>
-    rotateSession({ ...stored, accessToken: "", refreshToken: refresh }, answering(Response.json(body)));
+    refreshSessionWithRefreshToken(
+      { ...stored, accessToken: "", refreshToken: refresh },
+      answering(Response.json(body)),
+    );
   assert.deepEqual(await rotate(tokens), {
     ...stored,
     refreshToken: successor,
@@ -70,12 +77,15 @@ test('treats "invalid_grant" as a rejected refresh token unless the service give
   ];
   for (const [body, error] of cases) {
     const fetchImpl = answering(Response.json(body, { status: 400 }));
-    await assert.rejects(rotateSession({ ...stored, refreshToken: refresh }, fetchImpl), error);
+    await assert.rejects(
+      refreshSessionWithRefreshToken({ ...stored, refreshToken: refresh }, fetchImpl),
+      error,
+    );
   }
 });
 
 test("validates an access token with the bootstrap endpoint", async () => {
-  const validate = (response: Response) => validateSession(stored, answering(response));
+  const validate = (response: Response) => resolveSessionWithAccessToken(stored, answering(response));
   const unchanged = { ...stored, expiresAt: NOW + 86_400_000 };
   assert.deepEqual(await validate(bootstrap({ me: { user_hash: "ada" } })), unchanged);
   assert.deepEqual(await validate(refusal(401, "REFRESH_TOKEN_NOT_DEFINED")), unchanged);

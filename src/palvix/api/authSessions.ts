@@ -83,7 +83,10 @@ function resolveExpiry(accessToken: string, expiresIn: number | undefined): numb
 }
 
 /** Spends the account's refresh token. Returns the account with its next tokens. */
-export async function rotateSession(account: StoredAccount, fetchImpl: PalvixFetch): Promise<StoredAccount> {
+export async function refreshSessionWithRefreshToken(
+  account: StoredAccount,
+  fetchImpl: PalvixFetch,
+): Promise<StoredAccount> {
   const { refreshToken, userHash } = account;
   if (!isWorkspaceNativeRefreshTokenStructurallyUsable(refreshToken, userHash)) {
     throw createPalvixApiError(
@@ -136,7 +139,7 @@ function buildBootstrapRequest(accessToken: string, userHash: string): RequestIn
 }
 
 /** Asks the service to confirm the account's access token. The service may answer with a newer one. */
-export async function validateSession(
+export async function resolveSessionWithAccessToken(
   account: StoredAccount,
   fetchImpl: PalvixFetch,
 ): Promise<StoredAccount> {

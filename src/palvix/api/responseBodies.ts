@@ -1,6 +1,6 @@
 import { discardBody } from "../../lang/discardBody.ts";
 import { omitUndefined } from "../../lang/records.shared.ts";
-import { truncateText } from "../../lang/text.shared.ts";
+import { truncateByCodePoint } from "../../lang/text.shared.ts";
 import { isRecord } from "../../lang/values.shared.ts";
 import { createPalvixApiError, readApiErrors } from "./apiErrors.shared.ts";
 
@@ -83,7 +83,7 @@ export function readBoundedPalvixJson(response: ReadableResponse, limit: number)
 /** Returns a message from the service as one short line, or undefined if `value` holds no text. */
 function toApiErrorMessage(value: unknown): string | undefined {
   if (typeof value !== "string") return undefined;
-  return truncateText(value.replace(/\s+/g, " ").trim(), MAX_API_ERROR_MESSAGE_LENGTH) || undefined;
+  return truncateByCodePoint(value.replace(/\s+/g, " ").trim(), MAX_API_ERROR_MESSAGE_LENGTH) || undefined;
 }
 
 export interface ApiErrorSummary {

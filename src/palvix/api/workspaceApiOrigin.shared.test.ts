@@ -6,8 +6,8 @@ import {
   PRODUCTION_ROOT as ROOT,
 } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import {
-  getWorkspaceApiOrigin,
-  getWorkspacePageOrigin,
+  getExternalMeetingCanonicalWorkspaceOrigin,
+  getExternalMeetingWorkspaceApiOrigin,
   toWebSocketOrigin,
 } from "./workspaceApiOrigin.shared.ts";
 
@@ -36,7 +36,10 @@ test("derives the page origin and the API origin from a workspace's record", () 
   ];
   for (const [chatUrl, subdomain, serverUrl, page, api] of cases) {
     const workspace = { chatUrl, subdomain, serverUrl };
-    const origins = [getWorkspacePageOrigin(workspace), getWorkspaceApiOrigin(workspace)];
+    const origins = [
+      getExternalMeetingCanonicalWorkspaceOrigin(workspace),
+      getExternalMeetingWorkspaceApiOrigin(workspace),
+    ];
     assert.deepEqual(origins, [page, api], `${chatUrl} as "${subdomain}" on ${serverUrl}`);
   }
   assert.deepEqual([PAGE, LOCAL].map(toWebSocketOrigin), [`wss://acme.${ROOT}`, "ws://acme.localhost:3000"]);

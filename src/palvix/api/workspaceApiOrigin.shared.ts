@@ -14,7 +14,7 @@ import { hasAllowedWorkspaceOriginTransport } from "./workspaceOrigins.shared.ts
 type WorkspaceRecord = Pick<WorkspaceEntry, "chatUrl" | "subdomain" | "serverUrl">;
 
 /** Returns the origin of the workspace's pages, or undefined if its record does not prove that it is one. */
-export function getWorkspacePageOrigin({
+export function getExternalMeetingCanonicalWorkspaceOrigin({
   chatUrl,
   subdomain,
   serverUrl,
@@ -32,8 +32,8 @@ export function getWorkspacePageOrigin({
  * Returns the origin of the workspace's API and sockets: its host in the region of its server, if that is
  * under the same auth root, or else the origin of its pages.
  */
-export function getWorkspaceApiOrigin(workspace: WorkspaceRecord): string | undefined {
-  const pageOrigin = getWorkspacePageOrigin(workspace);
+export function getExternalMeetingWorkspaceApiOrigin(workspace: WorkspaceRecord): string | undefined {
+  const pageOrigin = getExternalMeetingCanonicalWorkspaceOrigin(workspace);
   const serverHost = tryParseServerUrl(workspace.serverUrl)?.hostname;
   const label = workspace.subdomain.trim().toLowerCase();
   if (pageOrigin === undefined || !serverHost || !label) return pageOrigin;

@@ -20,9 +20,9 @@ const attempts = createSignInAttempts(appAuthLoopback);
 
 export const {
   authenticateWithOAuthInBrowser,
-  cancelAllSignIns,
+  cancelPendingPalvixOAuth,
   cancelSignIn,
-  failSignIn,
+  failPalvixOAuthRequest,
   getPendingPalvixOAuthSignInUrl,
   hasPalvixOAuthExchangeStarted,
   isPalvixOAuthRequestPending,

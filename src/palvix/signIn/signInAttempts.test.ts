@@ -31,7 +31,7 @@ test("opens nothing unless the checkpoint is saved, and names the cause", async 
 test("a sign-in that replaces another during the loopback start keeps the server", async (t) => {
   const zorbel = await setUp(t, { hasLoopback: true });
   const first = zorbel.begin();
-  zorbel.cancelAllSignIns();
+  zorbel.cancelPendingPalvixOAuth();
   const second = zorbel.begin();
   assert.match(String(await first.outcome), /^AbortError/);
   assert.deepEqual(
@@ -39,10 +39,10 @@ test("a sign-in that replaces another during the loopback start keeps the server
     [String(zorbel.loopback.port)],
   );
 
-  assert.equal(zorbel.cancelAllSignIns("Replaced"), true);
+  assert.equal(zorbel.cancelPendingPalvixOAuth("Replaced"), true);
   assert.equal(await second.outcome, "AbortError: Replaced");
   assert.deepEqual([zorbel.loopback.port, zorbel.listCheckpoints()], [undefined, []]);
-  assert.equal(zorbel.cancelAllSignIns(), false);
+  assert.equal(zorbel.cancelPendingPalvixOAuth(), false);
 });
 
 test("refuses to start if the loopback server is the only way back and cannot listen", async (t) => {
@@ -94,7 +94,7 @@ test("a cancel of all sign-ins that cannot be saved throws, and still ends them"
   const zorbel = await setUp(t);
   const { state, outcome } = zorbel.begin();
   zorbel.setDiskWritable(false);
-  assert.throws(() => zorbel.cancelAllSignIns("Cancelled"));
+  assert.throws(() => zorbel.cancelPendingPalvixOAuth("Cancelled"));
   assert.equal(await outcome, "AbortError: Cancelled");
   assert.doesNotThrow(() => zorbel.cancelSignIn(state));
 });

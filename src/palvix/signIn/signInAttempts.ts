@@ -121,13 +121,13 @@ export function createSignInAttempts(loopback: AppAuthLoopback) {
     authenticateWithOAuthInBrowser,
 
     /** Returns true if anything was cancelled. Throws if a restart might resume a cancelled sign-in. */
-    cancelAllSignIns(message = SIGN_IN_CANCELLED_MESSAGE): boolean {
+    cancelPendingPalvixOAuth(message = SIGN_IN_CANCELLED_MESSAGE): boolean {
       cancellationGeneration += 1;
       return pending.cancelAll(createAbortError(message));
     },
 
     cancelSignIn: (state: string) => pending.cancel(state, createAbortError(SIGN_IN_CANCELLED_MESSAGE)),
-    failSignIn: (state: string, message: string) => pending.cancel(state, new Error(message)),
+    failPalvixOAuthRequest: (state: string, message: string) => pending.cancel(state, new Error(message)),
     isPalvixOAuthRequestPending: (state: string) => pending.get(state) !== undefined,
     hasPalvixOAuthExchangeStarted: (state: string) => pending.hasExchangeStarted(state),
     rearmPendingPalvixOAuthTimeouts: () => pending.rearmTimeouts(),

@@ -149,7 +149,7 @@ test("resumes after a retryable failure, and reports a final one through the sto
 test("the checkpoint of a cancelled sign-in does not keep a later one from resuming", async (t) => {
   const zorbel = await setUp(t);
   zorbel.sendCode(zorbel.begin().state);
-  zorbel.cancelAllSignIns();
+  zorbel.cancelPendingPalvixOAuth();
   const { state } = zorbel.begin();
   zorbel.sendCode(state);
 

@@ -1,7 +1,7 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { isWorkspaceNativeRefreshTokenStructurallyUsable } from "../../palvixProtocol/refreshTokens.shared.ts";
 import { palvixMainFetch } from "../api/apiRequest.ts";
-import { rotateSession } from "../api/authSessions.ts";
+import { refreshSessionWithRefreshToken } from "../api/authSessions.ts";
 import { commitRotatedAccountLineage } from "./lineageCommit.ts";
 import { hasUsableAccessToken, readStoredAccount } from "./refreshableAccounts.ts";
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "./refreshLocks.ts";
@@ -46,7 +46,7 @@ async function refreshAccountAccessToken(
     throw new Error("Stored Zorbel refresh credential is not usable");
   }
 
-  const rotated = await rotateSession(account, palvixMainFetch);
+  const rotated = await refreshSessionWithRefreshToken(account, palvixMainFetch);
   if (!hasAuthority()) throw new Error(AUTH_CHANGED);
 
   const liveAccount = readStoredAccount(userHash);

@@ -4,7 +4,7 @@ import type { Undo } from "../../lang/undo.shared.ts";
 import { isRootWindowInTerminalDrain, rootWindowQuitSignal } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { offerRestartAfterCrashLoop, type Relaunch } from "./crashLoop.ts";
-import { loadRootPage, ROOT_WINDOW_LOAD_RETRY_DELAY_MS } from "./rootPage.ts";
+import { loadRootWindowOwned, ROOT_WINDOW_LOAD_RETRY_DELAY_MS } from "./rootPage.ts";
 
 const logger = createLogger("rootWindow");
 
@@ -63,7 +63,7 @@ function recoverRootRenderer(window: BrowserWindow, reason: string, relaunchApp:
   const reload = async () => {
     logger.warn("[RootWindow] recovering renderer", { reason });
     try {
-      await loadRootPage(window);
+      await loadRootWindowOwned(window);
       logger.info("[RootWindow] renderer recovered");
     } catch (error) {
       logger.error("[RootWindow] renderer recovery failed", error);

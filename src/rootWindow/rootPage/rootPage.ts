@@ -80,7 +80,7 @@ async function loadRootWindowWithRetry(window: BrowserWindow, onDocumentLoaded?:
 let loadInFlight: Promise<void> | undefined;
 
 /** Loads the root page. Concurrent callers share the load in progress. */
-export function loadRootPage(window: BrowserWindow, onDocumentLoaded?: () => void): Promise<void> {
+export function loadRootWindowOwned(window: BrowserWindow, onDocumentLoaded?: () => void): Promise<void> {
   loadInFlight ??= loadRootWindowWithRetry(window, onDocumentLoaded).finally(() => {
     loadInFlight = undefined;
   });

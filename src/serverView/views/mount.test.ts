@@ -22,7 +22,7 @@ import { holdEventsUntilShellMount, releaseHeldEvents } from "./events.ts";
 import { navigateServerWebContentsView } from "./loading/navigate.ts";
 import { mountServerWebContentsView, setWebContentsViewAttachHandler } from "./mount.ts";
 import { applySystemSpellCheckerLanguages } from "./spellChecker.ts";
-import { unmountAllForShutdown, unmountServerWebContentsView } from "./unmount.ts";
+import { prepareWorkspaceMediaForShutdown, unmountServerWebContentsView } from "./unmount.ts";
 
 const ELSEWHERE = "https://example.com/";
 
@@ -145,7 +145,7 @@ test("at shutdown, kills pages that have not closed after a second, and remounts
   stuck.onClose = () => {};
   lost.destroy();
   const ended = mock.fn();
-  void unmountAllForShutdown().then(ended);
+  void prepareWorkspaceMediaForShutdown().then(ended);
   await advanceTime(999);
   assert.deepEqual([ended.mock.callCount(), stuck.calls.includes("crash")], [0, false]);
   await advanceTime(1);

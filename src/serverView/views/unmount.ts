@@ -110,7 +110,7 @@ export function unmountForShutdown(isAwaited: (page: WebContents) => boolean): v
  * views, so awaiting this gives them a moment to save. Renderers still alive after that are killed, so that
  * none keeps the camera or microphone.
  */
-export async function unmountAllForShutdown(): Promise<void> {
+export async function prepareWorkspaceMediaForShutdown(): Promise<void> {
   markWorkspaceShutdownPending();
   unmountAll(() => true);
   await waitForClosingPages();

@@ -70,7 +70,7 @@ export function createTestNotifications(
     },
     /** Asks as the page, or as a notifier, and waits until the notification is shown. */
     async notify(request: object, source: typeof pageSource | typeof notifierSource = pageSource) {
-      const id = await engine.requestNotification({ title: "Ada", ...request }, source);
+      const id = await engine.handleCreateEvent({ title: "Ada", ...request }, source);
       await settle();
       return id;
     },

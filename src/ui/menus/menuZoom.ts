@@ -11,7 +11,7 @@ import { isWorkspaceSelected, logger } from "./menuItems.ts";
 import { getSelectedWorkspacePage } from "./pageCommands.ts";
 
 /** Zooms the selected workspace. On the sign-in view, zooms the root page or the onboarding page that covers it. */
-export function zoomShownPage(window: BrowserWindow, change: ZoomChange): void {
+export function adjustActiveSurfaceZoom(window: BrowserWindow, change: ZoomChange): void {
   const workspaceReference = getSelectedReference();
   const page = workspaceReference
     ? getSelectedWorkspacePage()

@@ -19,7 +19,7 @@ import {
   revealing,
   SEPARATOR,
 } from "./menuItems.ts";
-import { zoomShownPage } from "./menuZoom.ts";
+import { adjustActiveSurfaceZoom } from "./menuZoom.ts";
 import {
   closeAllTabs,
   offerForceReload,
@@ -203,7 +203,7 @@ function createZoomItems(): MenuEntry[] {
       label: t(`menus.${id}`),
       accelerator: `CommandOrControl+${key}`,
       click: onFocusedPage(
-        (window) => zoomShownPage(window, ZOOM_CHANGES[id]),
+        (window) => adjustActiveSurfaceZoom(window, ZOOM_CHANGES[id]),
         (page) => zoomPage(page, ZOOM_CHANGES[id]),
       ),
     });

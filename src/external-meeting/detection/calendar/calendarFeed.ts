@@ -1,7 +1,7 @@
 import { session } from "electron";
 import { MS_PER_HOUR, MS_PER_MINUTE, withPromiseTimeout } from "../../../lang/time.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
-import { getWorkspaceApiOrigin } from "../../../palvix/api/workspaceApiOrigin.shared.ts";
+import { getExternalMeetingWorkspaceApiOrigin } from "../../../palvix/api/workspaceApiOrigin.shared.ts";
 import { getServiceTime } from "../../../palvix/tokens/serviceTime.ts";
 import { isCalendarReminderLinkOnlyAtom } from "../../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
@@ -61,7 +61,7 @@ export function createCalendarFeed() {
 
   return async function fetchUpcomingCalendarEvents(): Promise<CalendarOccurrence[]> {
     const target = resolveCurrentWorkspaceTarget();
-    const origin = target && getWorkspaceApiOrigin(target.workspace);
+    const origin = target && getExternalMeetingWorkspaceApiOrigin(target.workspace);
     if (!origin) return [];
     return parseUpcomingCalendarEvents(await fetchItems(target.identity, origin));
   };

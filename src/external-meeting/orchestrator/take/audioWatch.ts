@@ -1,6 +1,6 @@
 import { runEvery } from "../../../lang/backgroundTimer.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
-import { hasLockedIdleState } from "../../../platform/sessionLock.ts";
+import { isSystemSessionLocked } from "../../../platform/sessionLock.ts";
 import { isWindowOnScreen } from "../../../platform/windowPresence.ts";
 import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
 import { publishTranscriptionIndicatorLevel } from "../../../state/live/transcriptionIndicator.ts";
@@ -60,7 +60,7 @@ export class AudioWatch {
   /** True if the meeting seems to go on, although its application has released the microphone. */
   isSystemAudioHoldingTake(): boolean {
     const isAudible = performance.now() - this.#lastAudibleAt < MS_PER_MINUTE;
-    return isAudible && this.#take.pausedAt === null && !hasLockedIdleState();
+    return isAudible && this.#take.pausedAt === null && !isSystemSessionLocked();
   }
 
   noteAudioLevel(source: string, level: number): void {

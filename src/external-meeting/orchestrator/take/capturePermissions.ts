@@ -1,7 +1,7 @@
 import { ensureMicrophoneCaptureAccess } from "../../../calls/permissions/osMediaAccess.ts";
 import { ensureScreenCaptureAccess } from "../../../calls/permissions/screenCaptureAccess.ts";
 import { supportsScreenlessSystemAudioCapture } from "../../../platform/meetingSupport.shared.ts";
-import { hasLockedIdleState } from "../../../platform/sessionLock.ts";
+import { isSystemSessionLocked } from "../../../platform/sessionLock.ts";
 import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
 import type { Take } from "./take.ts";
 
@@ -13,7 +13,7 @@ export class ScreenRecordingRefusedError extends Error {
 
 /** Asks the OS for what it has not decided yet. Throws if the take may not record both sides. */
 export async function acquireStartCapturePermissions(take: Take): Promise<void> {
-  if (hasLockedIdleState()) {
+  if (isSystemSessionLocked()) {
     throw new Error("Unlock your computer before starting system-audio transcription.");
   }
   const parent = getLiveRootWindow();

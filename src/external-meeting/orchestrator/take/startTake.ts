@@ -4,8 +4,8 @@ import { waitAtMost } from "../../../lang/waitAtMost.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { getAccessTokenWorkspaceUser } from "../../../palvix/api/accessTokenUser.shared.ts";
 import {
-  getWorkspaceApiOrigin,
-  getWorkspacePageOrigin,
+  getExternalMeetingCanonicalWorkspaceOrigin,
+  getExternalMeetingWorkspaceApiOrigin,
   toWebSocketOrigin,
 } from "../../../palvix/api/workspaceApiOrigin.shared.ts";
 import { revealRootWindowForUserActivation } from "../../../rootWindow/visibility.ts";
@@ -105,9 +105,9 @@ async function findMeeting(detection: MeetingDetection): Promise<DetectedMeeting
 /** The workspace needs no open page, since the user may be in another one. */
 function findTakeWorkspace({ workspaceIdentity }: Take): TakeWorkspace {
   const target = resolveCurrentWorkspaceTarget(workspaceIdentity);
-  const origin = target && getWorkspacePageOrigin(target.workspace);
+  const origin = target && getExternalMeetingCanonicalWorkspaceOrigin(target.workspace);
   if (!origin) throw new Error("No Zorbel workspace is available");
-  const apiOrigin = getWorkspaceApiOrigin(target.workspace) ?? origin;
+  const apiOrigin = getExternalMeetingWorkspaceApiOrigin(target.workspace) ?? origin;
   return { serverId: target.serverId, origin, apiOrigin };
 }
 

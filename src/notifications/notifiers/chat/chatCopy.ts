@@ -1,5 +1,5 @@
 import { t } from "../../../i18n/translate.shared.ts";
-import { truncateText } from "../../../lang/text.shared.ts";
+import { truncateByCodePoint } from "../../../lang/text.shared.ts";
 import type { ChatMessage, RoomPreferences } from "./chatMessage.ts";
 import { stripMarkdownForPreview } from "./markdownPreview.ts";
 
@@ -8,7 +8,7 @@ const TITLE_MAX = 200;
 const TITLE_ROOM_MAX = 120;
 const TITLE_SENDER_MAX = 77;
 
-const cut = (text: string, max: number) => truncateText(text, max, "");
+const cut = (text: string, max: number) => truncateByCodePoint(text, max, "");
 
 function getSender({ agent, via_app, kind, author }: ChatMessage): string {
   const fullName = `${author.first_name ?? ""} ${author.last_name ?? ""}`.trim();
@@ -43,7 +43,7 @@ export function buildMessengerNotificationCopy(
     title: roomName
       ? `${cut(roomName, TITLE_ROOM_MAX)} · ${cut(sender, TITLE_SENDER_MAX)}`
       : cut(sender, TITLE_MAX),
-    body: truncateText(body, BODY_PREVIEW_MAX, "…", { trimEnd: true }),
+    body: truncateByCodePoint(body, BODY_PREVIEW_MAX, "…", { trimEnd: true }),
   };
 }
 

@@ -4,7 +4,7 @@ import {
   type IncomingCallState,
 } from "../../../ipc/contracts/callContracts.shared.ts";
 import { textLike } from "../../../ipc/schemas.shared.ts";
-import { truncateText } from "../../../lang/text.shared.ts";
+import { truncateByCodePoint } from "../../../lang/text.shared.ts";
 import { lenient, lenientList } from "../lenientFields.ts";
 import type { CallOrdering } from "./callOrdering.ts";
 
@@ -93,7 +93,7 @@ export function isDurableCallRing({ generation, revision }: CallOrdering): boole
 
 export function formatCaller(caller: CallFrame["user"]): string {
   const name = `${caller?.first_name ?? ""} ${caller?.last_name ?? ""}`.trim();
-  return truncateText(name, MAX_CALLER_NAME_LENGTH);
+  return truncateByCodePoint(name, MAX_CALLER_NAME_LENGTH);
 }
 
 /** True if both are the same call ringing. Without call ids, a call is recognised by its expiry. */

@@ -73,11 +73,11 @@ function isText(value: unknown): value is string {
 
 function sanitizeActivateTabOptions(value: unknown): ActivateTabOptions | undefined {
   if (!isRecord(value)) return undefined;
-  const { matchingMode, targetUrl, isAlreadySelected, existingTabId, background } = value;
+  const { matchingMode, targetUrl, skipStateDispatch, existingTabId, background } = value;
   return omitUndefined({
     matchingMode: matchingMode === "workspace-chat" ? matchingMode : undefined,
     targetUrl: isText(targetUrl) ? targetUrl : undefined,
-    isAlreadySelected: isAlreadySelected === true ? isAlreadySelected : undefined,
+    skipStateDispatch: skipStateDispatch === true ? skipStateDispatch : undefined,
     existingTabId: isText(existingTabId) ? existingTabId : undefined,
     background: background === true ? background : undefined,
   } as const);

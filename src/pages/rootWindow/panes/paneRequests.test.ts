@@ -83,7 +83,7 @@ test("waits up to 2 s for a tab that is not in the page's store yet", (t) => {
     [2000, "notes"],
   ] as const) {
     loadTabs();
-    requestActivation("notes", { existingTabId: "new", isAlreadySelected: true });
+    requestActivation("notes", { existingTabId: "new", skipStateDispatch: true });
     clock.tick(delay);
     dispatch({
       type: SERVER_TAB_ADDED,

@@ -79,8 +79,8 @@ function navigateToTarget(activation: Activation, tabId: string): void {
     navigateTab({ serverId, tabId }, targetUrl);
 }
 
-function switchToTab({ serverId, isAlreadySelected }: Activation, tabId: string): void {
-  if (isAlreadySelected) {
+function switchToTab({ serverId, skipStateDispatch }: Activation, tabId: string): void {
+  if (skipStateDispatch) {
     dispatchLocal({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId } });
   } else {
     showTab({ serverId, tabId });

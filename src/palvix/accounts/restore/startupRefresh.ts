@@ -9,7 +9,7 @@ import { PALVIX_ACCOUNT_DISCONNECTED } from "../../../store/actions.shared.ts";
 import { getState } from "../../../store/store.shared.ts";
 import { isDefinitiveRefreshRejection } from "../../api/apiErrors.shared.ts";
 import { palvixMainFetch } from "../../api/apiRequest.ts";
-import { rotateSession } from "../../api/authSessions.ts";
+import { refreshSessionWithRefreshToken } from "../../api/authSessions.ts";
 import { commitRotatedAccountLineage } from "../../tokens/lineageCommit.ts";
 import { getStoredAccountForRefresh } from "../../tokens/refreshableAccounts.ts";
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "../../tokens/refreshLocks.ts";
@@ -95,7 +95,7 @@ async function rotateStartupAccountUnderLock(
     throw new Error("Zorbel auth changed during startup refresh");
   };
   assertUnchanged();
-  const rotated = await rotateSession(source, palvixMainFetch);
+  const rotated = await refreshSessionWithRefreshToken(source, palvixMainFetch);
   assertUnchanged();
   commitRotatedAccountLineage(rotated);
 }

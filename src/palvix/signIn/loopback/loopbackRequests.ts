@@ -9,16 +9,16 @@ import {
   isZorbelAuthAuthorityHostname,
 } from "../../../servers/serviceHosts.shared.ts";
 import { type LoopbackPage, renderPage } from "./loopbackPages.ts";
-import { type LoopbackProofKey, parseAppAuthLoopbackState } from "./loopbackState.ts";
+import { type LoopbackProofKey, parseWindowsAppAuthLoopbackState } from "./loopbackState.ts";
 
 const logger = createLogger("palvix/oauth");
 
-export const APP_AUTH_LOOPBACK_HOST = "127.0.0.1";
-const APP_AUTH_LOOPBACK_PATH = "/zorbel-app-auth-callback";
-const APP_AUTH_LOOPBACK_ACCEPTED_HEADER = "X-Zorbel-App-Auth-Accepted";
-const APP_AUTH_LOOPBACK_IN_FLIGHT_HEADER = "X-Zorbel-App-Auth-In-Flight";
-const APP_AUTH_LOOPBACK_PUBLIC_KEY_HEADER = "X-Zorbel-App-Auth-Public-Key";
-const APP_AUTH_LOOPBACK_SIGNATURE_HEADER = "X-Zorbel-App-Auth-Signature";
+export const WINDOWS_APP_AUTH_LOOPBACK_HOST = "127.0.0.1";
+const WINDOWS_APP_AUTH_LOOPBACK_PATH = "/zorbel-app-auth-callback";
+const WINDOWS_APP_AUTH_ACCEPTED_HEADER = "X-Zorbel-App-Auth-Accepted";
+const WINDOWS_APP_AUTH_IN_FLIGHT_HEADER = "X-Zorbel-App-Auth-In-Flight";
+const WINDOWS_APP_AUTH_PUBLIC_KEY_HEADER = "X-Zorbel-App-Auth-Public-Key";
+const WINDOWS_APP_AUTH_SIGNATURE_HEADER = "X-Zorbel-App-Auth-Signature";
 
 const SECURITY_HEADERS = {
   "Cache-Control": "no-store",
@@ -46,7 +46,7 @@ interface Answer {
 }
 
 /** Only the sign-in pages of the selected environment may call the server from a script. */
-function isAllowedAppAuthLoopbackOrigin(origin: string): boolean {
+function isAllowedWindowsAppAuthLoopbackOrigin(origin: string): boolean {
   const url = tryParseUrl(origin);
   return (
     url?.protocol === "https:" &&
@@ -63,10 +63,10 @@ function buildCrossOriginHeaders(origin: string) {
     "Access-Control-Allow-Origin": origin,
     "Access-Control-Allow-Private-Network": "true",
     "Access-Control-Expose-Headers": [
-      APP_AUTH_LOOPBACK_ACCEPTED_HEADER,
-      APP_AUTH_LOOPBACK_IN_FLIGHT_HEADER,
-      APP_AUTH_LOOPBACK_PUBLIC_KEY_HEADER,
-      APP_AUTH_LOOPBACK_SIGNATURE_HEADER,
+      WINDOWS_APP_AUTH_ACCEPTED_HEADER,
+      WINDOWS_APP_AUTH_IN_FLIGHT_HEADER,
+      WINDOWS_APP_AUTH_PUBLIC_KEY_HEADER,
+      WINDOWS_APP_AUTH_SIGNATURE_HEADER,
     ].join(", "),
     Vary: "Origin",
   };
@@ -78,7 +78,7 @@ export function handleLoopbackRequest(
   listener: Listener,
 ): void {
   const { origin } = request.headers;
-  const isOriginAllowed = origin !== undefined && isAllowedAppAuthLoopbackOrigin(origin);
+  const isOriginAllowed = origin !== undefined && isAllowedWindowsAppAuthLoopbackOrigin(origin);
   const { status, page, text = "", headers } = answerRequest(request, isOriginAllowed, listener);
   response.writeHead(status, {
     ...SECURITY_HEADERS,
@@ -95,7 +95,7 @@ function answerRequest(request: IncomingMessage, isOriginAllowed: boolean, liste
   if (method !== "GET" || !target) return { status: 405, text: "Method not allowed." };
 
   // Checking `Host` defeats DNS rebinding, where a site points its own name at 127.0.0.1.
-  const ownHosts = [`${APP_AUTH_LOOPBACK_HOST}:${listener.port}`, APP_AUTH_LOOPBACK_HOST];
+  const ownHosts = [`${WINDOWS_APP_AUTH_LOOPBACK_HOST}:${listener.port}`, WINDOWS_APP_AUTH_LOOPBACK_HOST];
   if (listener.port === undefined || !ownHosts.includes(headers.host ?? ""))
     return { status: 400, page: "invalid" };
   // A browser that navigates to the URL sends no `Origin`.
@@ -107,10 +107,10 @@ function answerRequest(request: IncomingMessage, isOriginAllowed: boolean, liste
 
 /** Returns the parameters of a well-formed callback whose state was made for this server. */
 function parseCallback(target: string, { port, proofKey }: Listener): URLSearchParams | undefined {
-  const url = URL.parse(target, `http://${APP_AUTH_LOOPBACK_HOST}`);
-  if (url?.pathname !== APP_AUTH_LOOPBACK_PATH) return undefined;
+  const url = URL.parse(target, `http://${WINDOWS_APP_AUTH_LOOPBACK_HOST}`);
+  if (url?.pathname !== WINDOWS_APP_AUTH_LOOPBACK_PATH) return undefined;
   const params = url.searchParams;
-  const state = parseAppAuthLoopbackState(params.get("state") ?? "");
+  const state = parseWindowsAppAuthLoopbackState(params.get("state") ?? "");
   const isOwnState = state?.keyFingerprint === proofKey.keyFingerprint && state.port === port;
   return isOwnState && isCurrentDesktopAppAuthCallbackParams(params) ? params : undefined;
 }
@@ -120,12 +120,12 @@ function answerCallback(params: URLSearchParams, { handler, proofKey }: Listener
   if (result === false) return { status: 409, page: "expired" };
   if (result === "failed") return { status: 409, page: "failed" };
   const proof = {
-    [APP_AUTH_LOOPBACK_PUBLIC_KEY_HEADER]: proofKey.publicKeyBase64Url,
-    [APP_AUTH_LOOPBACK_SIGNATURE_HEADER]: proofKey.signState(params.get("state")!),
+    [WINDOWS_APP_AUTH_PUBLIC_KEY_HEADER]: proofKey.publicKeyBase64Url,
+    [WINDOWS_APP_AUTH_SIGNATURE_HEADER]: proofKey.signState(params.get("state")!),
   };
   return result === "in-flight"
-    ? { status: 202, page: "inProgress", headers: { [APP_AUTH_LOOPBACK_IN_FLIGHT_HEADER]: "1", ...proof } }
-    : { status: 200, page: "finishing", headers: { [APP_AUTH_LOOPBACK_ACCEPTED_HEADER]: "1", ...proof } };
+    ? { status: 202, page: "inProgress", headers: { [WINDOWS_APP_AUTH_IN_FLIGHT_HEADER]: "1", ...proof } }
+    : { status: 200, page: "finishing", headers: { [WINDOWS_APP_AUTH_ACCEPTED_HEADER]: "1", ...proof } };
 }
 
 function runHandler(handler: Listener["handler"], params: URLSearchParams): LoopbackCallbackResult {

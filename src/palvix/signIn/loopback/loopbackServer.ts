@@ -1,9 +1,9 @@
 import type { Server } from "node:http";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import {
-  APP_AUTH_LOOPBACK_HOST,
   handleLoopbackRequest,
   type LoopbackCallbackHandler,
+  WINDOWS_APP_AUTH_LOOPBACK_HOST,
 } from "./loopbackRequests.ts";
 import { createLoopbackProofKey, formatLoopbackState, type LoopbackProofKey } from "./loopbackState.ts";
 
@@ -91,7 +91,7 @@ export class AppAuthLoopback {
       server.closeAllConnections();
     };
     server.on("error", drop);
-    server.listen({ host: APP_AUTH_LOOPBACK_HOST, port: 0, exclusive: true }, () => {
+    server.listen({ host: WINDOWS_APP_AUTH_LOOPBACK_HOST, port: 0, exclusive: true }, () => {
       const address = server.address();
       if (this.#listening !== listening) {
         drop(new Error("Windows app-auth listener was superseded."));

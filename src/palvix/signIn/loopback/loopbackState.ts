@@ -1,7 +1,7 @@
 import { createHash, generateKeyPairSync, sign } from "node:crypto";
 
 const UUID_PATTERN = "[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}";
-const APP_AUTH_LOOPBACK_STATE_PATTERN = new RegExp(
+const WINDOWS_APP_AUTH_LOOPBACK_STATE_PATTERN = new RegExp(
   `^(${UUID_PATTERN})\\.win\\.([1-9]\\d{0,4})\\.([A-Za-z0-9_-]{43})$`,
 );
 
@@ -12,19 +12,19 @@ export interface LoopbackState {
   readonly keyFingerprint: string;
 }
 
-function isAppAuthLoopbackPort(port: number): boolean {
+function isWindowsAppAuthLoopbackPort(port: number): boolean {
   return port >= 1024 && port <= 65_535;
 }
 
-export function parseAppAuthLoopbackState(state: string): LoopbackState | undefined {
-  const [, nonce, port, keyFingerprint] = APP_AUTH_LOOPBACK_STATE_PATTERN.exec(state) ?? [];
-  if (!nonce || !keyFingerprint || !isAppAuthLoopbackPort(Number(port))) return undefined;
+export function parseWindowsAppAuthLoopbackState(state: string): LoopbackState | undefined {
+  const [, nonce, port, keyFingerprint] = WINDOWS_APP_AUTH_LOOPBACK_STATE_PATTERN.exec(state) ?? [];
+  if (!nonce || !keyFingerprint || !isWindowsAppAuthLoopbackPort(Number(port))) return undefined;
   return { nonce, port: Number(port), keyFingerprint };
 }
 
 export function formatLoopbackState({ nonce, port, keyFingerprint }: LoopbackState): string {
   const state = `${nonce}.win.${port}.${keyFingerprint}`;
-  if (!parseAppAuthLoopbackState(state)) throw new Error("Invalid Windows app-auth loopback binding.");
+  if (!parseWindowsAppAuthLoopbackState(state)) throw new Error("Invalid Windows app-auth loopback binding.");
   return state;
 }
 

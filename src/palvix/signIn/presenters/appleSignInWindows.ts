@@ -14,7 +14,7 @@ import { openExternal } from "../../../state/settings/externalProtocols.ts";
 import {
   cancelSignIn,
   consumePalvixOAuthCallback,
-  failSignIn,
+  failPalvixOAuthRequest,
   isPalvixOAuthRequestPending,
 } from "../browserSignIn.ts";
 import { getBrowserLikeUserAgent } from "./browserLikeUserAgent.ts";
@@ -79,7 +79,7 @@ export class AppleSignInWindows {
       });
       finish();
     };
-    const fail = (message: string) => settle(() => failSignIn(state, message));
+    const fail = (message: string) => settle(() => failPalvixOAuthRequest(state, message));
 
     const checkNavigation = (event: { url: string; isMainFrame: boolean; preventDefault(): void }) => {
       if (!event.isMainFrame || isSignInPage(event.url, authorityOrigin)) return;

@@ -9,7 +9,7 @@ import {
 import {
   cancelSignIn,
   consumePalvixOAuthCallback,
-  failSignIn,
+  failPalvixOAuthRequest,
   hasPalvixOAuthExchangeStarted,
 } from "../browserSignIn.ts";
 import { handOffToBrowser } from "./browserHandoff.ts";
@@ -86,7 +86,7 @@ function takeCallback({ phase, state }: SystemSession, callbackUrl: string): voi
     if (!consumePalvixOAuthCallback(params)) logger.warn("System session callback had no pending request");
   } else if (phase === "running" && !hasPalvixOAuthExchangeStarted(state)) {
     logger.error("System session returned an unusable callback");
-    failSignIn(state, "Zorbel sign-in did not return a valid response. Please try again.");
+    failPalvixOAuthRequest(state, "Zorbel sign-in did not return a valid response. Please try again.");
   }
 }
 
@@ -107,6 +107,6 @@ function continueInBrowser(session: SystemSession): void {
   handOffToBrowser(url, state).catch((error) => {
     if (hasPalvixOAuthExchangeStarted(state)) return;
     logger.error("Browser handoff failed", { provider, ...errorLogFields(error) });
-    failSignIn(state, "Zorbel could not open sign-in. Please try again.");
+    failPalvixOAuthRequest(state, "Zorbel could not open sign-in. Please try again.");
   });
 }
