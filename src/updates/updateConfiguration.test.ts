@@ -8,6 +8,7 @@ import {
   doCheckForUpdatesOnStartupAtom,
   setDoCheckForUpdatesOnStartup,
 } from "../state/settings/updateSettings.shared.ts";
+import { lockRendererAtomWritesToPolicy } from "../store/atomSync.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import {
   applyConfiguration,
@@ -107,5 +108,11 @@ test("update.json decides on automatic checks until the user does, or for as lon
     setDoCheckForUpdatesOnStartup(choice);
     assert.equal(start(on), choice);
   }
+  assert.equal(start({}), true);
+
+  start(off);
+  lockRendererAtomWritesToPolicy(["doCheckForUpdatesOnStartup"]);
+  start({});
+  lockRendererAtomWritesToPolicy([]);
   assert.equal(start({}), true);
 });

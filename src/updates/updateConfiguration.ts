@@ -19,6 +19,7 @@ import {
   UPDATE_CHANNELS,
   updateChannelAtom,
 } from "../state/settings/updateSettings.shared.ts";
+import { isAtomPolicyLocked } from "../store/atomSync.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { isLinuxAppImageUpdateSupported } from "./updateBuildSettings.ts";
 
@@ -161,6 +162,8 @@ export function applyConfiguration(configuration: UpdateConfiguration): UpdatePo
 function applyAutomaticChecks(configuration: UpdateConfiguration): boolean {
   const { isEachUpdatesSettingConfigurable, doCheckForUpdatesOnStartup: wanted } = configuration;
   const current = desktopStore.get(doCheckForUpdatesOnStartupAtom);
+  // A locked value is not the user's, and must not be remembered as theirs.
+  if (isAtomPolicyLocked("doCheckForUpdatesOnStartup")) return wanted ?? current;
   const last = desktopStore.get(automaticUpdateChecksOverrideAtom);
   const own = current === last?.applied ? last.own : null;
   const isUpToUser = isEachUpdatesSettingConfigurable && wanted === last?.applied;
