@@ -22,32 +22,43 @@ const SESSION_REPAIR_WINDOW_MS = 10 * MS_PER_MINUTE;
 
 type Seed = DesktopIpcArgs<typeof SEED_CHANNEL>[0]["workspaces"][number];
 
-/** Limits forced repairs, so that a workspace that keeps rejecting its session cannot cause a reload loop. */
-export class SessionRepairBudget {
-  readonly #repairTimes = new Map<string, number[]>();
+/** Allows something three times in ten minutes for each partition. */
+class SessionRepairBudget {
+  readonly #times = new Map<string, number[]>();
 
   isExhausted(partition: string): boolean {
     return this.#getRecent(partition).length >= SESSION_REPAIR_LIMIT;
   }
 
   consume(partition: string): void {
-    this.#repairTimes.set(partition, [...this.#getRecent(partition), Date.now()]);
+    this.#times.set(partition, [...this.#getRecent(partition), Date.now()]);
   }
 
   reset(partition: string): void {
-    this.#repairTimes.delete(partition);
+    this.#times.delete(partition);
   }
 
   #getRecent(partition: string): number[] {
-    const repairTimes = this.#repairTimes.get(partition) ?? [];
-    return repairTimes.filter((time) => isRecent(time, SESSION_REPAIR_WINDOW_MS));
+    const times = this.#times.get(partition) ?? [];
+    return times.filter((time) => isRecent(time, SESSION_REPAIR_WINDOW_MS));
   }
 }
+
+export function createSeedingBudgets() {
+  return {
+    /** Limits forced repairs, so that a workspace that keeps rejecting its session cannot cause a reload loop. */
+    repairs: new SessionRepairBudget(),
+    /** Limits retries, so that a workspace that the service keeps refusing does not repeat the sync forever. */
+    refusals: new SessionRepairBudget(),
+  };
+}
+
+export type SeedingBudgets = ReturnType<typeof createSeedingBudgets>;
 
 interface SeedingContext {
   readonly snapshot: SyncSnapshot;
   readonly freshLogin: FreshLogin | undefined;
-  readonly repairBudget: SessionRepairBudget;
+  readonly budgets: SeedingBudgets;
 }
 
 export interface SeedingOutcome {
@@ -82,15 +93,16 @@ export async function seedWorkspaces(
     if (!success) logger.warn("Some workspace auth cookies failed to seed:", failures);
     for (const { partition } of seeds) hydrated.add(partition);
     for (const { partition } of failures) hydrated.delete(partition);
-    // Unless the service refused it, a failed seed is tried until it succeeds. It does not reload the workspace.
+    const { repairs, refusals } = context.budgets;
     const refused = new Set(failures.flatMap((failure) => (failure.refused ? failure.partition : [])));
-    for (const { partition } of seeds) {
-      const isRepaired = limitedRepairs.has(partition) && hydrated.has(partition);
-      if (isRepaired || refused.has(partition)) context.repairBudget.consume(partition);
+    for (const partition of refused) refusals.consume(partition);
+    // Unless the service refused it, a failed repair is tried until it succeeds. It does not reload the workspace.
+    for (const partition of limitedRepairs) {
+      if (hydrated.has(partition) || refused.has(partition)) repairs.consume(partition);
     }
     const mayRetry = failures.some(
       ({ partition, permanent }) =>
-        !permanent && !(refused.has(partition) && context.repairBudget.isExhausted(partition)),
+        !permanent && !(refused.has(partition) && refusals.isExhausted(partition)),
     );
     return { hydrated, budgetExhausted, hasFailed: hasSkipped || mayRetry };
   } catch (error) {
@@ -101,7 +113,7 @@ export async function seedWorkspaces(
 
 function buildWorkspaceSessionSeeds(
   entries: readonly WorkspaceEntry[],
-  { snapshot, freshLogin, repairBudget }: SeedingContext,
+  { snapshot, freshLogin, budgets }: SeedingContext,
 ) {
   const seeds = new Map<string, Seed>();
   /** Partitions whose repairs count towards the budget. */
@@ -111,7 +123,7 @@ function buildWorkspaceSessionSeeds(
   for (const entry of entries) {
     const { serverId, partition } = entry;
     const previous = snapshot.getLatestServer(serverId);
-    if (previous?.userLoggedIn) repairBudget.reset(partition);
+    if (previous?.userLoggedIn) budgets.repairs.reset(partition);
     const isFreshLogin = entry.accountUserHash === freshLogin?.userHash;
     const needsRepair = previous?.serverUrl !== entry.serverUrl || hasLostSession(previous);
     const isLimitedRepair = needsRepair && !isFreshLogin;
@@ -120,7 +132,7 @@ function buildWorkspaceSessionSeeds(
     if (!seed) {
       logger.warn("Skipped a workspace whose session cannot be seeded", { serverId });
       hasSkipped = true;
-    } else if (isLimitedRepair && repairBudget.isExhausted(partition)) {
+    } else if (isLimitedRepair && budgets.repairs.isExhausted(partition)) {
       logger.warn(
         "Workspace session repair budget exhausted; leaving it signed out until the window passes",
         {

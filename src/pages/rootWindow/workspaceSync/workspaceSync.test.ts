@@ -238,16 +238,27 @@ test("a repair that the service refuses is tried three times", async (t) => {
   assert.deepEqual(listLastSeeds(), ["tidewater", "fjordline"]);
 });
 
-test("a new workspace whose session the service refuses is tried three times", async (t) => {
-  const { main, memberships, syncWorkspaces } = await setUp(t);
-  memberships.mara.push(createMembership(4, { subdomain: "emberoak" }));
-  main.handlers[SEED] = ({ workspaces }) => {
-    const { partition } = workspaces.find(({ subdomain }) => subdomain === "emberoak");
-    return { success: false, failures: [{ partition, refused: true }] };
-  };
-  const outcomes = [await syncWorkspaces(), await syncWorkspaces(), await syncWorkspaces()];
-  assert.deepEqual(outcomes, [false, false, true]);
-});
+for (const [kind, label] of [
+  ["a new", "emberoak"],
+  ["a signed-in", "larkspur"],
+] as const) {
+  test(`${kind} workspace that the service refuses is tried three times, and repaired when it is opened`, async (t) => {
+    const { main, memberships, syncWorkspaces, listLastSeeds } = await setUp(t);
+    memberships.mara.push(createMembership(4, { subdomain: "emberoak" }));
+    const succeed = main.handlers[SEED];
+    main.handlers[SEED] = ({ workspaces }) => {
+      const { partition } = workspaces.find(({ subdomain }) => subdomain === label);
+      return { success: false, failures: [{ partition, refused: true }] };
+    };
+    const outcomes = [await syncWorkspaces(), await syncWorkspaces(), await syncWorkspaces()];
+    assert.deepEqual(outcomes, [false, false, true]);
+
+    signOutOf(label);
+    main.handlers[SEED] = succeed;
+    await syncWorkspaces();
+    assert.ok(listLastSeeds().includes(`${label} (repair)`));
+  });
+}
 
 test("a seed that the main process would refuse does not hold up the others", async (t) => {
   const { memberships, syncWorkspaces, listLastSeeds } = await setUp(t);
