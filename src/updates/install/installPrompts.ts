@@ -15,6 +15,7 @@ export class InstallPrompts {
   readonly #state: UpdaterState;
   readonly #installer: UpdateInstaller;
   #isStagedInstallPromptActive = false;
+  #hasPrompted = false;
 
   constructor(state: UpdaterState, installer: UpdateInstaller) {
     this.#state = state;
@@ -34,8 +35,11 @@ export class InstallPrompts {
   promptWhenFocused(): void {
     this.#state.promptGate.show(() => {
       const window = getLiveRootWindow();
-      if (!window || isWindowInForeground(window)) this.promptNow();
-      else window.once("focus", () => this.promptWhenFocused());
+      if (!window || isWindowInForeground(window)) return this.promptNow();
+      window.once("focus", () => {
+        // A prompt that the user has asked for meanwhile also focuses the window.
+        if (!this.#hasPrompted) this.promptWhenFocused();
+      });
     });
   }
 
@@ -57,6 +61,7 @@ export class InstallPrompts {
       return;
     state.promptGate.clear();
     this.#isStagedInstallPromptActive = true;
+    this.#hasPrompted = true;
     try {
       const installsNow = await askUpdateInstall(state.stagedUpdateVersion);
       if (state.isUpdaterUnavailable() || !installsNow) return;

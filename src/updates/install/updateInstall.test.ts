@@ -133,6 +133,20 @@ test("an update that was staged before a restart asks once more, when the window
   assert.deepEqual(updater.readMessageBoxes(), []);
 });
 
+test("an update that was staged before a restart is not offered again after the user has chosen Later", async (t) => {
+  const updater = await startAfterStaging(t);
+  await updater.wait(STARTUP);
+  updater.setFocused(false);
+  await updater.finishDownload();
+  updater.setInCall(true);
+  await updater.send(RESTART);
+  updater.setFocused(true);
+  await updater.answerMessageBox(LATER);
+  updater.setInCall(false);
+  await updater.wait(HOUR);
+  assert.deepEqual(updater.readMessageBoxes(), []);
+});
+
 test("a saved update is staged again silently, and becomes visible if the user clicks Install", async (t) => {
   const updater = await startAfterStaging(t);
   await updater.wait(STARTUP);
