@@ -223,6 +223,22 @@ test("a clip beside a screen share goes on while the page saves an earlier one",
   assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["screen-share", "capture", true]);
 });
 
+test("a clip that is stopped beside a screen share is still being saved when the page has saved an earlier one", (t) => {
+  const { page, clips, share, report, record } = setUp(t);
+  share("Slides");
+  page.reportCapture("active");
+  record();
+  report("saving 7");
+  record();
+  clips.sendClipRecordingCommand("stop");
+  report("saving 5");
+  report("none");
+  report("saving 6");
+  assert.ok(clips.isSaving);
+  report("none");
+  assert.ok(!clips.isSaving);
+});
+
 test("a page can save two clips at once", (t) => {
   const { page, clips, report, record } = setUp(t);
   record();

@@ -110,6 +110,8 @@ export class ClipRecordings {
     const isNewClip = state && state.status !== "saving" && (isCameraOnly || !grant);
     if (this.#savingClips.handleReport(page, state) && !isNewClip) return true;
     if (isCameraOnly || isRecordingCamera || !grant) return this.#cameraOnlyClip.handleReport(page, state);
+    // `SavingClips` keeps one clip per page here, and the end of an earlier one has removed this one.
+    if (isCapturing && state?.status === "saving") this.#savingClips.begin(page, state);
     return isCapturing;
   }
 
