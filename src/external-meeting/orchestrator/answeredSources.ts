@@ -23,16 +23,16 @@ export class AnsweredSources {
   }
 
   /** Also covers the calendar's reminder of the same meeting. */
-  markMeetingSourceAnswered(meeting: DetectedMeeting): void {
-    const { source, processIdentity } = meeting;
+  markMeetingSourceAnswered({ source, processIdentity }: DetectedMeeting): void {
     const { appDetector, calendarDetector } = this.#detection;
-    this.#cancelReminder(meeting);
     calendarDetector.consumeCurrentFireWindow();
     if (source !== "calendar") appDetector.retainSource(processIdentity, ANSWERED_SOURCE_RETAIN_MS);
   }
 
   /** Keeps the application's present use of the microphone quiet, also after a restart. */
-  rememberDismissedSource({ processIdentity }: DetectedMeeting): void {
+  rememberDismissedSource(meeting: DetectedMeeting): void {
+    this.#cancelReminder(meeting);
+    const { processIdentity } = meeting;
     if (!processIdentity) return;
     const { key, sessionStartedAt } = this.#detection.appDetector.describeSource(processIdentity);
     recordDismissedExternalMeetingSource(key, sessionStartedAt);
