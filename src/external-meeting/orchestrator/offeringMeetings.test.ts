@@ -19,6 +19,13 @@ async function startDetecting(...options: Parameters<typeof startTestTranscriber
       await zorbel.advance();
       return readCards();
     },
+    /** The other side can be heard, whichever meeting it belongs to. */
+    async listen(minutes: number): Promise<void> {
+      for (let part = 0; part < minutes * 2; part += 1) {
+        zorbel.capture.callbacks!.onAudioLevel!("system", 0.5);
+        await zorbel.advance(30 * SECOND);
+      }
+    },
   };
 }
 
@@ -97,29 +104,35 @@ for (const source of ["application", "calendar"]) {
   ] as const) {
     test(`a take offered for the ${source} ends before the next meeting in ${next}, which is offered`, async (t) => {
       const zorbel = await startDetecting(t);
-      /** The other side can be heard, whichever meeting it belongs to. */
-      async function listen(minutes: number): Promise<void> {
-        for (let part = 0; part < minutes * 2; part += 1) {
-          zorbel.capture.callbacks!.onAudioLevel!("system", 0.5);
-          await zorbel.advance(30 * SECOND);
-        }
-      }
       if (source === "calendar") {
         zorbel.service.calendar = [createEvent("Design round", "zoom")];
         await zorbel.advance(2 * SECOND);
       } else await zorbel.use("Zoom");
       await zorbel.answerCard("primary");
       await zorbel.use("Zoom");
-      await listen(10);
+      await zorbel.listen(10);
       await zorbel.use();
       await zorbel.advance(breakMinutes * MINUTE);
       await zorbel.use(next);
-      await listen(1.5);
+      await zorbel.listen(1.5);
       assert.equal(zorbel.readState().status, "detected");
       assert.match(zorbel.readCards().at(-1)!, new RegExp(`${next} · Transcribe with Zorbel`));
     });
   }
 }
+
+test("a take for a calendar meeting that was joined in a browser ends before the next one in Zoom", async (t) => {
+  const zorbel = await startDetecting(t);
+  zorbel.service.calendar = [createEvent("Design round", "zoom")];
+  await zorbel.advance(2 * SECOND);
+  await zorbel.answerCard("primary");
+  await zorbel.use("Google Chrome");
+  await zorbel.listen(12);
+  assert.equal(zorbel.readState().status, "streaming");
+  await zorbel.use("Zoom");
+  await zorbel.listen(1.5);
+  assert.equal(zorbel.readState().status, "detected");
+});
 
 test("a take for a calendar meeting goes on if the user comes to it from a browser's meeting", async (t) => {
   const zorbel = await startDetecting(t);
@@ -184,19 +197,21 @@ for (const [name, act, cards] of [
   });
 }
 
-for (const [answered, outcome, cards] of [
-  ["Slack", "offered again", ["Design round | Starting now · Zoom · acme"]],
-  ["Zoom", "not offered again", []],
+for (const [answer, app, isOffered] of [
+  ["declines", "Slack", true],
+  ["declines", "Zoom", false],
+  ["ignores", "Zoom", true],
 ] as const) {
-  test(`a calendar entry for Zoom that is put off is ${outcome} if the user declines a meeting in ${answered}`, async (t) => {
+  const outcome = isOffered ? "offered again" : "not offered again";
+  test(`a calendar entry for Zoom that is put off is ${outcome} if the user ${answer} a meeting in ${app}`, async (t) => {
     const zorbel = await startDetecting(t);
     zorbel.service.calendar = [createEvent("Design round", "zoom")];
     await zorbel.advance(2 * SECOND);
     await zorbel.openCardMenu("Remind Me in 5 Minutes");
-    await zorbel.use(answered);
-    await zorbel.answerCard("secondary");
+    await zorbel.use(app);
+    if (answer === "declines") await zorbel.answerCard("secondary");
     await zorbel.advance(5 * MINUTE + 5 * SECOND);
-    assert.deepEqual(zorbel.readCards(), cards);
+    assert.deepEqual(zorbel.readCards(), isOffered ? ["Design round | Starting now · Zoom · acme"] : []);
   });
 }
 

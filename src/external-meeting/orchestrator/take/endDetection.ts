@@ -18,6 +18,8 @@ const MEETING_END_POLL_MS_MANUAL = 30_000;
 const ABSENCE_ENDS_TAKE_MS = MS_PER_MINUTE;
 /** A shorter use of the microphone may be a dictation or a voice message. */
 const USE_IS_MEETING_MS = MS_PER_MINUTE;
+/** How late a user may join a calendar meeting. An application that is used later is in the next meeting. */
+const MAX_JOIN_DELAY_MS = 10 * MS_PER_MINUTE;
 /** For takes that go on without their application, because the other side is still heard. */
 const ABSENCE_PROMPT_MS = 5 * MS_PER_MINUTE;
 const MANUAL_END_PROMPT_IDLE_MS = 5 * MS_PER_MINUTE;
@@ -105,7 +107,10 @@ export class EndDetection {
     if (take.ended.aborted) return;
     const lastingMeeting = this.#findLastingMeeting(meeting);
     // Until now, the take may have followed a browser in which the user was still in another meeting.
-    const hasJoined = take.meeting?.source === "calendar" && meeting?.platform === take.meeting.platform;
+    const hasJoined =
+      this.#runningMs < MAX_JOIN_DELAY_MS &&
+      take.meeting?.source === "calendar" &&
+      meeting?.platform === take.meeting.platform;
     if (hasJoined) this.#followApplication(meeting);
     const isPresent =
       hasJoined || (meeting?.processIdentity && isSameInputProcess(meeting.processIdentity, process));
