@@ -6,7 +6,7 @@ const MIN_VISIBLE_WINDOW_EXTENT = 80;
 /** How far the title bar may extend above the work area and still be draggable. */
 const WORK_AREA_TOP_SLACK = 8;
 
-function overlap(startA: number, lengthA: number, startB: number, lengthB: number): number {
+export function overlap(startA: number, lengthA: number, startB: number, lengthB: number): number {
   return Math.min(startA + lengthA, startB + lengthB) - Math.max(startA, startB);
 }
 
@@ -25,6 +25,12 @@ export function isInsideSomeScreen({ x, y, width, height }: Rectangle): boolean 
         y >= workArea.y - WORK_AREA_TOP_SLACK &&
         y < workArea.y + workArea.height,
     );
+}
+
+export function moveInside({ x, y, width, height }: Rectangle, area: Rectangle): Rectangle {
+  const fit = (start: number, length: number, areaStart: number, areaLength: number) =>
+    Math.max(areaStart, Math.min(start, areaStart + areaLength - length));
+  return { x: fit(x, width, area.x, area.width), y: fit(y, height, area.y, area.height), width, height };
 }
 
 /**

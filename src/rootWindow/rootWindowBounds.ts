@@ -2,7 +2,10 @@ import { isDeepStrictEqual } from "node:util";
 import { type BrowserWindow, type Display, type Rectangle, screen } from "electron";
 import { isOnWayland } from "../platform/displayServer.ts";
 import type { RootWindowState } from "../state/settings/settings.shared.ts";
-import { isInsideSomeScreen, placeWindow } from "./placeWindow.ts";
+import { isInsideSomeScreen, moveInside, overlap, placeWindow } from "./placeWindow.ts";
+
+/** Windows counts the invisible borders of a window, which extend past the display if it is snapped to an edge. */
+const MAX_INVISIBLE_BORDER = 8;
 
 interface Extent {
   readonly min: number;
@@ -35,24 +38,44 @@ function roundToInteger(value: number): number {
   return Number.isFinite(value) ? Math.round(value) : 0;
 }
 
-/** Returns the saved bounds if they are still on a display, otherwise the first-run bounds. */
-export function resolveRootWindowBounds({ bounds }: Pick<RootWindowState, "bounds">): Rectangle {
-  let { x, y, width, height } = bounds;
-  if (x === undefined || y === undefined || !isInsideSomeScreen({ x, y, width, height })) {
-    ({ x, y, width, height } = firstRunBounds(screen.getPrimaryDisplay()));
-  } else {
-    // On Wayland, the window may open on any display.
-    const displays = isOnWayland()
-      ? screen.getAllDisplays()
-      : [screen.getDisplayMatching({ x, y, width, height })];
-    width = Math.min(width, Math.max(...displays.map(({ workArea }) => workArea.width)));
-    height = Math.min(height, Math.max(...displays.map(({ workArea }) => workArea.height)));
+/** True if no part is behind a taskbar, past an edge, or in a gap between displays. */
+function isWhollyOnScreen(bounds: Rectangle): boolean {
+  const x = bounds.x + MAX_INVISIBLE_BORDER;
+  const y = bounds.y + MAX_INVISIBLE_BORDER;
+  const width = bounds.width - 2 * MAX_INVISIBLE_BORDER;
+  const height = bounds.height - 2 * MAX_INVISIBLE_BORDER;
+  let visibleArea = 0;
+  for (const { workArea } of screen.getAllDisplays()) {
+    const visibleWidth = Math.max(0, overlap(x, width, workArea.x, workArea.width));
+    const visibleHeight = Math.max(0, overlap(y, height, workArea.y, workArea.height));
+    visibleArea += visibleWidth * visibleHeight;
   }
+  return visibleArea >= width * height;
+}
+
+/** Limits the size to the display, and moves the window unless the displays that it extends over show all of it. */
+function fitOnScreen(bounds: Rectangle): Rectangle {
+  // On Wayland, the desktop places the window, on any display.
+  const displays = isOnWayland() ? screen.getAllDisplays() : [screen.getDisplayMatching(bounds)];
+  const width = Math.min(bounds.width, Math.max(...displays.map(({ workArea }) => workArea.width)));
+  const height = Math.min(bounds.height, Math.max(...displays.map(({ workArea }) => workArea.height)));
+  const limited = { ...bounds, width, height };
+  if (isOnWayland() || isWhollyOnScreen(limited)) return limited;
+  return moveInside(limited, screen.getDisplayMatching(bounds).workArea);
+}
+
+/** Returns the saved bounds, fitted to the displays, or the first-run bounds if they are on none. */
+export function resolveRootWindowBounds({ bounds }: Pick<RootWindowState, "bounds">): Rectangle {
+  const { x, y, width, height } = bounds;
+  const isOnScreen = x !== undefined && y !== undefined && isInsideSomeScreen({ x, y, width, height });
+  const resolved = isOnScreen
+    ? fitOnScreen({ x, y, width, height })
+    : firstRunBounds(screen.getPrimaryDisplay());
   return {
-    x: roundToInteger(x),
-    y: roundToInteger(y),
-    width: roundToInteger(width),
-    height: roundToInteger(height),
+    x: roundToInteger(resolved.x),
+    y: roundToInteger(resolved.y),
+    width: roundToInteger(resolved.width),
+    height: roundToInteger(resolved.height),
   };
 }
 
@@ -63,7 +86,11 @@ export function resolveRootWindowBounds({ bounds }: Pick<RootWindowState, "bound
 export function bringOnScreen(window: BrowserWindow): void {
   if (!window.isNormal()) return;
   const bounds = window.getBounds();
-  if (!isInsideSomeScreen(bounds)) placeWindow(window, resolveRootWindowBounds({ bounds }));
+  // The user may have moved a visible window partly off screen. macOS moves hidden windows itself.
+  const mayStay = process.platform === "darwin" || window.isVisible();
+  if (mayStay && isInsideSomeScreen(bounds)) return;
+  const resolved = resolveRootWindowBounds({ bounds });
+  if (!isDeepStrictEqual(resolved, bounds)) placeWindow(window, resolved);
 }
 
 /**

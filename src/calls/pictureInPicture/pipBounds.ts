@@ -1,4 +1,5 @@
 import { type Rectangle, type Size, screen } from "electron";
+import { moveInside } from "../../rootWindow/placeWindow.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { PIP_LAYOUT_SIZES, PIP_MIN_SIZE, type PipLayout } from "./pipProtocol.shared.ts";
 
@@ -8,12 +9,6 @@ const MIN_LAYOUT_SIZES: Readonly<Record<PipLayout, Size>> = {
   horizontal: PIP_MIN_SIZE,
   vertical: { width: 320, height: 320 },
 };
-
-function moveInside({ x, y, width, height }: Rectangle, area: Rectangle): Rectangle {
-  const fit = (start: number, length: number, areaStart: number, areaLength: number) =>
-    Math.max(areaStart, Math.min(start, areaStart + areaLength - length));
-  return { x: fit(x, width, area.x, area.width), y: fit(y, height, area.y, area.height), width, height };
-}
 
 /** A new window opens on the display that shows the root window. */
 export function getNewPipWorkArea(): Rectangle {
