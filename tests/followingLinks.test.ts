@@ -85,8 +85,11 @@ test("a link reuses its tab until that tab has moved on to another page", async 
   );
   await open("/moved");
   const tab = await application.shownPage({ url: `${OWN}documents/colour-notes` });
+  await tab.evaluate("globalThis.isOldDocument = true");
   await open("/moved");
   await application.shownPage({ id: tab.id });
+  // The tab loads the link again. A click before that would be undone by it.
+  await tab.waitFor("!globalThis.isOldDocument && document.readyState === 'complete'");
 
   await tab.click("a", { text: /^Meetings/ });
   await application.shownPage({ url: `${OWN}meetings` });
