@@ -50,7 +50,7 @@ function readReply(reply: unknown): DirectEventAnswer | undefined {
 export function findSourceFrame(
   source: NotificationSource,
 ): { readonly page: WebContents; readonly frame: WebFrameMain } | undefined {
-  if (!isPageSource(source)) return undefined;
+  if (!isPageSource(source) || !source.isSameDocument()) return undefined;
   const page = webContents.fromId(source.sourceWebContentsId);
   const frame = webFrameMain.fromId(...source.sourceFrame);
   return page && frame && !page.isDestroyed() && !page.isCrashed() ? { page, frame } : undefined;

@@ -1,6 +1,7 @@
 import type { IpcMainInvokeEvent } from "electron";
 import { parseDesktopIpcArgs } from "../ipc/contracts.shared.ts";
 import { handle, handleUnvalidated, mainFrameOnly } from "../ipc/handle.ts";
+import { captureDocument } from "../ipc/pageSecurity.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger, limitRepeats } from "../logging/logger.shared.ts";
 import { getMatchingServerUrl } from "../servers/workspaceUrls.shared.ts";
@@ -34,6 +35,7 @@ async function createDirect(event: IpcMainInvokeEvent, ...args: unknown[]): Prom
   return handleCreateEvent(lookup.data[0], {
     sourceWebContentsId: sender.id,
     sourceFrame: [processId, frameId],
+    isSameDocument: captureDocument(sender),
   });
 }
 

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { webFrameMain } from "electron";
 import {
   clearPendingLaunchIntent,
@@ -13,7 +13,7 @@ import {
   settle,
   shownNotifications,
 } from "../testing/notifications/testNotifications.ts";
-import { HERE, THERE } from "../testing/testPages.ts";
+import { HERE, type TestPage, THERE } from "../testing/testPages.ts";
 
 const ICON =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
@@ -233,14 +233,13 @@ const FOCUS = ["side-bar/server-selected", "workspace-view/focus-requested"];
 const OPENS = FOCUS.toSpliced(1, 0, "server/tab/added");
 const ACTIVATES = FOCUS.toSpliced(1, 0, "server/tab/activated");
 
-test("a click leads to the target, to the source's chat, or to the workspace", async (t) => {
+test("a click leads to the target, to the page that notified, or to the workspace", async (t) => {
   type Case = [name: string, tabs: string[], request: object, actions: string[], isFromNotifier?: boolean];
   const cases: Case[] = [
     ["a new tab for the target", ["notes*"], { url: "/boards/3" }, OPENS],
     ["the target's tab", ["notes*", "boards"], { data: { url: `${HERE}boards/` } }, ACTIVATES],
     ["another site's target", ["notes*"], { url: "https://elsewhere.example/" }, FOCUS],
-    ["no target, page without a chat", ["notes*"], {}, OPENS],
-    ["no target, page with a chat", ["chats", "notes*"], {}, ACTIVATES],
+    ["no target", ["notes*"], {}, ACTIVATES],
     ["a notifier's target", ["notes*"], { url: "/chats/7" }, OPENS, true],
     ["a notifier without target", ["notes*"], {}, FOCUS, true],
   ];
@@ -256,17 +255,26 @@ test("a click leads to the target, to the source's chat, or to the workspace", a
 });
 
 test("a reply or a pressed button opens the target if the page is no longer there to handle it", async (t) => {
-  const { notify, takeActions, takeEvents } = createTestNotifications(t, { platform: "darwin" });
-  const request = { url: "/chats/7", canReply: true, actions: [{ title: "Join" }] };
-  for (const body of ["1", "2"]) await notify({ ...request, body });
-  takeActions();
-  takeEvents();
-  t.mock.method(webFrameMain, "fromId", () => undefined);
-  const [first, second] = shownNotifications.list();
-  shownNotifications.reply(first!.id, "Yes");
-  assert.deepEqual(takeActions(), OPENS);
-  shownNotifications.pressAction(second!.id, 0);
-  assert.deepEqual([takeActions(), takeEvents()], [ACTIVATES, []]);
+  const leave = {
+    "frame gone": (t: TestContext) => void t.mock.method(webFrameMain, "fromId", () => undefined),
+    // Chromium may reuse the frame, so that it is still found by its id.
+    reloaded: (_: TestContext, page: TestPage) => page.navigate(),
+  };
+  for (const [name, leavePage] of Object.entries(leave)) {
+    await t.test(name, async (t) => {
+      const { notify, page, takeActions, takeEvents } = createTestNotifications(t, { platform: "darwin" });
+      const request = { url: "/chats/7", canReply: true, actions: [{ title: "Join" }] };
+      for (const body of ["1", "2"]) await notify({ ...request, body });
+      takeActions();
+      takeEvents();
+      leavePage(t, page);
+      const [first, second] = shownNotifications.list();
+      shownNotifications.reply(first!.id, "Yes");
+      assert.deepEqual(takeActions(), OPENS);
+      shownNotifications.pressAction(second!.id, 0);
+      assert.deepEqual([takeActions(), takeEvents()], [ACTIVATES, []]);
+    });
+  }
 });
 
 test("a click while the application is quitting is saved for the next start", async (t) => {

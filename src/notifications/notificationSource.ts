@@ -9,6 +9,8 @@ interface PageNotificationSource {
   readonly sourceWebContentsId: number;
   /** The process id and the frame id of the frame that asked. */
   readonly sourceFrame: readonly [processId: number, frameId: number];
+  /** False once the page has navigated or reloaded. Chromium may reuse the frame and its ids for that. */
+  readonly isSameDocument: () => boolean;
 }
 
 /** A workspace notifier, which speaks for a workspace that has no live page. */

@@ -2,6 +2,7 @@ import type { TestContext } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { type WebContents, type WebFrameMain, webContents, webFrameMain } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
+import { captureDocument } from "../../ipc/pageSecurity.ts";
 import type { DirectEventAnswer } from "../../notifications/directEvents.ts";
 import { createNotificationEngine } from "../../notifications/notificationEngine.ts";
 import { NotificationRegistry } from "../../notifications/notificationRegistry.ts";
@@ -57,7 +58,11 @@ export function createTestNotifications(
     Object.defineProperty(process, "platform", { value: before });
   });
 
-  const pageSource = { sourceWebContentsId: page.id, sourceFrame: [7, page.id] } as const;
+  const pageSource = {
+    sourceWebContentsId: page.id,
+    sourceFrame: [7, page.id],
+    isSameDocument: captureDocument(page.contents),
+  } as const;
   const notifierSource = { notifierWorkspace: { serverReference: HERE, serverUrl: HERE } };
   return {
     ...engine,
