@@ -6,7 +6,7 @@ import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
 const application = await startSignedIn({ platform: "darwin" });
-const { automation } = application;
+const { automation, service } = application;
 const user = createUser(application);
 const playground = await openPlayground(application);
 const showHome = async () => (await user.rootPage()).click('[aria-label="Home"]');
@@ -20,6 +20,23 @@ test("a notification names its workspace, and a click brings its chat forward", 
   await user.waitForTabs("Harbour Museum *");
   await showHome();
   await playground.result("notify", /Clicked/);
+});
+
+test("a click on a message without a target shows its chat, not the one in another tab", async () => {
+  const window = await user.rootPage();
+  for (const [room, body] of [
+    ["type-club", "Do you have a minute?"],
+    // By now, the page that notifies shows the first room.
+    ["studio", "Lunch?"],
+  ] as const) {
+    await window.click(".workspace:not([hidden]) .tab", { text: /Harbour Museum/ });
+    await user.shownPage("/chats/harbour-museum");
+    service.member("larkspur").receiveMessage(body, { chat_room_hash: room });
+    await automation.notifications.click((await findNotification(application, body)).id);
+    await user.shownPage(`/chats/${room}`);
+    await user.waitForTabs("Harbour Museum");
+  }
+  await openPlayground(application, playground.page);
 });
 
 test("a notification has its icon, and a pressed button and a reply reach the page", async () => {

@@ -77,7 +77,7 @@ export const NOTIFICATION_SECTION: Section = {
     message(
       "notify-plain",
       "Message without a target",
-      "A click opens the chats",
+      "A click returns to this page",
       "Have a minute?",
       () => ({}),
     ),

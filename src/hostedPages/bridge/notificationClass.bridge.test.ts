@@ -57,18 +57,11 @@ test("sends only the fields that matter, and refuses what exceeds a limit", asyn
   }
 });
 
-test("a notification without a target leads back to the chat on screen", async () => {
+test("a notification without a target gets none from the chat on screen, which may be another one", async () => {
   const { Notification, takeCalls } = loadPage({ globals: { location: { href: CHAT } } });
   new Notification("A");
-  new Notification("B", { data: { path: "/boards" } });
   await settle();
-  assert.deepEqual(
-    takeCalls().map(([, request]) => request),
-    [
-      { title: "A", href: CHAT },
-      { title: "B", data: { path: "/boards" } },
-    ],
-  );
+  assert.deepEqual(takeCalls(), [[CREATE, { title: "A" }]]);
 });
 
 test("passes events to listeners and handlers, and 'close' only once", async () => {

@@ -8,11 +8,7 @@ import {
   isNotificationWithinLimit,
   NOTIFICATION_LIMITS,
 } from "../../notifications/notificationLimits.shared.ts";
-import {
-  NOTIFICATION_TARGET_URL_KEYS,
-  resolveNotificationTargetUrl,
-} from "../../notifications/notificationTarget.shared.ts";
-import { isChatTabUrl } from "../../servers/tabMatching.shared.ts";
+import { NOTIFICATION_TARGET_URL_KEYS } from "../../notifications/notificationTarget.shared.ts";
 import { getWorkspaceServerUrl } from "./serverUrl.bridge.ts";
 
 const icon = () => z.string().check(z.refine(isNotificationIconWithinLimit));
@@ -66,12 +62,6 @@ function resolveIcon(path: string): string {
   return tryParseUrl(path, getWorkspaceServerUrl())?.href ?? path;
 }
 
-/** Returns the location if it is a chat's, and short enough to send. */
-export function getShownChat(): string | undefined {
-  const { href } = location;
-  return href.length <= NOTIFICATION_LIMITS.route && isChatTabUrl(href) ? href : undefined;
-}
-
 type DirectNotificationRequest = z.output<ReturnType<typeof requestFields>>;
 
 /** Returns undefined if the options do not make a valid request. */
@@ -80,12 +70,7 @@ export function buildNotificationRequest(options: unknown): DirectNotificationRe
   if (!parsed.success) return undefined;
   const request = { ...omitUndefined(parsed.data) };
   if (request.icon) request.icon = resolveIcon(request.icon);
-  if (!isNotificationIconWithinLimit(request.icon ?? "") || !isNotificationWithinLimit(request)) {
-    return undefined;
-  }
-  // A notification that says nothing of its target was most likely caused by the chat on screen.
-  const chat = getShownChat();
-  if (!chat || resolveNotificationTargetUrl(chat, request)) return request;
-  const withReturnRoute = { ...request, href: chat };
-  return isNotificationWithinLimit(withReturnRoute) ? withReturnRoute : request;
+  const isWithinLimits =
+    isNotificationIconWithinLimit(request.icon ?? "") && isNotificationWithinLimit(request);
+  return isWithinLimits ? request : undefined;
 }

@@ -2,9 +2,9 @@ import type { Notification } from "electron";
 import { preserveLaunchIntentDuringQuit } from "../../lifecycle/launchDuringQuit.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
-import { findServerById, findServerByReference } from "../../servers/serverIdentity.shared.ts";
+import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { isChatTabUrl } from "../../servers/tabMatching.shared.ts";
-import { getKnownServers, getSelectedReference } from "../../serverView/serverReferences.ts";
+import { getKnownServers } from "../../serverView/serverReferences.ts";
 import type { EmitDirectNotificationEvent } from "../directEvents.ts";
 import type { NotificationRegistry } from "../notificationRegistry.ts";
 import { getSourceServerUrl, getSourceTabId, type NotificationSource } from "../notificationSource.ts";
@@ -30,18 +30,6 @@ interface ClickRoute {
   readonly sourceTabId: string | undefined;
   readonly serverUrl: string;
   readonly serverReference: string;
-  readonly sourceShowsChat: boolean;
-}
-
-function isSourceShowingChat(serverReference: string, sourceTabId: string | undefined): boolean {
-  const server = findServerByReference(getKnownServers(), serverReference);
-  const tabs = server?.tabs ?? [];
-  if (sourceTabId) {
-    const tab = tabs.find(({ id }) => id === sourceTabId);
-    return [tab?.url, tab?.originalUrl, tab?.currentUrl].some((url) => url && isChatTabUrl(url));
-  }
-  const isHomeSelected = getSelectedReference() === serverReference && !tabs.some(({ active }) => active);
-  return isHomeSelected && isChatTabUrl(server?.lastPath ?? "");
 }
 
 interface Dependencies {
@@ -67,18 +55,17 @@ export function createClickRouting({ registry, focus, emit }: Dependencies) {
   }
 
   async function route(click: ClickRoute): Promise<void> {
-    const { id, source, targetUrl, sourceTabId, serverUrl, serverReference, sourceShowsChat } = click;
+    const { id, source, targetUrl, sourceTabId, serverUrl, serverReference } = click;
     if (targetUrl) {
       focusTarget(click, targetUrl);
-    } else if (!sourceTabId) {
+    } else if (sourceTabId) {
+      // Only the page knows what the notification is about. Its click handler opens that in the same tab.
+      focus.focusNotificationSource(source, serverReference);
+    } else {
       focus.focusWorkspace(serverReference);
       const answer = await emit(source, id, { type: "click" });
       const answeredUrl = answer?.href && resolveNotificationTargetUrl(serverUrl, answer.href);
       if (answeredUrl) focusTarget(click, answeredUrl);
-    } else if (sourceShowsChat) {
-      focus.focusNotificationSource(source, serverReference);
-    } else {
-      focus.focusWorkspaceChat(serverReference);
     }
   }
 
@@ -104,16 +91,13 @@ export function createClickRouting({ registry, focus, emit }: Dependencies) {
       const serverUrl =
         getSourceServerUrl(source) ??
         (serverReference ? resolveServerUrl(serverReference) : context.serverUrl);
-      const sourceShowsChat =
-        serverReference !== undefined && isSourceShowingChat(serverReference, sourceTabId);
       logger.debug("Native notification clicked", {
         hasWorkspace: Boolean(serverReference),
         hasTarget: Boolean(targetUrl),
         hasSourceTab: Boolean(sourceTabId),
-        sourceShowsChat,
       });
       if (serverUrl && serverReference) {
-        void route({ id, source, targetUrl, sourceTabId, serverUrl, serverReference, sourceShowsChat });
+        void route({ id, source, targetUrl, sourceTabId, serverUrl, serverReference });
       }
       const delay = sourceTabId ? CLICK_EVENT_DELAY_MS : 0;
       if (targetUrl || sourceTabId) {
