@@ -27,10 +27,11 @@ function waitForViewToClose({ id }: { id: number }) {
 
 test("the view leaves room for the enlarged bar of the root page, and has its own zoom", async () => {
   // `Page.click` does not find its target in a zoomed page.
-  const press = (name: string) =>
-    rootPage.evaluate(
-      `[...document.querySelectorAll("button")].find(({ innerText, ariaLabel }) => [innerText.trim(), ariaLabel].includes("${name}")).click()`,
-    );
+  const press = async (name: string) => {
+    const button = `[...document.querySelectorAll("button")].find(({ innerText, ariaLabel }) => [innerText.trim(), ariaLabel].includes("${name}"))`;
+    await rootPage.waitFor(`${button} !== undefined`);
+    await rootPage.evaluate(`${button}.click()`);
+  };
   await placeWindow(1000, 700);
   await application.press("Control+=");
   await rootPage.waitFor("devicePixelRatio > 1");
