@@ -8,7 +8,7 @@ import { isPageKept } from "../../workspaceContents/keptPages.ts";
 import { isWorkspaceReloadAllowed } from "../../workspaceContents/pageConsent.ts";
 import { sendToHost } from "./events.ts";
 import { isCarryingLiveMedia } from "./liveMedia.ts";
-import { discardedPages } from "./loading/discardedPages.ts";
+import { discardedPages, readHistory } from "./loading/discardedPages.ts";
 import { logger } from "./log.ts";
 import { getLiveEntry, isActiveEntry, isLiveEntry, views, type WorkspaceViewEntry } from "./registry.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
@@ -44,6 +44,7 @@ export async function discardServerWebContentsViewIfSafe(identity: ViewIdentity)
   const hasConsented = await isWorkspaceReloadAllowed(entry.webContents, { mustAnswer: true });
   if (!hasConsented || !canStillDiscard()) return false;
 
+  const history = readHistory(entry.webContents);
   // While this is set, 'destroyed' is expected. If it comes later or after an activation, the view is
   // recovered.
   entry.discardCloseGeneration = generation;
@@ -53,7 +54,7 @@ export async function discardServerWebContentsViewIfSafe(identity: ViewIdentity)
 
   unmountServerWebContentsView(entry);
   const { key, serverId, tabId, lastSeenUrl: url } = entry;
-  discardedPages.set(key, { serverId, tabId, url });
+  discardedPages.set(key, { serverId, tabId, url, history });
   sendToHost(entry, "discarded");
   return true;
 }
