@@ -6,7 +6,7 @@ import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 
 const application = await startSignedIn({ platform: "darwin" });
-const { automation, service } = application;
+const { automation } = application;
 const user = createUser(application);
 const playground = await openPlayground(application);
 const showHome = async () => (await user.rootPage()).click('[aria-label="Home"]');
@@ -22,7 +22,7 @@ test("a notification names its workspace, and a click brings its chat forward", 
   await playground.result("notify", /Clicked/);
 });
 
-test("a click on a message without a target shows its chat, not the one in another tab", async () => {
+test("a click on a message without a target shows the page that notified, which opens the chat", async () => {
   const window = await user.rootPage();
   for (const [room, body] of [
     ["type-club", "Do you have a minute?"],
@@ -31,7 +31,10 @@ test("a click on a message without a target shows its chat, not the one in anoth
   ] as const) {
     await window.click(".workspace:not([hidden]) .tab", { text: /Harbour Museum/ });
     await user.shownPage("/chats/harbour-museum");
-    service.member("larkspur").receiveMessage(body, { chat_room_hash: room });
+    await playground.page.evaluate(`{
+      const notification = new Notification("Ada Quill", { body: "${body}" });
+      notification.onclick = () => history.pushState(null, "", "/chats/${room}");
+    }`);
     await automation.notifications.click((await findNotification(application, body)).id);
     await user.shownPage(`/chats/${room}`);
     await user.waitForTabs("Harbour Museum");
