@@ -29,7 +29,7 @@ export class AnsweredSources {
     if (source !== "calendar") appDetector.retainSource(processIdentity, ANSWERED_SOURCE_RETAIN_MS);
   }
 
-  /** Keeps the application's present use of the microphone quiet, also after a restart. */
+  /** Keeps the application's present use of the microphone quiet, also after a restart, and cancels its reminder. */
   rememberDismissedSource(meeting: DetectedMeeting): void {
     this.#cancelReminder(meeting);
     const { processIdentity } = meeting;

@@ -17,17 +17,17 @@ const logger = createLogger("palvix/workspaceSync");
 
 const SEED_CHANNEL = "palvix/seed-workspace-auth";
 const getSeedContract = once(() => accountContracts()[SEED_CHANNEL]);
-const SESSION_REPAIR_LIMIT = 3;
-const SESSION_REPAIR_WINDOW_MS = 10 * MS_PER_MINUTE;
+const ATTEMPT_LIMIT = 3;
+const ATTEMPT_WINDOW_MS = 10 * MS_PER_MINUTE;
 
 type Seed = DesktopIpcArgs<typeof SEED_CHANNEL>[0]["workspaces"][number];
 
-/** Allows something three times in ten minutes for each partition. */
-class SessionRepairBudget {
+/** Limits attempts to three in ten minutes for each partition. */
+class AttemptBudget {
   readonly #times = new Map<string, number[]>();
 
   isExhausted(partition: string): boolean {
-    return this.#getRecent(partition).length >= SESSION_REPAIR_LIMIT;
+    return this.#getRecent(partition).length >= ATTEMPT_LIMIT;
   }
 
   consume(partition: string): void {
@@ -40,16 +40,16 @@ class SessionRepairBudget {
 
   #getRecent(partition: string): number[] {
     const times = this.#times.get(partition) ?? [];
-    return times.filter((time) => isRecent(time, SESSION_REPAIR_WINDOW_MS));
+    return times.filter((time) => isRecent(time, ATTEMPT_WINDOW_MS));
   }
 }
 
 export function createSeedingBudgets() {
   return {
     /** Limits forced repairs, so that a workspace that keeps rejecting its session cannot cause a reload loop. */
-    repairs: new SessionRepairBudget(),
+    repairs: new AttemptBudget(),
     /** Limits retries, so that a workspace that the service keeps refusing does not repeat the sync forever. */
-    refusals: new SessionRepairBudget(),
+    refusals: new AttemptBudget(),
   };
 }
 
