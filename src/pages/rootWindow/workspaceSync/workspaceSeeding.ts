@@ -17,8 +17,8 @@ const logger = createLogger("palvix/workspaceSync");
 
 const SEED_CHANNEL = "palvix/seed-workspace-auth";
 const getSeedContract = once(() => accountContracts()[SEED_CHANNEL]);
-const ATTEMPT_LIMIT = 3;
-const ATTEMPT_WINDOW_MS = 10 * MS_PER_MINUTE;
+const SESSION_REPAIR_LIMIT = 3;
+const SESSION_REPAIR_WINDOW_MS = 10 * MS_PER_MINUTE;
 
 type Seed = DesktopIpcArgs<typeof SEED_CHANNEL>[0]["workspaces"][number];
 
@@ -27,7 +27,7 @@ class AttemptBudget {
   readonly #times = new Map<string, number[]>();
 
   isExhausted(partition: string): boolean {
-    return this.#getRecent(partition).length >= ATTEMPT_LIMIT;
+    return this.#getRecent(partition).length >= SESSION_REPAIR_LIMIT;
   }
 
   consume(partition: string): void {
@@ -40,7 +40,7 @@ class AttemptBudget {
 
   #getRecent(partition: string): number[] {
     const times = this.#times.get(partition) ?? [];
-    return times.filter((time) => isRecent(time, ATTEMPT_WINDOW_MS));
+    return times.filter((time) => isRecent(time, SESSION_REPAIR_WINDOW_MS));
   }
 }
 
