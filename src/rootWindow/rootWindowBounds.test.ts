@@ -46,7 +46,7 @@ for (const [name, platform, workArea, stored, expected] of cases) {
 test("a window that extends over two displays stays there", (t) => {
   const { id } = displayControls.add({ bounds: { x: 1920, y: 0, width: 1920, height: 1080 } });
   t.after(() => displayControls.remove(id));
-  const bounds = { x: 1500, y: 100, width: 1000, height: 600 };
+  const bounds = { x: 1500, y: 100, width: 2200, height: 600 };
   assert.deepEqual(resolveRootWindowBounds({ bounds }), bounds);
 });
 

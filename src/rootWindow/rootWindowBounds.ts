@@ -53,15 +53,15 @@ function isWhollyOnScreen(bounds: Rectangle): boolean {
   return visibleArea >= width * height;
 }
 
-/** Limits the size to the display, and moves the window unless the displays that it extends over show all of it. */
+/** Keeps a window that is all visible, also across displays. Any other is limited to a display, and moved into it. */
 function fitOnScreen(bounds: Rectangle): Rectangle {
+  if (!isOnWayland() && isWhollyOnScreen(bounds)) return bounds;
   // On Wayland, the desktop places the window, on any display.
   const displays = isOnWayland() ? screen.getAllDisplays() : [screen.getDisplayMatching(bounds)];
   const width = Math.min(bounds.width, Math.max(...displays.map(({ workArea }) => workArea.width)));
   const height = Math.min(bounds.height, Math.max(...displays.map(({ workArea }) => workArea.height)));
   const limited = { ...bounds, width, height };
-  if (isOnWayland() || isWhollyOnScreen(limited)) return limited;
-  return moveInside(limited, screen.getDisplayMatching(bounds).workArea);
+  return isOnWayland() ? limited : moveInside(limited, screen.getDisplayMatching(bounds).workArea);
 }
 
 /** Returns the saved bounds, fitted to the displays, or the first-run bounds if they are on none. */
