@@ -78,7 +78,8 @@ export function askUpdateInstall(version: string, parent?: BrowserWindow): Promi
       process.platform === "win32" ? "dialog.updateReady.detailWindows" : "dialog.updateReady.detail",
     ),
     buttons: [t("dialog.updateReady.restartNow"), t("dialog.updateReady.later")],
-    defaultId: 0,
+    // The dialog may open while the user types.
+    defaultId: 1,
     cancelId: 1,
   });
 }

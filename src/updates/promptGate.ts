@@ -15,14 +15,14 @@ export function isDisruptiveUpdatePromptSafe(): boolean {
 
 /** Holds back one prompt that the user did not ask for, until it would interrupt nothing. */
 export interface PromptGate {
-  /** Replaces the prompt that is waiting. */
-  show(prompt: () => void): void;
+  /** Replaces the prompt that is waiting. `mayInterrupt` is a further condition, checked every 30 s. */
+  show(prompt: () => void, mayInterrupt?: () => boolean): void;
   clear(): void;
 }
 
 export function createDeferredPromptGate(stopped: AbortSignal): PromptGate {
   const retryTimer = new BackgroundTimer(stopped);
-  let pending: (() => void) | undefined;
+  let pending: { readonly prompt: () => void; readonly mayInterrupt?: () => boolean } | undefined;
 
   function clear(): void {
     pending = undefined;
@@ -30,8 +30,8 @@ export function createDeferredPromptGate(stopped: AbortSignal): PromptGate {
   }
 
   function showPending(): void {
-    const prompt = pending;
-    if (!isTerminalActionActive() && isDisruptiveUpdatePromptSafe()) {
+    const { prompt, mayInterrupt } = pending ?? {};
+    if (!isTerminalActionActive() && isDisruptiveUpdatePromptSafe() && mayInterrupt?.() !== false) {
       clear();
       prompt?.();
     } else if (!retryTimer.isArmed) {
@@ -40,9 +40,9 @@ export function createDeferredPromptGate(stopped: AbortSignal): PromptGate {
   }
 
   return {
-    show(prompt) {
+    show(prompt, mayInterrupt) {
       if (stopped.aborted) return;
-      pending = prompt;
+      pending = { prompt, mayInterrupt };
       showPending();
     },
     clear,

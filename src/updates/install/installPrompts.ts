@@ -15,7 +15,6 @@ export class InstallPrompts {
   readonly #state: UpdaterState;
   readonly #installer: UpdateInstaller;
   #isStagedInstallPromptActive = false;
-  #hasPrompted = false;
 
   constructor(state: UpdaterState, installer: UpdateInstaller) {
     this.#state = state;
@@ -31,16 +30,15 @@ export class InstallPrompts {
     this.#state.promptGate.show(() => this.promptNow());
   }
 
-  /** Prompts for an update that an earlier run has staged. Waits for the focus, because a prompt reveals the window. */
+  /** Prompts for an update that an earlier run has staged, once the window is in the foreground. */
   promptWhenFocused(): void {
-    this.#state.promptGate.show(() => {
-      const window = getLiveRootWindow();
-      if (!window || isWindowInForeground(window)) return this.promptNow();
-      window.once("focus", () => {
-        // A prompt that the user has asked for meanwhile also focuses the window.
-        if (!this.#hasPrompted) this.promptWhenFocused();
-      });
-    });
+    this.#state.promptGate.show(
+      () => this.promptNow(),
+      () => {
+        const window = getLiveRootWindow();
+        return window !== undefined && isWindowInForeground(window);
+      },
+    );
   }
 
   /** Handles "Restart to Update", which needs no prompt unless the restart would interrupt something. */
@@ -61,7 +59,6 @@ export class InstallPrompts {
       return;
     state.promptGate.clear();
     this.#isStagedInstallPromptActive = true;
-    this.#hasPrompted = true;
     try {
       const installsNow = await askUpdateInstall(state.stagedUpdateVersion);
       if (state.isUpdaterUnavailable() || !installsNow) return;

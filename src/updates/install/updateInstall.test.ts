@@ -124,7 +124,7 @@ test("an update that was staged before a restart asks once more, when the window
   await updater.wait(HOUR);
   assert.deepEqual([updater.readMessageBoxes(), updater.getStatus()], [[], "ready"]);
   updater.setFocused(true);
-  await updater.wait();
+  await updater.wait(MINUTE);
   assert.deepEqual(updater.readMessageBoxes(), ["Update Ready"]);
   await updater.answerMessageBox(LATER);
   updater.setFocused(false);
