@@ -95,10 +95,12 @@ function commit(page: RequestingPage, action: DesktopAction | undefined): Commit
   return { success: true, committedType: action.type };
 }
 
-/** Revokes nothing: the page asks for this when the service has already rejected the session. */
+/** Called when the service has rejected the session, so there is nothing to revoke. */
 async function disconnect(page: RequestingPage, payload: Disconnection): Promise<CommitResult> {
   assertAccountCanBeRemoved();
-  await withAccountWorkStopped(payload.userHash, () => removeAccountLocally(page, payload));
+  await withAccountWorkStopped(payload.userHash, () =>
+    removeAccountLocally(page, { ...payload, hasSessionEnded: true }),
+  );
   return {
     success: true,
     committedType: PALVIX_ACCOUNT_DISCONNECTED,
