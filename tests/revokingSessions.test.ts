@@ -2,36 +2,31 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { JONAH, MARA } from "../service/users.ts";
 import { MS_PER_MINUTE } from "../src/lang/time.shared.ts";
-import { openSavedAccounts, pickFromTopBarMenu, waitForAccounts } from "./support/accounts/accounts.ts";
-import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
+import {
+  openSavedAccounts,
+  pickFromTopBarMenu,
+  readState,
+  waitForAccounts,
+} from "./support/accounts/accounts.ts";
 import { SERVERS_OF_BOTH, waitForSyncOfBoth } from "./support/accounts/twoAccounts.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
-import { LARKSPUR, TIDEWATER } from "./support/workspaces/tabbedWorkspaces.ts";
-
-const TIDEWATER_OF_JONAH = { ...TIDEWATER, accountUserHash: JONAH.userHash, accountEmail: JONAH.email };
 
 for (const isLinked of [false, true]) {
-  test(`a ${isLinked ? "linked" : "separate"} account that was revoked elsewhere gets its tabs back at the next sign-in`, async () => {
-    const application = await startSignedIn({ isLinked }, [LARKSPUR, TIDEWATER_OF_JONAH]);
-    const user = createUser(application);
-    await user.selectWorkspace("Larkspur");
-    const tabs = await user.readTabs();
+  test(`a ${isLinked ? "linked" : "separate"} account that was revoked elsewhere goes, and the other stays`, async () => {
+    const application = await startSignedIn({ isLinked }, SERVERS_OF_BOTH);
     await application.quit();
     application.service.authority.revoke(MARA.userHash);
     await application.restart();
+    await application.waitForOutput(/initialization completed/);
     await waitForAccounts(application, JONAH);
-    const page = await user.rootPage();
-    const waitForNotice = () =>
-      page.waitFor(`document.body.innerText.includes("Sign in to reconnect Larkspur Studio")`);
-    await waitForNotice();
-    await user.selectWorkspace("Tidewater");
-    await page.click(`.side-bar [aria-label^="Larkspur"]`);
-    await waitForNotice();
-    await page.click("button[data-provider=google]:enabled");
-    await createSystemBrowser(application).signIn(MARA);
-    await user.shownPage("Larkspur");
-    await user.waitForTabs(tabs);
+    const user = createUser(application);
+    await (await user.rootPage()).click(`[aria-label*="Tidewater"]`);
+    await user.shownPage("Inbox | Tidewater");
+    assert.deepEqual(
+      (await readState(application)).servers.map(({ subdomain }) => subdomain),
+      ["tidewater"],
+    );
   });
 }
 

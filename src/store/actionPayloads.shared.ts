@@ -80,8 +80,6 @@ export interface ActionPayloads {
   [actions.PALVIX_ACCOUNT_DISCONNECTED]: {
     readonly userHash: string;
     readonly partitions?: readonly string[];
-    /** True if the service ended the session, not the user. The account's workspaces then stay, signed out. */
-    readonly hasSessionEnded?: boolean;
   };
   [actions.PALVIX_ACCOUNTS_LOADED]: {
     readonly accounts: readonly LoadedAccount[];

@@ -24,7 +24,6 @@ import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import type { ActionOf } from "../../store/actionPayloads.shared.ts";
 import {
   MENU_BAR_ADD_NEW_SERVER_CLICKED,
-  PALVIX_ACCOUNT_DISCONNECTED,
   SIDE_BAR_ADD_NEW_SERVER_CLICKED,
   SIDE_BAR_SERVER_SELECTED,
   WORKSPACE_VIEW_USER_LOGGED_IN,
@@ -145,7 +144,6 @@ export function createWorkspaceLoginFallback(window: BrowserWindow): WorkspaceLo
     listen(MENU_BAR_ADD_NEW_SERVER_CLICKED, onSignInViewRequested),
     listen(SIDE_BAR_ADD_NEW_SERVER_CLICKED, onSignInViewRequested),
     listen(WORKSPACE_VIEW_USER_LOGGED_IN, onSessionReported),
-    listen(PALVIX_ACCOUNT_DISCONNECTED, onViewChanged),
   );
   window.once("closed", () => {
     unsubscribe();

@@ -1,11 +1,6 @@
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
-import type { Server } from "../../servers/server.shared.ts";
 import { getServerId, getServerPartition } from "../../servers/serverIdentity.shared.ts";
-import {
-  discardAllForServer,
-  unmountAllForServer,
-  waitForClosingPages,
-} from "../../serverView/views/unmount.ts";
+import { unmountAllForServer, waitForClosingPages } from "../../serverView/views/unmount.ts";
 import type { ActionPayloads } from "../../store/actionPayloads.shared.ts";
 import { type DesktopAction, PALVIX_ACCOUNT_DISCONNECTED } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
@@ -66,28 +61,21 @@ export async function waitForSignedOutPartitions(): Promise<void> {
 }
 
 /**
- * Commits a sign-out and closes the pages of its workspaces. Those pages were running while their partitions
- * were cleared, and may write again on 'pagehide', so the partitions are cleared once more in the background.
- * Throws, leaving the pages open, if the sign-out cannot be saved.
+ * Commits a sign-out and closes the pages of the workspaces that it removes. Those pages were running while
+ * their partitions were cleared, and may write again on 'pagehide', so the partitions are cleared once more
+ * in the background. Throws, leaving the pages open, if the sign-out cannot be saved.
  */
-export function commitSignOut(action: DesktopAction, page?: RequestingPage): void {
+export function commitSignOut(action: DesktopAction, page: RequestingPage | undefined): void {
   const { servers } = getState();
-  const owner: string | undefined = action.payload?.userHash;
   commitAccountAction(action, page);
   const remainingIds = new Set(getState().servers.map(getServerId));
-  const isRemaining = (server: Server) => remainingIds.has(getServerId(server));
-  const signedOut = servers.filter(
-    (server) => !isRemaining(server) || (owner && server.accountUserHash === owner),
-  );
-  if (signedOut.length === 0) return;
-  for (const server of signedOut) {
-    if (isRemaining(server)) discardAllForServer(getServerId(server));
-    else unmountAllForServer(getServerId(server));
-  }
-  const cleanup = clearServerPartitions(signedOut.map(getServerPartition), waitForClosingPages())
+  const removed = servers.filter((server) => !remainingIds.has(getServerId(server)));
+  if (removed.length === 0) return;
+  for (const server of removed) unmountAllForServer(getServerId(server));
+  const cleanup = clearServerPartitions(removed.map(getServerPartition), waitForClosingPages())
     .then(
       () =>
-        logger.info("Cleared the partitions of the closed workspaces", { workspaceCount: signedOut.length }),
+        logger.info("Cleared the partitions of the closed workspaces", { workspaceCount: removed.length }),
       (error) =>
         logger.warn("Could not clear the partitions of the closed workspaces", errorLogFields(error)),
     )

@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { JONAH, MARA } from "../../../service/users.ts";
-import { WORKSPACE_SERVERS } from "../../../service/workspaces.ts";
 import * as actions from "../../store/actions.shared.ts";
 import { PAGE, service, startWithAccounts } from "../../testing/accounts/testAccounts.ts";
 
@@ -41,16 +40,12 @@ test("takes only the e-mail address from the page's copy of an account", async (
   assert.deepEqual(zorbel.readAccounts(), [{ ...mara, accessToken: "", email: "new@example.com" }]);
 });
 
-test("commits a logout as a disconnect of the active account, revokes nothing and keeps its workspaces", async (t) => {
-  const zorbel = await startWithAccounts(t, [mara, jonah], WORKSPACE_SERVERS.slice(0, 1));
+test("commits a logout as a disconnect of the active account, and revokes nothing", async (t) => {
+  const zorbel = await startWithAccounts(t, [mara, jonah]);
   assert.deepEqual(await zorbel.commitPageAction(PAGE, { type: actions.PALVIX_LOGOUT }), {
     success: true,
     committedType: actions.PALVIX_ACCOUNT_DISCONNECTED,
     disconnectedUserHash: MARA.userHash,
   });
   assert.deepEqual([zorbel.listUsers(), service.authority.revocations], [[JONAH.userHash], []]);
-  assert.deepEqual(
-    zorbel.getState().servers.map(({ userLoggedIn }) => userLoggedIn),
-    [false],
-  );
 });

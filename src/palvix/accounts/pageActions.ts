@@ -95,12 +95,10 @@ function commit(page: RequestingPage, action: DesktopAction | undefined): Commit
   return { success: true, committedType: action.type };
 }
 
-/** Called when the service has rejected the session, so there is nothing to revoke. */
+/** Revokes nothing: the page asks for this when the service has already rejected the session. */
 async function disconnect(page: RequestingPage, payload: Disconnection): Promise<CommitResult> {
   assertAccountCanBeRemoved();
-  await withAccountWorkStopped(payload.userHash, () =>
-    removeAccountLocally(page, { ...payload, hasSessionEnded: true }),
-  );
+  await withAccountWorkStopped(payload.userHash, () => removeAccountLocally(page, payload));
   return {
     success: true,
     committedType: PALVIX_ACCOUNT_DISCONNECTED,

@@ -6,7 +6,7 @@ import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { forgetPage, setActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { getKnownServers } from "../serverReferences.ts";
-import { dropHeldEvents, sendToHost } from "./events.ts";
+import { dropHeldEvents } from "./events.ts";
 import { pendingMountNavigationByViewKey } from "./loading/pendingNavigations.ts";
 import {
   clearUnexpectedRecoveryState,
@@ -92,13 +92,6 @@ function unmountAll(matches: (key: string) => boolean): void {
 export function unmountAllForServer(serverId: string): void {
   const prefix = buildViewKey({ serverId, tabId: "" });
   unmountAll((key) => key.startsWith(prefix));
-}
-
-/** Unmounts the views of a workspace that stays. Its tabs load again when they are next shown. */
-export function discardAllForServer(serverId: string): void {
-  const discarded = getLiveEntries().filter((entry) => entry.serverId === serverId);
-  unmountAllForServer(serverId);
-  for (const entry of discarded) sendToHost(entry, "discarded");
 }
 
 /**

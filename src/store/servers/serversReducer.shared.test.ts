@@ -257,11 +257,6 @@ test("removes the workspaces that a synced account has left, and those of a disc
 
   const disconnect = (userHash?: string) => reduce(state, actions.PALVIX_ACCOUNT_DISCONNECTED, { userHash });
   assert.deepEqual(disconnect("me"), [state[0], state[2], state[3]]);
-  const end = { userHash: "me", hasSessionEnded: true };
-  assert.deepEqual(
-    reduce(state, actions.PALVIX_ACCOUNT_DISCONNECTED, end),
-    state.with(1, { ...state[1]!, userLoggedIn: false }),
-  );
   assert.equal(disconnect("nobody"), state);
   assert.equal(disconnect(undefined), state);
   assert.deepEqual(reduce(state, actions.SIDE_BAR_REMOVE_SERVER_CLICKED, acmeId), disconnect("me"));

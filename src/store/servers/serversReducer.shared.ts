@@ -57,7 +57,9 @@ export function servers(state: Servers = NO_SERVERS, action: actions.DesktopActi
     case actions.PALVIX_ADD_WORKSPACE:
       return reduceAddWorkspace(state, payload);
     case actions.PALVIX_ACCOUNT_DISCONNECTED:
-      return reduceAccountDisconnected(state, payload);
+      return without(state, ({ accountUserHash }) =>
+        Boolean(accountUserHash && accountUserHash === payload.userHash),
+      );
     case actions.PALVIX_LOGOUT_ALL:
       return state.length === 0 ? state : NO_SERVERS;
     case actions.SIDE_BAR_REMOVE_SERVER_CLICKED: {
@@ -76,17 +78,6 @@ export function servers(state: Servers = NO_SERVERS, action: actions.DesktopActi
 
 function without(state: Servers, isRemoved: (server: Server) => boolean): Servers {
   return state.some(isRemoved) ? state.filter((server) => !isRemoved(server)) : state;
-}
-
-/** If the user did not ask for it, the workspaces keep their tabs and order for the next sign-in. */
-function reduceAccountDisconnected(
-  state: Servers,
-  { userHash, hasSessionEnded }: ActionPayloads["palvix/account-disconnected"],
-): Servers {
-  const isOwned = ({ accountUserHash }: Server) => Boolean(accountUserHash) && accountUserHash === userHash;
-  if (!hasSessionEnded) return without(state, isOwned);
-  const signOut = ({ badge: _, ...server }: Server) => ({ ...server, userLoggedIn: false });
-  return state.some(isOwned) ? state.map((server) => (isOwned(server) ? signOut(server) : server)) : state;
 }
 
 function reduceDidNavigate(

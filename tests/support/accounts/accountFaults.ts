@@ -48,10 +48,8 @@ interface Activity {
 
 async function signOutFromMenu(application: Application, item: string, button: string): Promise<void> {
   const user = createUser(application);
-  // The last kill may have left the sign-in screen showing, which has no menu. A signed-out workspace leads there.
-  await (await user.rootPage()).click(
-    'ul[aria-label="Workspaces"] button:not([aria-label*="Not signed in"])',
-  );
+  // The last kill may have left the sign-in screen showing, which has no menu.
+  await (await user.rootPage()).click('ul[aria-label="Workspaces"] button');
   await pickFromTopBarMenu(application, item);
   await user.answer(button);
 }

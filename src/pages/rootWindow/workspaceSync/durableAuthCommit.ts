@@ -25,12 +25,8 @@ export async function commitAuthActionDurably(
     if (!success) return false;
     // The main process commits a logout as a disconnect of the active account, if it has one.
     const isDisconnect = action.type === PALVIX_LOGOUT && committedType !== PALVIX_LOGOUT;
-    const userHash =
-      action.type === PALVIX_ACCOUNT_DISCONNECTED
-        ? action.payload.userHash
-        : isDisconnect && (disconnectedUserHash ?? getState().palvix.userHash);
-    const payload = { userHash, hasSessionEnded: true };
-    dispatchLocal(userHash ? { type: PALVIX_ACCOUNT_DISCONNECTED, payload } : action);
+    const userHash = isDisconnect && (disconnectedUserHash ?? getState().palvix.userHash);
+    dispatchLocal(userHash ? { type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash } } : action);
     return true;
   } catch (error) {
     logger.error("Durable auth commit failed:", error);

@@ -137,7 +137,7 @@ for (const [status, code, isSaved, isDisconnected] of [
       request.userHash === "jonah" ? apiFailure(status, code) : confirm(request);
     main.handlers["palvix/commit-auth-action"] = () => ({ success: isSaved });
     assert.equal(await syncWorkspaces(), false);
-    assert.equal(findServer("fjordline").userLoggedIn === false, isDisconnected);
+    assert.equal(listLabels().includes("fjordline"), !isDisconnected);
     if (!isDisconnected) return;
     assert.deepEqual(main.listRequests("palvix/commit-auth-action")[0].payload, {
       userHash: "jonah",
@@ -157,7 +157,7 @@ test("an account rejected while a linked account's new token is being broadcast 
   };
   assert.equal(await syncWorkspaces(), false);
   await syncWorkspaces();
-  assert.equal(findServer("fjordline").userLoggedIn, false);
+  assert.deepEqual(listLabels(), ["larkspur", "tidewater"]);
 });
 
 test("a repaired workspace leaves its login page, and its sign-in screen closes", async (t) => {

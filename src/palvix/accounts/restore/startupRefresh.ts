@@ -13,7 +13,7 @@ import { refreshSessionWithRefreshToken } from "../../api/authSessions.ts";
 import { commitRotatedAccountLineage } from "../../tokens/lineageCommit.ts";
 import { getStoredAccountForRefresh } from "../../tokens/refreshableAccounts.ts";
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "../../tokens/refreshLocks.ts";
-import { commitSignOut } from "../accountRemoval.ts";
+import { commitAccountAction } from "../accountCommit.ts";
 import { captureAuthorities } from "../mainCredentials.ts";
 
 const logger = createLogger("palvix/seedOnStartup");
@@ -108,6 +108,6 @@ function disconnectDeadLineage(members: readonly StoredAccount[], context: Start
       buildAccountRefreshLineageKey(refreshToken) === buildAccountRefreshLineageKey(member.refreshToken);
     if (!isSameLineage || !context.ownsAuthAuthority(userHash)) continue;
     context.disconnectedUserHashes.add(userHash);
-    commitSignOut({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash, hasSessionEnded: true } });
+    commitAccountAction({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash, partitions: [] } });
   }
 }
