@@ -106,13 +106,19 @@ test("a card goes when the caller gives up, and an invitation opens the meeting 
   calls.cancel();
   await cards.waitForCards();
 
-  const { meeting_hash } = calls.invite();
+  // The other workspace got the microphone for an earlier call, and keeps it.
+  const root = await user.rootPage();
+  await root.click(`[aria-label*="Larkspur"]`);
+  await user.shownPage("Inbox | Larkspur");
+  const { meeting_hash } = service.member("tidewater").calls.invite();
   await cards.answerCard("Ines Okafor: Live meeting invite", "Join");
   const meeting = await application.shownPage(`/meetings/${meeting_hash}/live`);
   const capture = `navigator.mediaDevices.getUserMedia({ audio: true }).then(() => "live", ({ name }) => name)`;
   assert.equal(await meeting.evaluate(capture), "NotAllowedError");
-  await (await user.rootPage()).click(".tab-close");
+  await root.click(".tab-close");
   await user.waitForTabs("");
+  await root.click(`[aria-label*="Larkspur"]`);
+  await user.shownPage("Inbox | Larkspur");
 });
 
 test("a call accepted in its page gets the microphone in its tab", async () => {

@@ -217,5 +217,5 @@ test(`pages that crash, hang or close never change the tabs or leak a view (SEED
     async () => (await listViews()).length === workspaces.length,
   );
   checkOrderOfEvents();
-  assert.doesNotMatch(application.output, /uncaught|unhandled/i);
+  assert.equal(application.output.match(/^.*(uncaught|unhandled).*(\n.*){0,8}/im)?.[0], undefined);
 });

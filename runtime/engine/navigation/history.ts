@@ -1,7 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Target } from "../browser/browserProcess.ts";
-import type { DevtoolsSession } from "../browser/connection.ts";
+import { type DevtoolsSession, ProtocolError } from "../browser/connection.ts";
 import { fromBrowserUrl, toBrowserUrl } from "../network/schemes.ts";
 import type { Page } from "../pages/chromiumPage.ts";
 
@@ -66,16 +66,29 @@ export class History {
     this.activeIndex = index;
   }
 
-  /**
-   * Gives a new target the restored entries. DevTools can only add an entry by visiting it, so each gets an empty
-   * document, which Chromium replaces with the real one when the page goes there.
-   */
-  async fill({ id, browser, devtools }: Target): Promise<void> {
+  /** Gives a new target the restored entries. */
+  async fill(target: Target): Promise<void> {
     this.#hasTarget = true;
-    const urls = this.entries.map(({ url }) => toBrowserUrl(url));
-    if (urls.length === 0) return;
+    if (this.entries.length === 0) return;
     this.#hasDroppedInitialEntry = true;
-    browser.emptyFrames.add(id);
+    const { emptyFrames } = target.browser;
+    emptyFrames.add(target.id);
+    try {
+      await Promise.race([this.#visitEntries(target), target.crashed]);
+    } catch (error) {
+      // The page was closed, which its set-up notices.
+      if (!(error instanceof ProtocolError)) throw error;
+    } finally {
+      emptyFrames.delete(target.id);
+    }
+  }
+
+  /**
+   * DevTools can only add an entry by visiting it, so each gets an empty document, which Chromium replaces with the
+   * real one when the page goes there.
+   */
+  async #visitEntries({ devtools }: Target): Promise<void> {
+    const urls = this.entries.map(({ url }) => toBrowserUrl(url));
     devtools.sendAndForget("Runtime.runIfWaitingForDebugger");
     devtools.sendAndForget("Network.enable", {});
     devtools.sendAndForget("Network.setBypassServiceWorker", { bypass: true });
@@ -99,7 +112,6 @@ export class History {
       await awaitEntry((current) => current?.id === active.id);
     }
     if (history) this.#copy(history);
-    browser.emptyFrames.delete(id);
     await devtools.send("Network.setBypassServiceWorker", { bypass: false });
   }
 
