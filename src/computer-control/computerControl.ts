@@ -36,14 +36,14 @@ export function setUpComputerControl() {
   logger.info(`Computer control available (${process.platform})`);
 
   const stopByUser = () => session.stopByUser();
-  const killSwitch = createKillSwitch(stopByUser);
+  const { setUpComputerControlKillSwitch, tearDownComputerControlKillSwitch } = createKillSwitch(stopByUser);
   const indicator = createIndicator(stopByUser);
   const runner = new CommandRunner();
   const session: ControlSession = new ControlSession({
     runner,
-    guardActivity: killSwitch.register,
+    activityGuard: setUpComputerControlKillSwitch,
     isSessionLocked,
-    runWithClickThrough: indicator.runWithClickThrough,
+    runWithIndicatorClickThrough: indicator.runWithIndicatorClickThrough,
     runWithoutIndicator: indicator.runInvisibly,
   });
   const access = createControlAccess(session);
@@ -54,8 +54,8 @@ export function setUpComputerControl() {
     lock.setActive(session.isActive());
     if (session.isActive()) showIndicator();
     else {
-      killSwitch.unregister();
-      indicator.hide();
+      tearDownComputerControlKillSwitch();
+      indicator.hideComputerControlIndicator();
     }
     broadcastStatus(session).catch((error) =>
       logger.warn("Failed to publish computer-control status", error),
@@ -64,7 +64,7 @@ export function setUpComputerControl() {
 
   function showIndicator(): void {
     try {
-      indicator.show();
+      indicator.showComputerControlIndicator();
     } catch (error) {
       logger.warn("Failed to create the computer-control indicator", error);
       session.stop();
@@ -81,12 +81,12 @@ export function setUpComputerControl() {
   return {
     isActive: () => session.isActive(),
     subscribeStatus: session.subscribeStatus,
-    enable: access.enable,
+    enableComputerControl: access.enableComputerControl,
     turnOff: () => session.turnOff(),
     stop: stopByUser,
-    prepareForShutdown: () => session.shutDown(),
+    prepareComputerControlForShutdown: () => session.shutDown(),
     waitForClipboard: () => runner.waitForClipboard(),
-    tearDown(): void {
+    tearDownComputerControl(): void {
       // First, while the status listener is there to remove the indicator and the kill switch.
       session.shutDown();
       undo();
@@ -95,7 +95,10 @@ export function setUpComputerControl() {
 }
 
 function registerChannels(session: ControlSession, access: ReturnType<typeof createControlAccess>): Undo {
-  const withStatus = async (outcome: AccessOutcome) => ({ ...outcome, status: await session.getStatus() });
+  const computerControlResult = async (outcome: AccessOutcome) => ({
+    ...outcome,
+    status: await session.getStatus(),
+  });
   const orRootWindow = (isAllowed: (sender: WebContents) => boolean) => (sender: WebContents) =>
     isAllowed(sender) || isRootWindowSender(sender);
   const activeTabOnly = { mainFrameOnly: true, isAllowedSender: isActiveWorkspaceTabContents };
@@ -110,21 +113,27 @@ function registerChannels(session: ControlSession, access: ReturnType<typeof cre
     }),
     handle(
       "computer-control/request-access",
-      (sender) => access.request(sender).then(withStatus),
+      (sender) => access.request(sender).then(computerControlResult),
       activeTabOnly,
     ),
     handle(
       "computer-control/stop",
       () => {
         session.stopByUser();
-        return withStatus({ success: true });
+        return computerControlResult({ success: true });
       },
       { mainFrameOnly: true, isAllowedSender: orRootWindow(isActiveWorkspaceTabContents) },
     ),
-    handle("computer-control/turn-off", () => withStatus({ success: session.turnOff() }), activeTabOnly),
+    handle(
+      "computer-control/turn-off",
+      () => computerControlResult({ success: session.turnOff() }),
+      activeTabOnly,
+    ),
     handle(
       "computer-control/set-enabled",
-      async (_sender, isEnabled) => ({ success: isEnabled ? await access.enable() : session.turnOff() }),
+      async (_sender, isEnabled) => ({
+        success: isEnabled ? await access.enableComputerControl() : session.turnOff(),
+      }),
       { isAllowedSender: isRootWindowSender },
     ),
   );
@@ -132,7 +141,7 @@ function registerChannels(session: ControlSession, access: ReturnType<typeof cre
 
 async function broadcastStatus(session: ControlSession): Promise<void> {
   const status = await session.getStatus();
-  if (session.isShutdownPending) return;
+  if (session.isComputerControlShutdownPending) return;
   for (const contents of [getLiveRootWindow()?.webContents, ...getAllWebContents()]) {
     if (contents && !contents.isDestroyed()) contents.send(COMPUTER_CONTROL_STATUS_CHANNEL, status);
   }

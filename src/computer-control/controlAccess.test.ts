@@ -13,7 +13,11 @@ mainI18n.setUp();
 const window = new BrowserWindow();
 registerRootWindow(window, { isTransparent: false });
 const isOff = () => false;
-const session = { isShutdownPending: false, isReady: isOff, isEnabled: isOff } as unknown as ControlSession;
+const session = {
+  isComputerControlShutdownPending: false,
+  isReady: isOff,
+  isEnabled: isOff,
+} as unknown as ControlSession;
 
 test("a page cannot ask again at once after a consent dialog that failed", async (t) => {
   t.mock.method(dialog, "showMessageBox", () => Promise.reject(new Error("Closed")));
@@ -27,9 +31,12 @@ test("asks for nothing if an administrator has locked computer control off", asy
   const ask = t.mock.method(dialog, "showMessageBox", () => assert.fail("Asked")).mock;
   lockRendererAtomWritesToPolicy(["isComputerControlEnabled"]);
   t.after(() => lockRendererAtomWritesToPolicy([]));
-  const { request, enable } = createControlAccess(session);
+  const { request, enableComputerControl } = createControlAccess(session);
   const { contents } = new TestPage(t).show();
-  assert.deepEqual([(await request(contents)).success, await enable(), ask.callCount()], [false, false, 0]);
+  assert.deepEqual(
+    [(await request(contents)).success, await enableComputerControl(), ask.callCount()],
+    [false, false, 0],
+  );
 });
 
 test("Enter does not allow control, and a page under a dialog cannot ask for it", async (t) => {

@@ -23,20 +23,20 @@ const fail = (error: string): AccessOutcome => ({ success: false, error });
 
 /** The two ways to turn computer control on. Only one of them runs at a time. */
 export function createControlAccess(session: ControlSession) {
-  let cooldownUntil = 0;
-  let isSetupPending = false;
-  let runningRequest: Promise<AccessOutcome> | undefined;
+  let computerControlAccessPromptCooldownUntil = 0;
+  let nativeControlSetupPending = false;
+  let computerControlAccessRequest: Promise<AccessOutcome> | undefined;
 
-  const isClosing = () => session.isShutdownPending || isTerminalActionActive();
+  const isClosing = () => session.isComputerControlShutdownPending || isTerminalActionActive();
   /** An administrator has decided, so there is nothing to ask the user. */
   const isLockedOff = () => isAtomPolicyLocked("isComputerControlEnabled") && !session.isEnabled();
 
   async function runSetup<Result>(setUp: () => Promise<Result>): Promise<Result> {
-    isSetupPending = true;
+    nativeControlSetupPending = true;
     try {
       return await setUp();
     } finally {
-      isSetupPending = false;
+      nativeControlSetupPending = false;
     }
   }
 
@@ -50,12 +50,12 @@ export function createControlAccess(session: ControlSession) {
 
   async function askUser(requester: WebContents): Promise<AccessOutcome> {
     const window = getLiveRootWindow();
-    const confirm = (parent: BrowserWindow) => {
+    const confirmComputerControl = (parent: BrowserWindow) => {
       if (!isActiveWorkspaceTabContents(requester) || isModalOverlayBlockingInput()) return false;
       revealWindow(parent);
       return askToAllowComputerControl(parent);
     };
-    if (!window || !(session.isEnabled() || (await confirm(window))))
+    if (!window || !(session.isEnabled() || (await confirmComputerControl(window))))
       return { success: false, canceled: true };
     return isClosing() ? { success: false } : askForPermissionsAndEnable(window);
   }
@@ -64,8 +64,9 @@ export function createControlAccess(session: ControlSession) {
     if (isClosing()) return fail(t("computerControl.accessError.closing"));
     if (session.isReady()) return { success: true };
     if (isLockedOff()) return fail(t("computerControl.actionFailed"));
-    if (performance.now() < cooldownUntil) return fail(t("computerControl.accessError.cooldown"));
-    if (isSetupPending) return fail(t("computerControl.accessError.inProgress"));
+    if (performance.now() < computerControlAccessPromptCooldownUntil)
+      return fail(t("computerControl.accessError.cooldown"));
+    if (nativeControlSetupPending) return fail(t("computerControl.accessError.inProgress"));
     let isGranted = false;
     try {
       const outcome = await runSetup(() => askUser(requester));
@@ -73,23 +74,25 @@ export function createControlAccess(session: ControlSession) {
       return outcome;
     } finally {
       // Starts when the dialog closes, so that a page cannot ask again at once after a long one.
-      if (!isGranted) cooldownUntil = performance.now() + COMPUTER_CONTROL_ACCESS_PROMPT_COOLDOWN_MS;
+      if (!isGranted)
+        computerControlAccessPromptCooldownUntil =
+          performance.now() + COMPUTER_CONTROL_ACCESS_PROMPT_COOLDOWN_MS;
     }
   }
 
   return {
     /** Handles a hosted page's request. Concurrent requests share one dialog. */
     request(requester: WebContents): Promise<AccessOutcome> {
-      runningRequest ??= runAccessRequest(requester).finally(() => {
-        runningRequest = undefined;
+      computerControlAccessRequest ??= runAccessRequest(requester).finally(() => {
+        computerControlAccessRequest = undefined;
       });
-      return runningRequest;
+      return computerControlAccessRequest;
     },
 
     /** For the tray and the toolbar's menu, where choosing the item is the consent. */
-    async enable(): Promise<boolean> {
+    async enableComputerControl(): Promise<boolean> {
       const window = getLiveRootWindow();
-      if (isSetupPending || isClosing() || isLockedOff() || !window) return false;
+      if (nativeControlSetupPending || isClosing() || isLockedOff() || !window) return false;
       revealWindow(window);
       return (await runSetup(() => askForPermissionsAndEnable(window))).success;
     },

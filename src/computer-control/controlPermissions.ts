@@ -6,7 +6,7 @@ import {
 } from "../calls/permissions/permissionRecoveryDialog.ts";
 import {
   ensureScreenCaptureAccess,
-  hasScreenCaptureAccess,
+  getScreenRecordingStatus,
 } from "../calls/permissions/screenCaptureAccess.ts";
 import { t } from "../i18n/translate.shared.ts";
 import { usesDeviceControlPrivacyName } from "../platform/computerControlSupport.shared.ts";
@@ -22,7 +22,7 @@ export function getPermissionFailure(): string | undefined {
   if (!getAccessibilityStatus()) {
     return "Zorbel needs the Accessibility permission (Device Control and Data Access on macOS 27) to control this Mac.";
   }
-  return hasScreenCaptureAccess()
+  return getScreenRecordingStatus()
     ? undefined
     : "Zorbel needs the Screen Recording permission to see this Mac’s screen.";
 }

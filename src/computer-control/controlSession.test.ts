@@ -6,7 +6,7 @@ import { lockRendererAtomWritesToPolicy } from "../store/atomSync.shared.ts";
 import { ControlSession } from "./controlSession.ts";
 
 /** A session whose commands run until the test finishes them. */
-function createSession(t: TestContext, guardActivity = () => true) {
+function createSession(t: TestContext, activityGuard = () => true) {
   t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
   t.mock.method(performance, "now", Date.now);
   setIsComputerControlEnabled(true);
@@ -21,9 +21,9 @@ function createSession(t: TestContext, guardActivity = () => true) {
       stop() {},
       isInstalled: async () => true,
     },
-    guardActivity,
+    activityGuard,
     isSessionLocked: async () => false,
-    runWithClickThrough: (run) => run(),
+    runWithIndicatorClickThrough: (run) => run(),
     runWithoutIndicator: (run) => run(),
   });
   const execute = async (url = "https://team.palvix.test/") =>

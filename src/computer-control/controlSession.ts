@@ -1,4 +1,4 @@
-import { hasScreenCaptureAccess } from "../calls/permissions/screenCaptureAccess.ts";
+import { getScreenRecordingStatus } from "../calls/permissions/screenCaptureAccess.ts";
 import type { ComputerControlCommand } from "../ipc/contracts/computerControlContracts.shared.ts";
 import type { DesktopIpcResult } from "../ipc/contracts.shared.ts";
 import { createConcurrencyLimiter } from "../lang/concurrency.shared.ts";
@@ -44,20 +44,20 @@ const REFUSALS = {
 };
 
 export type ComputerControlStatus = DesktopIpcResult<"computer-control/get-status">;
-type ExecuteResult = DesktopIpcResult<"computer-control/execute">;
+type ComputerControlExecuteResult = DesktopIpcResult<"computer-control/execute">;
 
 export interface SessionDependencies {
   readonly runner: Pick<CommandRunner, "dispatch" | "stop" | "isInstalled">;
   /** Must return true before the session turns active. Registers the kill switch. */
-  guardActivity(): boolean;
+  activityGuard(): boolean;
   isSessionLocked(): Promise<boolean>;
   /** Runs a pointer command so that it reaches what lies under the indicator. */
-  runWithClickThrough<Result>(run: () => Promise<Result>): Promise<Result>;
+  runWithIndicatorClickThrough<Result>(run: () => Promise<Result>): Promise<Result>;
   /** Runs a screen capture so that the picture shows what lies under the indicator. */
   runWithoutIndicator<Result>(run: () => Promise<Result>): Promise<Result>;
 }
 
-const refuse = (error: string): ExecuteResult => ({ ok: false, error });
+const refuse = (error: string): ComputerControlExecuteResult => ({ ok: false, error });
 const isPointerCommand = (command: ComputerControlCommand) => "coordinate" in command || "path" in command;
 const isCaptureCommand = ({ action }: ComputerControlCommand) => action === "screenshot" || action === "zoom";
 
@@ -74,7 +74,7 @@ export class ControlSession {
   #pendingCommands = 0;
   /** Incremented by every stop, which voids the commands admitted before it. */
   #generation = 0;
-  #isShutdownPending = false;
+  #isComputerControlShutdownPending = false;
 
   readonly subscribeStatus = this.#statusListeners.add;
   readonly publishStatus = this.#statusListeners.notify;
@@ -83,8 +83,8 @@ export class ControlSession {
     this.#dependencies = dependencies;
   }
 
-  get isShutdownPending(): boolean {
-    return this.#isShutdownPending;
+  get isComputerControlShutdownPending(): boolean {
+    return this.#isComputerControlShutdownPending;
   }
 
   /** True from a command's start until a stop, or until no command has come for a while. */
@@ -108,7 +108,7 @@ export class ControlSession {
       enabled: this.isEnabled(),
       armed: platformSupported && this.isReady(),
       accessibilityTrusted: getAccessibilityStatus(),
-      screenRecordingGranted: hasScreenCaptureAccess(),
+      screenRecordingGranted: getScreenRecordingStatus(),
       platform: getComputerControlPlatform(process),
       active: this.#isActive,
     };
@@ -139,13 +139,13 @@ export class ControlSession {
 
   /** Stops the session and refuses all later commands. */
   shutDown(): void {
-    this.#isShutdownPending = true;
+    this.#isComputerControlShutdownPending = true;
     this.stop();
   }
 
   /** Never rejects: a refused or failed command is an answer. */
-  async execute(rawCommand: unknown, senderUrl: string): Promise<ExecuteResult> {
-    if (this.#isShutdownPending) return refuse(REFUSALS.closing);
+  async execute(rawCommand: unknown, senderUrl: string): Promise<ComputerControlExecuteResult> {
+    if (this.#isComputerControlShutdownPending) return refuse(REFUSALS.closing);
     const command = parseComputerControlCommand(rawCommand);
     if (!command)
       return refuse(isRecord(rawCommand) && rawCommand.action === "key" ? REFUSALS.key : REFUSALS.invalid);
@@ -162,7 +162,10 @@ export class ControlSession {
     }
   }
 
-  async #runCommand(command: ComputerControlCommand, generation: number): Promise<ExecuteResult> {
+  async #runCommand(
+    command: ComputerControlCommand,
+    generation: number,
+  ): Promise<ComputerControlExecuteResult> {
     // Locking the screen stops an active session. While none is active, nothing watches the lock screen, so ask.
     const isLocked = !this.#isActive && (await this.#dependencies.isSessionLocked());
     const refusal = this.#findRefusal(generation) ?? (isLocked && REFUSALS.locked);
@@ -182,8 +185,8 @@ export class ControlSession {
 
   /** Call once the session is active, because only then there is an indicator. */
   #runBeneathIndicator<Result>(command: ComputerControlCommand, run: () => Promise<Result>): Promise<Result> {
-    const { runWithClickThrough, runWithoutIndicator } = this.#dependencies;
-    if (isPointerCommand(command)) return runWithClickThrough(run);
+    const { runWithIndicatorClickThrough, runWithoutIndicator } = this.#dependencies;
+    if (isPointerCommand(command)) return runWithIndicatorClickThrough(run);
     return isCaptureCommand(command) ? runWithoutIndicator(run) : run();
   }
 
@@ -203,7 +206,7 @@ export class ControlSession {
   }
 
   #beginActivity(): boolean {
-    if (!this.#isActive && !this.#dependencies.guardActivity()) return false;
+    if (!this.#isActive && !this.#dependencies.activityGuard()) return false;
     clearTimeout(this.#activityTimer);
     this.#activityTimer = setTimeout(() => this.#endWhenIdle(), ACTIVITY_LINGER_MS).unref();
     this.#setActive(true);

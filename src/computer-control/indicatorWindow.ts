@@ -26,12 +26,12 @@ const REPAINT_MS = 100;
 export function createIndicator(stop: () => void) {
   const displays = listenTo(screen);
   let current: BrowserWindow | undefined;
-  let barWidth = LAYOUT_WIDTH;
+  let indicatorWidth = LAYOUT_WIDTH;
 
-  function position(): void {
+  function positionIndicator(): void {
     if (!current || current.isDestroyed()) return;
     const { workArea } = screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
-    const width = Math.min(barWidth, workArea.width - 2 * SCREEN_INSET);
+    const width = Math.min(indicatorWidth, workArea.width - 2 * SCREEN_INSET);
     const x = Math.round(workArea.x + (workArea.width - width) / 2);
     placeWindow(current, { x, y: workArea.y + INDICATOR_TOP_MARGIN, width, height: INDICATOR_HEIGHT });
   }
@@ -44,8 +44,8 @@ export function createIndicator(stop: () => void) {
       'Math.ceil(document.getElementById("bar").getBoundingClientRect().width)',
     );
     if (!isCurrent()) return;
-    if (Number.isFinite(measured)) barWidth = Math.max(MIN_INDICATOR_WIDTH, measured);
-    position();
+    if (Number.isFinite(measured)) indicatorWidth = Math.max(MIN_INDICATOR_WIDTH, measured);
+    positionIndicator();
     showFloating(window);
   }
 
@@ -67,9 +67,9 @@ export function createIndicator(stop: () => void) {
   }
 
   return {
-    show(): void {
+    showComputerControlIndicator(): void {
       if (current && !current.isDestroyed()) return;
-      barWidth = LAYOUT_WIDTH;
+      indicatorWidth = LAYOUT_WIDTH;
       const window = createWindow();
       current = window;
       const stopIfCurrent = () => {
@@ -82,16 +82,16 @@ export function createIndicator(stop: () => void) {
       window.once("unresponsive", stopIfCurrent);
       window.once("closed", stopIfCurrent);
 
-      position();
-      displays.on("display-removed", position);
-      displays.on("display-metrics-changed", position);
+      positionIndicator();
+      displays.on("display-removed", positionIndicator);
+      displays.on("display-metrics-changed", positionIndicator);
       loadAndShow(window).catch((error) => {
         if (current === window) logger.warn("Failed to show the computer-control indicator", error);
         stopIfCurrent();
       });
     },
 
-    hide(): void {
+    hideComputerControlIndicator(): void {
       const window = current;
       // Forgotten first, so that its closing does not count as a stop.
       current = undefined;
@@ -99,7 +99,7 @@ export function createIndicator(stop: () => void) {
       if (window && !window.isDestroyed()) window.destroy();
     },
 
-    runWithClickThrough: <Result>(run: () => Promise<Result>): Promise<Result> =>
+    runWithIndicatorClickThrough: <Result>(run: () => Promise<Result>): Promise<Result> =>
       runWhile((window, isRunning) => window.setIgnoreMouseEvents(isRunning), run),
 
     /** Runs a screen capture without the bar in the picture, also where the OS cannot exclude windows. */

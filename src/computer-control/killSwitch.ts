@@ -14,7 +14,7 @@ export function createKillSwitch(stop: () => void) {
   };
   return {
     /** Returns false if the OS refuses, for example because another application holds the shortcut. */
-    register(): boolean {
+    setUpComputerControlKillSwitch(): boolean {
       try {
         isRegistered ||= globalShortcut.register(KILL_SWITCH_ACCELERATOR, activate);
         if (!isRegistered) {
@@ -27,7 +27,7 @@ export function createKillSwitch(stop: () => void) {
       }
       return isRegistered;
     },
-    unregister(): void {
+    tearDownComputerControlKillSwitch(): void {
       if (!isRegistered) return;
       isRegistered = false;
       try {

@@ -60,7 +60,7 @@ const drainWorkInFlight: readonly DrainStep[] = [
   },
   {
     name: "computer-control admission close",
-    run: () => bootstrapState.computerControl?.prepareForShutdown(),
+    run: () => bootstrapState.computerControl?.prepareComputerControlForShutdown(),
   },
   {
     name: "external-meeting admission close",
@@ -143,7 +143,7 @@ const teardownSteps: readonly QuitStep[] = [
   },
   { name: "incoming-call cleanup", run: () => bootstrapState.tearDownIncomingCallCards?.() },
   { name: "native card cleanup", run: closeAllNativeCards },
-  { name: "computer control cleanup", run: () => bootstrapState.computerControl?.tearDown() },
+  { name: "computer control cleanup", run: () => bootstrapState.computerControl?.tearDownComputerControl() },
   { name: "app-auth loopback cleanup", run: () => appAuthLoopback.close() },
   { name: "root-window close guard release", run: allowRootWindowTeardownAfterQuitFlush },
 ];

@@ -6,7 +6,7 @@ import { sleep } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { restartRenderer } from "../../serverView/views/loading/hungRenderer.ts";
 import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
-import { hasScreenCaptureAccess } from "./screenCaptureAccess.ts";
+import { getScreenRecordingStatus } from "./screenCaptureAccess.ts";
 
 /*
  * Electron asks for the "display-capture" permission in two cases that look the same. After `getDisplayMedia` it
@@ -83,7 +83,7 @@ const grantsByContents = new WeakMap<WebContents, DisplayCaptureGrants>();
 /** Answers a "display-capture" request that the page may make. */
 export function grantDisplayCapture(contents: WebContents, answer: Answer): void {
   // Until macOS allows it, there is no screen to hide, and macOS may keep an ordinary request from the handler.
-  if (!hasScreenCaptureAccess()) {
+  if (!getScreenRecordingStatus()) {
     answer(true);
     return;
   }

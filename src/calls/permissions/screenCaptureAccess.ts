@@ -15,7 +15,7 @@ type ScreenCaptureAccessResult =
   "granted" | "permission-recovery-cancelled" | "stale-permission-recovery-cancelled";
 
 /** True if the user has granted the Screen Recording permission, which only macOS has. */
-export function hasScreenCaptureAccess(): boolean {
+export function getScreenRecordingStatus(): boolean {
   return process.platform !== "darwin" || systemPreferences.getMediaAccessStatus("screen") === "granted";
 }
 
@@ -29,7 +29,7 @@ export function createScreenCaptureAccess(askMacOs: () => unknown = requestMacSc
   let isStaleRowConfirmed = false;
 
   function checkGranted(): boolean {
-    const isGranted = hasScreenCaptureAccess();
+    const isGranted = getScreenRecordingStatus();
     if (isGranted) isStaleRowConfirmed = false;
     return isGranted;
   }

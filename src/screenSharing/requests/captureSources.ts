@@ -1,5 +1,5 @@
 import { type DesktopCapturerSource, desktopCapturer, type NativeImage } from "electron";
-import { hasScreenCaptureAccess } from "../../calls/permissions/screenCaptureAccess.ts";
+import { getScreenRecordingStatus } from "../../calls/permissions/screenCaptureAccess.ts";
 import type { ScreenSource, ScreenSourceList } from "../../ipc/contracts/rootWindowContracts.shared.ts";
 import { createConcurrencyLimiter } from "../../lang/concurrency.shared.ts";
 import { withPromiseTimeout } from "../../lang/time.shared.ts";
@@ -110,7 +110,7 @@ export class CaptureSources {
     };
     const found = await this.#enumerateInTurn(() => desktopCapturer.getSources(options)).catch((error) => {
       // Without the permission, macOS fails instead of listing nothing.
-      if (!hasScreenCaptureAccess()) return [];
+      if (!getScreenRecordingStatus()) return [];
       throw error;
     });
     const sources = kind === "screen" ? describeScreens(found) : found.map(describeWindow);
@@ -118,7 +118,7 @@ export class CaptureSources {
     const reasonForNone = isMacLocked ? "session-locked" : "unavailable";
     return {
       sources: sortSources(sources),
-      hasScreenAccess: hasScreenCaptureAccess(),
+      hasScreenAccess: getScreenRecordingStatus(),
       supportsSystemAudio: supportsScreenShareSystemAudio(process.platform, process.getSystemVersion()),
       screenAvailability: kind === "screen" && sources.length > 0 ? "available" : reasonForNone,
     };

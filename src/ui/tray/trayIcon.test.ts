@@ -24,7 +24,7 @@ async function setUpTray(t: TestContext, platform: NodeJS.Platform, { isControlL
       onStatus = listener;
       return () => {};
     },
-    enable: async () => false,
+    enableComputerControl: async () => false,
     turnOff() {
       if (!isControlLocked) root.setIsComputerControlEnabled(false);
       return !isControlLocked;

@@ -156,7 +156,7 @@ function createComputerControlItems(control: TrayComputerControl, rebuildMenu: (
   const isEnabled = desktopStore.get(isComputerControlEnabledAtom);
   async function enable(): Promise<void> {
     try {
-      if (await control.enable()) return;
+      if (await control.enableComputerControl()) return;
     } catch (error) {
       logger.warn("Failed to enable computer control from the tray", error);
     }

@@ -14,7 +14,7 @@ export interface TrayComputerControl {
   isActive(): boolean;
   subscribeStatus(listener: () => void): Undo;
   /** Resolves to false if the OS permissions were not granted. */
-  enable(): Promise<boolean>;
+  enableComputerControl(): Promise<boolean>;
   /** Returns false if an administrator has locked the setting on. */
   turnOff(): boolean;
   stop(): void;
