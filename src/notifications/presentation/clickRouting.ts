@@ -7,9 +7,8 @@ import { isChatTabUrl } from "../../servers/tabMatching.shared.ts";
 import { getKnownServers } from "../../serverView/serverReferences.ts";
 import type { EmitDirectNotificationEvent } from "../directEvents.ts";
 import type { NotificationRegistry } from "../notificationRegistry.ts";
-import { getSourceServerUrl, getSourceTabId, type NotificationSource } from "../notificationSource.ts";
-import { resolveNotificationTargetUrl } from "../notificationTarget.shared.ts";
-import { resolveServerUrl, type WorkspaceFocus } from "./workspaceFocus.ts";
+import { getSourceTabId, type NotificationSource } from "../notificationSource.ts";
+import type { WorkspaceFocus } from "./workspaceFocus.ts";
 
 const logger = createLogger("notifications");
 
@@ -21,15 +20,6 @@ export interface ListenerContext {
   readonly id: string;
   readonly notification: Notification;
   readonly serverUrl: string | undefined;
-}
-
-interface ClickRoute {
-  readonly id: string;
-  readonly source: NotificationSource;
-  readonly targetUrl: string | undefined;
-  readonly sourceTabId: string | undefined;
-  readonly serverUrl: string;
-  readonly serverReference: string;
 }
 
 interface Dependencies {
@@ -49,24 +39,12 @@ export function createClickRouting({ registry, focus, emit }: Dependencies) {
     timers.add(timer);
   }
 
-  function focusTarget({ serverReference }: ClickRoute, targetUrl: string): void {
-    if (isChatTabUrl(targetUrl)) focus.focusWorkspaceChat(serverReference, { targetUrl });
+  function route(source: NotificationSource, serverReference: string, targetUrl: string | undefined): void {
+    // Without a target, only the page knows what the notification is about. It opens that in its tab when it
+    // receives the click.
+    if (!targetUrl) focus.focusNotificationSource(source, serverReference);
+    else if (isChatTabUrl(targetUrl)) focus.focusWorkspaceChat(serverReference, { targetUrl });
     else focus.focusWorkspaceTarget(serverReference, targetUrl);
-  }
-
-  async function route(click: ClickRoute): Promise<void> {
-    const { id, source, targetUrl, sourceTabId, serverUrl, serverReference } = click;
-    if (targetUrl) {
-      focusTarget(click, targetUrl);
-    } else if (sourceTabId) {
-      // Only the page knows what the notification is about. Its click handler opens that in the same tab.
-      focus.focusNotificationSource(source, serverReference);
-    } else {
-      focus.focusWorkspace(serverReference);
-      const answer = await emit(source, id, { type: "click" });
-      const answeredUrl = answer?.href && resolveNotificationTargetUrl(serverUrl, answer.href);
-      if (answeredUrl) focusTarget(click, answeredUrl);
-    }
   }
 
   return {
@@ -88,23 +66,16 @@ export function createClickRouting({ registry, focus, emit }: Dependencies) {
         close();
         return;
       }
-      const serverUrl =
-        getSourceServerUrl(source) ??
-        (serverReference ? resolveServerUrl(serverReference) : context.serverUrl);
       logger.debug("Native notification clicked", {
         hasWorkspace: Boolean(serverReference),
         hasTarget: Boolean(targetUrl),
         hasSourceTab: Boolean(sourceTabId),
       });
-      if (serverUrl && serverReference) {
-        void route({ id, source, targetUrl, sourceTabId, serverUrl, serverReference });
-      }
+      if (serverReference) route(source, serverReference, targetUrl);
       const delay = sourceTabId ? CLICK_EVENT_DELAY_MS : 0;
-      if (targetUrl || sourceTabId) {
-        runLater(delay, () => {
-          if (!registry.isNotificationUnavailable()) void emit(source, id, { type: "click" });
-        });
-      }
+      runLater(delay, () => {
+        if (!registry.isNotificationUnavailable()) void emit(source, id, { type: "click" });
+      });
       // Windows removes a clicked toast without emitting 'close'.
       if (process.platform === "win32") {
         runLater(delay, () => {

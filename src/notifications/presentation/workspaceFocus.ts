@@ -52,7 +52,7 @@ function resolveServerSelectionReference(server: string): string {
   return known ? getServerId(known) : (url ?? server);
 }
 
-export function resolveServerUrl(serverReference: string): string {
+function resolveServerUrl(serverReference: string): string {
   const known = findServerByReference(getKnownServers(), serverReference);
   return known?.url ?? tryNormalizeHttpUrl(serverReference) ?? serverReference;
 }
@@ -163,7 +163,7 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     requestFocus(reference);
   }
 
-  /** Shows the tab that created the notification. */
+  /** Shows the tab that created the notification, or only the workspace if no tab did or the tab is closed. */
   function focusNotificationSource(source: NotificationSource, server: string): void {
     if (registry.isNotificationUnavailable()) return;
     const reference = resolveServerSelectionReference(server);
