@@ -2,7 +2,7 @@ import { runEvery } from "../../../lang/backgroundTimer.ts";
 import { MS_PER_HOUR, MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import type { NativeCardHandle } from "../../../notifications/cards/nativeCards.ts";
-import type { ActiveInputProcess, DetectedMeeting } from "../../detection/detectedMeeting.ts";
+import type { DetectedMeeting } from "../../detection/detectedMeeting.ts";
 import type { MeetingDetection } from "../../detection/meetingDetection.ts";
 import { isSameInputProcess } from "../../detection/meetingProcesses.ts";
 import { isBrowserExternalMeetingApp, isKnownExternalMeetingApp } from "../../meetingApps.shared.ts";
@@ -83,7 +83,7 @@ export class EndDetection {
     const { take } = this.#options;
     try {
       if (await this.#stopAtDurationLimit()) return;
-      if (take.detectedProcess) await this.#pollDetectedSessionEnd(take.detectedProcess);
+      if (take.detectedProcess) await this.#pollDetectedSessionEnd();
       else await this.#pollManualSessionIdle();
     } catch (error) {
       this.#absentSince = undefined;
@@ -100,20 +100,17 @@ export class EndDetection {
     return true;
   }
 
-  async #pollDetectedSessionEnd(process: ActiveInputProcess): Promise<void> {
+  async #pollDetectedSessionEnd(): Promise<void> {
     const { take, audio, detection, stop } = this.#options;
     if (take.status === "quiet") this.#prompt.offer("quiet");
-    const { availability, meeting } = await detection.detectExternalMeetingStatus(process);
+    const { availability, meeting } = await detection.detectExternalMeetingStatus(take.detectedProcess);
     if (take.ended.aborted) return;
     const lastingMeeting = this.#findLastingMeeting(meeting);
-    // Until now, the take may have followed a browser in which the user was still in another meeting.
-    const hasJoined =
-      this.#runningMs < MAX_JOIN_DELAY_MS &&
-      take.meeting?.source === "calendar" &&
-      meeting?.platform === take.meeting.platform;
-    if (hasJoined) this.#followApplication(meeting);
-    const isPresent =
-      hasJoined || (meeting?.processIdentity && isSameInputProcess(meeting.processIdentity, process));
+    // The user may join a calendar meeting late, from another one in a browser, which the take has followed until now.
+    const isJoining = this.#runningMs < MAX_JOIN_DELAY_MS && meeting?.platform === take.meeting?.platform;
+    if (isJoining) this.#followApplication(meeting);
+    const found = meeting?.processIdentity;
+    const isPresent = found && take.detectedProcess && isSameInputProcess(found, take.detectedProcess);
     if (availability === "unavailable" || isPresent) {
       this.#absentSince = undefined;
       this.#prompt.dismiss(this.#absenceCard);
@@ -140,8 +137,7 @@ export class EndDetection {
     // Any application counts, also one that is no meeting application.
     const { availability, meeting } = await detection.detectExternalMeetingStatus(expected, true);
     if (take.ended.aborted || take.pausedAt !== null) return;
-    const lastingMeeting = this.#findLastingMeeting(meeting);
-    if (lastingMeeting) this.#followApplication(lastingMeeting);
+    this.#followApplication(this.#findLastingMeeting(meeting));
     if (availability === "unavailable" || meeting) {
       this.#absentSince = undefined;
       if (!meeting) this.#offerElapsedPrompt();
@@ -161,9 +157,10 @@ export class EndDetection {
   }
 
   /** Lets the take of a calendar meeting end with the application that the user has joined it in. */
-  #followApplication({ platform, processIdentity }: DetectedMeeting): void {
+  #followApplication(found: DetectedMeeting | undefined): void {
     const { take } = this.#options;
-    if (take.meeting?.source !== "calendar" || take.meeting.platform === "") return;
+    if (!found || take.meeting?.source !== "calendar" || take.meeting.platform === "") return;
+    const { platform, processIdentity } = found;
     if (platform !== take.meeting.platform && !isBrowserExternalMeetingApp(platform)) return;
     take.meeting = { ...take.meeting, processIdentity };
   }
