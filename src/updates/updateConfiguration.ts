@@ -165,12 +165,15 @@ function applyAutomaticChecks(configuration: UpdateConfiguration): boolean {
   // A locked value is not the user's, and must not be remembered as theirs.
   if (isAtomPolicyLocked("doCheckForUpdatesOnStartup")) return wanted ?? current;
   const last = desktopStore.get(automaticUpdateChecksOverrideAtom);
-  const own = current === last?.applied ? last.own : null;
-  const isUpToUser = isEachUpdatesSettingConfigurable && wanted === last?.applied;
-  const value = isUpToUser ? current : (wanted ?? own ?? current);
+  const replaced = current === last?.applied ? last.own : null;
+  if (isEachUpdatesSettingConfigurable && wanted === last?.applied) {
+    // The file says the same as at the last start, so the user's changes since then count.
+    if (last) setAutomaticUpdateChecksOverride({ ...last, own: replaced });
+    return current;
+  }
+  const own = replaced ?? current;
+  const value = wanted ?? own;
   setDoCheckForUpdatesOnStartup(value);
-  setAutomaticUpdateChecksOverride(
-    wanted === undefined ? null : { applied: wanted, own: isUpToUser ? own : (own ?? current) },
-  );
+  setAutomaticUpdateChecksOverride(wanted === undefined ? null : { applied: wanted, own });
   return value;
 }
