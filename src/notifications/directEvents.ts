@@ -57,7 +57,7 @@ export function findSourceFrame(
 }
 
 export function createDirectEvents(registry: Pick<NotificationRegistry, "isNotificationUnavailable">) {
-  const cancelOpenExchanges = new Set<() => void>();
+  const pendingDirectNotificationEventCancels = new Set<() => void>();
 
   function exchange(
     page: WebContents,
@@ -74,13 +74,13 @@ export function createDirectEvents(registry: Pick<NotificationRegistry, "isNotif
     };
     const finish = (answer?: DirectEventAnswer) => {
       clearTimeout(timer);
-      cancelOpenExchanges.delete(finish);
+      pendingDirectNotificationEventCancels.delete(finish);
       if (!page.isDestroyed()) page.ipc.removeListener(replyChannel, receive);
       resolve(answer);
     };
     const timeout = event.type === "click" ? CLICK_REPLY_TIMEOUT_MS : REPLY_TIMEOUT_MS;
     const timer = setTimeout(finish, timeout).unref();
-    cancelOpenExchanges.add(finish);
+    pendingDirectNotificationEventCancels.add(finish);
     page.ipc.on(replyChannel, receive);
     try {
       frame.send(EVENT_CHANNEL, requestId, notificationId, event);
@@ -100,7 +100,7 @@ export function createDirectEvents(registry: Pick<NotificationRegistry, "isNotif
   return {
     emit,
     cancelOpenExchanges(): void {
-      for (const cancel of [...cancelOpenExchanges]) cancel();
+      for (const cancel of [...pendingDirectNotificationEventCancels]) cancel();
     },
   };
 }

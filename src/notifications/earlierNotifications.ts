@@ -83,9 +83,9 @@ export function handleMacNotificationClick(notificationId: string | undefined): 
 /** Routes clicks on the notifications that an earlier run left in the macOS notification centre. */
 export class RestoredMacNotifications {
   /** Keeps the notifications alive: a garbage-collected one emits no events. */
-  readonly #restored = new Set<Notification>();
+  readonly #restoredMacNotifications = new Set<Notification>();
 
-  async restore(): Promise<void> {
+  async restoreMacNotifications(): Promise<void> {
     for (const notification of await Notification.getHistory()) {
       const launch = readMacNotificationLaunch(notification.id);
       if (launch) this.#follow(notification, launch);
@@ -93,17 +93,18 @@ export class RestoredMacNotifications {
   }
 
   #follow(notification: Notification, launch: string): void {
-    this.#restored.add(notification);
+    this.#restoredMacNotifications.add(notification);
     const activate = () => {
-      if (this.#restored.delete(notification)) handleToastActivation({ type: "click", arguments: launch });
+      if (this.#restoredMacNotifications.delete(notification))
+        handleToastActivation({ type: "click", arguments: launch });
     };
     notification.once("click", activate);
     notification.once("action", activate);
     notification.once("reply", activate);
-    notification.once("close", () => this.#restored.delete(notification));
+    notification.once("close", () => this.#restoredMacNotifications.delete(notification));
   }
 
   forget(): void {
-    this.#restored.clear();
+    this.#restoredMacNotifications.clear();
   }
 }

@@ -35,7 +35,7 @@ interface Bucket {
 
 /** Allows each source a burst of notifications, and then one a second. */
 function createRateLimit() {
-  const buckets = new LruMap<string | number, Bucket>(MAX_NOTIFICATION_RATE_SOURCES);
+  const notificationBuckets = new LruMap<string | number, Bucket>(MAX_NOTIFICATION_RATE_SOURCES);
 
   function refill({ tokens, refilledAt }: Bucket): Bucket {
     const now = Date.now();
@@ -53,13 +53,13 @@ function createRateLimit() {
         ? source.sourceWebContentsId
         : source.notifierWorkspace.serverReference;
       const { tokens, refilledAt } = refill(
-        buckets.get(key) ?? { tokens: NOTIFICATION_BURST, refilledAt: Date.now() },
+        notificationBuckets.get(key) ?? { tokens: NOTIFICATION_BURST, refilledAt: Date.now() },
       );
       const isAllowed = tokens >= 1;
-      buckets.set(key, { tokens: isAllowed ? tokens - 1 : tokens, refilledAt });
+      notificationBuckets.set(key, { tokens: isAllowed ? tokens - 1 : tokens, refilledAt });
       return isAllowed;
     },
-    clear: () => buckets.clear(),
+    clear: () => notificationBuckets.clear(),
   };
 }
 

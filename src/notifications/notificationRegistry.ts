@@ -42,7 +42,7 @@ function scoreSource(source: NotificationSource): number {
 /** The notifications of this process, from their admission until they are closed. */
 export class NotificationRegistry {
   readonly notificationStates = new Map<string, NotificationState>();
-  readonly #mutationTails = new Map<string, Promise<unknown>>();
+  readonly #notificationMutationTails = new Map<string, Promise<unknown>>();
   #isShutDown = false;
 
   /** True during any shutdown. Nothing is shown, closed or focused then. */
@@ -67,13 +67,13 @@ export class NotificationRegistry {
 
   /** Runs the operations of one id in order. A failed operation does not stop the next. */
   runNotificationMutation<Result>(id: string, operation: () => Promise<Result>): Promise<Result> {
-    const result = (this.#mutationTails.get(id) ?? Promise.resolve()).then(operation);
+    const result = (this.#notificationMutationTails.get(id) ?? Promise.resolve()).then(operation);
     const tail = result
       .catch(() => {})
       .finally(() => {
-        if (this.#mutationTails.get(id) === tail) this.#mutationTails.delete(id);
+        if (this.#notificationMutationTails.get(id) === tail) this.#notificationMutationTails.delete(id);
       });
-    this.#mutationTails.set(id, tail);
+    this.#notificationMutationTails.set(id, tail);
     return result;
   }
 
@@ -83,7 +83,7 @@ export class NotificationRegistry {
     this.#isShutDown = true;
     const live = [...this.notificationStates.values()].flatMap(({ notification }) => notification ?? []);
     for (const id of [...this.notificationStates.keys()]) this.discardNotificationState(id);
-    this.#mutationTails.clear();
+    this.#notificationMutationTails.clear();
     return live;
   }
 }

@@ -26,20 +26,20 @@ export function followOsToastPermission({ areBlocked, refresh } = osToasts): Und
   let isReading = false;
   let readAt = 0;
 
-  const getPermission = () => (areBlocked() ? "denied" : "granted");
+  const toOsNotificationPermission = () => (areBlocked() ? "denied" : "granted");
 
   function pushToPages(): void {
     for (const page of getAllWebContents()) {
-      if (!page.isDestroyed()) page.send(OS_NOTIFICATION_PERMISSION_CHANNEL, getPermission());
+      if (!page.isDestroyed()) page.send(OS_NOTIFICATION_PERMISSION_CHANNEL, toOsNotificationPermission());
     }
   }
 
-  async function refreshAndPush(): Promise<void> {
+  async function refreshAndPushOsToastPermission(): Promise<void> {
     isReading = true;
-    const previous = getPermission();
+    const previous = toOsNotificationPermission();
     try {
       await refresh();
-      if (getPermission() !== previous) pushToPages();
+      if (toOsNotificationPermission() !== previous) pushToPages();
     } catch (error) {
       logger.warn("Could not read the toast permission", error);
     } finally {
@@ -50,11 +50,11 @@ export function followOsToastPermission({ areBlocked, refresh } = osToasts): Und
 
   function refreshIfStale(): void {
     const maxAge = areBlocked() ? TOAST_PERMISSION_DENIED_REFRESH_MIN_MS : TOAST_PERMISSION_REFRESH_MIN_MS;
-    if (!isReading && !isRecent(readAt, maxAge)) void refreshAndPush();
+    if (!isReading && !isRecent(readAt, maxAge)) void refreshAndPushOsToastPermission();
   }
 
-  const stopAnswering = handle("notifications/get-os-permission", getPermission, mainFrameOnly);
+  const stopAnswering = handle("notifications/get-os-permission", toOsNotificationPermission, mainFrameOnly);
   app.on("browser-window-focus", refreshIfStale);
-  void refreshAndPush();
+  void refreshAndPushOsToastPermission();
   return combineUndos(stopAnswering, () => app.removeListener("browser-window-focus", refreshIfStale));
 }

@@ -3,18 +3,18 @@ import { createLogger } from "../logging/logger.shared.ts";
 
 const logger = createLogger("notifications/settingsPane");
 
-const SETTINGS_URLS: Partial<Record<NodeJS.Platform, string>> = {
+const NOTIFICATION_SETTINGS_URLS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: "x-apple.systempreferences:com.apple.Notifications-Settings.extension",
   win32: "ms-settings:notifications",
 };
 
 export function hasNotificationSettingsPane(): boolean {
-  return SETTINGS_URLS[process.platform] !== undefined;
+  return NOTIFICATION_SETTINGS_URLS[process.platform] !== undefined;
 }
 
 /** Resolves to false if the OS has no such page or failed to open it. */
 export async function openNotificationSettings(): Promise<boolean> {
-  const url = SETTINGS_URLS[process.platform];
+  const url = NOTIFICATION_SETTINGS_URLS[process.platform];
   if (!url) return false;
   try {
     // Bypasses our `openExternal`, which blocks "ms-settings:" so that pages cannot open system settings.

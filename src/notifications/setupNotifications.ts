@@ -53,7 +53,7 @@ export function setupNotifications(launchNotificationId?: string): void {
   if (process.platform === "darwin") {
     handleMacNotificationClick(launchNotificationId);
     earlierNotifications
-      .restore()
+      .restoreMacNotifications()
       .catch((error) => logger.warn("Could not reattach earlier notifications", error));
   }
   registerNotificationChannels();

@@ -71,7 +71,7 @@ class NativeCards {
     const cards = this.#cards;
     return {
       id,
-      close: () => this.#remove(id),
+      close: () => this.#removeCard(id),
       get isOpen() {
         return cards.has(id);
       },
@@ -79,10 +79,10 @@ class NativeCards {
   }
 
   /** Does what a click on the card would do. Ignores a card that is no longer open. */
-  act(id: string, outcome: NativeCardOutcome): void {
+  handleAction(id: string, outcome: NativeCardOutcome): void {
     const card = this.#cards.get(id);
     if (!card) return;
-    this.#remove(id);
+    this.#removeCard(id);
     report(card.spec, outcome);
   }
 
@@ -93,13 +93,13 @@ class NativeCards {
   }
 
   #armExpiry(id: string, { expiresAt }: NativeCardSpec): NodeJS.Timeout | undefined {
-    return expiresAt ? callAt(expiresAt, () => this.act(id, "dismiss")) : undefined;
+    return expiresAt ? callAt(expiresAt, () => this.handleAction(id, "dismiss")) : undefined;
   }
 
   /** Timers stand still while the machine sleeps, so a call could still seem to ring the next morning. */
   #dismissExpired(): void {
     for (const [id, { spec }] of this.#cards) {
-      if (spec.expiresAt && spec.expiresAt <= Date.now()) this.act(id, "dismiss");
+      if (spec.expiresAt && spec.expiresAt <= Date.now()) this.handleAction(id, "dismiss");
     }
   }
 
@@ -108,7 +108,7 @@ class NativeCards {
     this.#cards.delete(id);
   }
 
-  #remove(id: string): void {
+  #removeCard(id: string): void {
     if (!this.#cards.has(id)) return;
     this.#forget(id);
     this.#window?.update();
@@ -120,7 +120,7 @@ class NativeCards {
   #createWindow(): CardWindow {
     return new CardWindow({
       readState: () => this.#readState(),
-      onAction: (id, action) => this.act(id, action),
+      onAction: (id, action) => this.handleAction(id, action),
       onMenuRequest: (id) => this.#buildMenu(id),
       onResume: () => this.#dismissExpired(),
       onFailure: () => this.#failAll(),
@@ -140,7 +140,7 @@ class NativeCards {
     const buildMenu = this.#cards.get(id)?.spec.buildMenu;
     if (!buildMenu) return undefined;
     if (isTerminalActionActive()) {
-      this.act(id, "dismiss");
+      this.handleAction(id, "dismiss");
       return undefined;
     }
     try {
@@ -154,7 +154,7 @@ class NativeCards {
   #failAll(): void {
     const ids = [...this.#cards.keys()];
     this.#destroyWindow();
-    for (const id of ids) this.act(id, "unavailable");
+    for (const id of ids) this.handleAction(id, "unavailable");
   }
 
   #destroyWindow(): void {
@@ -187,5 +187,6 @@ function report({ onAction }: NativeCardSpec, outcome: NativeCardOutcome): void 
 const nativeCards = new NativeCards();
 
 export const showNativeCard = (spec: NativeCardSpec): NativeCardHandle => nativeCards.show(spec);
-export const actOnNativeCard = (id: string, outcome: NativeCardOutcome): void => nativeCards.act(id, outcome);
+export const actOnNativeCard = (id: string, outcome: NativeCardOutcome): void =>
+  nativeCards.handleAction(id, outcome);
 export const closeAllNativeCards = (): void => nativeCards.closeAll();

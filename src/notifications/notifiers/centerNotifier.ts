@@ -71,7 +71,7 @@ export class NotificationCenterNotifier {
     if (!frame) return;
     if (isTaskDecision(frame.template)) this.#onDecisionActivity();
     // An item counts as handled even if it is not shown, because the page has shown it then.
-    if (!this.#isLive(frame) || !this.#handled.claim(frame.notification_id)) return;
+    if (!this.#isLiveNotificationCenterItem(frame) || !this.#handled.claim(frame.notification_id)) return;
     const { desktop_notification: item, workspace_id, notification_id } = frame;
     if (!item) return;
     this.#delivery.present({
@@ -94,7 +94,13 @@ export class NotificationCenterNotifier {
       .filter((id) => this.#handled.claim(id));
   }
 
-  #isLive({ dst_user_id, workspace_id, is_silent, is_seen, is_read }: CenterFrame): boolean {
+  #isLiveNotificationCenterItem({
+    dst_user_id,
+    workspace_id,
+    is_silent,
+    is_seen,
+    is_read,
+  }: CenterFrame): boolean {
     const isForUser = dst_user_id === this.#userId && workspace_id === this.#target.workspaceId;
     return isForUser && !is_silent && !is_seen && !is_read;
   }

@@ -24,7 +24,7 @@ export class NotifierBadges {
   readonly #onBadge: (serverId: string, badge: number) => void;
   readonly #log: NotifierLog;
   readonly #groups = new Map<string, BadgeGroup>();
-  readonly #groupKeys = new Map<string, string>();
+  readonly #groupOf = new Map<string, string>();
 
   constructor(onBadge: (serverId: string, badge: number) => void, log: NotifierLog) {
     this.#onBadge = onBadge;
@@ -44,14 +44,14 @@ export class NotifierBadges {
     const key = NotifierBadges.groupKey(member.target);
     const group = this.#groups.get(key) ?? new BadgeGroup(this.#onBadge, this.#log);
     this.#groups.set(key, group);
-    this.#groupKeys.set(serverId, key);
+    this.#groupOf.set(serverId, key);
     group.add(member);
   }
 
   remove(serverId: string): void {
-    const key = this.#groupKeys.get(serverId);
+    const key = this.#groupOf.get(serverId);
     const group = this.#findGroup(serverId);
-    this.#groupKeys.delete(serverId);
+    this.#groupOf.delete(serverId);
     group?.remove(serverId);
     if (key !== undefined && group?.size === 0) this.#groups.delete(key);
   }
@@ -78,7 +78,7 @@ export class NotifierBadges {
   dispose(): void {
     for (const group of this.#groups.values()) group.dispose();
     this.#groups.clear();
-    this.#groupKeys.clear();
+    this.#groupOf.clear();
   }
 
   #refresh(serverId: string, delayMs: number): void {
@@ -88,6 +88,6 @@ export class NotifierBadges {
   }
 
   #findGroup(serverId: string): BadgeGroup | undefined {
-    return this.#groups.get(this.#groupKeys.get(serverId) ?? "");
+    return this.#groups.get(this.#groupOf.get(serverId) ?? "");
   }
 }

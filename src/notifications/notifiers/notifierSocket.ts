@@ -259,12 +259,12 @@ export class NotifierSocket {
     if (!frame) return;
     const { type, data } = frame;
     if (type === "authenticated") this.#handleAuthenticated(userId);
-    else if (type === "error" && this.#handleError(errorDataSchema.safeParse(data).data?.key)) return;
+    else if (type === "error" && this.#handleErrorFrame(errorDataSchema.safeParse(data).data?.key)) return;
     else if (this.#isAuthenticated) this.#handlers.onFrame(type, data);
   }
 
   /** Returns false if the error does not concern the connection. */
-  #handleError(key: string | undefined): boolean {
+  #handleErrorFrame(key: string | undefined): boolean {
     if (key === undefined) return false;
     if (TERMINAL_ERROR_KEYS.has(key)) {
       this.#markUnhealthy(key);

@@ -16,7 +16,7 @@ async function load(t: TestContext) {
   });
   const { RingTone } = await load<typeof import("./ringTone.ts")>("./ringTone.ts");
   const ringTone = new RingTone();
-  t.after(() => ringTone.shutDown());
+  t.after(() => ringTone.shutdownNotifierAudio());
   const getPage = () =>
     (BaseWindow.getAllWindows()[0] as (BaseWindow & { webContents: FakeWebContents }) | undefined)
       ?.webContents;
@@ -36,7 +36,7 @@ async function load(t: TestContext) {
 
 test("plays a tone that was requested while the window started", async (t) => {
   const { ringTone, getPage, finishStart } = await load(t);
-  void ringTone.play();
+  void ringTone.playNotifierRingTone();
   await finishStart();
 
   const calls: unknown[] = [];
@@ -74,7 +74,7 @@ test("plays a tone that was requested while the window started", async (t) => {
 
 test("closes the window 30 seconds after the last ring", async (t) => {
   const { ringTone, isOpen, finishStart, tick } = await load(t);
-  const releases = [ringTone.hold(), ringTone.hold()];
+  const releases = [ringTone.holdNotifierRingAudio(), ringTone.holdNotifierRingAudio()];
   await finishStart();
   releases[0]!();
   releases[0]!();
@@ -82,7 +82,7 @@ test("closes the window 30 seconds after the last ring", async (t) => {
   assert.ok(isOpen());
   releases[1]!();
   tick(29_999);
-  const release = ringTone.hold();
+  const release = ringTone.holdNotifierRingAudio();
   tick(30_000);
   assert.ok(isOpen());
   release();
@@ -93,21 +93,21 @@ test("closes the window 30 seconds after the last ring", async (t) => {
 test("waits longer after each failed start, and not at all after a shutdown", async (t) => {
   const { ringTone, getPage, isOpen, finishStart, tick } = await load(t);
   for (const delay of [4000, 8000, 16_000, 32_000, 60_000, 60_000]) {
-    ringTone.hold();
+    ringTone.holdNotifierRingAudio();
     getPage()!.loads[0]!.reject(new Error("no page"));
     await settle();
     tick(delay - 1);
-    ringTone.hold();
+    ringTone.holdNotifierRingAudio();
     assert.equal(isOpen(), false);
     tick(1);
   }
-  ringTone.hold();
+  ringTone.holdNotifierRingAudio();
   await finishStart();
   getPage()!.emitRenderProcessGone("crashed");
   tick(3999);
-  ringTone.hold();
+  ringTone.holdNotifierRingAudio();
   assert.equal(isOpen(), false);
-  ringTone.shutDown();
-  ringTone.hold();
+  ringTone.shutdownNotifierAudio();
+  ringTone.holdNotifierRingAudio();
   assert.ok(isOpen());
 });

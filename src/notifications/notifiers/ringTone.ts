@@ -44,26 +44,26 @@ interface AudioWindow {
 
 /** Plays the ring tone of calls that no page reports, in a hidden window that exists only while calls ring. */
 export class RingTone {
-  readonly #holds = new Set<symbol>();
-  #current: AudioWindow | undefined;
+  readonly #ringHolds = new Set<symbol>();
+  #audioWindow: AudioWindow | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
   #startFailures = 0;
   #retryAfter = 0;
 
   /** Keeps the window open until the returned function is called. */
-  hold(): Undo {
+  holdNotifierRingAudio(): Undo {
     const hold = Symbol("ring");
-    this.#holds.add(hold);
+    this.#ringHolds.add(hold);
     clearTimeout(this.#idleTimer);
-    void this.ensureWindow();
+    void this.ensureAudioWindow();
     return () => {
-      if (this.#holds.delete(hold) && this.#holds.size === 0) this.#closeWhenIdle();
+      if (this.#ringHolds.delete(hold) && this.#ringHolds.size === 0) this.#closeWhenIdle();
     };
   }
 
   /** Plays one tone as soon as the window is ready. */
-  async play(): Promise<void> {
-    const window = await this.ensureWindow();
+  async playNotifierRingTone(): Promise<void> {
+    const window = await this.ensureAudioWindow();
     if (!window || window.isDestroyed()) return;
     try {
       await window.webContents.executeJavaScript(PLAY_TONE);
@@ -72,21 +72,21 @@ export class RingTone {
     }
   }
 
-  shutDown(): void {
-    this.#holds.clear();
+  shutdownNotifierAudio(): void {
+    this.#ringHolds.clear();
     this.#startFailures = 0;
     this.#retryAfter = 0;
-    this.#close();
+    this.#closeAudioWindow();
   }
 
   /** Resolves to undefined if the window cannot start, and for a while after that. */
-  async ensureWindow(): Promise<BrowserWindow | undefined> {
-    if (this.#current) return this.#current.started;
+  async ensureAudioWindow(): Promise<BrowserWindow | undefined> {
+    if (this.#audioWindow) return this.#audioWindow.started;
     if (Date.now() < this.#retryAfter) return undefined;
     const window = createWindow();
-    const isCurrent = () => this.#current?.window === window;
+    const isCurrent = () => this.#audioWindow?.window === window;
     window.once("closed", () => {
-      if (isCurrent()) this.#current = undefined;
+      if (isCurrent()) this.#audioWindow = undefined;
     });
     window.webContents.once("render-process-gone", () => {
       if (isCurrent()) this.#fail();
@@ -96,7 +96,7 @@ export class RingTone {
       if (isCurrent()) this.#fail();
       return undefined;
     });
-    this.#current = { window, started };
+    this.#audioWindow = { window, started };
     return started;
   }
 
@@ -110,18 +110,18 @@ export class RingTone {
   #fail(): void {
     this.#startFailures += 1;
     this.#retryAfter = Date.now() + Math.min(RETRY_MAX_MS, RETRY_BASE_MS * 2 ** this.#startFailures);
-    this.#close();
+    this.#closeAudioWindow();
   }
 
   #closeWhenIdle(): void {
     clearTimeout(this.#idleTimer);
-    this.#idleTimer = setTimeout(() => this.#close(), IDLE_CLOSE_MS).unref();
+    this.#idleTimer = setTimeout(() => this.#closeAudioWindow(), IDLE_CLOSE_MS).unref();
   }
 
-  #close(): void {
+  #closeAudioWindow(): void {
     clearTimeout(this.#idleTimer);
-    const window = this.#current?.window;
-    this.#current = undefined;
+    const window = this.#audioWindow?.window;
+    this.#audioWindow = undefined;
     if (window && !window.isDestroyed()) window.destroy();
   }
 }

@@ -66,7 +66,7 @@ export class WorkspaceNotifier {
   #gapStartedAt: number | undefined;
   #isDown = false;
   #isReady = false;
-  #wasEverReady = false;
+  #everReady = false;
   /** Counts connections and disconnections. */
   #connectionEpoch = 0;
 
@@ -107,7 +107,7 @@ export class WorkspaceNotifier {
 
   /** Also true for a while after the connection was lost. */
   get isServing(): boolean {
-    return this.#wasEverReady && !this.#isStopped && (!this.#isDown || this.#downGrace.isArmed);
+    return this.#everReady && !this.#isStopped && (!this.#isDown || this.#downGrace.isArmed);
   }
 
   start(): void {
@@ -176,7 +176,7 @@ export class WorkspaceNotifier {
     if (this.#isStopped || this.#connectionEpoch !== epoch) return;
     if (isConfirmed) {
       this.#isReady = true;
-      this.#wasEverReady = true;
+      this.#everReady = true;
       this.#hooks.onReady();
       return;
     }

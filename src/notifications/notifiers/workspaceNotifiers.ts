@@ -82,9 +82,9 @@ export class WorkspaceNotifiers {
     captureTarget: (target) => this.#captureTarget(target),
     isNotifierOwner: (serverId) => this.isNotifierOwner(serverId),
   });
-  #owned: ReadonlySet<string> = new Set();
-  #targets: readonly NotifierTarget[] = [];
-  #published = "";
+  #ownedLastTick: ReadonlySet<string> = new Set();
+  #lastTargets: readonly NotifierTarget[] = [];
+  #lastPublishedServed = "";
   #suspendedAt: number | undefined;
   #lastAwakeAt = Date.now();
 
@@ -97,7 +97,7 @@ export class WorkspaceNotifiers {
     this.#undos.push(() => setHomeDiscardPolicy(null));
     const reconcile = () => this.reconcileNotifiers();
     const reconcileIfChanged = () => {
-      if (!haveSameTargets(select(selectTargets), this.#targets)) reconcile();
+      if (!haveSameTargets(select(selectTargets), this.#lastTargets)) reconcile();
     };
     this.#undos.push(
       watch((state) => state.servers, reconcileIfChanged),
@@ -125,7 +125,7 @@ export class WorkspaceNotifiers {
     this.#pages.stop();
     for (const serverId of [...this.#notifiers.keys()]) this.#stopNotifier(serverId);
     this.#badges.dispose();
-    this.#ringTone.shutDown();
+    this.#ringTone.shutdownNotifierAudio();
   }
 
   /** True if the workspace has no settled page, so that its notifier must notify. */
@@ -144,8 +144,8 @@ export class WorkspaceNotifiers {
 
   reconcileNotifiers(): void {
     if (this.#isStopped) return;
-    this.#targets = select(selectTargets);
-    const wanted = new Map(this.#targets.map((target) => [target.serverId, target]));
+    this.#lastTargets = select(selectTargets);
+    const wanted = new Map(this.#lastTargets.map((target) => [target.serverId, target]));
     for (const [serverId, start] of this.#pendingStarts) {
       if (wanted.has(serverId)) continue;
       start.cancel();
@@ -169,7 +169,7 @@ export class WorkspaceNotifiers {
   }
 
   #scheduleStarts(): void {
-    const missing = this.#targets.filter(
+    const missing = this.#lastTargets.filter(
       ({ serverId }) =>
         !this.#notifiers.has(serverId) && !this.#pendingStarts.has(serverId) && !this.#isBlocked(serverId),
     );
@@ -238,13 +238,13 @@ export class WorkspaceNotifiers {
   }
 
   #refreshOwnership(): void {
-    const wasOwned = this.#owned;
+    const wasOwned = this.#ownedLastTick;
     const owned = [...this.#notifiers.keys()].filter((serverId) => this.isNotifierOwner(serverId));
-    this.#owned = new Set(owned);
+    this.#ownedLastTick = new Set(owned);
     for (const [serverId, { target, calls }] of this.#notifiers) {
-      const isOwned = this.#owned.has(serverId);
+      const isOwned = this.#ownedLastTick.has(serverId);
       if (isOwned === wasOwned.has(serverId)) continue;
-      calls.refreshRinger();
+      calls.syncRinger();
       this.#rings.handleRingChange(target, calls.currentRing);
       if (isOwned) this.#badges.reconnected(serverId);
     }
@@ -263,8 +263,8 @@ export class WorkspaceNotifiers {
       .map(([serverId]) => serverId);
     const served = serving.toSorted(compareStringsAscending);
     const key = served.join("\n");
-    if (key === this.#published) return;
-    this.#published = key;
+    if (key === this.#lastPublishedServed) return;
+    this.#lastPublishedServed = key;
     setNotifierServedWorkspaces(served);
   }
 

@@ -92,7 +92,7 @@ function getSafeIconUrl(icon: string, workspaceUrl: string | undefined): string 
   return url.href;
 }
 
-async function readImageBody(response: Response): Promise<Buffer> {
+async function readResponseWithLimit(response: Response): Promise<Buffer> {
   const tooLarge = () => new IconRejectedError("Notification icon is too large");
   if (Number(response.headers.get("content-length")) > ICON_MAX_BYTES) throw tooLarge();
   const type = response.headers.get("content-type");
@@ -116,7 +116,7 @@ function createIconSession(): Session {
   return iconSession;
 }
 
-interface CachedIcon {
+interface IconCacheEntry {
   readonly expiresAt: number;
   /** Never rejects. */
   readonly icon: Promise<NativeImage | undefined>;
@@ -131,7 +131,7 @@ export type ResolveIcon = (
 export function createIconResolver(
   getSession: () => Pick<Session, "fetch"> = createIconSession,
 ): ResolveIcon {
-  const cache = new LruMap<string, CachedIcon>(ICON_CACHE_MAX);
+  const cache = new LruMap<string, IconCacheEntry>(ICON_CACHE_MAX);
   const limitConcurrency = createConcurrencyLimiter(MAX_CONCURRENT_ICON_FETCHES);
   let fetchesInFlight = 0;
   let iconSession: Pick<Session, "fetch"> | undefined;
@@ -147,7 +147,7 @@ export function createIconResolver(
         signal,
       });
       if (!response.ok) throw getStatusError(response.status);
-      return decodeNotificationIcon(await readImageBody(response));
+      return decodeNotificationIcon(await readResponseWithLimit(response));
     });
   }
 
@@ -161,8 +161,8 @@ export function createIconResolver(
     }
   }
 
-  function load(url: string): CachedIcon {
-    const entry: CachedIcon = {
+  function load(url: string): IconCacheEntry {
+    const entry: IconCacheEntry = {
       expiresAt: Date.now() + ICON_CACHE_TTL_MS,
       icon: fetchIcon(url).then(
         (image) => {

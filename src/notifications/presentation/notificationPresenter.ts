@@ -130,7 +130,7 @@ export class NotificationPresenter {
       ...omitUndefined({ targetUrl, serverReference }),
     });
     const mayAlert = () => alerts && shown.claimNotificationSound(serverReference ?? UNATTRIBUTED);
-    shown.present(notification, state, !options.silent && !mayAlert());
+    shown.presentNotification(notification, state, !options.silent && !mayAlert());
   }
 
   /** Returns the function to call after closing the notification, in case the OS emits no 'close'. */

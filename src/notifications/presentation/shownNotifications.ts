@@ -23,7 +23,7 @@ function getTimeLeft(shownAt = 0, duration: number): number {
 /** Shows native notifications, shows changed ones again, and closes them. */
 export class ShownNotifications {
   readonly #registry: NotificationRegistry;
-  readonly #lastSoundAt = new LruMap<string, number>(MAX_SOUND_KEYS);
+  readonly #lastNotificationSoundAt = new LruMap<string, number>(MAX_SOUND_KEYS);
 
   constructor(registry: NotificationRegistry) {
     this.#registry = registry;
@@ -31,13 +31,18 @@ export class ShownNotifications {
 
   /** Returns false if the workspace's last sound was too recent. */
   claimNotificationSound(workspace: string): boolean {
-    if (isRecent(this.#lastSoundAt.get(workspace) ?? 0, NOTIFICATION_SOUND_SPACING_MS)) return false;
-    this.#lastSoundAt.set(workspace, Date.now());
+    if (isRecent(this.#lastNotificationSoundAt.get(workspace) ?? 0, NOTIFICATION_SOUND_SPACING_MS))
+      return false;
+    this.#lastNotificationSoundAt.set(workspace, Date.now());
     return true;
   }
 
   /** A quiet notification makes no sound now, but may when it is shown again. */
-  present(notification: Notification, { windowsToast: toast }: NotificationState, isQuiet: boolean): void {
+  presentNotification(
+    notification: Notification,
+    { windowsToast: toast }: NotificationState,
+    isQuiet: boolean,
+  ): void {
     if (!isQuiet || notification.silent) {
       notification.show();
       return;
@@ -87,7 +92,7 @@ export class ShownNotifications {
     this.cancelPendingClose(state);
     state.reshownAt = Date.now();
     try {
-      this.present(notification, state, !alerts);
+      this.presentNotification(notification, state, !alerts);
     } catch (error) {
       this.#registry.discardNotificationState(id);
       logger.error("Failed to re-show an updated notification", error);
@@ -144,6 +149,6 @@ export class ShownNotifications {
   }
 
   forgetSounds(): void {
-    this.#lastSoundAt.clear();
+    this.#lastNotificationSoundAt.clear();
   }
 }

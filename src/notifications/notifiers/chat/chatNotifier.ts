@@ -45,7 +45,7 @@ export class ChatNotifier {
 
   /** False if the user wants no notifications outside the web page. */
   get externalAlertsAllowed(): boolean {
-    return this.#preferences.mode !== NOTIFICATION_MODE.Never;
+    return this.#preferences.settingMode !== NOTIFICATION_MODE.Never;
   }
 
   stop(): void {
@@ -134,11 +134,18 @@ export class ChatNotifier {
   }
 
   #isAlertWanted({ roomHash, message }: UndecidedMessage): boolean {
-    const { rooms, mode, keywords } = this.#preferences;
+    const { rooms, settingMode, settingKeywords } = this.#preferences;
     const { accountUserHash: userHash } = this.#target;
     const room = rooms.get(roomHash);
     const now = getServiceTime();
-    return decideMessengerNotification({ message, room, mode, keywords, userHash, now }).notify;
+    return decideMessengerNotification({
+      message,
+      room,
+      mode: settingMode,
+      keywords: settingKeywords,
+      userHash,
+      now,
+    }).notify;
   }
 
   #present({ roomHash, message }: UndecidedMessage): void {

@@ -38,20 +38,20 @@ export interface ChatPreferencesOptions {
 export class ChatPreferences {
   readonly #options: ChatPreferencesOptions;
   readonly #stopped: AbortSignal;
-  readonly #roomsRefresh: BackgroundTimer;
+  readonly #roomsRefreshTimer: BackgroundTimer;
   #rooms: ReadonlyMap<string, RoomPreferences> = new Map();
   #roomsLoadedAt = 0;
-  #areRoomsStale = true;
+  #roomsStale = true;
   #roomsInFlight: Promise<boolean> | undefined;
-  #mode: number | undefined;
-  #keywords: readonly string[] = [];
+  #settingMode: number | undefined;
+  #settingKeywords: readonly string[] = [];
   #settingLoadedAt = 0;
   #settingInFlight: Promise<void> | undefined;
 
   constructor(options: ChatPreferencesOptions) {
     this.#options = options;
     this.#stopped = options.stopped;
-    this.#roomsRefresh = new BackgroundTimer(options.stopped);
+    this.#roomsRefreshTimer = new BackgroundTimer(options.stopped);
   }
 
   get rooms(): ReadonlyMap<string, RoomPreferences> {
@@ -59,26 +59,26 @@ export class ChatPreferences {
   }
 
   /** The user's `NOTIFICATION_MODE`. Undefined until it has been read. */
-  get mode(): number | undefined {
-    return this.#mode;
+  get settingMode(): number | undefined {
+    return this.#settingMode;
   }
 
-  get keywords(): readonly string[] {
-    return this.#keywords;
+  get settingKeywords(): readonly string[] {
+    return this.#settingKeywords;
   }
 
   /** Called when a connection was lost, and changes may have been missed. */
   markStale(): void {
-    this.#areRoomsStale = true;
+    this.#roomsStale = true;
     this.#settingLoadedAt = 0;
   }
 
   /** Called when a room has changed. Until the rooms are needed for the first time, they are not loaded. */
   scheduleRoomsRefresh(): void {
-    this.#areRoomsStale = true;
+    this.#roomsStale = true;
     const { isOwner } = this.#options;
-    if (this.#roomsLoadedAt === 0 || this.#roomsRefresh.isArmed || !isOwner()) return;
-    this.#roomsRefresh.arm(ROOMS_REFRESH_DEBOUNCE_MS, () => {
+    if (this.#roomsLoadedAt === 0 || this.#roomsRefreshTimer.isArmed || !isOwner()) return;
+    this.#roomsRefreshTimer.arm(ROOMS_REFRESH_DEBOUNCE_MS, () => {
       if (isOwner()) void this.refreshRooms();
     });
   }
@@ -87,7 +87,7 @@ export class ChatPreferences {
     // The running read may have begun before the latest change, and is then followed by another.
     await this.#roomsInFlight;
     const maxAge = this.#rooms.has(neededRoomHash) ? ROOMS_STALE_MS : MISSING_ROOM_RETRY_MS;
-    const isFresh = !this.#areRoomsStale && isRecent(this.#roomsLoadedAt, maxAge);
+    const isFresh = !this.#roomsStale && isRecent(this.#roomsLoadedAt, maxAge);
     if (!isFresh || this.#roomsInFlight) await this.refreshRooms();
   }
 
@@ -97,7 +97,7 @@ export class ChatPreferences {
 
   /** Resolves to false if the rooms could not be read. */
   refreshRooms(): Promise<boolean> {
-    this.#roomsRefresh.cancel();
+    this.#roomsRefreshTimer.cancel();
     this.#roomsInFlight ??= this.#readRooms().finally(() => {
       this.#roomsInFlight = undefined;
     });
@@ -106,7 +106,7 @@ export class ChatPreferences {
 
   async #readRooms(): Promise<boolean> {
     // Before the requests, so that a change that is reported meanwhile marks the rooms stale again.
-    this.#areRoomsStale = false;
+    this.#roomsStale = false;
     try {
       const rooms = new Map<string, RoomPreferences>();
       for (let page = 0; page < ROOMS_MAX_PAGES; page += 1) {
@@ -124,7 +124,7 @@ export class ChatPreferences {
       this.#roomsLoadedAt = Date.now();
       return true;
     } catch (error) {
-      this.#areRoomsStale = true;
+      this.#roomsStale = true;
       this.#warn("Workspace notifier could not refresh rooms", error);
       return false;
     }
@@ -143,8 +143,8 @@ export class ChatPreferences {
       const data = await this.#request(path);
       if (this.#stopped.aborted) return;
       const setting = settingSchema.safeParse(data).data?.result;
-      this.#mode = setting?.mode;
-      this.#keywords = setting?.keywords.map(({ keyword }) => keyword) ?? [];
+      this.#settingMode = setting?.mode;
+      this.#settingKeywords = setting?.keywords.map(({ keyword }) => keyword) ?? [];
       this.#settingLoadedAt = Date.now();
     } catch (error) {
       this.#warn("Workspace notifier could not read notification settings", error);

@@ -19,7 +19,7 @@ const leaseSchema = z.object({ lease_ms: z.number().check(z.positive()) });
 
 export interface RingerOptions {
   readonly ring: IncomingCallState;
-  readonly ringTone: Pick<RingTone, "hold" | "play">;
+  readonly ringTone: Pick<RingTone, "holdNotifierRingAudio" | "playNotifierRingTone">;
   readonly canRingAudibly: () => boolean;
   /** Sends a request to the call's ring-tone endpoint. */
   readonly requestLease: (body: { readonly owner: string; readonly release?: true }) => Promise<unknown>;
@@ -90,7 +90,7 @@ export class AudibleRinger {
     const toneEndsAt = Date.now() + RING_TONE_MS;
     const { ring, ringTone, canRingAudibly } = this.#options;
     if (toneEndsAt >= Math.min(this.#leaseEndsAt, ring.expires_at) || !canRingAudibly()) return;
-    this.#releaseRingTone ??= ringTone.hold();
-    void ringTone.play();
+    this.#releaseRingTone ??= ringTone.holdNotifierRingAudio();
+    void ringTone.playNotifierRingTone();
   }
 }

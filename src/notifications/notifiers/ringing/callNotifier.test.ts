@@ -44,13 +44,13 @@ function startCalls(t: TestContext) {
       onUnplacedEvent: () => void calls.reconcile(),
       canRingAudibly: () => sound.isAllowed,
       ringTone: {
-        hold() {
+        holdNotifierRingAudio() {
           sound.holds += 1;
           return () => {
             sound.holds -= 1;
           };
         },
-        async play() {
+        async playNotifierRingTone() {
           sound.tones += 1;
         },
       },
@@ -262,7 +262,7 @@ test("plays a tone every two seconds while the service grants the lease", async 
   await ring(2);
   assert.equal(sound.tones, tones + 1);
   sound.isAllowed = false;
-  calls.refreshRinger();
+  calls.syncRinger();
   await advance(4000);
   assert.deepEqual([sound.tones, sound.holds], [tones + 1, 0]);
   sound.isAllowed = true;

@@ -37,7 +37,7 @@ export interface CallNotifierHooks {
   readonly onRingChange: (ring: IncomingCallState | undefined) => void;
   /** Called for an event that cannot be combined with what is known. Call `reconcile` until it succeeds. */
   readonly onUnplacedEvent: () => void;
-  /** Call `refreshRinger` when the answer changes. */
+  /** Call `syncRinger` when the answer changes. */
   readonly canRingAudibly: () => boolean;
   readonly ringTone: RingerOptions["ringTone"];
 }
@@ -81,7 +81,7 @@ export class CallNotifier {
   #quietRing: IncomingCallState | undefined;
   /** The call that the user declined last. The service may not have received that. */
   #declinedRing: IncomingCallState | undefined;
-  #snapshotRead: Promise<boolean> | undefined;
+  #snapshotInFlight: Promise<boolean> | undefined;
   #isSnapshotWanted = false;
 
   constructor(target: NotifierTarget, getToken: TokenSource, hooks: CallNotifierHooks, log: NotifierLog) {
@@ -105,7 +105,7 @@ export class CallNotifier {
     this.#ordering.reset();
   }
 
-  refreshRinger(): void {
+  syncRinger(): void {
     this.#ringer?.stop();
     this.#ringer = undefined;
     const ring = this.#ring;
@@ -121,7 +121,7 @@ export class CallNotifier {
   silence(ring: IncomingCallState): void {
     if (!this.#isCurrent(ring)) return;
     this.#quietRing = ring;
-    this.refreshRinger();
+    this.syncRinger();
   }
 
   /** Returns true if the ring was current. */
@@ -144,7 +144,7 @@ export class CallNotifier {
       this.#log.warn("Workspace notifier call accept failed", { error: getErrorMessage(error) });
       if (this.#isStopped || this.#ringEpoch !== epoch || !this.#isCurrent(ring)) return "superseded";
       this.#quietRing = undefined;
-      this.refreshRinger();
+      this.syncRinger();
       // The card was closed when the user accepted.
       this.#hooks.onRingChange(this.#ring);
       return "failed";
@@ -164,7 +164,7 @@ export class CallNotifier {
     if (this.#isStopped || !frame || (frame.workspace_id ?? workspaceId) !== workspaceId) return;
 
     const identity = readIdentity(frame, frame.generation);
-    if (this.#needsReconciliation(frame, identity)) {
+    if (this.#frameNeedsReconciliation(frame, identity)) {
       this.#hooks.onUnplacedEvent();
       return;
     }
@@ -197,10 +197,10 @@ export class CallNotifier {
    */
   reconcile(): Promise<boolean> {
     this.#isSnapshotWanted = true;
-    this.#snapshotRead ??= this.#readSnapshots().finally(() => {
-      this.#snapshotRead = undefined;
+    this.#snapshotInFlight ??= this.#readSnapshots().finally(() => {
+      this.#snapshotInFlight = undefined;
     });
-    return this.#snapshotRead;
+    return this.#snapshotInFlight;
   }
 
   get #isStopped(): boolean {
@@ -264,12 +264,12 @@ export class CallNotifier {
       const delayMs = Math.max(next.expires_at - Date.now(), 0);
       this.#expiry.arm(delayMs, () => this.clear(next));
     }
-    this.refreshRinger();
+    this.syncRinger();
     this.#hooks.onRingChange(next);
   }
 
   /** True if the frame cannot be combined with what is known, so that the service has to be asked. */
-  #needsReconciliation(frame: CallFrame, identity: CallIdentity | undefined): boolean {
+  #frameNeedsReconciliation(frame: CallFrame, identity: CallIdentity | undefined): boolean {
     if (hasPartialIdentity(frame, identity)) return true;
     if (identity && identity.call_order === undefined) return true;
     const ring = this.#ring;
@@ -344,7 +344,7 @@ export class CallNotifier {
     // An older snapshot changes nothing, but it shows that the service can be read.
     if (!this.#ordering.advance(snapshot, true).apply) return true;
     if (incoming) {
-      if (!this.#applyIncomingCall(incoming, snapshot)) return false;
+      if (!this.#applyIncomingSnapshot(incoming, snapshot)) return false;
     } else if (this.#ring?.kind === "call") {
       this.#setRing(undefined);
     }
@@ -356,12 +356,15 @@ export class CallNotifier {
     return true;
   }
 
-  #applyIncomingCall(incoming: IncomingCall, { generation, call_identity_version }: CallSnapshot): boolean {
+  #applyIncomingSnapshot(
+    incoming: IncomingCall,
+    { generation, call_identity_version }: CallSnapshot,
+  ): boolean {
     const identity = readIdentity(incoming, generation);
     const ring = this.#ring;
     if (identity && call_identity_version !== CALL_IDENTITY_VERSION) return false;
     if (hasPartialIdentity(incoming, identity) || (ring?.call_id && !identity)) return false;
-    if (ring && identity && this.#isOlderCall(identity, ring)) return true;
+    if (ring && identity && this.#isOlderSnapshotRing(identity, ring)) return true;
 
     const isKnown = ring?.meeting_hash === incoming.meeting_hash && ring.call_id === identity?.call_id;
     const known = isKnown ? ring : undefined;
@@ -379,7 +382,7 @@ export class CallNotifier {
   }
 
   /** True if the call that rings here was started after the one in the snapshot. */
-  #isOlderCall(identity: CallIdentity, ring: IncomingCallState): boolean {
+  #isOlderSnapshotRing(identity: CallIdentity, ring: IncomingCallState): boolean {
     return (
       ring.call_id !== undefined &&
       ring.call_id !== identity.call_id &&

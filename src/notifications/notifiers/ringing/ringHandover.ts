@@ -34,17 +34,17 @@ export class RingHandover {
   handleRingChange(target: NotifierTarget, ring: IncomingCallState | undefined): void {
     if (ring && this.#options.isNotifierOwner(target.serverId)) {
       this.#announced.add(target.serverId);
-      setNotifierIncomingCall(this.#createOwner(target), ring);
+      setNotifierIncomingCall(this.#ringOwner(target), ring);
     } else {
       this.withdraw(target);
     }
   }
 
   withdraw(target: NotifierTarget): void {
-    if (this.#announced.delete(target.serverId)) setNotifierIncomingCall(this.#createOwner(target), null);
+    if (this.#announced.delete(target.serverId)) setNotifierIncomingCall(this.#ringOwner(target), null);
   }
 
-  #createOwner(target: NotifierTarget): NotifierRingOwner {
+  #ringOwner(target: NotifierTarget): NotifierRingOwner {
     const { serverId: serverReference } = target;
     const findCalls = () => this.#options.findCalls(target);
     const findRingingCalls = (ring: IncomingCallState) =>
