@@ -11,8 +11,8 @@ import {
   subscribeActiveWorkspaceChange,
 } from "../../workspaceContents/workspaceContents.ts";
 import { mintAutoPipOpenPermit, revokeAutoPipOpenPermit } from "./pipAuthorization.ts";
-import { isAutoPipBlocked, isShownToUser } from "./pipEligibility.ts";
-import { hideAutomaticPipWindow, retireAutomaticPipWindow, returnAutomaticPipWindow } from "./pipWindow.ts";
+import { isAutoPipSurfaceBlocked, isShownToUser } from "./pipEligibility.ts";
+import { hideAutomaticPipWindow, retireAutomaticPipWindowOf, returnAutomaticPipWindow } from "./pipWindow.ts";
 
 const SYNC_DELAY_MS = 50;
 
@@ -36,7 +36,7 @@ export function createAutoPipVisibilitySync(rootWindow: BrowserWindow): AutoPipV
     clearTimeout(timer);
     timer = undefined;
     for (const page of getAllWebContents()) {
-      if (isServerTabContents(page) && !page.isCrashed()) syncPage(page);
+      if (isServerTabContents(page) && !page.isCrashed()) syncGuestVisibility(page);
       else endAutoPip(page);
     }
   }
@@ -44,13 +44,13 @@ export function createAutoPipVisibilitySync(rootWindow: BrowserWindow): AutoPipV
   function endAutoPip(page: WebContents): void {
     lastSent.delete(page);
     revokeAutoPipOpenPermit(page);
-    retireAutomaticPipWindow(page);
+    retireAutomaticPipWindowOf(page);
   }
 
-  function syncPage(page: WebContents): void {
+  function syncGuestVisibility(page: WebContents): void {
     const visibility: Visibility = isShownToUser(page) ? "visible" : "hidden";
-    const isBlocked = isAutoPipBlocked();
-    if (visibility === "visible") retireAutomaticPipWindow(page);
+    const isBlocked = isAutoPipSurfaceBlocked();
+    if (visibility === "visible") retireAutomaticPipWindowOf(page);
     else if (isBlocked) hideAutomaticPipWindow(page);
     else returnAutomaticPipWindow(page);
     if (isBlocked) revokeAutoPipOpenPermit(page);

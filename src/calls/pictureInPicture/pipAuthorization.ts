@@ -9,40 +9,40 @@ import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trusted
 import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
 import {
   getPipDocumentUrl,
-  isAutoPipBlocked,
+  isAutoPipSurfaceBlocked,
   isEligibleForAutoPip,
   ownsAutoPipEligibleMedia,
 } from "./pipEligibility.ts";
-import { isPipSlotTaken, mayOpenPipWindow, type PipAuthorization } from "./pipRegistry.ts";
+import { isPipSlotTaken, mayOpenPipWindow, type PipOpenAuthorization } from "./pipRegistry.ts";
 
 /*
  * A hosted page asks for an authorization before it opens a picture-in-picture window. It gets one for a user
  * gesture, or for a permit: one is issued to a page that the user leaves during a call.
  */
 
-const AUTHORIZATION_LIFETIME_MS = 2000;
-const PERMIT_LIFETIME_MS = 5000;
+const PIP_OPEN_AUTHORIZATION_TTL_MS = 2000;
+const AUTO_PIP_OPEN_PERMIT_TTL_MS = 5000;
 
 interface Permit {
   readonly documentUrl: string;
   readonly issuedAt: number;
 }
 
-const authorizations = new WeakMap<WebContents, PipAuthorization>();
+const authorizations = new WeakMap<WebContents, PipOpenAuthorization>();
 const permits = new WeakMap<WebContents, Permit>();
 
 /** Issues a permit in place of any earlier one. Call when the page stops being shown. */
 export function mintAutoPipOpenPermit(page: WebContents): void {
   revokeAutoPipOpenPermit(page);
   const documentUrl = getPipDocumentUrl(page);
-  const isEligible = ownsAutoPipEligibleMedia(page) && !isAutoPipBlocked() && !isPipSlotTaken(page);
+  const isEligible = ownsAutoPipEligibleMedia(page) && !isAutoPipSurfaceBlocked() && !isPipSlotTaken(page);
   if (documentUrl && isEligible) permits.set(page, { documentUrl, issuedAt: Date.now() });
 }
 
 /** Also revokes an authorization that was given for a permit. */
 export function revokeAutoPipOpenPermit(page: WebContents): void {
   permits.delete(page);
-  if (authorizations.get(page)?.isAutomatic) authorizations.delete(page);
+  if (authorizations.get(page)?.allowBackground) authorizations.delete(page);
 }
 
 export function revokePipAuthorization(page: WebContents): void {
@@ -68,7 +68,7 @@ export function authorizePipWindowOpen({
   if (!isAutomatic && !(isActiveTrustedWorkspaceOpener(page) && consumeWorkspaceUserGesture(page)))
     return false;
   if (hasPipWindowOpenAuthorization(page) || !mayOpenPipWindow(page)) return false;
-  authorizations.set(page, { documentUrl, isAutomatic, authorizedAt: Date.now() });
+  authorizations.set(page, { documentUrl, allowBackground: isAutomatic, authorizedAt: Date.now() });
   return true;
 }
 
@@ -79,13 +79,13 @@ function spendPermit(page: WebContents, documentUrl: string | undefined): boolea
   return (
     permit !== undefined &&
     permit.documentUrl === documentUrl &&
-    isRecent(permit.issuedAt, PERMIT_LIFETIME_MS) &&
+    isRecent(permit.issuedAt, AUTO_PIP_OPEN_PERMIT_TTL_MS) &&
     isEligibleForAutoPip(page)
   );
 }
 
-export function isUnexpired({ authorizedAt }: PipAuthorization): boolean {
-  return isRecent(authorizedAt, AUTHORIZATION_LIFETIME_MS);
+export function isUnexpired({ authorizedAt }: PipOpenAuthorization): boolean {
+  return isRecent(authorizedAt, PIP_OPEN_AUTHORIZATION_TTL_MS);
 }
 
 export function hasPipWindowOpenAuthorization(page: WebContents): boolean {
@@ -93,7 +93,7 @@ export function hasPipWindowOpenAuthorization(page: WebContents): boolean {
   return authorization !== undefined && isUnexpired(authorization);
 }
 
-export function takePipAuthorization(page: WebContents): PipAuthorization | undefined {
+export function consumePipWindowOpenAuthorization(page: WebContents): PipOpenAuthorization | undefined {
   const authorization = authorizations.get(page);
   authorizations.delete(page);
   return authorization && isUnexpired(authorization) ? authorization : undefined;

@@ -3,7 +3,7 @@ import { moveInside } from "../../rootWindow/placeWindow.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { PIP_LAYOUT_SIZES, PIP_MIN_SIZE, type PipLayout } from "./pipProtocol.shared.ts";
 
-const EDGE_MARGIN_PX = 24;
+const PIP_WINDOW_EDGE_MARGIN = 24;
 
 const MIN_LAYOUT_SIZES: Readonly<Record<PipLayout, Size>> = {
   horizontal: PIP_MIN_SIZE,
@@ -31,11 +31,11 @@ export function getPipInitialBounds(
 ): Rectangle {
   const width = Math.min(size.width, workArea.width);
   const height = Math.min(size.height, workArea.height);
-  const x = workArea.x + workArea.width - width - EDGE_MARGIN_PX;
-  const y = workArea.y + workArea.height - height - EDGE_MARGIN_PX;
+  const x = workArea.x + workArea.width - width - PIP_WINDOW_EDGE_MARGIN;
+  const y = workArea.y + workArea.height - height - PIP_WINDOW_EDGE_MARGIN;
   let bounds = moveInside({ x, y, width, height }, workArea);
   for (const other of others.toSorted((a, b) => b.x - a.x)) {
-    if (doOverlap(bounds, other)) bounds = { ...bounds, x: other.x - width - EDGE_MARGIN_PX };
+    if (doOverlap(bounds, other)) bounds = { ...bounds, x: other.x - width - PIP_WINDOW_EDGE_MARGIN };
   }
   return moveInside(bounds, workArea);
 }

@@ -24,7 +24,7 @@ import { isPipMinimizeRestorable } from "./pipWindow.ts";
 type LayoutReply = DesktopIpcResult<"pip/set-layout">;
 
 /** The window's size, and its position relative to the cursor, at the start of a drag. */
-const dragAnchors = new WeakMap<BrowserWindow, Rectangle>();
+const pipDragAnchors = new WeakMap<BrowserWindow, Rectangle>();
 
 export function registerPipIpcHandlers(): Undo {
   return combineUndos(
@@ -62,7 +62,11 @@ export function registerPipIpcHandlers(): Undo {
       async (page) => ({ success: await expand(getPipWindowForSender(page)) }),
       mainFrameOnly,
     ),
-    handle("pip/window-drag", (page, phase) => drag(getPipWindowForSender(page), phase), mainFrameOnly),
+    handle(
+      "pip/window-drag",
+      (page, phase) => dragPipWindow(getPipWindowForSender(page), phase),
+      mainFrameOnly,
+    ),
     handleOneWay(
       "pip/press",
       ({ sender }) => countPipPress(sender),
@@ -90,15 +94,15 @@ function applyLayout(window: BrowserWindow, layout: PipLayout): LayoutReply {
 }
 
 /** The page only reports the phases. Its own coordinates would lag behind the window that moves under them. */
-function drag(window: BrowserWindow | undefined, phase: "start" | "move" | "end"): void {
+function dragPipWindow(window: BrowserWindow | undefined, phase: "start" | "move" | "end"): void {
   if (!window) return;
   const cursor = screen.getCursorScreenPoint();
-  const anchor = dragAnchors.get(window);
+  const anchor = pipDragAnchors.get(window);
   if (phase === "start") {
     const { x, y, width, height } = window.getBounds();
-    dragAnchors.set(window, { x: x - cursor.x, y: y - cursor.y, width, height });
+    pipDragAnchors.set(window, { x: x - cursor.x, y: y - cursor.y, width, height });
   } else if (phase === "end") {
-    dragAnchors.delete(window);
+    pipDragAnchors.delete(window);
   } else if (anchor) {
     placeWindow(window, { ...anchor, x: cursor.x + anchor.x, y: cursor.y + anchor.y });
   }

@@ -15,7 +15,7 @@ import {
   isServerWebContentsInMeeting,
 } from "../../workspaceContents/mediaOwnership.ts";
 import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
-import type { PipAuthorization } from "./pipRegistry.ts";
+import type { PipOpenAuthorization } from "./pipRegistry.ts";
 
 /* Conditions for a hosted page to have a picture-in-picture window. */
 
@@ -29,7 +29,7 @@ export function isShownToUser(page: WebContents): boolean {
 }
 
 /** While true, no window opens by itself, and those that did are hidden. */
-export function isAutoPipBlocked(): boolean {
+export function isAutoPipSurfaceBlocked(): boolean {
   return (
     isModalOverlayBlockingInput() ||
     desktopStore.get(currentViewAtom) === "add-new-server" ||
@@ -44,26 +44,26 @@ export function ownsAutoPipEligibleMedia(page: WebContents): boolean {
 
 /** True if the page may open a window without a user gesture, apart from the permit that it needs. */
 export function isEligibleForAutoPip(page: WebContents): boolean {
-  return !isShownToUser(page) && !isAutoPipBlocked() && ownsAutoPipEligibleMedia(page);
+  return !isShownToUser(page) && !isAutoPipSurfaceBlocked() && ownsAutoPipEligibleMedia(page);
 }
 
-const withoutFragment = (url: string) => tryParseUrl(url)?.href.replace(/#.*$/s, "");
+const normalizeDocumentUrlForOpenerMatch = (url: string) => tryParseUrl(url)?.href.replace(/#.*$/s, "");
 
 /** Returns the page's URL without its fragment. */
 export function getPipDocumentUrl(page: WebContents): string | undefined {
-  return page.isDestroyed() ? undefined : withoutFragment(page.getURL());
+  return page.isDestroyed() ? undefined : normalizeDocumentUrlForOpenerMatch(page.getURL());
 }
 
 /** Checks the conditions of an earlier authorization again. `referrer` is that of the window-open request. */
-export function isStillAuthorized(
+export function isPendingPipStillAuthorized(
   opener: WebContents,
-  { documentUrl, isAutomatic }: PipAuthorization,
+  { documentUrl, allowBackground }: PipOpenAuthorization,
   referrer: Referrer,
 ): boolean {
   return (
     getPipDocumentUrl(opener) === documentUrl &&
-    withoutFragment(opener.mainFrame.url) === documentUrl &&
+    normalizeDocumentUrlForOpenerMatch(opener.mainFrame.url) === documentUrl &&
     isWorkspaceFrameReferrer(opener, referrer) &&
-    (isAutomatic ? isEligibleForAutoPip(opener) : isActiveTrustedWorkspaceOpener(opener))
+    (allowBackground ? isEligibleForAutoPip(opener) : isActiveTrustedWorkspaceOpener(opener))
   );
 }

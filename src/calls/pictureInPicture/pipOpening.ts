@@ -4,11 +4,11 @@ import { createHardenedWebPreferences } from "../../ipc/pageSecurity.ts";
 import { getAppBackgroundColor } from "../../rootWindow/chrome.ts";
 import { getWindowFeatureInt, parseWindowFeatureMap } from "../../serverView/routing/windowFeatures.ts";
 import { resolveBridgeScriptPath } from "../../serverView/views/bridgeScript.ts";
-import { takePipAuthorization } from "./pipAuthorization.ts";
+import { consumePipWindowOpenAuthorization } from "./pipAuthorization.ts";
 import { getNewPipWorkArea, getPipInitialBounds } from "./pipBounds.ts";
-import { isStillAuthorized } from "./pipEligibility.ts";
+import { isPendingPipStillAuthorized } from "./pipEligibility.ts";
 import { PIP_BRIDGE_ARGUMENT, PIP_MIN_SIZE } from "./pipProtocol.shared.ts";
-import { addPendingPipOpen, mayOpenPipWindow, releasePipWindow } from "./pipRegistry.ts";
+import { beginPendingPipOpener, mayOpenPipWindow, releasePipWindow } from "./pipRegistry.ts";
 import { isPipMinimizeRestorable, retirePipWindow } from "./pipWindow.ts";
 
 const DEFAULT_SIZE = { width: 580, height: 328 };
@@ -18,15 +18,15 @@ export function handlePipWindowOpenRequest(
   opener: WebContents,
   { features, referrer }: Pick<HandlerDetails, "features" | "referrer">,
 ): BrowserWindowConstructorOptions | undefined {
-  const authorization = takePipAuthorization(opener);
-  if (!authorization || !isStillAuthorized(opener, authorization, referrer)) return undefined;
+  const authorization = consumePipWindowOpenAuthorization(opener);
+  if (!authorization || !isPendingPipStillAuthorized(opener, authorization, referrer)) return undefined;
   if (!mayOpenPipWindow(opener)) return undefined;
-  addPendingPipOpen(opener, authorization);
+  beginPendingPipOpener(opener, authorization);
   retirePipWindow(releasePipWindow(opener));
-  return createPipWindowOptions(features);
+  return createPipWindowOverrideOptions(features);
 }
 
-function createPipWindowOptions(features: string): BrowserWindowConstructorOptions {
+function createPipWindowOverrideOptions(features: string): BrowserWindowConstructorOptions {
   const workArea = getNewPipWorkArea();
   const map = parseWindowFeatureMap(features);
   const readLength = (key: "width" | "height") =>

@@ -11,17 +11,17 @@ import {
  */
 
 /** How long a window that has not been shown yet keeps its opener from opening another. */
-const SHOW_GRACE_MS = 2000;
-const REOPEN_COOLDOWN_MS = 400;
-const PENDING_CREATION_TIMEOUT_MS = 30_000;
-const MAX_TRACKED_OPENERS = 128;
+const PIP_SHOW_GRACE_MS = 2000;
+const PIP_REOPEN_COOLDOWN_MS = 400;
+const PIP_PENDING_CREATION_TIMEOUT_MS = 30_000;
+const MAX_TRACKED_PIP_OPENERS = 128;
 
 /** The page's permission to open its window. Checked again at each step until the window is shown. */
-export interface PipAuthorization {
+export interface PipOpenAuthorization {
   /** The opener's URL without its fragment. */
   readonly documentUrl: string;
   /** Opened without a user gesture, by a page that the user left during a call. */
-  readonly isAutomatic: boolean;
+  readonly allowBackground: boolean;
   readonly authorizedAt: number;
 }
 
@@ -31,55 +31,55 @@ interface PipWindow {
   hasBeenShown: boolean;
 }
 
-interface PendingOpen extends PipAuthorization {
+interface PendingPipOpener extends PipOpenAuthorization {
   readonly timeout: NodeJS.Timeout;
 }
 
-const pendingOpens = new Map<WebContents, PendingOpen>();
+const pendingPipOpeners = new Map<WebContents, PendingPipOpener>();
 const ownWindows = new Map<WebContents, PipWindow>();
 /** Also contains the windows that have made way for another and are about to close. */
-const allWindows = new WeakMap<BrowserWindow, PipWindow>();
+const pipWindows = new WeakMap<BrowserWindow, PipWindow>();
 const lastOpenAt = new WeakMap<WebContents, number>();
 
 /** True while the page has a window that is shown or about to be. */
 export function isPipSlotTaken(opener: WebContents): boolean {
-  if (pendingOpens.has(opener)) return true;
+  if (pendingPipOpeners.has(opener)) return true;
   const own = ownWindows.get(opener);
   if (!own || own.window.isDestroyed()) return false;
-  return own.hasBeenShown || isRecent(lastOpenAt.get(opener) ?? 0, SHOW_GRACE_MS);
+  return own.hasBeenShown || isRecent(lastOpenAt.get(opener) ?? 0, PIP_SHOW_GRACE_MS);
 }
 
 export function mayOpenPipWindow(opener: WebContents): boolean {
-  const isTracked = ownWindows.has(opener) || ownWindows.size < MAX_TRACKED_OPENERS;
+  const isTracked = ownWindows.has(opener) || ownWindows.size < MAX_TRACKED_PIP_OPENERS;
   return (
     isTracked &&
-    pendingOpens.size < MAX_TRACKED_OPENERS &&
+    pendingPipOpeners.size < MAX_TRACKED_PIP_OPENERS &&
     !isPipSlotTaken(opener) &&
-    !isRecent(lastOpenAt.get(opener) ?? 0, REOPEN_COOLDOWN_MS)
+    !isRecent(lastOpenAt.get(opener) ?? 0, PIP_REOPEN_COOLDOWN_MS)
   );
 }
 
-export function addPendingPipOpen(opener: WebContents, authorization: PipAuthorization): void {
-  const timeout = setTimeout(() => endPendingPipOpen(opener), PENDING_CREATION_TIMEOUT_MS).unref();
-  pendingOpens.set(opener, { ...authorization, timeout });
+export function beginPendingPipOpener(opener: WebContents, authorization: PipOpenAuthorization): void {
+  const timeout = setTimeout(() => endPendingPipOpen(opener), PIP_PENDING_CREATION_TIMEOUT_MS).unref();
+  pendingPipOpeners.set(opener, { ...authorization, timeout });
   lastOpenAt.set(opener, Date.now());
   markServerWebContentsMediaSensitive(opener, "picture-in-picture");
 }
 
-export function getPendingPipOpen(opener: WebContents): PipAuthorization | undefined {
-  return pendingOpens.get(opener);
+export function getPendingPipOpen(opener: WebContents): PipOpenAuthorization | undefined {
+  return pendingPipOpeners.get(opener);
 }
 
 export function endPendingPipOpen(opener: WebContents): void {
-  clearTimeout(pendingOpens.get(opener)?.timeout);
-  pendingOpens.delete(opener);
+  clearTimeout(pendingPipOpeners.get(opener)?.timeout);
+  pendingPipOpeners.delete(opener);
   clearMediaOwnershipIfDone(opener);
 }
 
 /** Turns the pending open into the opener's window. */
 export function registerPipWindow(opener: WebContents, window: BrowserWindow, isAutomatic: boolean): void {
   const own = { window, isAutomatic, hasBeenShown: false };
-  allWindows.set(window, own);
+  pipWindows.set(window, own);
   ownWindows.set(opener, own);
   endPendingPipOpen(opener);
   window.once("closed", () => {
@@ -96,17 +96,17 @@ export function releasePipWindow(opener: WebContents): BrowserWindow | undefined
 }
 
 function clearMediaOwnershipIfDone(opener: WebContents): void {
-  if (pendingOpens.has(opener) || ownWindows.has(opener)) return;
+  if (pendingPipOpeners.has(opener) || ownWindows.has(opener)) return;
   clearServerWebContentsMediaSensitive(opener, "picture-in-picture");
 }
 
 export function markPipWindowShown(window: BrowserWindow): void {
-  const known = allWindows.get(window);
+  const known = pipWindows.get(window);
   if (known) known.hasBeenShown = true;
 }
 
 export function isPipWindow(window: BrowserWindow): boolean {
-  return allWindows.has(window);
+  return pipWindows.has(window);
 }
 
 /** Returns the page's window if it opened without a user gesture. */

@@ -17,7 +17,7 @@ import {
   mintAutoPipOpenPermit,
 } from "./pipAuthorization.ts";
 import { handlePipWindowOpenRequest } from "./pipOpening.ts";
-import { retirePictureInPicture, setUpPipWindow } from "./pipWindow.ts";
+import { retirePictureInPicture, setUpPendingPipWindow } from "./pipWindow.ts";
 
 const rootWindow = {
   once() {},
@@ -85,7 +85,7 @@ function setUp(t: TestContext) {
     },
     create(): FakePipWindow {
       const window = new FakePipWindow();
-      setUpPipWindow(page.contents, window as unknown as BrowserWindow, referrer);
+      setUpPendingPipWindow(page.contents, window as unknown as BrowserWindow, referrer);
       return window;
     },
   };

@@ -13,7 +13,7 @@ import {
 } from "../../workspaceContents/userGestures.ts";
 import { isUnexpired, revokePipAuthorization } from "./pipAuthorization.ts";
 import { getNewPipWorkArea, getPipInitialBounds } from "./pipBounds.ts";
-import { isEligibleForAutoPip, isStillAuthorized } from "./pipEligibility.ts";
+import { isEligibleForAutoPip, isPendingPipStillAuthorized } from "./pipEligibility.ts";
 import { PIP_WINDOW_URL } from "./pipProtocol.shared.ts";
 import {
   endPendingPipOpen,
@@ -24,12 +24,12 @@ import {
   registerPipWindow,
   releasePipWindow,
 } from "./pipRegistry.ts";
-import { runPipWindowChrome } from "./pipWindowChrome.ts";
+import { injectPipWindowChrome } from "./pipWindowChrome.ts";
 
 const logger = createLogger("serverView");
 
-const SHOW_FALLBACK_MS = 1200;
-const CLOSE_GRACE_MS = 1500;
+const PIP_SHOW_FALLBACK_MS = 1200;
+const PIP_CLOSE_GRACE_MS = 1500;
 
 const hiddenForDialog = new WeakSet<BrowserWindow>();
 
@@ -40,39 +40,43 @@ export const isPipMinimizeRestorable = () => process.platform !== "linux";
  * Sets up a window that the opener's pending open has allowed, or closes it if the opener may no longer have
  * one.
  */
-export function setUpPipWindow(opener: WebContents, window: BrowserWindow, referrer: Referrer): void {
+export function setUpPendingPipWindow(opener: WebContents, window: BrowserWindow, referrer: Referrer): void {
   const pending = getPendingPipOpen(opener);
-  lockNavigation(window);
-  if (!pending || !isUnexpired(pending) || !isStillAuthorized(opener, pending, referrer)) {
+  lockPipWindowNavigation(window);
+  if (!pending || !isUnexpired(pending) || !isPendingPipStillAuthorized(opener, pending, referrer)) {
     endPendingPipOpen(opener);
     // The opener may have moved its picture into the window, and takes it back on 'pagehide'. `destroy` does not
     // promise that event, and neither does `close` before Electron knows of the listener, which is after this task.
     setImmediate(retirePipWindow, window);
     return;
   }
-  registerPipWindow(opener, window, pending.isAutomatic);
+  registerPipWindow(opener, window, pending.allowBackground);
   bindPipMediaInput(opener, window, () => markWorkspaceUserGesture(opener));
   restoreOnRequest(opener, window);
-  place(window);
+  placePipWindow(window);
   window.webContents.on("dom-ready", () => {
-    runPipWindowChrome(window.webContents, isPipMinimizeRestorable()).catch((error) =>
+    injectPipWindowChrome(window.webContents, isPipMinimizeRestorable()).catch((error) =>
       logger.error("[serverView] Failed to inject PiP window chrome:", sanitizeErrorForLog(error)),
     );
   });
-  showWhenReady(opener, window, pending.isAutomatic);
+  installPipWindowShowLogic(opener, window, pending.allowBackground);
 }
 
 /** The window only ever shows the blank document that its opener fills. */
-function lockNavigation(window: BrowserWindow): void {
+function lockPipWindowNavigation(window: BrowserWindow): void {
   const { webContents } = window;
   window.on("page-title-updated", (event) => event.preventDefault());
   markNavigationSelfGuarded(webContents);
   webContents.setWindowOpenHandler(() => ({ action: "deny" }));
-  const refuse = (event: { readonly url: string; readonly isMainFrame: boolean; preventDefault(): void }) => {
+  const preventPipEscape = (event: {
+    readonly url: string;
+    readonly isMainFrame: boolean;
+    preventDefault(): void;
+  }) => {
     if (event.isMainFrame && event.url !== PIP_WINDOW_URL) event.preventDefault();
   };
-  webContents.on("will-navigate", refuse);
-  webContents.on("will-redirect", refuse);
+  webContents.on("will-navigate", preventPipEscape);
+  webContents.on("will-redirect", preventPipEscape);
   // Electron shows no dialog when a `beforeunload` handler refuses, so the user could not close the window.
   webContents.on("will-prevent-unload", (event) => event.preventDefault());
   webContents.on("render-process-gone", () => {
@@ -88,7 +92,7 @@ function restoreOnRequest(opener: WebContents, window: BrowserWindow): void {
   });
 }
 
-function place(window: BrowserWindow): void {
+function placePipWindow(window: BrowserWindow): void {
   floatAboveAll(window, "floating");
   const putInCorner = () => {
     const others = listPipWindows().filter((other) => other !== window);
@@ -104,7 +108,7 @@ function place(window: BrowserWindow): void {
   window.once("closed", displays.stop);
 }
 
-function showWhenReady(opener: WebContents, window: BrowserWindow, isAutomatic: boolean): void {
+function installPipWindowShowLogic(opener: WebContents, window: BrowserWindow, isAutomatic: boolean): void {
   const show = () => {
     stop();
     if (window.isDestroyed() || window.isVisible()) return;
@@ -123,7 +127,7 @@ function showWhenReady(opener: WebContents, window: BrowserWindow, isAutomatic: 
     window.removeListener("closed", stop);
   };
   // Chromium does not always report the first paint of a blank document.
-  const fallback = setTimeout(show, SHOW_FALLBACK_MS).unref();
+  const fallback = setTimeout(show, PIP_SHOW_FALLBACK_MS).unref();
   window.once("ready-to-show", show);
   window.once("close", stop);
   window.once("closed", stop);
@@ -134,13 +138,13 @@ export function retirePipWindow(window: BrowserWindow | undefined): void {
   if (!window || window.isDestroyed()) return;
   const timer = setTimeout(() => {
     if (!window.isDestroyed()) window.destroy();
-  }, CLOSE_GRACE_MS).unref();
+  }, PIP_CLOSE_GRACE_MS).unref();
   window.once("closed", () => clearTimeout(timer));
   window.hide();
   window.close();
 }
 
-export function retireAutomaticPipWindow(opener: WebContents): void {
+export function retireAutomaticPipWindowOf(opener: WebContents): void {
   if (getAutomaticPipWindow(opener)) retirePipWindow(releasePipWindow(opener));
 }
 
@@ -157,7 +161,7 @@ export function returnAutomaticPipWindow(opener: WebContents): void {
   const window = getAutomaticPipWindow(opener);
   if (!window || !hiddenForDialog.delete(window)) return;
   if (isEligibleForAutoPip(opener)) showFloating(window);
-  else retireAutomaticPipWindow(opener);
+  else retireAutomaticPipWindowOf(opener);
 }
 
 /** Call when the opener's document is gone. */

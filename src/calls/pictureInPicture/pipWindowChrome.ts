@@ -10,7 +10,7 @@ const readBuiltFile = (name: string) => readFile(path.join(app.getAppPath(), "ap
  * Runs pages/pipChrome/ in a picture-in-picture window, whose blank document has no page of ours. Does nothing
  * in a document that has the controls already.
  */
-export async function runPipWindowChrome(contents: WebContents, canMinimize: boolean): Promise<void> {
+export async function injectPipWindowChrome(contents: WebContents, canMinimize: boolean): Promise<void> {
   const [script, styles] = await Promise.all([readBuiltFile("pipChrome.js"), readBuiltFile("pipChrome.css")]);
   if (contents.isDestroyed()) return;
   const options: PipChromeOptions = {

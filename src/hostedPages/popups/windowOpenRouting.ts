@@ -10,7 +10,7 @@ import {
 import { hasPipWindowOpenAuthorization } from "../../calls/pictureInPicture/pipAuthorization.ts";
 import { handlePipWindowOpenRequest } from "../../calls/pictureInPicture/pipOpening.ts";
 import { getPendingPipOpen } from "../../calls/pictureInPicture/pipRegistry.ts";
-import { setUpPipWindow } from "../../calls/pictureInPicture/pipWindow.ts";
+import { setUpPendingPipWindow } from "../../calls/pictureInPicture/pipWindow.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
 import { isTabLikeWindowDisposition } from "../../servers/tabRouting.shared.ts";
@@ -160,7 +160,7 @@ function setUpCreatedWindow(
   if (opener.isDestroyed()) {
     window.destroy();
   } else if (isBlankWindow(details) && getPendingPipOpen(opener)) {
-    setUpPipWindow(opener, window, details.referrer);
+    setUpPendingPipWindow(opener, window, details.referrer);
   } else if (pendingBlank) {
     setUpBlankWindow(opener, window, pendingBlank, (url) =>
       routeAsNewTab(context, url, "blankWindowNavigation"),

@@ -1,4 +1,4 @@
-const IDLE_DELAY_MS = 1800;
+const PIP_IDLE_DELAY_MS = 1800;
 
 interface IdleMode {
   /** Shows the controls until the pointer has been still for a while. */
@@ -25,10 +25,10 @@ export function createIdleMode(toolbar: HTMLElement): IdleMode {
 
   function activate(): void {
     setActive(true);
-    idleAfter(IDLE_DELAY_MS);
+    idleAfter(PIP_IDLE_DELAY_MS);
   }
 
-  const idleLater = () => idleAfter(IDLE_DELAY_MS);
+  const idleLater = () => idleAfter(PIP_IDLE_DELAY_MS);
   window.addEventListener("pointermove", activate, { passive: true });
   window.addEventListener("mousedown", activate, { capture: true });
   window.addEventListener("focus", activate);

@@ -57,7 +57,7 @@ function manageLayout(
 ): void {
   let layout = readLayout();
 
-  function show(next: PipLayout): void {
+  function setLayoutButtonState(next: PipLayout): void {
     layout = next;
     const label = layout === "horizontal" ? labels.switchToVertical : labels.switchToHorizontal;
     button.dataset.layout = layout;
@@ -69,14 +69,14 @@ function manageLayout(
     event.stopPropagation();
     activate();
     const nextLayout = getOtherPipLayout(layout);
-    if (requestAppLayoutToggle(nextLayout)) return show(nextLayout);
+    if (requestAppLayoutToggle(nextLayout)) return setLayoutButtonState(nextLayout);
     const reply = await callDesktop("toggle PiP layout", (desktop) => desktop.toggleLayout?.());
-    show(reply?.layout ?? readLayout());
+    setLayoutButtonState(reply?.layout ?? readLayout());
   });
-  window.addEventListener("resize", () => show(readLayout()));
-  show(layout);
+  window.addEventListener("resize", () => setLayoutButtonState(readLayout()));
+  setLayoutButtonState(layout);
   void callDesktop("read PiP layout", (desktop) => desktop.getState?.()).then((state) =>
-    show(state?.layout ?? readLayout()),
+    setLayoutButtonState(state?.layout ?? readLayout()),
   );
 }
 

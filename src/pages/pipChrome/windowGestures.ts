@@ -89,8 +89,8 @@ function createDragReporter(): (phase: DragPhase) => void {
 
 /** Lets the user move the window by any part of the page that does nothing else with a press. */
 export function enableWindowDrag(activate: () => void): void {
-  const report = createDragReporter();
-  const startDrag = (start: PointerEvent) => {
+  const reportWindowDrag = createDragReporter();
+  const startWindowDrag = (start: PointerEvent) => {
     if (!canStartWindowDrag(start)) return;
     activate();
     const { screenX: left, screenY: top } = window;
@@ -103,19 +103,19 @@ export function enableWindowDrag(activate: () => void): void {
           isDragging = true;
           document.documentElement.classList.add("__desktop-pip-dragging");
           getSelection()?.removeAllRanges();
-          report("start");
+          reportWindowDrag("start");
         }
-        if (window.DesktopPip?.dragWindow) report("move");
+        if (window.DesktopPip?.dragWindow) reportWindowDrag("move");
         else window.moveTo(Math.round(left + x), Math.round(top + y));
       },
       onEnd() {
         if (!isDragging) return;
         document.documentElement.classList.remove("__desktop-pip-dragging");
-        report("end");
+        reportWindowDrag("end");
       },
     });
   };
-  document.addEventListener("pointerdown", startDrag, { capture: true });
+  document.addEventListener("pointerdown", startWindowDrag, { capture: true });
 }
 
 /** The screen's available area. Chromium has `availLeft` and `availTop`, which no standard defines. */
