@@ -12,37 +12,37 @@ export type CallAnswer = "primary" | "secondary";
 /** The system-wide shortcuts that answer a call. Another application may already have taken them. */
 export class CallShortcuts {
   readonly #answer: (answer: CallAnswer) => void;
-  readonly #registered = new Set<string>();
-  #isActive = false;
+  readonly #registeredCallShortcuts = new Set<string>();
+  #areCallShortcutsActive = false;
 
   constructor(answer: (answer: CallAnswer) => void) {
     this.#answer = answer;
   }
 
-  /** Does not retry a refused shortcut until `release` was called. */
-  register(): void {
-    if (this.#isActive) return;
-    this.#isActive = true;
+  /** Does not retry a refused shortcut until `unregisterCallShortcuts` was called. */
+  registerCallShortcuts(): void {
+    if (this.#areCallShortcutsActive) return;
+    this.#areCallShortcutsActive = true;
     this.#registerOne(ACCEPT_SHORTCUT.accelerator, "primary");
     this.#registerOne(DECLINE_SHORTCUT.accelerator, "secondary");
   }
 
-  release(): void {
-    this.#isActive = false;
-    for (const accelerator of this.#registered) {
+  unregisterCallShortcuts(): void {
+    this.#areCallShortcutsActive = false;
+    for (const accelerator of this.#registeredCallShortcuts) {
       try {
         globalShortcut.unregister(accelerator);
       } catch (error) {
         logger.warn("Failed to unregister an incoming-call shortcut", error);
       }
     }
-    this.#registered.clear();
+    this.#registeredCallShortcuts.clear();
   }
 
   /** Returns the line that explains the shortcuts, or undefined unless both are registered. */
-  describe(acceptLabel: string, declineLabel: string): string | undefined {
+  getShortcutHint(acceptLabel: string, declineLabel: string): string | undefined {
     const isComplete = [ACCEPT_SHORTCUT, DECLINE_SHORTCUT].every(({ accelerator }) =>
-      this.#registered.has(accelerator),
+      this.#registeredCallShortcuts.has(accelerator),
     );
     if (!isComplete) return undefined;
     return t("nativeCard.call.shortcutHint", {
@@ -55,7 +55,8 @@ export class CallShortcuts {
 
   #registerOne(accelerator: string, answer: CallAnswer): void {
     try {
-      if (globalShortcut.register(accelerator, () => this.#answer(answer))) this.#registered.add(accelerator);
+      if (globalShortcut.register(accelerator, () => this.#answer(answer)))
+        this.#registeredCallShortcuts.add(accelerator);
     } catch (error) {
       logger.warn("Failed to register an incoming-call shortcut", error);
     }

@@ -68,7 +68,7 @@ function start(t: TestContext) {
     createOwner: (id: number | string, changes: Partial<RingOwner> = {}): RingOwner => ({
       id,
       serverReference: "workspace",
-      isInView: () => false,
+      isCallVisibleInPage: () => false,
       isCurrent: () => true,
       accept: ({ caller_name }) => Boolean(answers.push(`accepted ${caller_name}`)),
       decline: ({ caller_name }) => answers.push(`declined ${caller_name}`),
@@ -115,13 +115,13 @@ test("does without the hint, but keeps one shortcut, if another application has 
 test("shows a card only while the user does not see the call in its page", (t) => {
   const { cards, createOwner, readOpen } = start(t);
   let isInView = true;
-  cards.setRing(createOwner(1, { isInView: () => isInView }), createRing(1));
+  cards.setRing(createOwner(1, { isCallVisibleInPage: () => isInView }), createRing(1));
   assert.deepEqual(readOpen(), []);
   isInView = false;
-  cards.sync();
+  cards.syncCards();
   assert.deepEqual(readOpen(), ["Caller 1"]);
   isInView = true;
-  cards.sync();
+  cards.syncCards();
   assert.deepEqual([readOpen(), controls.shortcuts.list()], [[], []]);
 });
 
@@ -151,11 +151,11 @@ test("shows one card for a call that a page and the notifier of its workspace re
   cards.setRing(notifier, createRing(1));
   cards.setRing(page, createRing(1));
   assert.deepEqual(readOpen(), ["Caller 1"]);
-  cards.endRing(notifier);
+  cards.clearForOwner(notifier);
   assert.deepEqual(readOpen(), ["Caller 1"]);
   cards.setRing(notifier, createRing(1));
   actOnLast("primary");
-  cards.sync();
+  cards.syncCards();
   assert.deepEqual(readOpen(), []);
 });
 
@@ -167,7 +167,7 @@ test("keeps the card, and its place, while a page and the notifier take over fro
   cards.setRing(createOwner(2, { serverReference: "other" }), createRing(2));
   for (let round = 0; round < 2; round += 1) {
     cards.setRing(page, pageRing);
-    cards.endRing(notifier);
+    cards.clearForOwner(notifier);
     cards.setRing(page, pageRing);
     cards.setRing(notifier, notifierRing);
     cards.forgetOwner(page);
@@ -178,9 +178,9 @@ test("keeps the card, and its place, while a page and the notifier take over fro
 
   cards.setRing(page, { ...pageRing, caller_name: "Ana" });
   assert.deepEqual(readOpen(), ["Caller 1"]);
-  cards.endRing(notifier);
+  cards.clearForOwner(notifier);
   assert.deepEqual(readOpen(), ["Ana"]);
-  cards.endRing(page);
+  cards.clearForOwner(page);
   assert.deepEqual([readOpen(), controls.shortcuts.list()], [[], []]);
 });
 
@@ -241,13 +241,13 @@ test("leaves a dismissed ring without a card, until the page has another documen
   const page = createOwner(1);
   cards.setRing(page, createRing(1));
   actOnLast("dismiss");
-  cards.sync();
-  cards.endRing(page);
+  cards.syncCards();
+  cards.clearForOwner(page);
   cards.setRing(page, createRing(1));
   silenced.length = 0;
   cards.setRing(createOwner("workspace"), createRing(1));
   assert.deepEqual([readOpen(), silenced], [[], ["Caller 1"]]);
-  cards.endRing(createOwner("workspace"));
+  cards.clearForOwner(createOwner("workspace"));
   cards.forgetOwner(page);
   cards.setRing(page, createRing(1));
   assert.deepEqual(readOpen(), ["Caller 1"]);
@@ -261,7 +261,7 @@ test("a reloading page does not bring back a call that was dismissed on the noti
   cards.setRing(notifier, createRing(1));
   actOnLast("dismiss");
   cards.setRing(page, createRing(1));
-  cards.endRing(notifier);
+  cards.clearForOwner(notifier);
   cards.forgetOwner(page);
   cards.setRing(page, createRing(1));
   assert.deepEqual(readOpen(), []);
@@ -275,7 +275,7 @@ test("a call that was declined gets no new card from a late report, but the next
   silenced.length = 0;
   cards.setRing(page, createRing(1));
   assert.deepEqual([readOpen(), answers, silenced], [[], ["declined Caller 1"], ["Caller 1"]]);
-  cards.endRing(page);
+  cards.clearForOwner(page);
   const unidentified = createRing(2, { call_id: undefined });
   for (const ring of [createRing(2), unidentified, unidentified]) {
     cards.setRing(page, ring);
@@ -288,7 +288,7 @@ test("dismisses a call that its page cannot accept any more", (t) => {
   const { cards, createOwner, readOpen, actOnLast, silenced } = start(t);
   cards.setRing(createOwner(1, { accept: () => false }), createRing(1));
   actOnLast("primary");
-  cards.sync();
+  cards.syncCards();
   assert.deepEqual([readOpen(), silenced], [[], ["Caller 1"]]);
 });
 
@@ -304,7 +304,7 @@ test("tries an unavailable card again after 1, 2 and 4 seconds, then silences th
   cards.setRing(createOwner("workspace"), createRing(1));
   for (const delay of [1000, 2000, 4000]) {
     actOnLast("unavailable");
-    cards.sync();
+    cards.syncCards();
     tick(delay - 1);
     assert.deepEqual(readOpen(), []);
     tick(1);
@@ -313,7 +313,7 @@ test("tries an unavailable card again after 1, 2 and 4 seconds, then silences th
   assert.deepEqual(silenced, []);
   actOnLast("unavailable");
   tick(10_000);
-  cards.sync();
+  cards.syncCards();
   assert.deepEqual([readOpen(), silenced], [[], ["Caller 1"]]);
 });
 
@@ -323,6 +323,6 @@ test("releases the shortcuts if the card's window cannot be created, and tries a
   assert.ok(cards.setRing(createOwner(1), createRing(1)));
   assert.deepEqual(controls.shortcuts.list(), []);
   setFailure();
-  cards.sync();
+  cards.syncCards();
   assert.deepEqual(readOpen(), ["Caller 1"]);
 });

@@ -56,9 +56,12 @@ interface NativeCardFunctions {
 export class IncomingCallCards {
   readonly #nativeCards: NativeCardFunctions;
   /** By `getCallKey`, in the order in which they began to ring. */
-  readonly #calls = new Map<string, RingingCall>();
+  readonly #ringingCalls = new Map<string, RingingCall>();
   /** The call that the user closed or declined last, for each owner that reported it and may do so again. */
-  readonly #dismissals = new Map<OwnerId, { readonly callKey: string; readonly ring: IncomingCallState }>();
+  readonly #dismissedRings = new Map<
+    OwnerId,
+    { readonly callKey: string; readonly ring: IncomingCallState }
+  >();
   readonly #shortcuts = new CallShortcuts((answer) => this.#answerNewestCard(answer));
 
   constructor(nativeCards: NativeCardFunctions) {
@@ -69,27 +72,27 @@ export class IncomingCallCards {
   setRing(owner: RingOwner, ring: IncomingCallState): boolean {
     const callKey = getCallKey(owner, ring);
     if (hasExpired(ring)) {
-      if (this.#findCallOf(owner.id)?.key === callKey) this.endRing(owner);
+      if (this.#findCallOf(owner.id)?.key === callKey) this.clearForOwner(owner);
       return false;
     }
     if (!observedRings.observeRing(owner.serverReference, ring)) return false;
-    const expiryTimer = callAt(ring.expires_at, () => this.endRing(owner));
+    const expiryTimer = callAt(ring.expires_at, () => this.clearForOwner(owner));
     this.#setReport(callKey, { owner, ring, expiryTimer });
-    this.sync();
+    this.syncCards();
     return true;
   }
 
   /** `callId` limits this to that call. */
-  endRing({ id }: RingOwner, callId?: string): void {
+  clearForOwner({ id }: RingOwner, callId?: string): void {
     if (callId !== undefined && this.#findReport(id)?.ring.call_id !== callId) return;
     this.#removeReport(id);
-    this.sync();
+    this.syncCards();
   }
 
   /** Call when the owner's page has another document, or is gone. */
   forgetOwner(owner: RingOwner): void {
-    this.#dismissals.delete(owner.id);
-    this.endRing(owner);
+    this.#dismissedRings.delete(owner.id);
+    this.clearForOwner(owner);
   }
 
   getRing(ownerId: OwnerId): IncomingCallState | undefined {
@@ -98,24 +101,24 @@ export class IncomingCallCards {
   }
 
   /** Shows, redraws and closes cards according to what is reported and what the user sees now. */
-  sync(): void {
+  syncCards(): void {
     try {
-      for (const call of this.#calls.values()) this.#syncCard(call);
+      for (const call of this.#ringingCalls.values()) this.#syncCard(call);
     } catch (error) {
       logger.warn("Failed to synchronize incoming-call cards", error);
     }
   }
 
   clear(): void {
-    this.#dismissals.clear();
+    this.#dismissedRings.clear();
     observedRings.clear();
-    for (const { reports } of this.#calls.values()) {
+    for (const { reports } of this.#ringingCalls.values()) {
       for (const ownerId of reports.keys()) this.#removeReport(ownerId);
     }
   }
 
   #findCallOf(ownerId: OwnerId): RingingCall | undefined {
-    return this.#calls.values().find(({ reports }) => reports.has(ownerId));
+    return this.#ringingCalls.values().find(({ reports }) => reports.has(ownerId));
   }
 
   #findReport(ownerId: OwnerId): Report | undefined {
@@ -125,7 +128,7 @@ export class IncomingCallCards {
   /** Replaces the owner's previous report, which may be of another call. */
   #setReport(callKey: string, report: Report): void {
     const { owner, ring } = report;
-    const call = this.#calls.get(callKey) ?? this.#addCall(callKey);
+    const call = this.#ringingCalls.get(callKey) ?? this.#addCall(callKey);
     const previous = call.reports.get(owner.id);
     if (previous) {
       clearTimeout(previous.expiryTimer);
@@ -137,11 +140,11 @@ export class IncomingCallCards {
   }
 
   #addCall(key: string): RingingCall {
-    const isDismissed = this.#dismissals
+    const isDismissed = this.#dismissedRings
       .values()
       .some(({ callKey, ring }) => callKey === key && !hasExpired(ring));
     const call: RingingCall = { key, reports: new Map(), isDismissed, presentationFailures: 0 };
-    this.#calls.set(key, call);
+    this.#ringingCalls.set(key, call);
     return call;
   }
 
@@ -152,13 +155,13 @@ export class IncomingCallCards {
     clearTimeout(call.reports.get(ownerId)?.expiryTimer);
     call.reports.delete(ownerId);
     if (call.reports.size > 0) return;
-    this.#calls.delete(call.key);
+    this.#ringingCalls.delete(call.key);
     this.#closeCard(call);
   }
 
   #syncCard(call: RingingCall): void {
     const [report] = call.reports.values();
-    if (!report || call.reports.values().some(({ owner }) => owner.isInView())) {
+    if (!report || call.reports.values().some(({ owner }) => owner.isCallVisibleInPage())) {
       this.#closeCard(call);
       return;
     }
@@ -173,19 +176,19 @@ export class IncomingCallCards {
     if (call.retryTimer || hasExpired(ring)) return;
     const texts = describeCall(ring);
     // Registered first, because the card mentions the shortcuts only if the OS accepts them.
-    this.#shortcuts.register();
+    this.#shortcuts.registerCallShortcuts();
     try {
       const card = {
         ...texts,
         kind: "call",
-        shortcutHint: this.#shortcuts.describe(texts.primaryLabel, texts.secondaryLabel),
+        shortcutHint: this.#shortcuts.getShortcutHint(texts.primaryLabel, texts.secondaryLabel),
         expiresAt: ring.expires_at,
-        onAction: (outcome: NativeCardOutcome) => this.#handleOutcome(call, ring.expires_at, outcome),
+        onAction: (outcome: NativeCardOutcome) => this.#handleCardAction(call, ring.expires_at, outcome),
       } as const;
       call.card = this.#nativeCards.showCallCard(card, () => call.shownReport?.owner.bringForward());
       call.shownReport = report;
     } finally {
-      this.#syncShortcuts();
+      this.#syncCallShortcuts();
     }
   }
 
@@ -195,10 +198,10 @@ export class IncomingCallCards {
     call.card?.close();
     call.card = undefined;
     call.shownReport = undefined;
-    this.#syncShortcuts();
+    this.#syncCallShortcuts();
   }
 
-  #handleOutcome(call: RingingCall, cardExpiresAt: number, outcome: NativeCardOutcome): void {
+  #handleCardAction(call: RingingCall, cardExpiresAt: number, outcome: NativeCardOutcome): void {
     this.#closeCard(call);
     for (const { owner, ring } of call.reports.values()) {
       const isOver = hasExpired(ring) || isCardExpiry(outcome, ring.expires_at) || !owner.isCurrent(ring);
@@ -208,7 +211,7 @@ export class IncomingCallCards {
     if (!report) return;
     if (isCardExpiry(outcome, cardExpiresAt)) {
       // Another owner has reported a later expiry.
-      this.sync();
+      this.syncCards();
     } else if (outcome === "unavailable") {
       this.#retryLater(call);
     } else {
@@ -243,12 +246,12 @@ export class IncomingCallCards {
   }
 
   #rememberDismissal({ key: callKey, reports }: RingingCall): void {
-    for (const [ownerId, { ring }] of reports) this.#dismissals.set(ownerId, { callKey, ring });
+    for (const [ownerId, { ring }] of reports) this.#dismissedRings.set(ownerId, { callKey, ring });
   }
 
   #offerAgain(call: RingingCall): void {
     call.isDismissed = false;
-    this.sync();
+    this.syncCards();
   }
 
   #retryLater(call: RingingCall): void {
@@ -261,23 +264,23 @@ export class IncomingCallCards {
     const delay = FIRST_RETRY_MS * 2 ** (call.presentationFailures - 1);
     call.retryTimer = setTimeout(() => {
       call.retryTimer = undefined;
-      this.sync();
+      this.syncCards();
     }, delay).unref();
   }
 
-  #findNewestOpenCard(): NativeCardHandle | undefined {
-    return [...this.#calls.values()].findLast(({ card }) => card?.isOpen)?.card;
+  #getShortcutCard(): NativeCardHandle | undefined {
+    return [...this.#ringingCalls.values()].findLast(({ card }) => card?.isOpen)?.card;
   }
 
   #answerNewestCard(answer: CallAnswer): void {
-    const card = this.#findNewestOpenCard();
+    const card = this.#getShortcutCard();
     if (card) this.#nativeCards.actOnNativeCard(card.id, answer);
   }
 
   /** The shortcuts belong to the other applications again as soon as no call card is open. */
-  #syncShortcuts(): void {
-    if (this.#findNewestOpenCard()) this.#shortcuts.register();
-    else this.#shortcuts.release();
+  #syncCallShortcuts(): void {
+    if (this.#getShortcutCard()) this.#shortcuts.registerCallShortcuts();
+    else this.#shortcuts.unregisterCallShortcuts();
   }
 }
 

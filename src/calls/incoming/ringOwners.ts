@@ -25,7 +25,7 @@ export interface RingOwner {
   readonly id: number | string;
   readonly serverReference: string | undefined;
   /** True while the user can answer in the page that rings, which needs no card. */
-  isInView(): boolean;
+  isCallVisibleInPage(): boolean;
   /** False if a newer call of the workspace has replaced `ring`. */
   isCurrent(ring: IncomingCallState): boolean;
   /**
@@ -54,7 +54,7 @@ export function createPageRingOwner(page: WebContents): RingOwner {
   return {
     id,
     serverReference: getServerReferenceByWebContentsId(id),
-    isInView() {
+    isCallVisibleInPage() {
       const window = getLiveRootWindow();
       if (!window || isModalOverlayBlockingInput()) return false;
       return isWindowInForeground(window) && isActiveWorkspaceTabContents(page);
@@ -79,7 +79,7 @@ export function createNotifierRingOwner(notifier: NotifierRingOwner): RingOwner 
   return {
     id: serverReference,
     serverReference,
-    isInView: () => false,
+    isCallVisibleInPage: () => false,
     isCurrent: (ring) => observedRings.isObservedRing(serverReference, ring),
     accept(ring, onFailure) {
       notifier.accept(ring, onFailure);

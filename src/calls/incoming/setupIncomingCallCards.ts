@@ -23,14 +23,14 @@ import { createNotifierRingOwner, createPageRingOwner } from "./ringOwners.ts";
 export function setupIncomingCallCards(): Undo {
   const cards = new IncomingCallCards({ showCallCard, actOnNativeCard });
   const pages = watchRingingPages(cards);
-  const sync = () => cards.sync();
+  const sync = () => cards.syncCards();
   const rootWindow = getLiveRootWindow();
 
   function setPageRing(page: WebContents, ring: IncomingCallState | null, callId?: string): boolean {
     if (!isServerTabContents(page)) return false;
     const owner = createPageRingOwner(page);
     if (!ring) {
-      cards.endRing(owner, callId);
+      cards.clearForOwner(owner, callId);
       return true;
     }
     pages.watch(page);
@@ -66,28 +66,28 @@ export function setupIncomingCallCards(): Undo {
     subscribeToNotifierRings((notifier, ring) => {
       const owner = createNotifierRingOwner(notifier);
       if (ring) cards.setRing(owner, ring);
-      else cards.endRing(owner);
+      else cards.clearForOwner(owner);
     }),
   );
 }
 
 /** Ends a page's ring when its document is replaced or lost. */
 function watchRingingPages(cards: IncomingCallCards) {
-  const watched = new Map<WebContents, Undo>();
+  const ownerListenerCleanups = new Map<WebContents, Undo>();
   return {
     watch(page: WebContents): void {
-      if (watched.has(page)) return;
+      if (ownerListenerCleanups.has(page)) return;
       const owner = createPageRingOwner(page);
       const unwatch = onDocumentGone(page, () => {
         unwatch();
-        watched.delete(page);
+        ownerListenerCleanups.delete(page);
         cards.forgetOwner(owner);
       });
-      watched.set(page, unwatch);
+      ownerListenerCleanups.set(page, unwatch);
     },
     stop(): void {
-      for (const unwatch of watched.values()) unwatch();
-      watched.clear();
+      for (const unwatch of ownerListenerCleanups.values()) unwatch();
+      ownerListenerCleanups.clear();
     },
   };
 }

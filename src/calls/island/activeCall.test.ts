@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { parseActiveCall } from "./activeCall.ts";
+import { sanitizeActiveCall } from "./activeCall.ts";
 
-const parse = (changes: object) => parseActiveCall({ meetingHash: "daily", joinedAt: 5, ...changes });
+const parse = (changes: object) => sanitizeActiveCall({ meetingHash: "daily", joinedAt: 5, ...changes });
 
 test("refuses a report without a valid meeting or start", () => {
   for (const changes of [

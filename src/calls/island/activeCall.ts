@@ -72,6 +72,6 @@ const activeCall = once(() =>
 );
 
 /** Returns undefined if the page has not said which call it is, or since when. Other faults are repaired. */
-export function parseActiveCall(report: unknown): ActiveCallState | undefined {
+export function sanitizeActiveCall(report: unknown): ActiveCallState | undefined {
   return activeCall().safeParse(report).data;
 }

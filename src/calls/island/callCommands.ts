@@ -3,7 +3,7 @@ import { bringCallWorkspaceForward } from "../incoming/bringCallWorkspaceForward
 import type { CallIslandCommand } from "./islandProtocol.shared.ts";
 import type { LiveCall } from "./liveCalls.ts";
 
-const PAGE_COMMAND_CHANNEL = "call-island/page-command";
+const PAGE_CALL_COMMAND_CHANNEL = "call-island/page-command";
 
 /**
  * Runs the command of a control outside the call's page. `isControlCurrent` returns false once that control is
@@ -24,5 +24,5 @@ export function runCallCommand(
     command === "toggle-mic" ? state.isMicMuted : command === "toggle-camera" && state.isCameraOff;
   // The page will ask for the device, and may have had no input of its own for a long time.
   if (turnsOn) markShellControlMediaInput(page, isControlCurrent);
-  page.send(PAGE_COMMAND_CHANNEL, command);
+  page.send(PAGE_CALL_COMMAND_CHANNEL, command);
 }

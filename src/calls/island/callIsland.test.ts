@@ -3,7 +3,7 @@ import { type TestContext, test } from "node:test";
 import { type Point, type Rectangle, screen } from "electron";
 import type { NotchedDisplay } from "../../platform/nativeHelpers/notchProbe.ts";
 import { loadTabs, TestPage, THERE } from "../../testing/testPages.ts";
-import { parseActiveCall } from "./activeCall.ts";
+import { sanitizeActiveCall } from "./activeCall.ts";
 import { CallIsland } from "./callIsland.ts";
 import { type CallIslandState, getIslandWindowSize } from "./islandProtocol.shared.ts";
 import type { IslandWindow, IslandWindowListeners } from "./islandWindow.ts";
@@ -35,8 +35,8 @@ class FakeIslandWindow {
     return this.isVisible;
   }
 
-  place({ notch, centerX }: NotchedDisplay, hasExpandedSize: boolean): void {
-    const { width, height } = getIslandWindowSize(notch, hasExpandedSize);
+  positionWindow({ notch, centerX }: NotchedDisplay, isWindowExpanded: boolean): void {
+    const { width, height } = getIslandWindowSize(notch, isWindowExpanded);
     this.bounds = { x: centerX - width / 2, y: 0, width, height };
   }
 
@@ -71,7 +71,7 @@ function setUp(t: TestContext) {
   const calls: LiveCalls = new LiveCalls((isOtherCall) => island.callChanged(isOtherCall));
   const island: CallIsland = new CallIsland({
     calls,
-    notch: { find: () => notch.target, onSettled: () => () => {} },
+    notch: { findNotchedDisplay: () => notch.target, onNotchProbeSettled: () => () => {} },
     createWindow(listeners) {
       const window = new FakeIslandWindow(listeners);
       windows.push(window);
@@ -85,7 +85,7 @@ function setUp(t: TestContext) {
   const page = Object.assign(new TestPage(t), { sent: [] as unknown[][] });
   Object.assign(page, { send: (...message: unknown[]) => page.sent.push(message) });
   const report = (meetingHash = "daily", changes = {}, from: TestPage = page) =>
-    calls.set(from.contents, parseActiveCall({ meetingHash, joinedAt: 1, ...changes })!);
+    calls.set(from.contents, sanitizeActiveCall({ meetingHash, joinedAt: 1, ...changes })!);
   return {
     page,
     calls,

@@ -23,11 +23,11 @@ import { PointerWatch } from "./pointerWatch.ts";
 
 const logger = createLogger("call-island");
 
-const UPDATE_DEBOUNCE_MS = 60;
+const EVALUATE_DEBOUNCE_MS = 60;
 const HOVER_LEAVE_DELAY_MS = 250;
 /** The page animates the collapse in a window that is still large. */
-const COLLAPSE_ANIMATION_MS = 460;
-const HIDE_ANIMATION_MS = 300;
+const ISLAND_COLLAPSE_ANIMATION_MS = 460;
+const ISLAND_HIDE_ANIMATION_MS = 300;
 const HIDDEN_WINDOW_RETENTION_MS = 30_000;
 const LEAVE_RECOVERY_MS = 4000;
 /** How often the window is created for one call if it keeps failing. */
@@ -51,19 +51,19 @@ export class CallIsland {
   readonly #notch: NotchFinder;
   readonly #openWindow: Dependencies["createWindow"];
   readonly #stopped = new AbortController();
-  readonly #updateTimer = this.#createTimer();
+  readonly #evaluateTimer = this.#createTimer();
   readonly #hoverTimer = this.#createTimer();
   readonly #collapseTimer = this.#createTimer();
   readonly #hideTimer = this.#createTimer();
-  readonly #retentionTimer = this.#createTimer();
-  readonly #leaveTimer = this.#createTimer();
+  readonly #hiddenWindowTimer = this.#createTimer();
+  readonly #leaveRecoveryTimer = this.#createTimer();
   readonly #pointer: PointerWatch;
   readonly #unsubscribe: Undo;
   #window: IslandWindow | undefined;
   #target: NotchedDisplay | undefined;
   #isExpanded = false;
   /** Stays true until the collapse has been animated. */
-  #hasExpandedSize = false;
+  #isWindowExpanded = false;
   /** The user has left the call on the island, and the page has yet to end it. */
   #isDismissed = false;
   /** How many windows have failed during this call. */
@@ -89,11 +89,11 @@ export class CallIsland {
     if (isOtherCall) {
       this.#isDismissed = false;
       this.#failures = 0;
-      this.#leaveTimer.cancel();
+      this.#leaveRecoveryTimer.cancel();
       // Starts the probe early, also while the call is in view.
-      if (this.#calls.latest) this.#notch.find();
+      if (this.#calls.latest) this.#notch.findNotchedDisplay();
     }
-    this.#update({ isRaised: isOtherCall });
+    this.#evaluate({ isRestack: isOtherCall });
   }
 
   tearDown(): void {
@@ -107,108 +107,108 @@ export class CallIsland {
   }
 
   #followSurroundings(): Undo {
-    const updateSoon = () => this.#updateSoon();
+    const scheduleEvaluate = () => this.#scheduleEvaluate();
     const rootWindow = getLiveRootWindow();
     const windows = listenTo(app);
-    windows.on("browser-window-focus", updateSoon);
-    windows.on("browser-window-blur", updateSoon);
+    windows.on("browser-window-focus", scheduleEvaluate);
+    windows.on("browser-window-blur", scheduleEvaluate);
     const displays = listenTo(screen);
-    displays.on("display-added", updateSoon);
-    displays.on("display-removed", updateSoon);
-    displays.on("display-metrics-changed", updateSoon);
+    displays.on("display-added", scheduleEvaluate);
+    displays.on("display-removed", scheduleEvaluate);
+    displays.on("display-metrics-changed", scheduleEvaluate);
     return combineUndos(
       windows.stop,
       displays.stop,
-      rootWindow ? watchWindowAttention(rootWindow, updateSoon) : () => {},
-      subscribeActiveWorkspaceChange(updateSoon),
-      listen(SIDE_BAR_SERVER_SELECTED, updateSoon),
-      listen(SERVER_TAB_ACTIVATED, updateSoon),
-      this.#notch.onSettled(updateSoon),
-      subscribeNativeScreenSharingState(updateSoon),
+      rootWindow ? watchWindowAttention(rootWindow, scheduleEvaluate) : () => {},
+      subscribeActiveWorkspaceChange(scheduleEvaluate),
+      listen(SIDE_BAR_SERVER_SELECTED, scheduleEvaluate),
+      listen(SERVER_TAB_ACTIVATED, scheduleEvaluate),
+      this.#notch.onNotchProbeSettled(scheduleEvaluate),
+      subscribeNativeScreenSharingState(scheduleEvaluate),
     );
   }
 
-  #updateSoon(): void {
-    if (!this.#updateTimer.isArmed) this.#updateTimer.arm(UPDATE_DEBOUNCE_MS, () => this.#update());
+  #scheduleEvaluate(): void {
+    if (!this.#evaluateTimer.isArmed) this.#evaluateTimer.arm(EVALUATE_DEBOUNCE_MS, () => this.#evaluate());
   }
 
   /** Shows or hides the island, and brings it up to date. */
-  #update({ isRaised = true } = {}): void {
-    this.#updateTimer.cancel();
+  #evaluate({ isRestack = true } = {}): void {
+    this.#evaluateTimer.cancel();
     const call = this.#calls.latest;
     const isInView = call !== undefined && isCallInView(call);
     if (isInView) this.#isDismissed = false;
     // A screen share that can't leave the app's floating windows out shows them to everyone.
     const isWanted = !isInView && !this.#isDismissed && !isPillBurnedIntoCapture();
-    const target = call && isWanted ? this.#notch.find() : null;
-    if (call && target) this.#show(call, target, isRaised);
+    const target = call && isWanted ? this.#notch.findNotchedDisplay() : null;
+    if (call && target) this.#show(call, target, isRestack);
     // An undefined target means that the probe has not answered yet: leave the island as it is.
-    else if (target === null) this.#hide();
+    else if (target === null) this.#hideIsland();
   }
 
-  #show(call: LiveCall, target: NotchedDisplay, isRaised: boolean): void {
+  #show(call: LiveCall, target: NotchedDisplay, isRestack: boolean): void {
     if (!this.#window && this.#failures < MAX_WINDOWS) this.#window = this.#createWindow();
     const window = this.#window;
-    this.#retentionTimer.cancel();
+    this.#hiddenWindowTimer.cancel();
     if (!window?.isReady) return;
     this.#hideTimer.cancel();
     this.#target = target;
-    if (this.#isExpanded) this.#hasExpandedSize = true;
-    window.place(target, this.#hasExpandedSize);
+    if (this.#isExpanded) this.#isWindowExpanded = true;
+    window.positionWindow(target, this.#isWindowExpanded);
     const state = { call: call.state, notch: target.notch, isExpanded: this.#isExpanded };
-    window.show(state, { isRaised });
+    window.show(state, { isRestack });
     // macOS may move a window when it shows it.
-    window.place(target, this.#hasExpandedSize);
-    this.#pointer.start();
+    window.positionWindow(target, this.#isWindowExpanded);
+    this.#pointer.startPointerPoll();
   }
 
-  #hide(): void {
+  #hideIsland(): void {
     const window = this.#window;
     if (!window || this.#hideTimer.isArmed) return;
     if (!window.isVisible) {
-      this.#retireWindow();
+      this.#retireHiddenWindow();
       return;
     }
     this.#hoverTimer.cancel();
     this.#collapseTimer.cancel();
     this.#isExpanded = false;
-    this.#pointer.stop();
+    this.#pointer.stopPointerPoll();
     window.startHiding();
-    this.#hideTimer.arm(HIDE_ANIMATION_MS, () => {
+    this.#hideTimer.arm(ISLAND_HIDE_ANIMATION_MS, () => {
       window.hide();
-      this.#hasExpandedSize = false;
-      this.#retireWindow();
+      this.#isWindowExpanded = false;
+      this.#retireHiddenWindow();
     });
   }
 
   /** Keeps the hidden window for a while if it may be needed again. */
-  #retireWindow(): void {
+  #retireHiddenWindow(): void {
     if (!this.#calls.latest) this.#destroyWindow();
-    else if (!this.#retentionTimer.isArmed) {
-      this.#retentionTimer.arm(HIDDEN_WINDOW_RETENTION_MS, () => {
+    else if (!this.#hiddenWindowTimer.isArmed) {
+      this.#hiddenWindowTimer.arm(HIDDEN_WINDOW_RETENTION_MS, () => {
         if (!this.#window?.isVisible) this.#destroyWindow();
       });
     }
   }
 
   #destroyWindow(): void {
-    this.#pointer.stop();
-    for (const timer of [this.#hoverTimer, this.#collapseTimer, this.#hideTimer, this.#retentionTimer]) {
+    this.#pointer.stopPointerPoll();
+    for (const timer of [this.#hoverTimer, this.#collapseTimer, this.#hideTimer, this.#hiddenWindowTimer]) {
       timer.cancel();
     }
     this.#isExpanded = false;
-    this.#hasExpandedSize = false;
+    this.#isWindowExpanded = false;
     this.#window?.destroy();
     this.#window = undefined;
   }
 
   #createWindow(): IslandWindow {
     return this.#openWindow({
-      onReady: () => this.#update(),
+      onReady: () => this.#evaluate(),
       onFailure: (failure) => this.#recover(failure),
       onCommand: (command) => this.#run(command),
       onHover: (isHovered) => this.#setHovered(isHovered),
-      onPanelChange: () => this.#update({ isRaised: false }),
+      onPanelChange: () => this.#evaluate({ isRestack: false }),
     });
   }
 
@@ -220,7 +220,7 @@ export class CallIsland {
       failure.kind === "crashed" ? `Island renderer exited (${failure.reason})` : FAILURES[failure.kind];
     logger.warn(`${reason}; recreating the island`);
     this.#failures += 1;
-    this.#updateSoon();
+    this.#scheduleEvaluate();
   }
 
   #setHovered(isHovered: boolean): void {
@@ -229,15 +229,15 @@ export class CallIsland {
     if (isHovered) {
       this.#collapseTimer.cancel();
       this.#isExpanded = true;
-      this.#update();
+      this.#evaluate();
       return;
     }
     this.#hoverTimer.arm(HOVER_LEAVE_DELAY_MS, () => {
       this.#isExpanded = false;
-      this.#update();
-      this.#collapseTimer.arm(COLLAPSE_ANIMATION_MS, () => {
-        this.#hasExpandedSize = false;
-        if (this.#target) this.#window?.place(this.#target, false);
+      this.#evaluate();
+      this.#collapseTimer.arm(ISLAND_COLLAPSE_ANIMATION_MS, () => {
+        this.#isWindowExpanded = false;
+        if (this.#target) this.#window?.positionWindow(this.#target, false);
       });
     });
   }
@@ -253,12 +253,12 @@ export class CallIsland {
   /** Hides the island at once. It returns if the page does not end the call. */
   #dismiss({ page, state }: LiveCall): void {
     this.#isDismissed = true;
-    this.#update();
-    this.#leaveTimer.arm(LEAVE_RECOVERY_MS, () => {
+    this.#evaluate();
+    this.#leaveRecoveryTimer.arm(LEAVE_RECOVERY_MS, () => {
       const call = this.#calls.latest;
       if (call?.page !== page || call.state.meetingHash !== state.meetingHash) return;
       this.#isDismissed = false;
-      this.#update();
+      this.#evaluate();
     });
   }
 }

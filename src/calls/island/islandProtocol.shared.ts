@@ -2,8 +2,8 @@ import type { DESKTOP_CALL_COMMANDS } from "../../ipc/contracts/ownedWindowContr
 import type { Undo } from "../../lang/undo.shared.ts";
 
 /** Messages to the island's page. */
-export const CALL_ISLAND_STATE_CHANNEL = "call-island/state";
-export const CALL_ISLAND_HIDE_CHANNEL = "call-island/hide";
+export const ISLAND_STATE_CHANNEL = "call-island/state";
+export const ISLAND_HIDE_CHANNEL = "call-island/hide";
 
 export interface CallSpeaker {
   readonly name: string;

@@ -6,11 +6,11 @@ import {
   type FloatingWindowFailure,
 } from "../../rootWindow/floatingWindow/floatingWindow.ts";
 import {
-  CALL_ISLAND_HIDE_CHANNEL,
-  CALL_ISLAND_STATE_CHANNEL,
   type CallIslandCommand,
   type CallIslandState,
   getIslandWindowSize,
+  ISLAND_HIDE_CHANNEL,
+  ISLAND_STATE_CHANNEL,
   type PointerKind,
 } from "./islandProtocol.shared.ts";
 
@@ -32,8 +32,8 @@ export class IslandWindow {
   readonly #panel: IslandPanel;
   #isExpanded = false;
   #isIgnoringMouse: boolean | undefined;
-  #sentState = "";
-  #sentPosition = "";
+  #lastStateKey = "";
+  #lastPointerKey = "";
 
   constructor({ onReady, onFailure, onCommand, onHover, onPanelChange }: IslandWindowListeners) {
     this.#floating = new FloatingWindow({
@@ -47,7 +47,7 @@ export class IslandWindow {
     this.#floating.on("call-island/hover", onHover);
     this.#floating.on("call-island/command", onCommand);
     this.#panel = new IslandPanel({
-      onPress: (press) => this.#forwardPress(press),
+      onPress: (press) => this.#handlePanelPress(press),
       onReadyChange: onPanelChange,
     });
   }
@@ -71,8 +71,8 @@ export class IslandWindow {
   }
 
   /** Puts the window at the top edge of the display, around the notch. */
-  place({ display, notch, centerX }: NotchedDisplay, hasExpandedSize: boolean): void {
-    const { width, height } = getIslandWindowSize(notch, hasExpandedSize);
+  positionWindow({ display, notch, centerX }: NotchedDisplay, isWindowExpanded: boolean): void {
+    const { width, height } = getIslandWindowSize(notch, isWindowExpanded);
     const x = display.bounds.x + Math.round(centerX - width / 2);
     const { y } = display.bounds;
     const current = this.bounds;
@@ -82,13 +82,13 @@ export class IslandWindow {
   }
 
   /** Shows the state, and the window if it is hidden. */
-  show(state: CallIslandState, { isRaised }: { readonly isRaised: boolean }): void {
+  show(state: CallIslandState, { isRestack }: { readonly isRestack: boolean }): void {
     this.#isExpanded = state.isExpanded;
-    this.#letMouseThrough(!state.isExpanded || this.#panel.isReady);
+    this.#syncMouseMode(!state.isExpanded || this.#panel.isReady);
     const serialized = JSON.stringify(state);
-    if (serialized !== this.#sentState) this.#floating.send(CALL_ISLAND_STATE_CHANNEL, state);
-    this.#sentState = serialized;
-    if (isRaised || !this.isVisible) this.#floating.show();
+    if (serialized !== this.#lastStateKey) this.#floating.send(ISLAND_STATE_CHANNEL, state);
+    this.#lastStateKey = serialized;
+    if (isRestack || !this.isVisible) this.#floating.show();
     if (state.isExpanded) this.#panel.show(this.bounds);
     else this.#panel.hide();
   }
@@ -96,9 +96,9 @@ export class IslandWindow {
   /** Lets the page play its animation. `hide` must follow. */
   startHiding(): void {
     this.#isExpanded = false;
-    this.#sentState = "";
+    this.#lastStateKey = "";
     this.#panel.hide();
-    this.#floating.send(CALL_ISLAND_HIDE_CHANNEL);
+    this.#floating.send(ISLAND_HIDE_CHANNEL);
   }
 
   hide(): void {
@@ -108,8 +108,8 @@ export class IslandWindow {
   /** Tells the page where the pointer is, which it can't know while the native panel lies over it. */
   movePointer(position: Point | undefined): void {
     const serialized = position ? `${position.x},${position.y}` : "out";
-    if (!this.#panel.isReady || serialized === this.#sentPosition) return;
-    this.#sentPosition = serialized;
+    if (!this.#panel.isReady || serialized === this.#lastPointerKey) return;
+    this.#lastPointerKey = serialized;
     this.#sendPointer(position ? "move" : "leave", position ?? { x: 0, y: 0 });
   }
 
@@ -118,13 +118,13 @@ export class IslandWindow {
     this.#floating.destroy();
   }
 
-  #letMouseThrough(isIgnored: boolean): void {
+  #syncMouseMode(isIgnored: boolean): void {
     if (isIgnored === this.#isIgnoringMouse) return;
     this.#isIgnoringMouse = isIgnored;
     this.#floating.window.setIgnoreMouseEvents(isIgnored);
   }
 
-  #forwardPress({ kind, x, y }: PanelPress): void {
+  #handlePanelPress({ kind, x, y }: PanelPress): void {
     if (!this.#isExpanded || !this.isVisible) return;
     const { bounds } = this;
     const position = { x: x - bounds.x, y: y - bounds.y };

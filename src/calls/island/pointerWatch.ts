@@ -1,12 +1,12 @@
 import { type Point, type Rectangle, screen } from "electron";
 import type { Size } from "./islandProtocol.shared.ts";
 
-const POLL_MS = 80;
-const IDLE_POLL_MS = 320;
+const POINTER_POLL_MS = 80;
+const POINTER_IDLE_POLL_MS = 320;
 /** Within this distance, the pointer is polled more often. */
-const APPROACH_MARGIN_PX = 160;
-const ENTER_DWELL_MS = 140;
-const NOTCH_MARGIN_PX = 6;
+const POINTER_APPROACH_MARGIN = 160;
+const HOVER_ENTER_DWELL_MS = 140;
+const HOVER_NOTCH_MARGIN = 6;
 
 interface PointerWatchOptions {
   /** Returns undefined while the island is not shown, which ends the watch. */
@@ -26,30 +26,30 @@ function contains({ x, y, width, height }: Rectangle, point: Point): boolean {
  */
 export class PointerWatch {
   readonly #options: PointerWatchOptions;
-  #timer: NodeJS.Timeout | undefined;
-  #enteredAt: number | undefined;
-  #isInside = false;
+  #pointerTimer: NodeJS.Timeout | undefined;
+  #pointerEnteredAt: number | undefined;
+  #isPointerInside = false;
 
   constructor(options: PointerWatchOptions) {
     this.#options = options;
   }
 
-  start(): void {
-    if (!this.#timer) this.#pollIn(POLL_MS);
+  startPointerPoll(): void {
+    if (!this.#pointerTimer) this.#pollIn(POINTER_POLL_MS);
   }
 
-  stop(): void {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    this.#enteredAt = undefined;
-    this.#isInside = false;
+  stopPointerPoll(): void {
+    clearTimeout(this.#pointerTimer);
+    this.#pointerTimer = undefined;
+    this.#pointerEnteredAt = undefined;
+    this.#isPointerInside = false;
   }
 
   #pollIn(milliseconds: number): void {
     const timer = setTimeout(() => {
       const island = this.#options.getIsland();
       if (!island) {
-        this.stop();
+        this.stopPointerPoll();
         return;
       }
       const cursor = screen.getCursorScreenPoint();
@@ -57,34 +57,35 @@ export class PointerWatch {
       if (isExpanded) this.#followInside(bounds, cursor);
       else this.#waitForDwell(bounds, notch, cursor);
       // A listener may have stopped the watch.
-      if (this.#timer === timer) this.#pollIn(isExpanded || isNear(bounds, cursor) ? POLL_MS : IDLE_POLL_MS);
+      if (this.#pointerTimer === timer)
+        this.#pollIn(isExpanded || isNear(bounds, cursor) ? POINTER_POLL_MS : POINTER_IDLE_POLL_MS);
     }, milliseconds).unref();
-    this.#timer = timer;
+    this.#pointerTimer = timer;
   }
 
   #waitForDwell(bounds: Rectangle, notch: Size, cursor: Point): void {
-    this.#isInside = false;
+    this.#isPointerInside = false;
     const zone = {
-      x: bounds.x + (bounds.width - notch.width) / 2 - NOTCH_MARGIN_PX,
+      x: bounds.x + (bounds.width - notch.width) / 2 - HOVER_NOTCH_MARGIN,
       y: bounds.y,
-      width: notch.width + 2 * NOTCH_MARGIN_PX,
+      width: notch.width + 2 * HOVER_NOTCH_MARGIN,
       height: notch.height + 2,
     };
     if (!contains(zone, cursor)) {
-      this.#enteredAt = undefined;
+      this.#pointerEnteredAt = undefined;
       return;
     }
-    this.#enteredAt ??= Date.now();
-    if (Date.now() - this.#enteredAt < ENTER_DWELL_MS) return;
-    this.#enteredAt = undefined;
-    this.#isInside = true;
+    this.#pointerEnteredAt ??= Date.now();
+    if (Date.now() - this.#pointerEnteredAt < HOVER_ENTER_DWELL_MS) return;
+    this.#pointerEnteredAt = undefined;
+    this.#isPointerInside = true;
     this.#options.onHover(true);
   }
 
   #followInside(bounds: Rectangle, cursor: Point): void {
     const isInside = contains(bounds, cursor);
-    if (isInside !== this.#isInside) {
-      this.#isInside = isInside;
+    if (isInside !== this.#isPointerInside) {
+      this.#isPointerInside = isInside;
       this.#options.onHover(isInside);
     }
     this.#options.onMove(isInside ? { x: cursor.x - bounds.x, y: cursor.y - bounds.y } : undefined);
@@ -93,10 +94,10 @@ export class PointerWatch {
 
 function isNear({ x, y, width, height }: Rectangle, cursor: Point): boolean {
   const approach = {
-    x: x - APPROACH_MARGIN_PX,
+    x: x - POINTER_APPROACH_MARGIN,
     y,
-    width: width + 2 * APPROACH_MARGIN_PX,
-    height: height + APPROACH_MARGIN_PX,
+    width: width + 2 * POINTER_APPROACH_MARGIN,
+    height: height + POINTER_APPROACH_MARGIN,
   };
   return contains(approach, cursor);
 }

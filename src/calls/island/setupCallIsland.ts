@@ -4,7 +4,7 @@ import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isServerTabContents } from "../../workspaceContents/workspaceContents.ts";
-import { parseActiveCall } from "./activeCall.ts";
+import { sanitizeActiveCall } from "./activeCall.ts";
 import type { IslandWindowListeners } from "./islandWindow.ts";
 import { LiveCalls } from "./liveCalls.ts";
 
@@ -52,20 +52,20 @@ export function setupCallIsland(): Undo {
       .catch((error) => logger.warn("Failed to show the controls of a call", error));
   });
 
-  function setCall(page: WebContents, report: object | null): boolean {
+  function handleSetCall(page: WebContents, report: object | null): boolean {
     if (!isServerTabContents(page)) return false;
     if (!report) {
       calls.end(page);
       return true;
     }
-    const state = parseActiveCall(report);
+    const state = sanitizeActiveCall(report);
     if (state) calls.set(page, state);
     return state !== undefined;
   }
 
   const removeHandler = handle(
     "call-island/set-call",
-    (page, report) => ({ accepted: setCall(page, report) }),
+    (page, report) => ({ accepted: handleSetCall(page, report) }),
     mainFrameOnly,
   );
   return () => {

@@ -21,44 +21,44 @@ export class ThumbnailButtons {
   readonly #window: BrowserWindow;
   readonly #unsubscribe: Undo;
   /** The state that the current buttons show. Undefined if they must be set again. */
-  #shown: string | undefined = NO_BUTTONS;
+  #thumbarKey: string | undefined = NO_BUTTONS;
 
   constructor(calls: LiveCalls, window: BrowserWindow) {
     this.#calls = calls;
     this.#window = window;
     const theme = listenTo(nativeTheme);
-    theme.on("updated", () => this.#update());
+    theme.on("updated", () => this.#syncThumbar());
     this.#unsubscribe = combineUndos(
       theme.stop,
-      watchWindowAttention(window, () => this.#update()),
+      watchWindowAttention(window, () => this.#syncThumbar()),
     );
   }
 
   callChanged(): void {
-    this.#update();
+    this.#syncThumbar();
   }
 
   tearDown(): void {
     this.#unsubscribe();
-    if (this.#shown !== NO_BUTTONS && !this.#window.isDestroyed()) this.#window.setThumbarButtons([]);
-    this.#shown = NO_BUTTONS;
+    if (this.#thumbarKey !== NO_BUTTONS && !this.#window.isDestroyed()) this.#window.setThumbarButtons([]);
+    this.#thumbarKey = NO_BUTTONS;
   }
 
-  #update(): void {
+  #syncThumbar(): void {
     if (this.#window.isDestroyed()) return;
     const call = this.#calls.latest?.state;
     if (isWindowHidden(this.#window)) {
       // Windows drops the buttons together with the window's place in the taskbar.
-      if (call) this.#shown = undefined;
+      if (call) this.#thumbarKey = undefined;
       return;
     }
     const next = call ? describeButtons(call) : NO_BUTTONS;
-    if (next === this.#shown) return;
-    const isApplied = this.#window.setThumbarButtons(call ? this.#createButtons(call) : []);
-    this.#shown = isApplied ? next : undefined;
+    if (next === this.#thumbarKey) return;
+    const isApplied = this.#window.setThumbarButtons(call ? this.#buildThumbarButtons(call) : []);
+    this.#thumbarKey = isApplied ? next : undefined;
   }
 
-  #createButtons({
+  #buildThumbarButtons({
     isMicMuted,
     isMicDisabled,
     isCameraOff,

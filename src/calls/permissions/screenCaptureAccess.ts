@@ -21,23 +21,23 @@ export function getScreenRecordingStatus(): boolean {
 
 /** Obtains the Screen Recording permission on macOS. Other systems have none. */
 export function createScreenCaptureAccess(askMacOs: () => unknown = requestMacScreenCaptureAccess) {
-  let inFlight: Promise<ScreenCaptureAccessResult> | undefined;
+  let screenCaptureAccessInFlight: Promise<ScreenCaptureAccessResult> | undefined;
   /**
    * The user says that the app is enabled in System Settings, yet macOS denies access. That entry then
    * belongs to a copy of the app with another signature, and must be removed and added again.
    */
-  let isStaleRowConfirmed = false;
+  let screenCaptureStaleRowConfirmed = false;
 
   function checkGranted(): boolean {
     const isGranted = getScreenRecordingStatus();
-    if (isGranted) isStaleRowConfirmed = false;
+    if (isGranted) screenCaptureStaleRowConfirmed = false;
     return isGranted;
   }
 
   function getTexts(appName: string) {
     return {
-      message: t(isStaleRowConfirmed ? `${TEXTS}.staleMessage` : `${TEXTS}.message`, { appName }),
-      detail: t(isStaleRowConfirmed ? `${TEXTS}.staleDetail` : `${TEXTS}.detail`, { appName }),
+      message: t(screenCaptureStaleRowConfirmed ? `${TEXTS}.staleMessage` : `${TEXTS}.message`, { appName }),
+      detail: t(screenCaptureStaleRowConfirmed ? `${TEXTS}.staleDetail` : `${TEXTS}.detail`, { appName }),
     };
   }
 
@@ -51,7 +51,7 @@ export function createScreenCaptureAccess(askMacOs: () => unknown = requestMacSc
 
   async function requestScreenCaptureAccess(parent?: BrowserWindow): Promise<ScreenCaptureAccessResult> {
     if (checkGranted()) return "granted";
-    if (!isStaleRowConfirmed) {
+    if (!screenCaptureStaleRowConfirmed) {
       await raiseSystemPrompt();
       await sleep(SCREEN_CAPTURE_SYSTEM_PROMPT_GRACE_MS);
       if (checkGranted()) return "granted";
@@ -64,24 +64,26 @@ export function createScreenCaptureAccess(askMacOs: () => unknown = requestMacSc
       title: t(`${TEXTS}.title`),
       settingsUrl: `${MAC_PRIVACY_SETTINGS_URL}Privacy_ScreenCapture`,
       confirmationCheckboxLabel: t(`${TEXTS}.toggleEnabled`, { appName }),
-      confirmationCheckboxChecked: isStaleRowConfirmed,
+      confirmationCheckboxChecked: screenCaptureStaleRowConfirmed,
       async onRetry(isConfirmed) {
         await raiseSystemPrompt();
         if (checkGranted()) return true;
-        isStaleRowConfirmed ||= isConfirmed;
+        screenCaptureStaleRowConfirmed ||= isConfirmed;
         return { granted: false, ...getTexts(appName) };
       },
     });
     if (isGranted) return "granted";
-    return isStaleRowConfirmed ? "stale-permission-recovery-cancelled" : "permission-recovery-cancelled";
+    return screenCaptureStaleRowConfirmed
+      ? "stale-permission-recovery-cancelled"
+      : "permission-recovery-cancelled";
   }
 
   /** Concurrent callers share one request, and so one dialog. */
   function ensureScreenCaptureAccessResult(parent?: BrowserWindow): Promise<ScreenCaptureAccessResult> {
-    inFlight ??= requestScreenCaptureAccess(parent).finally(() => {
-      inFlight = undefined;
+    screenCaptureAccessInFlight ??= requestScreenCaptureAccess(parent).finally(() => {
+      screenCaptureAccessInFlight = undefined;
     });
-    return inFlight;
+    return screenCaptureAccessInFlight;
   }
 
   async function ensureScreenCaptureAccess(parent?: BrowserWindow): Promise<boolean> {

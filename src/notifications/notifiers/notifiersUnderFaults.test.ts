@@ -129,7 +129,7 @@ async function startCards({ load }: Started) {
   subscribeToNotifierRings((notifier, ring) => {
     const owner = owners.createNotifierRingOwner(notifier);
     if (ring) cards.setRing(owner, ring);
-    else cards.endRing(owner);
+    else cards.clearForOwner(owner);
   });
   return {
     clear: () => cards.clear(),
@@ -137,7 +137,7 @@ async function startCards({ load }: Started) {
     /** A loaded page always knows which call rings. */
     reportFromPage(page: Page, call: SimulatedCall | undefined): void {
       const owner = owners.createPageRingOwner(page as unknown as WebContents);
-      if (!call || page.loadedAt === undefined) cards.endRing(owner);
+      if (!call || page.loadedAt === undefined) cards.clearForOwner(owner);
       else {
         cards.setRing(owner, {
           meeting_hash: `m${call.number}`,

@@ -18,7 +18,7 @@ export class ObservedRings {
   observeRing(serverReference: string | undefined, ring: IncomingCallState): boolean {
     if (!serverReference) return true;
     const observed = this.#byServerReference.get(serverReference);
-    if (observed && isStale(ring, observed)) return false;
+    if (observed && isStaleObservation(ring, observed)) return false;
     const { meeting_hash, call_id, call_epoch, call_order } = ring;
     const identity = { meeting_hash, call_id, call_epoch, call_order };
     if (!observed || !isSameRing(ring, observed)) {
@@ -52,7 +52,7 @@ function isSameRing(ring: RingIdentity, observed: RingIdentity): boolean {
   return !ring.call_id || !observed.call_id || ring.call_id === observed.call_id;
 }
 
-function isStale(ring: RingIdentity, observed: RingIdentity): boolean {
+function isStaleObservation(ring: RingIdentity, observed: RingIdentity): boolean {
   if (!ring.call_id || !observed.call_id) return false;
   const isSameCall = ring.call_id === observed.call_id;
   if (isSameCall && ring.meeting_hash !== observed.meeting_hash) return true;

@@ -1,9 +1,9 @@
 import { contextBridge } from "electron";
 import {
-  CALL_ISLAND_HIDE_CHANNEL,
-  CALL_ISLAND_STATE_CHANNEL,
   type CallIslandApi,
   type CallIslandState,
+  ISLAND_HIDE_CHANNEL,
+  ISLAND_STATE_CHANNEL,
 } from "../../calls/island/islandProtocol.shared.ts";
 import { sendReport, subscribeToMain } from "../../ipc/mainMessages.bridge.ts";
 
@@ -11,9 +11,8 @@ const COMMANDS = ["toggle-mic", "toggle-camera", "leave", "open"];
 
 const callIsland: CallIslandApi = {
   ready: () => sendReport("call-island/ready"),
-  onState: (listener) =>
-    subscribeToMain(CALL_ISLAND_STATE_CHANNEL, (state) => listener(state as CallIslandState)),
-  onHide: (listener) => subscribeToMain(CALL_ISLAND_HIDE_CHANNEL, () => listener()),
+  onState: (listener) => subscribeToMain(ISLAND_STATE_CHANNEL, (state) => listener(state as CallIslandState)),
+  onHide: (listener) => subscribeToMain(ISLAND_HIDE_CHANNEL, () => listener()),
   setHovered: (isHovered) => sendReport("call-island/hover", isHovered === true),
   command(command) {
     if (COMMANDS.includes(command)) sendReport("call-island/command", command);

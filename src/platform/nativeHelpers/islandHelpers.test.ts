@@ -41,14 +41,14 @@ test("finds the notch with the probe, and guesses it if the probe fails", async 
   ] as const) {
     installHelpers(t, probe, "missing");
     const finder = createNotchFinder();
-    assert.equal(finder.find(), undefined);
-    await new Promise<void>((resolve) => finder.onSettled(resolve));
-    const found = finder.find();
+    assert.equal(finder.findNotchedDisplay(), undefined);
+    await new Promise<void>((resolve) => finder.onNotchProbeSettled(resolve));
+    const found = finder.findNotchedDisplay();
     assert.deepEqual(found && { notch: found.notch, centerX: found.centerX }, expected, probe);
 
     // Another layout needs another probe.
     displays = [{ ...display, scaleFactor: displays[0]!.scaleFactor + 1 }] as Display[];
-    assert.equal(finder.find(), undefined);
+    assert.equal(finder.findNotchedDisplay(), undefined);
   }
 });
 
@@ -58,9 +58,9 @@ test("only a built-in display with a high menu bar is taken to have a notch", as
   t.mock.method(screen, "getAllDisplays", () => [external, low] as Display[]);
   installHelpers(t, "fail", "missing");
   const finder = createNotchFinder();
-  finder.find();
-  await new Promise<void>((resolve) => finder.onSettled(resolve));
-  assert.equal(finder.find(), null);
+  finder.findNotchedDisplay();
+  await new Promise<void>((resolve) => finder.onNotchProbeSettled(resolve));
+  assert.equal(finder.findNotchedDisplay(), null);
 });
 
 test("sends the panel its latest frame once it is ready, and nothing twice", async (t) => {

@@ -36,7 +36,7 @@ export class IslandPanel {
   #restarts = 0;
   /** The last command, so that it is not sent twice, and is sent again to a helper that has restarted. */
   #command = "hide";
-  #sent = "";
+  #lastSentKey = "";
 
   constructor(listeners: IslandPanelListeners) {
     this.#listeners = listeners;
@@ -120,7 +120,7 @@ export class IslandPanel {
     const { e: kind, x, y } = event;
     if (kind === "ready") {
       this.#isReady = true;
-      this.#sent = "";
+      this.#lastSentKey = "";
       if (this.#command !== "hide") this.#send(this.#command);
       this.#listeners.onReadyChange();
     } else if ((kind === "down" || kind === "up") && typeof x === "number" && typeof y === "number") {
@@ -130,8 +130,8 @@ export class IslandPanel {
 
   #send(command: string): void {
     this.#command = command;
-    if (!this.#isReady || !this.#helper?.stdin.writable || command === this.#sent) return;
-    this.#sent = command;
+    if (!this.#isReady || !this.#helper?.stdin.writable || command === this.#lastSentKey) return;
+    this.#lastSentKey = command;
     this.#helper.stdin.write(`${command}\n`, (error) => {
       if (error) logger.warn("Failed to write to the island panel helper", error);
     });

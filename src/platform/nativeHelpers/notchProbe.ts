@@ -10,11 +10,11 @@ import { resolveNativeHelper } from "./macHelper.ts";
 
 const logger = createLogger("call-island/notch");
 
-const PROBE_TIMEOUT_MS = 3000;
-const MAX_OUTPUT_BYTES = 65_536;
-const RETRY_COOLDOWN_MS = 5 * MS_PER_MINUTE;
+const NOTCH_PROBE_TIMEOUT_MS = 3000;
+const NOTCH_PROBE_MAX_OUTPUT_BYTES = 65_536;
+const PROBE_RETRY_COOLDOWN_MS = 5 * MS_PER_MINUTE;
 /** Other menu bars are lower. */
-const MIN_NOTCHED_MENU_BAR_HEIGHT = 32;
+const NOTCHED_MENU_BAR_MIN_HEIGHT = 32;
 const DEFAULT_NOTCH_WIDTH = 185;
 
 export interface NotchedDisplay {
@@ -41,9 +41,9 @@ type ProbedScreen = z.output<typeof probedScreen>;
 async function probeScreens(): Promise<readonly ProbedScreen[]> {
   const binary = await resolveNativeHelper("notch-probe", "notchProbe");
   const { stdout } = await promisify(execFile)(binary, [], {
-    timeout: PROBE_TIMEOUT_MS,
+    timeout: NOTCH_PROBE_TIMEOUT_MS,
     killSignal: "SIGKILL",
-    maxBuffer: MAX_OUTPUT_BYTES,
+    maxBuffer: NOTCH_PROBE_MAX_OUTPUT_BYTES,
   });
   const answer = probeAnswer.safeParse(JSON.parse(stdout));
   if (!answer.success) throw new Error("notch-probe returned an invalid response");
@@ -65,43 +65,44 @@ type Probe = { readonly layoutKey: string } & (
 
 export interface NotchFinder {
   /** Returns null if no display has a notch, and undefined while the probe is running. */
-  find(): NotchedDisplay | null | undefined;
+  findNotchedDisplay(): NotchedDisplay | null | undefined;
   /** Calls `listener` whenever a probe has ended. */
-  onSettled(listener: () => void): Undo;
+  onNotchProbeSettled(listener: () => void): Undo;
 }
 
 /** Finds the notch of a Mac's display. Guesses from the height of the menu bar if the probe fails. */
 export function createNotchFinder(): NotchFinder {
-  const settled = createListeners((error) => logger.warn("A notch listener failed", error));
-  let current: Probe | undefined;
+  const probeListeners = createListeners((error) => logger.warn("A notch listener failed", error));
+  let probeState: Probe | undefined;
 
   async function startProbe(layoutKey: string): Promise<void> {
     const pending: Probe = { status: "pending", layoutKey };
-    current = pending;
+    probeState = pending;
     let outcome: Probe;
     try {
       outcome = { status: "ready", layoutKey, screens: await probeScreens() };
     } catch (error) {
-      if (current === pending) logger.warn("Notch probe failed; using the menu-bar heuristic", error);
+      if (probeState === pending) logger.warn("Notch probe failed; using the menu-bar heuristic", error);
       outcome = { status: "failed", layoutKey, failedAt: Date.now() };
     }
-    if (current === pending) current = outcome;
-    settled.notify();
+    if (probeState === pending) probeState = outcome;
+    probeListeners.notify();
   }
 
   return {
-    find() {
+    findNotchedDisplay() {
       const layoutKey = getLayoutKey();
-      const mayRetry = current?.status === "failed" && !isRecent(current.failedAt, RETRY_COOLDOWN_MS);
-      if (current?.layoutKey !== layoutKey || mayRetry) void startProbe(layoutKey);
-      if (current?.status === "ready") return findProbedNotch(current.screens);
-      return current?.status === "failed" ? guessNotch() : undefined;
+      const mayRetry =
+        probeState?.status === "failed" && !isRecent(probeState.failedAt, PROBE_RETRY_COOLDOWN_MS);
+      if (probeState?.layoutKey !== layoutKey || mayRetry) void startProbe(layoutKey);
+      if (probeState?.status === "ready") return findProbedNotchedDisplay(probeState.screens);
+      return probeState?.status === "failed" ? findHeuristicNotchedDisplay() : undefined;
     },
-    onSettled: settled.add,
+    onNotchProbeSettled: probeListeners.add,
   };
 }
 
-function findProbedNotch(screens: readonly ProbedScreen[]): NotchedDisplay | null {
+function findProbedNotchedDisplay(screens: readonly ProbedScreen[]): NotchedDisplay | null {
   for (const display of screen.getAllDisplays()) {
     const { width, height } = display.bounds;
     const sameSize = screens.filter(({ frame }) => frame.width === width && frame.height === height);
@@ -117,11 +118,11 @@ function findProbedNotch(screens: readonly ProbedScreen[]): NotchedDisplay | nul
   return null;
 }
 
-function guessNotch(): NotchedDisplay | null {
+function findHeuristicNotchedDisplay(): NotchedDisplay | null {
   const getMenuBarHeight = ({ workArea, bounds }: Display) => workArea.y - bounds.y;
   const display = screen
     .getAllDisplays()
-    .find((one) => one.internal && getMenuBarHeight(one) >= MIN_NOTCHED_MENU_BAR_HEIGHT);
+    .find((one) => one.internal && getMenuBarHeight(one) >= NOTCHED_MENU_BAR_MIN_HEIGHT);
   if (!display) return null;
   const notch = { width: DEFAULT_NOTCH_WIDTH, height: Math.round(getMenuBarHeight(display)) };
   return { display, notch, centerX: display.bounds.width / 2 };
