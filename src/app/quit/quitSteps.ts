@@ -144,7 +144,7 @@ const teardownSteps: readonly QuitStep[] = [
   { name: "incoming-call cleanup", run: () => bootstrapState.tearDownIncomingCallCards?.() },
   { name: "native card cleanup", run: closeAllNativeCards },
   { name: "computer control cleanup", run: () => bootstrapState.computerControl?.tearDownComputerControl() },
-  { name: "app-auth loopback cleanup", run: () => appAuthLoopback.close() },
+  { name: "app-auth loopback cleanup", run: () => appAuthLoopback.closeWindowsAppAuthLoopback() },
   { name: "root-window close guard release", run: allowRootWindowTeardownAfterQuitFlush },
 ];
 

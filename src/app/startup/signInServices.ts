@@ -24,7 +24,7 @@ function isAppAuthLoopbackRequired(): boolean {
 }
 
 function startAppAuthLoopback(): void {
-  appAuthLoopback.registerHandler(handleAppAuthLoopbackCallback);
+  appAuthLoopback.registerWindowsAppAuthLoopbackHandler(handleAppAuthLoopbackCallback);
 }
 
 function handleAppAuthLoopbackCallback(params: URLSearchParams): LoopbackCallbackResult {

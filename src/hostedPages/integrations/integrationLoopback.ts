@@ -35,7 +35,12 @@ function renderFailurePage(): string {
 }
 
 /** Returns false if the browser is no longer waiting for the response. */
-function respond(response: ServerResponse, status: number, headers: OutgoingHttpHeaders, body?: string) {
+function finishLoopbackResponse(
+  response: ServerResponse,
+  status: number,
+  headers: OutgoingHttpHeaders,
+  body?: string,
+) {
   if (response.writableEnded || response.destroyed) return false;
   try {
     response.writeHead(status, { "Cache-Control": "no-store", ...headers }).end(body);
@@ -53,7 +58,7 @@ function respond(response: ServerResponse, status: number, headers: OutgoingHttp
 export class IntegrationLoopback {
   readonly #server = createServer((request, response) => this.#handle(request, response)).unref();
   readonly #handlers: LoopbackHandlers;
-  #held: { readonly response: ServerResponse; readonly timer: NodeJS.Timeout } | undefined;
+  #heldLoopbackResponse: { readonly response: ServerResponse; readonly timer: NodeJS.Timeout } | undefined;
   #isClosed = false;
 
   constructor(handlers: LoopbackHandlers) {
@@ -81,7 +86,7 @@ export class IntegrationLoopback {
   /** Returns false if no request was held, or the browser had given up on it. */
   redirectHeldRequest(url: string): boolean {
     const response = this.#release();
-    return response !== undefined && respond(response, 302, { Location: url });
+    return response !== undefined && finishLoopbackResponse(response, 302, { Location: url });
   }
 
   /** Answers a held request with the failure page and stops the server. */
@@ -94,7 +99,12 @@ export class IntegrationLoopback {
     const dropConnections = () => this.#server.closeAllConnections();
     if (
       response &&
-      respond(response, 502, { "Content-Type": "text/html; charset=utf-8" }, renderFailurePage())
+      finishLoopbackResponse(
+        response,
+        502,
+        { "Content-Type": "text/html; charset=utf-8" },
+        renderFailurePage(),
+      )
     ) {
       response.once("close", dropConnections);
       setTimeout(dropConnections, LAST_RESPONSE_GRACE_MS).unref();
@@ -105,17 +115,17 @@ export class IntegrationLoopback {
 
   #handle(request: IncomingMessage, response: ServerResponse): void {
     const handoff = parseRequest(request);
-    if (!handoff || this.#held || !this.#handlers.deliver(handoff)) {
-      respond(response, 404, {});
+    if (!handoff || this.#heldLoopbackResponse || !this.#handlers.deliver(handoff)) {
+      finishLoopbackResponse(response, 404, {});
       return;
     }
     const timer = setTimeout(() => this.#handlers.onTimeout(), LOOPBACK_REDEEM_TIMEOUT_MS).unref();
-    this.#held = { response, timer };
+    this.#heldLoopbackResponse = { response, timer };
   }
 
   #release(): ServerResponse | undefined {
-    const { response, timer } = this.#held ?? {};
-    this.#held = undefined;
+    const { response, timer } = this.#heldLoopbackResponse ?? {};
+    this.#heldLoopbackResponse = undefined;
     clearTimeout(timer);
     return response;
   }

@@ -14,22 +14,22 @@ export function buildWorkspaceOnboardingPartitions(userHashes: readonly (string 
 
 class OnboardingPartitions {
   /** The partition of the view that was opened last. It still counts as in use once the view has closed. */
-  lastOpened: string | undefined;
-  #pendingPurges = Promise.resolve();
+  onboardingPartition: string | undefined;
+  #pendingSessionPurges = Promise.resolve();
 
   /** Wipes run one after another, in the order requested. */
   purge(partitions: readonly string[]): Promise<void> {
-    const purge = this.#pendingPurges.then(() => wipePartitions(partitions));
-    this.#pendingPurges = purge.catch(() => {});
+    const purge = this.#pendingSessionPurges.then(() => purgePartitions(partitions));
+    this.#pendingSessionPurges = purge.catch(() => {});
     return purge;
   }
 
   settlePurges(): Promise<void> {
-    return this.#pendingPurges;
+    return this.#pendingSessionPurges;
   }
 }
 
-async function wipePartitions(partitions: readonly string[]): Promise<void> {
+async function purgePartitions(partitions: readonly string[]): Promise<void> {
   const failures: unknown[] = [];
   for (const partition of partitions) {
     try {
@@ -54,8 +54,11 @@ export function settleWorkspaceOnboardingSessionPurges(): Promise<void> {
 export function selectRetainedWorkspaceOnboardingPartitions(): string[] {
   const { userHash, pendingLogin, accounts } = getState().palvix;
   const userHashes = [userHash, pendingLogin?.userHash, ...accounts.map((account) => account.userHash)];
-  const { lastOpened } = onboardingPartitions;
+  const { onboardingPartition } = onboardingPartitions;
   return [
-    ...new Set([...(lastOpened ? [lastOpened] : []), ...buildWorkspaceOnboardingPartitions(userHashes)]),
+    ...new Set([
+      ...(onboardingPartition ? [onboardingPartition] : []),
+      ...buildWorkspaceOnboardingPartitions(userHashes),
+    ]),
   ];
 }

@@ -37,7 +37,7 @@ interface OpenView {
 /** Shows the service's create-workspace flow or account settings to an account without a workspace. */
 function createOnboardingView() {
   let current: OpenView | undefined;
-  let currentRequest: object | undefined;
+  let onboardingRequest: object | undefined;
 
   /** Returns false, and leaves any open view alone, if the URL is refused or there is no window. */
   function openWorkspaceOnboardingView({ page, partition, url }: OnboardingViewRequest): boolean {
@@ -49,7 +49,7 @@ function createOnboardingView() {
     const host = getLiveRootWindow();
     if (!host) return false;
     closeWorkspaceOnboardingView();
-    onboardingPartitions.lastOpened = partition;
+    onboardingPartitions.onboardingPartition = partition;
 
     const view = new WebContentsView({
       webPreferences: createWebPagePreferences({ partition }),
@@ -79,7 +79,7 @@ function createOnboardingView() {
 
   /** Also voids the current start request. The partition and its data stay. */
   function closeWorkspaceOnboardingView(): void {
-    currentRequest = undefined;
+    onboardingRequest = undefined;
     if (!current) return;
     const closing = current;
     current = undefined;
@@ -101,8 +101,8 @@ function createOnboardingView() {
   /** Returns a check that holds until another request begins or the view is closed. */
   function beginWorkspaceOnboardingRequest(): () => boolean {
     const request = {};
-    currentRequest = request;
-    return () => currentRequest === request;
+    onboardingRequest = request;
+    return () => onboardingRequest === request;
   }
 
   return {
@@ -126,9 +126,9 @@ export const {
 export async function clearWorkspaceOnboardingSession(userHashes: readonly string[]): Promise<void> {
   const partitions = buildWorkspaceOnboardingPartitions(userHashes);
   if (partitions.length === 0) return;
-  if (partitions.some((partition) => partition === onboardingPartitions.lastOpened)) {
+  if (partitions.some((partition) => partition === onboardingPartitions.onboardingPartition)) {
     closeWorkspaceOnboardingView();
-    onboardingPartitions.lastOpened = undefined;
+    onboardingPartitions.onboardingPartition = undefined;
   }
   await onboardingPartitions.purge(partitions);
 }

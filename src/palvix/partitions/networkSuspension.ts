@@ -27,12 +27,12 @@ function isWorkspaceHandoffRequest(request: { method: string; url: string }): bo
  * use a session that is being replaced. One sign-in attempt owns the suspension at a time.
  */
 function createNetworkSuspension() {
-  const guardedSessions = new Map<string, Session>();
+  const workspaceNetworkGuardedSessions = new Map<string, Session>();
   let holder: { readonly owner: string; readonly expiry: NodeJS.Timeout } | undefined;
 
   /** Takes the session's only `onBeforeRequest` listener for as long as the suspension lasts. */
   function ensureWorkspaceNetworkGuard(partition: string): Session {
-    const known = guardedSessions.get(partition);
+    const known = workspaceNetworkGuardedSessions.get(partition);
     if (known) return known;
     const guarded = session.fromPartition(partition);
     guarded.webRequest.onBeforeRequest({ urls: GUARDED_URL_PATTERNS }, (request, answer) =>
@@ -40,7 +40,7 @@ function createNetworkSuspension() {
         cancel: isWorkspacePartitionNetworkSuspended(partition) && !isWorkspaceHandoffRequest(request),
       }),
     );
-    guardedSessions.set(partition, guarded);
+    workspaceNetworkGuardedSessions.set(partition, guarded);
     return guarded;
   }
 
@@ -66,8 +66,8 @@ function createNetworkSuspension() {
 
   function releaseWorkspaceNetworkSuspension(): void {
     networkSuspendedWorkspacePartitions.clear();
-    for (const guarded of guardedSessions.values()) guarded.webRequest.onBeforeRequest(null);
-    guardedSessions.clear();
+    for (const guarded of workspaceNetworkGuardedSessions.values()) guarded.webRequest.onBeforeRequest(null);
+    workspaceNetworkGuardedSessions.clear();
     clearTimeout(holder?.expiry);
     holder = undefined;
   }

@@ -6,56 +6,68 @@ const ignore = () => {};
  */
 export function createPartitionMutationQueue() {
   /** The tails never reject, so that a failed mutation does not stop the ones behind it. */
-  const tails = new Map<string, Promise<void>>();
-  let allPartitionsTail = Promise.resolve();
-  let generation = 0;
+  const workspacePartitionMutationTails = new Map<string, Promise<void>>();
+  let allWorkspacePartitionsMutationTail = Promise.resolve();
+  let workspacePartitionMutationGeneration = 0;
   /** The generation of each partition's latest mutation, until an all-partitions mutation has covered it. */
-  const admittedGenerations = new Map<string, number>();
-  const admittedUserHashes = new Map<string, Set<string>>();
+  const admittedWorkspacePartitionGenerations = new Map<string, number>();
+  const admittedWorkspacePartitionUserHashes = new Map<string, Set<string>>();
 
   function runWorkspacePartitionMutation<Result>(
     partition: string,
     operation: () => Promise<Result>,
   ): Promise<Result> {
-    generation += 1;
-    admittedGenerations.set(partition, generation);
-    const result = Promise.all([tails.get(partition), allPartitionsTail]).then(() => operation());
+    workspacePartitionMutationGeneration += 1;
+    admittedWorkspacePartitionGenerations.set(partition, workspacePartitionMutationGeneration);
+    const result = Promise.all([
+      workspacePartitionMutationTails.get(partition),
+      allWorkspacePartitionsMutationTail,
+    ]).then(() => operation());
     const tail: Promise<void> = result.then(ignore, ignore).then(() => {
-      if (tails.get(partition) === tail) tails.delete(partition);
+      if (workspacePartitionMutationTails.get(partition) === tail)
+        workspacePartitionMutationTails.delete(partition);
     });
-    tails.set(partition, tail);
+    workspacePartitionMutationTails.set(partition, tail);
     return result;
   }
 
   function runAllWorkspacePartitionsMutation<Result>(
     operation: (admittedPartitions: string[]) => Promise<Result>,
   ): Promise<Result> {
-    const queuedAt = generation;
-    const result = Promise.all([allPartitionsTail, ...tails.values()]).then(async () => {
-      const value = await operation([...admittedGenerations.keys()]);
+    const queuedAt = workspacePartitionMutationGeneration;
+    const result = Promise.all([
+      allWorkspacePartitionsMutationTail,
+      ...workspacePartitionMutationTails.values(),
+    ]).then(async () => {
+      const value = await operation([...admittedWorkspacePartitionGenerations.keys()]);
       // A partition with a later mutation stays admitted, because that mutation has yet to run.
-      for (const [partition, latest] of admittedGenerations) {
-        if (latest <= queuedAt) admittedGenerations.delete(partition);
+      for (const [partition, latest] of admittedWorkspacePartitionGenerations) {
+        if (latest <= queuedAt) admittedWorkspacePartitionGenerations.delete(partition);
       }
       return value;
     });
-    allPartitionsTail = result.then(ignore, ignore);
+    allWorkspacePartitionsMutationTail = result.then(ignore, ignore);
     return result;
   }
 
   /** Records, for the rest of this run, that the partition may hold a session of the account. */
   function admitWorkspacePartitionIdentity(partition: string, userHash: string): void {
-    admittedUserHashes.set(partition, (admittedUserHashes.get(partition) ?? new Set<string>()).add(userHash));
+    admittedWorkspacePartitionUserHashes.set(
+      partition,
+      (admittedWorkspacePartitionUserHashes.get(partition) ?? new Set<string>()).add(userHash),
+    );
   }
 
   return {
     runWorkspacePartitionMutation,
     runAllWorkspacePartitionsMutation,
     admitWorkspacePartitionIdentity,
-    getWorkspacePartitionMutationGeneration: () => generation,
+    getWorkspacePartitionMutationGeneration: () => workspacePartitionMutationGeneration,
     getAdmittedWorkspacePartitionsForUserHash: (userHash: string) =>
-      [...admittedUserHashes].filter(([, hashes]) => hashes.has(userHash)).map(([partition]) => partition),
-    getWorkspacePartitionsOfAllAccounts: () => [...admittedUserHashes.keys()],
+      [...admittedWorkspacePartitionUserHashes]
+        .filter(([, hashes]) => hashes.has(userHash))
+        .map(([partition]) => partition),
+    getWorkspacePartitionsOfAllAccounts: () => [...admittedWorkspacePartitionUserHashes.keys()],
   };
 }
 

@@ -33,7 +33,7 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
   const revokingExchangeStates = new Set<string>();
 
   function beginPalvixOAuthExchange(request: PalvixOAuthRequest, code: string): void {
-    if (request.exchange) return;
+    if (request.exchangeAbortController) return;
     request.callbackCode = code;
     clearTimeout(request.checkpointRetryTimeout);
     try {
@@ -44,8 +44,8 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
       return;
     }
     clearTimeout(request.timeout);
-    request.exchange = new AbortController();
-    exchangeCode(request, code, request.exchange.signal).then(
+    request.exchangeAbortController = new AbortController();
+    exchangeCode(request, code, request.exchangeAbortController.signal).then(
       (session) => adoptSession(request, session),
       (error) => handleExchangeFailure(request, error),
     );

@@ -27,7 +27,7 @@ export interface PalvixOAuthRequest extends SignInCheckpoint {
   readonly signInUrl?: string;
   timeout?: NodeJS.Timeout;
   /** Aborts the exchange. Present once that has started. */
-  exchange?: AbortController;
+  exchangeAbortController?: AbortController;
   checkpointAttempts?: number;
   checkpointRetryTimeout?: NodeJS.Timeout;
 }
@@ -37,7 +37,7 @@ export interface PalvixOAuthRequest extends SignInCheckpoint {
  * `holds`: a request may have been cancelled and another one restored under the same state.
  */
 export class PendingSignIns {
-  readonly #requests = new Map<string, PalvixOAuthRequest>();
+  readonly #pendingPalvixOAuthRequests = new Map<string, PalvixOAuthRequest>();
   readonly #onRemoved: () => void;
 
   constructor(onRemoved: () => void) {
@@ -46,19 +46,19 @@ export class PendingSignIns {
 
   /** Returns the requests, oldest first. */
   list(): PalvixOAuthRequest[] {
-    return [...this.#requests.values()];
+    return [...this.#pendingPalvixOAuthRequests.values()];
   }
 
   get(state: string): PalvixOAuthRequest | undefined {
-    return this.#requests.get(state);
+    return this.#pendingPalvixOAuthRequests.get(state);
   }
 
   holds(request: PalvixOAuthRequest): boolean {
-    return this.#requests.get(request.state) === request;
+    return this.#pendingPalvixOAuthRequests.get(request.state) === request;
   }
 
   add(request: PalvixOAuthRequest): void {
-    this.#requests.set(request.state, request);
+    this.#pendingPalvixOAuthRequests.set(request.state, request);
     this.#armTimeout(request);
   }
 
@@ -67,7 +67,7 @@ export class PendingSignIns {
     clearTimeout(request.timeout);
     clearTimeout(request.checkpointRetryTimeout);
     if (!this.holds(request)) return;
-    this.#requests.delete(request.state);
+    this.#pendingPalvixOAuthRequests.delete(request.state);
     this.#onRemoved();
   }
 
@@ -80,7 +80,7 @@ export class PendingSignIns {
 
   hasExchangeStarted(state: string): boolean {
     const request = this.get(state);
-    if (request) return request.exchange !== undefined;
+    if (request) return request.exchangeAbortController !== undefined;
     try {
       return readPersistedPalvixOAuthRequest(state)?.callbackCode !== undefined;
     } catch {
@@ -119,14 +119,14 @@ export class PendingSignIns {
   #cancelRequest(request: PalvixOAuthRequest, error: Error): boolean {
     this.remove(request);
     const isExchangeRetained = retainCancelledExchange(request);
-    if (!isExchangeRetained) request.exchange?.abort();
+    if (!isExchangeRetained) request.exchangeAbortController?.abort();
     request.reject(error);
     return isExchangeRetained;
   }
 
   #armTimeout(request: PalvixOAuthRequest): void {
     clearTimeout(request.timeout);
-    if (request.exchange) return;
+    if (request.exchangeAbortController) return;
     const expire = () => {
       const message = t("login.error.timedOut", { provider: getPalvixAuthFlowLabel(request.provider) });
       this.fail(request, createTimeoutError(message), "Failed to clear expired checkpoint");
@@ -140,7 +140,7 @@ export class PendingSignIns {
  * with its checkpoint marked as cancelled, so that the session can be revoked even after a crash.
  */
 function retainCancelledExchange(request: PalvixOAuthRequest): boolean {
-  if (!request.exchange) return false;
+  if (!request.exchangeAbortController) return false;
   request.cancelledAt = Math.max(request.createdAt, Date.now());
   try {
     writeOAuthCheckpoint(request);

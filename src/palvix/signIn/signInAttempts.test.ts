@@ -11,8 +11,8 @@ beforeEach((t) => void useNewProfile(t as TestContext));
 async function setUp(t: TestContext, { hasLoopback = false } = {}) {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const zorbel = await startSignIn();
-  if (hasLoopback) zorbel.loopback.registerHandler(() => true);
-  t.after(() => zorbel.loopback.close());
+  if (hasLoopback) zorbel.loopback.registerWindowsAppAuthLoopbackHandler(() => true);
+  t.after(() => zorbel.loopback.closeWindowsAppAuthLoopback());
   return zorbel;
 }
 

@@ -36,18 +36,18 @@ export interface PalvixOAuthPresenter {
 /** Starts and cancels browser sign-ins. Their callbacks are handled in `signInCallbacks.ts`. */
 export function createSignInAttempts(loopback: AppAuthLoopback) {
   const pending = new PendingSignIns(releaseIdleLoopback);
-  let presenter: PalvixOAuthPresenter = { present: (url) => openExternal(url) };
-  let cancellationGeneration = 0;
+  let palvixOAuthPresenter: PalvixOAuthPresenter = { present: (url) => openExternal(url) };
+  let oauthCancellationGeneration = 0;
   /** Attempts that need the loopback server but are not in `pending` yet. */
   let startingCount = 0;
 
   function releaseIdleLoopback(): void {
-    if (startingCount === 0 && pending.list().length === 0) loopback.release();
+    if (startingCount === 0 && pending.list().length === 0) loopback.releaseWindowsAppAuthLoopback();
   }
 
   function notifyPresenter(state: string): void {
     try {
-      presenter.onSettled?.(state);
+      palvixOAuthPresenter.onSettled?.(state);
     } catch (error) {
       logger.warn("Presenter settle hook failed", error);
     }
@@ -61,13 +61,18 @@ export function createSignInAttempts(loopback: AppAuthLoopback) {
   ): Promise<DesktopAppAuthSession> {
     if (!isCredentialStoreUsable()) throw createSignInSaveError();
     const authRoot = resolvePalvixOAuthRootDomain(rootDomain);
-    const generation = cancellationGeneration;
+    const generation = oauthCancellationGeneration;
     startingCount += 1;
     try {
-      const port = loopback.port ?? (loopback.isInstalled ? await loopback.ensureListening() : undefined);
-      if (generation !== cancellationGeneration) throw createAbortError(SIGN_IN_CANCELLED_MESSAGE);
-      if (port === undefined && loopback.isInstalled) assertSchemeCallbackAvailable();
-      const state = port === undefined ? randomUUID() : loopback.createState(randomUUID(), port);
+      const port =
+        loopback.port ??
+        (loopback.isWindowsAppAuthLoopbackInstalled
+          ? await loopback.ensureWindowsAppAuthLoopback()
+          : undefined);
+      if (generation !== oauthCancellationGeneration) throw createAbortError(SIGN_IN_CANCELLED_MESSAGE);
+      if (port === undefined && loopback.isWindowsAppAuthLoopbackInstalled) assertSchemeCallbackAvailable();
+      const state =
+        port === undefined ? randomUUID() : loopback.createWindowsAppAuthLoopbackState(randomUUID(), port);
       // Not awaited, so that `finally` runs as soon as the request is in `pending`.
       return startAttempt(createCheckpoint(authRoot, provider, state), isGuest);
     } finally {
@@ -107,9 +112,9 @@ export function createSignInAttempts(loopback: AppAuthLoopback) {
   async function present(request: PalvixOAuthRequest, signInUrl: string): Promise<void> {
     const { provider, state } = request;
     try {
-      await presenter.present(signInUrl, { provider, state });
+      await palvixOAuthPresenter.present(signInUrl, { provider, state });
     } catch (error) {
-      if (!pending.holds(request) || request.exchange) return;
+      if (!pending.holds(request) || request.exchangeAbortController) return;
       logger.error("Failed to open the sign-in surface", { provider });
       const failure = error instanceof Error ? error : new Error("Failed to open Zorbel sign-in.");
       pending.fail(request, failure, "Failed to clear sign-in launch checkpoint");
@@ -122,7 +127,7 @@ export function createSignInAttempts(loopback: AppAuthLoopback) {
 
     /** Returns true if anything was cancelled. Throws if a restart might resume a cancelled sign-in. */
     cancelPendingPalvixOAuth(message = SIGN_IN_CANCELLED_MESSAGE): boolean {
-      cancellationGeneration += 1;
+      oauthCancellationGeneration += 1;
       return pending.cancelAll(createAbortError(message));
     },
 
@@ -136,7 +141,7 @@ export function createSignInAttempts(loopback: AppAuthLoopback) {
     getPendingPalvixOAuthSignInUrl: () => pending.list().findLast(canContinueInAnyBrowser)?.signInUrl ?? null,
 
     setPalvixOAuthPresenter(replacement: PalvixOAuthPresenter): void {
-      presenter = replacement;
+      palvixOAuthPresenter = replacement;
     },
   };
 }

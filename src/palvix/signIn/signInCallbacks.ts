@@ -41,7 +41,7 @@ export function createSignInCallbacks(dependencies: AdoptionDependencies) {
       logger.warn("Desktop callback has no pending request", { pendingCount: pending.list().length });
       return false;
     }
-    if (request.exchange) {
+    if (request.exchangeAbortController) {
       logger.info("Desktop callback exchange is already active");
       return "in-flight";
     }
@@ -57,7 +57,9 @@ export function createSignInCallbacks(dependencies: AdoptionDependencies) {
 
   /** Starts the exchange of a request whose code could not be saved yet. Returns true if there was one. */
   function resumeLivePalvixOAuthExchange(): boolean {
-    const request = pending.list().find(({ callbackCode, exchange }) => callbackCode && !exchange);
+    const request = pending
+      .list()
+      .find(({ callbackCode, exchangeAbortController }) => callbackCode && !exchangeAbortController);
     if (!request?.callbackCode) return false;
     beginPalvixOAuthExchange(request, request.callbackCode);
     return true;

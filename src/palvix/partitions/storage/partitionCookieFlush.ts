@@ -15,35 +15,36 @@ const AUTH_COOKIE_FLUSH_DELAY_MS = 250;
 
 /** Writes changed cookies to disk, which Chromium does on its own only every 30 seconds. */
 export function createPartitionCookieFlush() {
-  const activePartitions = new Set<string>();
+  const activePersistPartitions = new Set<string>();
   /** Each change stores a new token, by which a flush notices that it did not cover the latest change. */
-  const dirtyVersions = new Map<string, object>();
-  const changeListeners = new Map<string, Undo>();
+  const dirtyPartitionVersions = new Map<string, object>();
+  const cookieChangeListeners = new Map<string, Undo>();
   let scheduled: { readonly timer: NodeJS.Timeout; readonly deadline: number } | undefined;
-  let runningFlush: Promise<void> | undefined;
+  let flushPromise: Promise<void> | undefined;
   let isListening = false;
   let authCookieWriteGeneration = 0;
 
   function listenForChanges(partition: string): void {
-    if (changeListeners.has(partition)) return;
+    if (cookieChangeListeners.has(partition)) return;
     const cookies = listenTo(session.fromPartition(partition).cookies);
     cookies.on("changed", (_event, { name }, _cause, isRemoved) => {
       const isAuthWrite = name === REFRESH_TOKEN_COOKIE_NAME && !isRemoved;
       if (isAuthWrite) authCookieWriteGeneration += 1;
       markDirty(partition, isAuthWrite ? AUTH_COOKIE_FLUSH_DELAY_MS : COOKIE_FLUSH_DELAY_MS);
     });
-    changeListeners.set(partition, cookies.stop);
+    cookieChangeListeners.set(partition, cookies.stop);
   }
 
   function markDirty(partition: string, delayMs: number): void {
-    dirtyVersions.set(partition, {});
+    dirtyPartitionVersions.set(partition, {});
     schedule(delayMs);
   }
 
   /** Only ever brings the flush forward, so that steady changes cannot postpone it. */
   function schedule(delayMs: number): void {
     const deadline = Date.now() + delayMs;
-    if (!isListening || dirtyVersions.size === 0 || (scheduled && scheduled.deadline <= deadline)) return;
+    if (!isListening || dirtyPartitionVersions.size === 0 || (scheduled && scheduled.deadline <= deadline))
+      return;
     clearTimeout(scheduled?.timer);
     const timer = setTimeout(() => {
       scheduled = undefined;
@@ -54,10 +55,10 @@ export function createPartitionCookieFlush() {
   }
 
   async function flushPartition(partition: string): Promise<void> {
-    const version = dirtyVersions.get(partition);
+    const version = dirtyPartitionVersions.get(partition);
     try {
       await session.fromPartition(partition).cookies.flushStore();
-      if (dirtyVersions.get(partition) === version) dirtyVersions.delete(partition);
+      if (dirtyPartitionVersions.get(partition) === version) dirtyPartitionVersions.delete(partition);
     } catch (error) {
       logger.warn("[partitionCookieFlush] Failed to flush cookies", { partition, error });
     }
@@ -66,49 +67,49 @@ export function createPartitionCookieFlush() {
   async function flushPartitions(partitions: readonly string[]): Promise<void> {
     const generation = authCookieWriteGeneration;
     await Promise.all(partitions.map(flushPartition));
-    runningFlush = undefined;
+    flushPromise = undefined;
     schedule(generation === authCookieWriteGeneration ? COOKIE_FLUSH_DELAY_MS : AUTH_COOKIE_FLUSH_DELAY_MS);
   }
 
   /** Flushes the partitions that have changed, or with `force` all of them. Works after a stop too. */
   async function flushActivePersistPartitionCookies({ force = false } = {}): Promise<void> {
-    if (runningFlush) {
-      await runningFlush;
+    if (flushPromise) {
+      await flushPromise;
       if (!force) return;
     }
-    runningFlush ??= flushPartitions(
-      [...activePartitions].filter((name) => force || dirtyVersions.has(name)),
+    flushPromise ??= flushPartitions(
+      [...activePersistPartitions].filter((name) => force || dirtyPartitionVersions.has(name)),
     );
-    await runningFlush;
+    await flushPromise;
   }
 
   function registerActivePersistPartition(partition: string): void {
     if (!partition.trim().startsWith(PERSIST_PARTITION_PREFIX)) return;
-    activePartitions.add(partition);
+    activePersistPartitions.add(partition);
     if (!isListening) return;
     listenForChanges(partition);
     markDirty(partition, COOKIE_FLUSH_DELAY_MS);
   }
 
   function unregisterActivePersistPartition(partition: string): void {
-    activePartitions.delete(partition);
-    dirtyVersions.delete(partition);
-    changeListeners.get(partition)?.();
-    changeListeners.delete(partition);
+    activePersistPartitions.delete(partition);
+    dirtyPartitionVersions.delete(partition);
+    cookieChangeListeners.get(partition)?.();
+    cookieChangeListeners.delete(partition);
   }
 
   function startPersistPartitionCookieFlush(partitions: readonly string[]): void {
     partitions.forEach(registerActivePersistPartition);
     isListening = true;
-    activePartitions.forEach(listenForChanges);
+    activePersistPartitions.forEach(listenForChanges);
   }
 
   function stopPersistPartitionCookieFlush(): void {
     isListening = false;
     clearTimeout(scheduled?.timer);
     scheduled = undefined;
-    for (const stop of changeListeners.values()) stop();
-    changeListeners.clear();
+    for (const stop of cookieChangeListeners.values()) stop();
+    cookieChangeListeners.clear();
   }
 
   /** Keeps the set of flushed partitions in step with the workspaces in the store. */

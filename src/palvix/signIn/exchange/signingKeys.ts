@@ -15,7 +15,7 @@ const MAX_AUTH_JWKS_BYTES = 16_384;
 const AUTH_JWKS_CACHE_MS = 6 * MS_PER_HOUR;
 const KEYS_UNAVAILABLE = "Zorbel authentication signing keys are unavailable.";
 
-export const base64Url256BitValue = z.string().check(z.regex(/^[A-Za-z0-9_-]{43}$/));
+export const BASE64URL_256_BIT_VALUE = z.string().check(z.regex(/^[A-Za-z0-9_-]{43}$/));
 
 const keySetSchema = z.object({
   keys: z
@@ -25,9 +25,9 @@ const keySetSchema = z.object({
         crv: z.literal("P-256"),
         alg: z.literal("ES256"),
         use: z.literal("sig"),
-        kid: base64Url256BitValue,
-        x: base64Url256BitValue,
-        y: base64Url256BitValue,
+        kid: BASE64URL_256_BIT_VALUE,
+        x: BASE64URL_256_BIT_VALUE,
+        y: BASE64URL_256_BIT_VALUE,
       }),
     )
     .check(z.minLength(1)),

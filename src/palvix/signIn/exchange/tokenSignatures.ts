@@ -2,7 +2,7 @@ import { verify } from "node:crypto";
 import * as z from "zod/mini";
 import { tryParseJson } from "../../../lang/values.shared.ts";
 import { isCompactPalvixJwt, type TokenKind } from "../../../palvixProtocol/jsonWebTokens.shared.ts";
-import { base64Url256BitValue, type LoadAuthKeys } from "./signingKeys.ts";
+import { BASE64URL_256_BIT_VALUE, type LoadAuthKeys } from "./signingKeys.ts";
 
 const ES256_SIGNATURE_BYTES = 64;
 const MALFORMED_TOKEN = "Zorbel authentication token is malformed.";
@@ -10,7 +10,7 @@ const INVALID_SIGNATURE = "Zorbel authentication token signature is invalid.";
 
 const protectedHeaderSchema = z.object({
   alg: z.literal("ES256"),
-  kid: base64Url256BitValue,
+  kid: BASE64URL_256_BIT_VALUE,
   // `crit` lists extensions that a verifier must understand, and this one understands none.
   crit: z.optional(z.never()),
 });

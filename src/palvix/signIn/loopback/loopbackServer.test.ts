@@ -28,10 +28,10 @@ interface Sent {
 
 async function setUp(t: TestContext, handler: LoopbackCallbackHandler) {
   const loopback = new AppAuthLoopback();
-  t.after(() => loopback.close());
-  loopback.registerHandler(handler);
-  const port = (await loopback.ensureListening())!;
-  const state = loopback.createState(randomUUID(), port);
+  t.after(() => loopback.closeWindowsAppAuthLoopback());
+  loopback.registerWindowsAppAuthLoopbackHandler(handler);
+  const port = (await loopback.ensureWindowsAppAuthLoopback())!;
+  const state = loopback.createWindowsAppAuthLoopbackState(randomUUID(), port);
   async function send(sent: Sent = {}) {
     const request = sendRequest({
       host: "127.0.0.1",
@@ -69,8 +69,8 @@ test("screens out all but valid callbacks for this server from an allowed origin
     [{ path: "//" }, 400],
     [{ path: `${toPath(state)}&extra=1` }, 400],
     [{ path: toPath(randomUUID()) }, 400],
-    [{ path: toPath(loopback.createState(randomUUID(), 1024)) }, 400],
-    [{ path: toPath(new AppAuthLoopback().createState(randomUUID(), port)) }, 400],
+    [{ path: toPath(loopback.createWindowsAppAuthLoopbackState(randomUUID(), 1024)) }, 400],
+    [{ path: toPath(new AppAuthLoopback().createWindowsAppAuthLoopbackState(randomUUID(), port)) }, 400],
   ];
   for (const [sent, status, allowedOrigin] of cases) {
     const answer = await send(sent);
@@ -116,7 +116,7 @@ test("a release closes the port at once and a stalled connection after 2 s", asy
   stalled.write("GET / HTTP/1.1\r\n");
   await send();
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  loopback.release();
+  loopback.releaseWindowsAppAuthLoopback();
   await assert.rejects(send(), { code: "ECONNREFUSED" });
   const closed = new Promise((resolve) => stalled.resume().once("close", resolve));
   t.mock.timers.tick(2000);
@@ -125,13 +125,17 @@ test("a release closes the port at once and a stalled connection after 2 s", asy
 
 test("shares one start, survives a release during it, and stays closed without a handler", async (t) => {
   const loopback = new AppAuthLoopback();
-  t.after(() => loopback.close());
-  loopback.registerHandler(() => true);
-  const interrupted = loopback.ensureListening();
-  loopback.release();
-  const ports = await Promise.all([interrupted, loopback.ensureListening(), loopback.ensureListening()]);
+  t.after(() => loopback.closeWindowsAppAuthLoopback());
+  loopback.registerWindowsAppAuthLoopbackHandler(() => true);
+  const interrupted = loopback.ensureWindowsAppAuthLoopback();
+  loopback.releaseWindowsAppAuthLoopback();
+  const ports = await Promise.all([
+    interrupted,
+    loopback.ensureWindowsAppAuthLoopback(),
+    loopback.ensureWindowsAppAuthLoopback(),
+  ]);
   assert.ok(loopback.port);
   assert.deepEqual(ports, [undefined, loopback.port, loopback.port]);
-  loopback.close();
-  assert.equal(await loopback.ensureListening(), undefined);
+  loopback.closeWindowsAppAuthLoopback();
+  assert.equal(await loopback.ensureWindowsAppAuthLoopback(), undefined);
 });

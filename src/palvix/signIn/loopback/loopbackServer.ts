@@ -25,9 +25,9 @@ interface Listening {
 export class AppAuthLoopback {
   #handler: LoopbackCallbackHandler | undefined;
   #listening: Listening | undefined;
-  #proofKey: LoopbackProofKey | undefined;
+  #loopbackProofKey: LoopbackProofKey | undefined;
 
-  get isInstalled(): boolean {
+  get isWindowsAppAuthLoopbackInstalled(): boolean {
     return this.#handler !== undefined;
   }
 
@@ -35,13 +35,13 @@ export class AppAuthLoopback {
     return this.#listening?.port;
   }
 
-  registerHandler(handler: LoopbackCallbackHandler): void {
+  registerWindowsAppAuthLoopbackHandler(handler: LoopbackCallbackHandler): void {
     this.#handler = handler;
   }
 
   /** Starts the server if necessary. Returns undefined if no handler is installed or the start fails. */
-  async ensureListening(): Promise<number | undefined> {
-    if (!this.isInstalled) return undefined;
+  async ensureWindowsAppAuthLoopback(): Promise<number | undefined> {
+    if (!this.isWindowsAppAuthLoopbackInstalled) return undefined;
     try {
       this.#listening ??= this.#listen();
       return await this.#listening.started.promise;
@@ -51,12 +51,16 @@ export class AppAuthLoopback {
     }
   }
 
-  createState(nonce: string, port: number): string {
-    return formatLoopbackState({ nonce, port, keyFingerprint: this.#ensureProofKey().keyFingerprint });
+  createWindowsAppAuthLoopbackState(nonce: string, port: number): string {
+    return formatLoopbackState({
+      nonce,
+      port,
+      keyFingerprint: this.#ensureLoopbackProofKey().keyFingerprint,
+    });
   }
 
   /** Stops the server, or its start. The handler stays installed. */
-  release(): void {
+  releaseWindowsAppAuthLoopback(): void {
     if (!this.#listening) return;
     const { server, started } = this.#listening;
     this.#listening = undefined;
@@ -66,18 +70,18 @@ export class AppAuthLoopback {
     setTimeout(() => server.closeAllConnections(), LOOPBACK_RELEASE_GRACE_MS).unref();
   }
 
-  close(): void {
-    this.release();
+  closeWindowsAppAuthLoopback(): void {
+    this.releaseWindowsAppAuthLoopback();
     this.#handler = undefined;
   }
 
-  #ensureProofKey(): LoopbackProofKey {
-    this.#proofKey ??= createLoopbackProofKey();
-    return this.#proofKey;
+  #ensureLoopbackProofKey(): LoopbackProofKey {
+    this.#loopbackProofKey ??= createLoopbackProofKey();
+    return this.#loopbackProofKey;
   }
 
   #listen(): Listening {
-    const proofKey = this.#ensureProofKey();
+    const proofKey = this.#ensureLoopbackProofKey();
     // Loaded here because most runs never sign in, and an import would delay every start.
     const server = process.getBuiltinModule("node:http").createServer((request, response) => {
       const port = this.#listening === listening ? listening.port : undefined;

@@ -35,17 +35,17 @@ export class AppleSignInWindows {
   readonly #queueCleanup = createConcurrencyLimiter(1);
 
   /** Resolves once the window is open, or the sign-in has ended without it. */
-  present(url: string, state: string): Promise<void> {
-    return this.#queuePresentation(() => this.#open(url, state));
+  presentAppleSignInWindow(url: string, state: string): Promise<void> {
+    return this.#queuePresentation(() => this.#openAppleSignInWindow(url, state));
   }
 
-  close(state: string): void {
+  closeAppleSignInWindow(state: string): void {
     const window = this.#windowsByState.get(state);
     this.#windowsByState.delete(state);
     if (window && !window.isDestroyed()) window.destroy();
   }
 
-  async #open(url: string, state: string): Promise<void> {
+  async #openAppleSignInWindow(url: string, state: string): Promise<void> {
     const authorityOrigin = parseSecureUrl(url)?.origin;
     if (!authorityOrigin) throw new Error("Apple sign-in requires a secure Zorbel authentication URL");
     const parent = await getRootWindow();

@@ -18,13 +18,13 @@ export function installPalvixOAuthPresenter(): void {
   const systemSessions = new SystemAuthSessions();
   setPalvixOAuthPresenter({
     async present(url, context) {
-      if (context.provider === "apple") await appleWindows.present(url, context.state);
-      else if (isAsWebAuthSessionAvailable()) systemSessions.present(url, context);
+      if (context.provider === "apple") await appleWindows.presentAppleSignInWindow(url, context.state);
+      else if (isAsWebAuthSessionAvailable()) systemSessions.presentThroughSystemAuthSession(url, context);
       else await handOffToBrowser(url, context.state);
     },
     onSettled(state) {
       systemSessions.settle(state);
-      appleWindows.close(state);
+      appleWindows.closeAppleSignInWindow(state);
     },
   });
 }

@@ -40,11 +40,11 @@ export class SystemAuthSessions {
   /** The addon runs one session at a time and can cancel only that one. */
   #newest: SystemSession | undefined;
 
-  present(url: string, { provider, state }: SignIn): void {
+  presentThroughSystemAuthSession(url: string, { provider, state }: SignIn): void {
     this.#abandon(state);
     const watchdog = setTimeout(() => {
       logger.warn("System session did not present; handing off to the browser", { provider });
-      continueInBrowser(session);
+      openOAuthInBrowser(session);
       if (this.#newest === session) cancelAsWebAuthSession();
     }, SYSTEM_SESSION_PRESENTATION_TIMEOUT_MS).unref();
     const session: SystemSession = { url, provider, state, watchdog, phase: "running" };
@@ -98,10 +98,10 @@ function handleFailure(session: SystemSession, error: unknown): void {
     return;
   }
   logger.error("System session failed; handing off to the browser", { provider, ...errorLogFields(error) });
-  continueInBrowser(session);
+  openOAuthInBrowser(session);
 }
 
-function continueInBrowser(session: SystemSession): void {
+function openOAuthInBrowser(session: SystemSession): void {
   const { url, provider, state } = session;
   session.phase = "in-browser";
   handOffToBrowser(url, state).catch((error) => {
