@@ -82,10 +82,17 @@ test("on macOS, an app that was moved while open keeps running and asks for a ma
   const zorbel = await startTestProcess(t);
   mockProcess(t, { platform: "darwin", execPath: "/Downloads/Zorbel.app/Contents/MacOS/Zorbel" });
   zorbel.ownShutdown();
-  const askForRestart = t.mock.fn(async () => {});
+  const askForRestart = t.mock.fn(async (_isCommandLost: boolean) => {});
   zorbel.setManualRestartNotice(askForRestart);
-  assert.deepEqual([await zorbel.relaunchApp(), zorbel.countDrains()], [false, 0]);
-  assert.equal(askForRestart.mock.callCount(), 1);
+  for (const relaunch of [
+    () => zorbel.relaunchApp(),
+    () => zorbel.relaunchApp("--reset-app-data"),
+    () => zorbel.relaunchAppUnasked("--disable-gpu"),
+  ]) {
+    assert.deepEqual([await relaunch(), zorbel.countDrains()], [false, 0]);
+  }
+  const isCommandLost = askForRestart.mock.calls.map((call) => call.arguments);
+  assert.deepEqual(isCommandLost, [[false], [true]], "nobody asked for the third relaunch");
 });
 
 test("ignores a relaunch while an update is being installed", async (t) => {

@@ -21,10 +21,15 @@ const logger = createLogger("app");
 
 interface Attempt {
   readonly extraArguments: readonly string[];
+  /** Called if the relaunch fails and the app keeps running. */
+  readonly explainFailure: () => Promise<false>;
   readonly wasPromotedFromQuit: boolean;
   didBeginQuitPreparation: boolean;
   didReleaseSingleInstanceLock: boolean;
 }
+
+/** `isCommandLost` is true if the relaunch had arguments, which the app does not get when the user reopens it. */
+type ManualRestartNotice = (isCommandLost: boolean) => Promise<void>;
 
 /**
  * Becomes "committed" once the next process is spawned or scheduled. Until then an OS shutdown can cancel the
@@ -34,22 +39,38 @@ let relaunchPhase: "idle" | "preparing" | "committed" | "cancelled" = "idle";
 let relaunchPromise: Promise<boolean> | undefined;
 let relaunchWasPromotedFromQuit = false;
 let hasSeenSystemShutdown = false;
-let askForManualRestart: (() => Promise<void>) | undefined;
+let askForManualRestart: ManualRestartNotice | undefined;
 
 /**
  * Quits and starts a new process with only `extraArguments`. Concurrent calls share one relaunch. Resolves to
  * false if the relaunch does not go ahead.
  */
 export function relaunchApp(...extraArguments: string[]): Promise<boolean> {
+  return startRelaunch(extraArguments, () => requestManualRestart(extraArguments.length > 0));
+}
+
+/** Like `relaunchApp`, for a relaunch that the user did not ask for: a failure is only logged. */
+export function relaunchAppUnasked(...extraArguments: string[]): Promise<boolean> {
+  return startRelaunch(extraArguments, async () => false);
+}
+
+function startRelaunch(
+  extraArguments: readonly string[],
+  explainFailure: Attempt["explainFailure"],
+): Promise<boolean> {
   if (relaunchPromise) return relaunchPromise;
-  // macOS kills the process that `app.relaunch` starts inside the App Store's sandbox.
-  if (process.mas) return requestManualRestart();
+  if (process.mas) {
+    // macOS kills the process that `app.relaunch` starts inside the App Store's sandbox.
+    logger.warn("An app from the App Store cannot relaunch itself");
+    return explainFailure();
+  }
   if (!claimTerminalAction("relaunch")) {
     logger.warn("Ignoring relaunch because another terminal action owns shutdown");
     return Promise.resolve(false);
   }
   const attempt: Attempt = {
     extraArguments,
+    explainFailure,
     wasPromotedFromQuit: relaunchWasPromotedFromQuit,
     didBeginQuitPreparation: false,
     didReleaseSingleInstanceLock: false,
@@ -62,9 +83,9 @@ export function relaunchApp(...extraArguments: string[]): Promise<boolean> {
 }
 
 /** Asks the user to quit the app and open it again, because it cannot relaunch itself. Resolves to false. */
-export async function requestManualRestart(): Promise<false> {
+export async function requestManualRestart(isCommandLost = false): Promise<false> {
   try {
-    await askForManualRestart?.();
+    await askForManualRestart?.(isCommandLost);
   } catch (error) {
     logger.warn("Could not ask the user to restart", error);
   }
@@ -72,7 +93,7 @@ export async function requestManualRestart(): Promise<false> {
 }
 
 /** Registers the notice that `requestManualRestart` shows. */
-export function setManualRestartNotice(show: () => Promise<void>): void {
+export function setManualRestartNotice(show: ManualRestartNotice): void {
   askForManualRestart = show;
 }
 
@@ -153,7 +174,7 @@ async function handleFailedAttempt(attempt: Attempt, error: unknown): Promise<bo
     exitApp(1);
   } else {
     releaseTerminalAction("relaunch");
-    return requestManualRestart();
+    return attempt.explainFailure();
   }
   return true;
 }

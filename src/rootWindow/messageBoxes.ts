@@ -30,12 +30,13 @@ export function askForErrorReportingRestart(parent?: BrowserWindow): Promise<boo
   });
 }
 
-export function askForManualRestart(): Promise<void> {
+export function askForManualRestart(isCommandLost: boolean): Promise<void> {
+  const detail = isCommandLost ? "detailCommandLost" : "detail";
   return showNotice({
     revealsParent: true,
     title: t("dialog.manualRestart.title"),
     message: t("dialog.manualRestart.message"),
-    detail: t(process.mas ? "dialog.manualRestart.detailMas" : "dialog.manualRestart.detail"),
+    detail: t(`dialog.manualRestart.${process.mas ? "detailMas" : detail}`),
   });
 }
 

@@ -93,6 +93,28 @@ test("defers the prompt until a call ends, and prompts again after Later and ano
   assert.equal(zorbel.platform.relaunches.length, 1);
 });
 
+test("explains a failed relaunch only if the user asked for it", async (t) => {
+  const zorbel = await watchGpu(t, {
+    platform: "darwin",
+    execPath: "/Downloads/Zorbel.app/Contents/MacOS/Zorbel",
+  });
+  const askForRestart = t.mock.fn(async (_isCommandLost: boolean) => {});
+  zorbel.setManualRestartNotice(askForRestart);
+  emitChildProcessGone();
+  emitChildProcessGone();
+  await zorbel.advanceTime();
+  assert.ok(zorbel.log.includes("Failed to relaunch application"));
+  assert.equal(askForRestart.mock.callCount(), 0);
+
+  zorbel.setInCall(true);
+  emitChildProcessGone();
+  zorbel.setInCall(false);
+  await zorbel.advanceTime(5000);
+  await zorbel.answerMessageBox(RESTART);
+  await zorbel.advanceTime();
+  assert.deepEqual(askForRestart.mock.calls[0]?.arguments, [true]);
+});
+
 test("retries on the next crash if the relaunch did not go ahead", async (t) => {
   const zorbel = await watchGpu(t);
   zorbel.beginUpdateInstallShutdown();

@@ -2,7 +2,7 @@ import { app, type Details, type MessageBoxOptions } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
-import { relaunchApp } from "../../lifecycle/relaunch.ts";
+import { relaunchApp, relaunchAppUnasked } from "../../lifecycle/relaunch.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { showMessageBoxInFront } from "../../platform/messageBoxInFront.ts";
@@ -60,7 +60,7 @@ function handleChildProcessGone({ type, reason, exitCode }: Details): void {
   } else if (getAllWebContents().some(isServerTabContents)) {
     scheduleDeferredPrompt();
   } else {
-    void relaunchWithSoftwareRendering();
+    void relaunchWithSoftwareRendering(relaunchAppUnasked);
   }
 }
 
@@ -82,7 +82,7 @@ async function offerRecovery(): Promise<void> {
   if (isRelaunching) return;
   if (!isAgreed) logger.info("GPU recovery restart postponed by the user");
   else if (isMeetingDisruptionRisk()) scheduleDeferredPrompt();
-  else await relaunchWithSoftwareRendering();
+  else await relaunchWithSoftwareRendering(relaunchApp);
 }
 
 async function confirmRecovery(): Promise<boolean> {
@@ -110,7 +110,7 @@ async function askToRestartForGpuRecovery(wasInCall: boolean): Promise<boolean> 
   return (await showMessageBoxInFront(options, getLiveRootWindow())) === 0;
 }
 
-async function relaunchWithSoftwareRendering(): Promise<void> {
+async function relaunchWithSoftwareRendering(relaunch: typeof relaunchApp): Promise<void> {
   clearTimeout(deferredPromptTimer);
   deferredPromptTimer = undefined;
   isRelaunching = true;
@@ -124,7 +124,7 @@ async function relaunchWithSoftwareRendering(): Promise<void> {
   const switches = usesX11 ? ["--disable-gpu", X11_ARGUMENT] : ["--disable-gpu"];
   // Unpackaged builds keep the switches that the developer passed.
   const kept = app.isPackaged ? [] : process.argv.slice(2).filter(shouldKeepOnRelaunch);
-  isRelaunching = await relaunchApp(...switches, ...kept);
+  isRelaunching = await relaunch(...switches, ...kept);
 }
 
 function shouldKeepOnRelaunch(argument: string): boolean {

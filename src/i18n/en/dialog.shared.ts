@@ -46,6 +46,8 @@ export const dialog = {
     title: "Restart Zorbel",
     message: "Quit Zorbel and open it again",
     detail: "Zorbel can’t restart itself. It may have been moved while it was open.",
+    detailCommandLost:
+      "Zorbel can’t restart itself. It may have been moved while it was open. Reopen it, then try again.",
     detailMas: "macOS doesn’t let apps from the App Store restart themselves.",
   },
   errorReportingRestart: {
