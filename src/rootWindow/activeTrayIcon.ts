@@ -19,10 +19,11 @@ export function isTrayIconAvailable(): boolean {
 
 /**
  * True if the user can see the tray icon. `new Tray` also succeeds on a desktop without a tray, such as GNOME
- * without its AppIndicator extension. On X11, a tray that D-Bus does not know may show the icon.
+ * without its AppIndicator extension. On X11, other desktops may have a tray that D-Bus does not know.
  */
 export async function isTrayIconShown(): Promise<boolean> {
-  return isTrayIconAvailable() && (!isOnWayland() || (await hasDesktopTray()));
+  const isGnome = process.env.XDG_CURRENT_DESKTOP?.split(":").includes("GNOME");
+  return isTrayIconAvailable() && (!(isGnome || isOnWayland()) || (await hasDesktopTray()));
 }
 
 async function hasDesktopTray(): Promise<boolean> {

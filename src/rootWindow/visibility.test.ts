@@ -38,23 +38,28 @@ for (const [platform, given, outcome] of closes) {
   });
 }
 
-test("Wayland: the closed window hides only if the desktop has a tray", async (t) => {
-  const session = createLinuxSession();
-  t.after(session.remove);
-  t.mock.property(process, "env", { PATH: session.PATH, XDG_SESSION_TYPE: "wayland" });
-  const root = await createTestRootWindow(t);
-  await root.show();
-  root.setIsTrayIconEnabled(true);
-  root.setActiveTrayIcon(new Tray(nativeImage.createEmpty()));
-  root.window.close();
-  while (root.quit.callCount() === 0) await settle();
-  assert.equal(root.window.isVisible(), true);
+for (const [desktop, variables] of Object.entries({
+  Wayland: { XDG_SESSION_TYPE: "wayland" },
+  "GNOME on X11": { XDG_SESSION_TYPE: "x11", XDG_CURRENT_DESKTOP: "GNOME-Classic:GNOME" },
+})) {
+  test(`${desktop}: the closed window hides only if the desktop has a tray`, async (t) => {
+    const session = createLinuxSession();
+    t.after(session.remove);
+    t.mock.property(process, "env", { PATH: session.PATH, ...variables });
+    const root = await createTestRootWindow(t);
+    await root.show();
+    root.setIsTrayIconEnabled(true);
+    root.setActiveTrayIcon(new Tray(nativeImage.createEmpty()));
+    root.window.close();
+    while (root.quit.callCount() === 0) await settle();
+    assert.equal(root.window.isVisible(), true);
 
-  session.addTray();
-  root.window.close();
-  while (root.window.isVisible()) await settle();
-  assert.equal(root.quit.callCount(), 1);
-});
+    session.addTray();
+    root.window.close();
+    while (root.window.isVisible()) await settle();
+    assert.equal(root.quit.callCount(), 1);
+  });
+}
 
 for (const platform of ["darwin", "linux"] as const) {
   test(`${platform}: child windows are hidden and shown with the window`, async (t) => {
