@@ -1,11 +1,12 @@
 import assert from "node:assert/strict";
-import { cpSync, renameSync } from "node:fs";
+import { cpSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { startService } from "../service/service.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
-import { startApplication } from "./support/application.ts";
+import { createLinuxSession } from "../src/testing/nativePrograms/testLinuxSession.ts";
+import { Application, startApplication } from "./support/application.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import { watchRootWindow } from "./support/rootWindow.ts";
 import { createSignedInProfile, startSignedIn } from "./support/signedIn.ts";
@@ -48,6 +49,31 @@ test("Windows, packaged: a login start stays in the tray, with a jump list and a
   await waitFor("the balloon", async () => (await automation.tray.list())[0]?.balloon);
   await createMenuDriver(application, { tray: tray.id }).pick("quit");
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
+});
+
+test("Linux: a login start stays hidden only if the desktop has a tray, and a second start shows the window", async (t) => {
+  const session = createLinuxSession();
+  t.after(session.remove);
+  await using application = new Application({
+    platform: { wayland: true },
+    arguments: ["--start-hidden", "--ozone-platform=wayland"],
+    environment: { PATH: session.PATH },
+    delays: ["10000:500:revealWindowWithoutTray"],
+  });
+  const profile = join(application.appData, "Zorbel (development)");
+  mkdirSync(profile);
+  writeFileSync(join(profile, "overridden-settings.json"), '{"isTrayIconEnabled":true}');
+  const { readWindow, waitForWindow } = watchRootWindow(application);
+  await application.start();
+  await waitForWindow({ visible: true });
+  await application.quit();
+
+  session.addTray();
+  await application.restart();
+  await application.waitForOutput(/initialization completed/);
+  assert.equal((await readWindow()).visible, false);
+  await application.startSecondInstance();
+  await waitForWindow({ visible: true });
 });
 
 test("macOS: the dock and the tray show the badge, and the display stays awake in a call", async () => {

@@ -17,14 +17,10 @@ import { startPalvixAuthHandler } from "../palvix/accounts/authHandler.ts";
 import { seedWorkspaceCookiesFromPersistedState } from "../palvix/accounts/restore/sessionRestore.ts";
 import { handleClearCacheDialog } from "../palvix/partitions/storage/clearCache.ts";
 import { installPalvixOAuthPresenter } from "../palvix/signIn/presenters/oauthPresenter.ts";
-import { isWindowHidden } from "../platform/windowPresence.ts";
-import { isTrayIconAvailable } from "../rootWindow/activeTrayIcon.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
 import { askForManualRestart, warnAboutUnsavedChanges } from "../rootWindow/messageBoxes.ts";
 import { watchOverlayVisibility, wireOpenDialogMirror } from "../rootWindow/overlay/openDialogMirror.ts";
-import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
 import { presentRootWindowUnderLaunchSplash, showRootWindow } from "../rootWindow/showRootWindow.ts";
-import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
 import { listenForRecordClipClicks } from "../screenSharing/clips/openClipRecorder.ts";
 import { createScreenSharing } from "../screenSharing/screenSharing.ts";
 import { preconnectStartupWorkspace } from "../serverView/preconnect.ts";
@@ -154,7 +150,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "hand-off", run: handOff },
   { name: "waiting links", run: markDeepLinkRoutingReady },
   { name: "links in the arguments", run: processDeepLinksInArgs },
-  { name: "window without a tray", run: revealWindowWithoutTray },
+  { name: "window without a tray", run: () => void trayIcon.revealWindowWithoutTray() },
 ];
 
 /** Work that is not needed to show the shell and can run after start-up. */
@@ -294,14 +290,4 @@ function scheduleBackgroundTasks(): void {
 
 function handOff(): void {
   bootstrapState.didHandOff = true;
-}
-
-/**
- * Without a tray icon, a window that started hidden is unreachable except through the macOS dock. A visible one
- * stays where it is, because the user may have turned to another application during the start.
- */
-async function revealWindowWithoutTray(): Promise<void> {
-  if (process.platform === "darwin" || isTrayIconAvailable()) return;
-  const window = getLiveRootWindow();
-  if (window && isWindowHidden(window)) await revealRootWindowForUserActivation();
 }

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 
@@ -12,6 +12,7 @@ const GDBUS = `#!/bin/sh
 case "$*" in
   *StatusNotifierWatcher*)
     [ -e "$0.tray" ] && exec echo "(<true>,)"
+    touch "$0.tray-missed"
     echo "Error: GDBus.Error:org.freedesktop.DBus.Error.ServiceUnknown: The name is not activatable" >&2
     exit 1
     ;;
@@ -59,6 +60,8 @@ export function createLinuxSession() {
     },
     /** Shows a tray on the desktop, which has none at first. */
     addTray: () => writeFileSync(`${gdbus}.tray`, ""),
+    /** True once a process has looked for the tray in vain. */
+    wasTrayMissed: () => existsSync(`${gdbus}.tray-missed`),
     remove: () => rmSync(folder, { recursive: true, force: true }),
   };
 }

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { app, nativeImage } from "electron";
 import { getTrayIconPath } from "../../rootWindow/attention/iconImages.ts";
+import { createLinuxSession } from "../../testing/nativePrograms/testLinuxSession.ts";
 import { driveMenu, showWindowForMenus, WORKSPACE } from "../../testing/testMenus.ts";
 import { controls, settle } from "../../testing/testRootWindow.ts";
 
@@ -65,6 +66,56 @@ test("Linux: the tray follows its setting, survives a failed creation and ends w
   root.setIsTrayIconEnabled(true);
   assert.deepEqual([controls.tray.list(), root.isTrayIconAvailable()], [[], false]);
 });
+
+/** Returns a Wayland desktop whose tray has not started, with Zorbel's window hidden. */
+async function startHiddenAtLogin(t: TestContext) {
+  const session = createLinuxSession();
+  t.after(session.remove);
+  t.mock.property(process, "env", { PATH: session.PATH, XDG_SESSION_TYPE: "wayland" });
+  const { root, trayIcon } = await setUpTray(t, "linux");
+  root.setIsTrayIconEnabled(true);
+  await root.hideRootWindowForUserActivation();
+  return { session, root, trayIcon, firstIcon: readTray().id };
+}
+
+test("Linux, hidden start on a desktop with a tray: the window stays hidden", async (t) => {
+  const { session, root, trayIcon, firstIcon } = await startHiddenAtLogin(t);
+  session.addTray();
+  await trayIcon.revealWindowWithoutTray();
+  assert.deepEqual([root.window.isVisible(), readTray().id], [false, firstIcon]);
+});
+
+type TestTray = Awaited<ReturnType<typeof setUpTray>>;
+
+const hiddenStarts: Record<
+  string,
+  { act?(root: TestTray["root"], addTray: () => void): unknown; isShown: boolean }
+> = {
+  "the window is shown after some seconds": { isShown: true },
+  "the icon is created again if the tray starts later": {
+    act: (_root, addTray) => addTray(),
+    isShown: false,
+  },
+  "a window that the user has opened gets no focus": {
+    act: (root) => root.revealRootWindowForUserActivation(),
+    isShown: true,
+  },
+  "no window is shown during a quit": { act: (root) => root.claimTerminalAction("quit"), isShown: false },
+};
+for (const [title, { act, isShown }] of Object.entries(hiddenStarts)) {
+  test(`Linux, hidden start on a desktop without a tray: ${title}`, async (t) => {
+    const { session, root, trayIcon, firstIcon } = await startHiddenAtLogin(t);
+    let isDone = false;
+    void trayIcon.revealWindowWithoutTray().then(() => (isDone = true));
+    while (!session.wasTrayMissed()) await settle();
+    assert.equal(root.window.isVisible(), false);
+    await act?.(root, session.addTray);
+    const focus = t.mock.method(root.window, "focus");
+    while (!isDone) await root.advanceTime(1000);
+    assert.deepEqual([root.window.isVisible(), focus.mock.callCount()], [isShown, act ? 0 : 1]);
+    assert.equal(readTray().id !== firstIcon, title.startsWith("the icon is created again"));
+  });
+}
 
 test("macOS: image, title and tooltip show the most important activity, and the clocks tick", async (t) => {
   const { root, setControlled, share } = await setUpTray(t, "darwin");

@@ -1,9 +1,12 @@
 import { nativeImage, nativeTheme, Tray } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
+import { sleep } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { isTrayIconAvailable, setActiveTrayIcon } from "../../rootWindow/activeTrayIcon.ts";
+import { isWindowHidden } from "../../platform/windowPresence.ts";
+import { isTrayIconAvailable, isTrayIconShown, setActiveTrayIcon } from "../../rootWindow/activeTrayIcon.ts";
 import { openDialogAtom } from "../../rootWindow/overlay/openDialog.shared.ts";
+import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import {
   getNativeScreenSharingState,
   getRecordingClipTake,
@@ -25,6 +28,9 @@ import { revealRootWindowForTrayAction, TrayWindow } from "./trayWindow.ts";
 
 const logger = createLogger("ui/trayIcon");
 
+/** At login, a Linux desktop may start its tray some seconds after Zorbel. */
+const DESKTOP_TRAY_START_MS = 10_000;
+
 /** Creates and removes the tray icon as the setting says. */
 class TrayIcon {
   #control: TrayComputerControl | undefined;
@@ -37,6 +43,21 @@ class TrayIcon {
     this.#applySetting();
     this.#unwatchSetting ??= desktopStore.sub(isTrayIconEnabledAtom, () => this.#applySetting());
     return isTrayIconAvailable();
+  }
+
+  /**
+   * Shows a window that started hidden if there is no tray icon to open it with. A visible one stays where it is,
+   * because the user may have turned to another application. On macOS, the dock always opens the window. May wait
+   * for the desktop's tray, so start-up must not wait for this.
+   */
+  async revealWindowWithoutTray(): Promise<void> {
+    if (isMac() || (await isTrayIconShown())) return;
+    if (isTrayIconAvailable()) {
+      await sleep(DESKTOP_TRAY_START_MS);
+      if (await isTrayIconShown()) return this.#recreateTray();
+    }
+    const window = getLiveRootWindow();
+    if (window && isWindowHidden(window)) await revealRootWindowForTrayAction();
   }
 
   tearDown(): void {
@@ -55,6 +76,13 @@ class TrayIcon {
     } catch (error) {
       logger.warn("Failed to create tray icon", error);
     }
+  }
+
+  /** Electron never shows an icon that was created before the desktop's tray had started. */
+  #recreateTray(): void {
+    if (!this.#disposeTray) return;
+    this.#removeTray();
+    this.#applySetting();
   }
 
   #removeTray(): void {
