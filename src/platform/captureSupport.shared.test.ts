@@ -5,7 +5,7 @@ import {
   supportsNativeClipCameraOverlay,
   supportsPillCaptureExclusion,
   supportsScreenShareSystemAudio,
-  usesPortalScreenCapture,
+  usesWaylandScreenCapture,
 } from "./captureSupport.shared.ts";
 
 test("knows what each OS version can do in a capture", () => {
@@ -39,7 +39,7 @@ test("expects the desktop portal exactly where WebRTC uses it", () => {
   ];
   for (const [XDG_SESSION_TYPE, WAYLAND_DISPLAY, isPortal] of cases) {
     const environment = { XDG_SESSION_TYPE, WAYLAND_DISPLAY };
-    assert.equal(usesPortalScreenCapture("linux", environment), isPortal);
-    assert.equal(usesPortalScreenCapture("darwin", environment), false);
+    assert.equal(usesWaylandScreenCapture("linux", environment), isPortal);
+    assert.equal(usesWaylandScreenCapture("darwin", environment), false);
   }
 });

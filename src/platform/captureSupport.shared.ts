@@ -13,7 +13,7 @@ function parseVersionField(systemVersion: string, index: number): number {
  * True if captures go through the desktop portal, which shows the system's own picker. WebRTC decides by the
  * session alone, also while `--ozone-platform=x11` gives the application X11 windows.
  */
-export function usesPortalScreenCapture(
+export function usesWaylandScreenCapture(
   platform: string,
   { XDG_SESSION_TYPE, WAYLAND_DISPLAY }: Readonly<Record<string, string | undefined>>,
 ): boolean {

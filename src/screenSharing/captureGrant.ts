@@ -24,9 +24,9 @@ export class CaptureGrant {
   #source: GrantedSource;
   #sourceCount = 1;
   /** The sources, first or later ones, for which the page has not yet reported success or failure. */
-  #unsettledSources = 1;
+  #unsettledSourceGrants = 1;
   /** The last source that the page has reported to capture, until that capture ends. */
-  #capturedSource: GrantedSource | undefined;
+  #liveGrantSource: GrantedSource | undefined;
   /** The source that the page was sharing when the user began a clip. */
   #sharedBesideClip: GrantedSource | undefined;
   readonly #hasSameDocument: () => boolean;
@@ -54,21 +54,21 @@ export class CaptureGrant {
   }
 
   /** True once the page has reported that it captures the current source. */
-  get isConfirmed(): boolean {
-    return this.#capturedSource === this.#source;
+  get isGrantConfirmed(): boolean {
+    return this.#liveGrantSource === this.#source;
   }
 
   replaceSource(source: GrantedSource): void {
-    if (this.purpose === "screen-share") this.#sharedBesideClip = this.#capturedSource;
+    if (this.purpose === "screen-share") this.#sharedBesideClip = this.#liveGrantSource;
     this.#source = source;
     this.#sourceCount += 1;
-    this.#unsettledSources += 1;
+    this.#unsettledSourceGrants += 1;
     this.purpose = "screen-share";
   }
 
   confirmSource(): void {
-    this.#unsettledSources = Math.max(0, this.#unsettledSources - 1);
-    this.#capturedSource = this.#source;
+    this.#unsettledSourceGrants = Math.max(0, this.#unsettledSourceGrants - 1);
+    this.#liveGrantSource = this.#source;
   }
 
   /**
@@ -76,11 +76,11 @@ export class CaptureGrant {
    * before it, which is then the current one again.
    */
   failSource(): "ignored" | "kept" | "over" {
-    if (this.#unsettledSources === 0) return "ignored";
-    this.#unsettledSources -= 1;
-    if (this.#unsettledSources > 0) return "ignored";
-    if (!this.#capturedSource) return "over";
-    this.#source = this.#capturedSource;
+    if (this.#unsettledSourceGrants === 0) return "ignored";
+    this.#unsettledSourceGrants -= 1;
+    if (this.#unsettledSourceGrants > 0) return "ignored";
+    if (!this.#liveGrantSource) return "over";
+    this.#source = this.#liveGrantSource;
     return "kept";
   }
 
@@ -89,7 +89,7 @@ export class CaptureGrant {
     const source = this.#sharedBesideClip;
     if (this.purpose !== "clip" || !source) return false;
     this.#source = source;
-    this.#capturedSource = source;
+    this.#liveGrantSource = source;
     this.#sourceCount += 1;
     this.purpose = "screen-share";
     return true;
@@ -97,8 +97,8 @@ export class CaptureGrant {
 
   /** Handles the end of all captures. Returns false if the current source may still be about to start. */
   endTracks(isStopPending: boolean): boolean {
-    if (this.isConfirmed || isStopPending) return true;
-    this.#capturedSource = undefined;
+    if (this.isGrantConfirmed || isStopPending) return true;
+    this.#liveGrantSource = undefined;
     return false;
   }
 

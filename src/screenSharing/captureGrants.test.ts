@@ -38,15 +38,15 @@ test("follows what the page reports about the first source and about later ones"
 
 test("only the page in front may capture, one page at a time, and none once a quit has begun", (t) => {
   const { page, other, session, grants, share } = setUpCaptures(t);
-  assert.equal(grants.grantCapture(other.frame, pickWindow("X")), false);
+  assert.equal(grants.activateScreenSharingOverlayForGrantedFrame(other.frame, pickWindow("X")), false);
   assert.ok(share("A"));
   other.show();
-  assert.equal(grants.grantCapture(other.frame, pickWindow("X")), false);
+  assert.equal(grants.activateScreenSharingOverlayForGrantedFrame(other.frame, pickWindow("X")), false);
   assert.equal(readShown(), "A");
 
   page.show().navigate();
   assert.equal(readShown(), "nothing");
-  session.isShutdownPending = true;
+  session.isScreenSharingShutdownPending = true;
   assert.equal(share("A"), false);
 });
 
@@ -121,13 +121,13 @@ test("nothing is captured without the pill", (t) => {
 
 test("a Stop that was offered for one share stops neither the next one nor another source", (t) => {
   const { page, session, stopper, clips, share } = setUpCaptures(t);
-  const { captureStopAction } = createStopActions(session, stopper, clips);
-  captureStopAction()();
+  const { captureScreenSharingStopAction } = createStopActions(session, stopper, clips);
+  captureScreenSharingStopAction()();
   share("A");
-  const stopA = captureStopAction();
+  const stopA = captureScreenSharingStopAction();
   share("B");
   stopA();
   assert.deepEqual(page.received, []);
-  captureStopAction()();
+  captureScreenSharingStopAction()();
   assert.deepEqual(page.received, ["screen-sharing/stop"]);
 });

@@ -29,7 +29,7 @@ export interface PickedSource {
 }
 
 /** Only the main frame of the active workspace tab may capture. */
-function getEligibleOwner(frame: WebFrameMain | null): WebContents | undefined {
+function getEligibleOwnerForFrame(frame: WebFrameMain | null): WebContents | undefined {
   if (!frame || frame.isDestroyed()) return undefined;
   const owner = allContents.fromFrame(frame);
   return owner && isActiveWorkspaceTabContents(owner) && isMainFrame(frame, owner) ? owner : undefined;
@@ -50,7 +50,7 @@ function describeSource({ source, isPortalCapture }: PickedSource): GrantedSourc
 export class CaptureGrants {
   readonly #session: CaptureSession;
   readonly #stopper: ShareStopper;
-  #confirmationTimer: NodeJS.Timeout | undefined;
+  #grantConfirmationTimer: NodeJS.Timeout | undefined;
 
   constructor(session: CaptureSession, stopper: ShareStopper) {
     this.#session = session;
@@ -59,17 +59,17 @@ export class CaptureGrants {
 
   /** The page that captures may change its source, but no other page may start a second capture. */
   canGrantScreenSharingForFrame(frame: WebFrameMain | null): boolean {
-    const { grant, stopState, hasLostControls, isShutdownPending } = this.#session;
-    const owner = isShutdownPending ? undefined : getEligibleOwner(frame);
+    const { grant, stopState, isOverlayRecoveryExhausted, isScreenSharingShutdownPending } = this.#session;
+    const owner = isScreenSharingShutdownPending ? undefined : getEligibleOwnerForFrame(frame);
     if (!owner) return false;
     if (!grant) return true;
-    if (stopState === "pending" || hasLostControls) return false;
+    if (stopState === "pending" || isOverlayRecoveryExhausted) return false;
     return grant.owner === owner && isSameWebFrame(frame, grant.frame) && grant.origin === frame!.origin;
   }
 
   /** True if the only obstacle to a new capture is the running one. */
   get isTaken(): boolean {
-    return this.#session.grant !== undefined && !this.#session.isShutdownPending;
+    return this.#session.grant !== undefined && !this.#session.isScreenSharingShutdownPending;
   }
 
   isScreenSharingHeldBy(contents: WebContents): boolean {
@@ -77,7 +77,7 @@ export class CaptureGrants {
   }
 
   /** Call before the page gets its stream. Returns false if it must not get one. */
-  grantCapture(frame: WebFrameMain, picked: PickedSource): boolean {
+  activateScreenSharingOverlayForGrantedFrame(frame: WebFrameMain, picked: PickedSource): boolean {
     if (!this.canGrantScreenSharingForFrame(frame)) return false;
     const { grant } = this.#session;
     const source = describeSource(picked);
@@ -88,11 +88,11 @@ export class CaptureGrants {
   withdrawSource(frame: WebFrameMain): void {
     const { grant } = this.#session;
     if (!grant) this.#session.endGrant();
-    else if (grant.frame === frame) this.#handleFailedCapture(grant);
+    else if (grant.frame === frame) this.#handleGrantedCaptureFailed(grant);
   }
 
   #start(frame: WebFrameMain, source: GrantedSource): boolean {
-    const owner = getEligibleOwner(frame)!;
+    const owner = getEligibleOwnerForFrame(frame)!;
     const session = this.#session;
     const grant = new CaptureGrant(frame, owner, source);
     const end = () => session.endGrant(grant);
@@ -101,14 +101,14 @@ export class CaptureGrants {
       SCREEN_SHARING_STATE_CHANGED_CHANNEL,
       createValidatedIpcListener(
         SCREEN_SHARING_STATE_CHANGED_CHANNEL,
-        (_event, { state }) => this.#handleReport(grant, state),
+        (_event, { state }) => this.#handleScreenSharingStateChanged(grant, state),
         ({ senderFrame }) => isMainFrame(senderFrame, owner) && owner.mainFrame.origin === grant.origin,
       ),
     );
     grant.whenOver(messages.stop);
     grant.whenOver(onDocumentGone(owner, end));
     grant.whenOver(holdCaptureMark(owner));
-    grant.whenOver(() => clearTimeout(this.#confirmationTimer));
+    grant.whenOver(() => clearTimeout(this.#grantConfirmationTimer));
     session.startGrant(grant);
     this.#awaitConfirmation(grant);
     try {
@@ -139,20 +139,23 @@ export class CaptureGrants {
   }
 
   #awaitConfirmation(grant: CaptureGrant): void {
-    clearTimeout(this.#confirmationTimer);
-    this.#confirmationTimer = setTimeout(() => {
-      if (grant.isConfirmed) return;
+    clearTimeout(this.#grantConfirmationTimer);
+    this.#grantConfirmationTimer = setTimeout(() => {
+      if (grant.isGrantConfirmed) return;
       logger.warn("Screen share grant was not confirmed by the renderer observer; stopping it fail-closed.");
       this.#stopper.requestStop({ forceOnFailure: true });
     }, SCREEN_SHARING_GRANT_CONFIRMATION_TIMEOUT_MS).unref();
   }
 
-  #handleReport(grant: CaptureGrant, state: "active" | "tracked-stop" | "capture-failed"): void {
+  #handleScreenSharingStateChanged(
+    grant: CaptureGrant,
+    state: "active" | "tracked-stop" | "capture-failed",
+  ): void {
     if (state === "active") {
       grant.confirmSource();
       this.#settle();
     } else if (state === "capture-failed") {
-      this.#handleFailedCapture(grant);
+      this.#handleGrantedCaptureFailed(grant);
     } else if (grant.endTracks(this.#session.stopState === "pending")) {
       this.#session.endGrant(grant);
     } else {
@@ -160,7 +163,7 @@ export class CaptureGrants {
     }
   }
 
-  #handleFailedCapture(grant: CaptureGrant): void {
+  #handleGrantedCaptureFailed(grant: CaptureGrant): void {
     const outcome = grant.failSource();
     if (outcome === "kept") {
       logger.warn("A replacement screen share failed to start; keeping the live one.");
@@ -172,7 +175,7 @@ export class CaptureGrants {
   }
 
   #settle(): void {
-    clearTimeout(this.#confirmationTimer);
+    clearTimeout(this.#grantConfirmationTimer);
     this.#session.publish();
   }
 

@@ -43,11 +43,11 @@ export class CaptureSession {
   readonly clips: ClipRows = { recording: null, isStopRequested: false, saving: null, cameraOnly: null };
   /** "failed" lasts only as long as the pill says so. */
   stopState: "idle" | "pending" | "failed" = "idle";
-  isCollapsed = false;
+  isOverlayCollapsed = false;
   /** Set when the pill was given up after repeated failures. A new grant clears it. */
-  hasLostControls = false;
+  isOverlayRecoveryExhausted = false;
   /** Set when a quit begins. From then on nothing new is captured. */
-  isShutdownPending = false;
+  isScreenSharingShutdownPending = false;
   #grant: CaptureGrant | undefined;
   readonly #controls: CaptureControls;
   readonly #grantListeners = createListeners<[GrantChange, CaptureGrant]>((error) =>
@@ -69,7 +69,7 @@ export class CaptureSession {
     return this.#grant?.isAlive ? this.#grant : undefined;
   }
 
-  get isPillWanted(): boolean {
+  get hasAnyActiveCaptureRow(): boolean {
     return this.grant !== undefined || this.clips.saving !== null;
   }
 
@@ -82,14 +82,14 @@ export class CaptureSession {
   startGrant(grant: CaptureGrant): void {
     this.#dropGrant();
     this.#grant = grant;
-    this.isCollapsed = false;
-    this.hasLostControls = false;
+    this.isOverlayCollapsed = false;
+    this.isOverlayRecoveryExhausted = false;
     this.#grantListeners.notify("started", grant);
   }
 
   /** Call after changing the grant's source or purpose. Does not publish. */
   notifyGrantChange(change: "source-replaced" | "purpose-changed"): void {
-    if (change === "source-replaced") this.isCollapsed = false;
+    if (change === "source-replaced") this.isOverlayCollapsed = false;
     if (this.#grant) this.#grantListeners.notify(change, this.#grant);
   }
 
@@ -119,8 +119,8 @@ export class CaptureSession {
 
   /** Like `publish`, but throws if the pill cannot be created. */
   publishOrThrow(): void {
-    if (!this.isPillWanted) this.isCollapsed = false;
-    const { isCollapsed, ...state } = this.getPillState();
+    if (!this.hasAnyActiveCaptureRow) this.isOverlayCollapsed = false;
+    const { isCollapsed, ...state } = this.getOverlayState();
     publishNativeScreenSharingState(
       { ...state, areControlsHidden: isCollapsed },
       {
@@ -131,8 +131,8 @@ export class CaptureSession {
     this.#controls.update();
   }
 
-  getPillState(): CapturePillState {
-    const { grant, stopState, isCollapsed } = this;
+  getOverlayState(): CapturePillState {
+    const { grant, stopState, isOverlayCollapsed: isCollapsed } = this;
     const { saving, recording, isStopRequested } = this.clips;
     const cameraOnly = grant ? null : this.clips.cameraOnly;
     const clip = saving?.state ?? recording ?? cameraOnly?.state;

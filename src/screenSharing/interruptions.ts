@@ -15,19 +15,20 @@ export function watchInterruptions(
   stopper: ShareStopper,
   picker: SourcePicker,
 ): Undo {
-  function interrupt(forceOnFailure: boolean): void {
+  function stopScreenSharingAtSystemBoundary(forceOnFailure: boolean): void {
     picker.cancel();
     stopper.requestStop({ forceOnFailure });
   }
   const power = listenTo(powerMonitor);
-  power.on("suspend", () => interrupt(true));
+  power.on("suspend", () => stopScreenSharingAtSystemBoundary(true));
   power.on("resume", () => stopper.retryPendingStop({ forceOnFailure: true }));
 
   const lock = new SessionLockWatch({
-    onLock: () => interrupt(false),
+    onLock: () => stopScreenSharingAtSystemBoundary(false),
     onUnlock: () => stopper.retryPendingStop({ forceOnFailure: false }),
   });
-  const followCapture = () => lock.setActive(session.grant !== undefined || picker.isOpen);
+  const followCapture = () =>
+    lock.setActive(session.grant !== undefined || picker.isScreenSharingSourcePickerActive);
   const captures = combineUndos(
     () => lock.setActive(false),
     session.onGrantChange(followCapture),

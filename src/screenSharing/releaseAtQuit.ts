@@ -8,7 +8,7 @@ import type { ShareStopper } from "./shareStopper.ts";
 
 const logger = createLogger("screen-sharing/overlay");
 
-const POLL_MS = 100;
+const CLIP_SHUTDOWN_STOP_POLL_MS = 100;
 const CLIP_SHUTDOWN_STOP_GRACE_MS = 3000;
 const CLIP_SHUTDOWN_UPLOAD_GRACE_MS = 2000;
 /** For a clip that exists only in its page's memory. */
@@ -17,9 +17,9 @@ const CLIP_SHUTDOWN_RELEASE_GRACE_MS = 500;
 
 /** Resolves to false if `isOver` is still false after the time that `getGraceMs` allows. */
 async function waitUntil(isOver: () => boolean, getGraceMs: () => number): Promise<boolean> {
-  for (let waitedMs = 0; !isOver(); waitedMs += POLL_MS) {
+  for (let waitedMs = 0; !isOver(); waitedMs += CLIP_SHUTDOWN_STOP_POLL_MS) {
     if (waitedMs >= getGraceMs()) return false;
-    await sleep(POLL_MS);
+    await sleep(CLIP_SHUTDOWN_STOP_POLL_MS);
   }
   return true;
 }

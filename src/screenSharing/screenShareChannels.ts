@@ -26,13 +26,14 @@ interface Services {
 }
 
 /** Registers the channels of the source picker and those with which hosted pages describe their captures. */
-export function registerScreenShareChannels(services: Services): void {
+export function registerScreenShareIpc(services: Services): void {
   registerPickerChannels(services);
   registerPageChannels(services);
 }
 
 function registerPickerChannels({ sources, picker }: Services): void {
-  const isPicker = (sender: WebContents) => picker.isOpen && isOverlayViewContents(sender);
+  const isPicker = (sender: WebContents) =>
+    picker.isScreenSharingSourcePickerActive && isOverlayViewContents(sender);
   let lastPickerId: number | undefined;
   handle(
     "screen-share/list-sources",
@@ -101,7 +102,8 @@ function registerPageChannels({ grants, clips, camera, displayMedia, outcomes }:
   handle(
     "screen-share/set-clip-camera-overlay",
     async (page, state) => ({
-      accepted: isServerTabContents(page) && (await camera.setForFrame(page.mainFrame, state)),
+      accepted:
+        isServerTabContents(page) && (await camera.setClipCameraOverlayForFrame(page.mainFrame, state)),
     }),
     mainFrameOnly,
   );

@@ -15,7 +15,7 @@ import { CaptureSources } from "./requests/captureSources.ts";
 import { installDisplayMediaSessionPolicy } from "./requests/displayMediaPolicy.ts";
 import { DisplayMediaRequests } from "./requests/displayMediaRequests.ts";
 import { SourcePicker } from "./requests/sourcePicker.ts";
-import { registerScreenShareChannels } from "./screenShareChannels.ts";
+import { registerScreenShareIpc } from "./screenShareChannels.ts";
 import { ShareStopper } from "./shareStopper.ts";
 import { createStopActions } from "./stopActions.ts";
 
@@ -29,45 +29,55 @@ export function createScreenSharing() {
   });
   const stopper = new ShareStopper(session);
   const clips: ClipRecordings = new ClipRecordings(session, stopper, {
-    onPausedChange: (isPaused) => camera.setPaused(isPaused),
+    onPausedChange: (isPaused) => camera.setClipCameraOverlayPaused(isPaused),
   });
   const camera = new CameraBubble(session, { stopClip: () => clips.sendClipRecordingCommand("stop") });
   const clipSpool = createClipSpool();
-  const { stop, captureStopAction } = createStopActions(session, stopper, clips);
+  const { stopScreenSharingFromNativeControls, captureScreenSharingStopAction } = createStopActions(
+    session,
+    stopper,
+    clips,
+  );
   const pill = new CapturePill(session, stopper, {
-    stop,
+    stop: stopScreenSharingFromNativeControls,
     sendClipCommand: (command) => clips.sendClipRecordingCommand(command),
   });
   const grants = new CaptureGrants(session, stopper);
   const sources = new CaptureSources();
   const picker = new SourcePicker(sources);
   const outcomes = new CaptureOutcomes();
-  const displayMedia = new DisplayMediaRequests({ grants, sources, picker, outcomes, captureStopAction });
+  const displayMedia = new DisplayMediaRequests({
+    grants,
+    sources,
+    picker,
+    outcomes,
+    captureScreenSharingStopAction,
+  });
   let undo: Undo | undefined;
   let release: Promise<void> | undefined;
 
   return {
     clipSpool,
 
-    installSessionPolicy: () => installDisplayMediaSessionPolicy(displayMedia.handle),
+    installSessionPolicy: () => installDisplayMediaSessionPolicy(displayMedia.handleDisplayMediaRequest),
 
     setUp(): void {
       undo = combineUndos(
         picker.start(),
         watchInterruptions(session, stopper, picker),
-        listen(TRAY_STOP_SHARING_CLICKED, stop),
-        listen(TRAY_SHOW_SHARING_CONTROLS_CLICKED, () => pill.showExpanded()),
+        listen(TRAY_STOP_SHARING_CLICKED, stopScreenSharingFromNativeControls),
+        listen(TRAY_SHOW_SHARING_CONTROLS_CLICKED, () => pill.showNativeScreenSharingControls()),
       );
     },
 
     registerChannels: () =>
-      registerScreenShareChannels({ grants, clips, camera, sources, picker, displayMedia, outcomes }),
+      registerScreenShareIpc({ grants, clips, camera, sources, picker, displayMedia, outcomes }),
 
     /** Resolves when every capture has been released, or its time is up. Later calls share the first run. */
     prepareForShutdown(): Promise<void> {
       if (release) return release;
       picker.shutDown();
-      session.isShutdownPending = true;
+      session.isScreenSharingShutdownPending = true;
       pill.prepareForShutdown();
       release = releaseCapturesAtQuit(session, stopper, clips, clipSpool);
       return release;
@@ -81,7 +91,7 @@ export function createScreenSharing() {
       undo?.();
       session.endGrant();
       clips.tearDown();
-      camera.tearDown();
+      camera.cleanupClipCameraOverlay();
       pill.tearDown();
     },
   };

@@ -140,7 +140,7 @@ export class ShareStopper {
     }
     logger.error("Sharing workspace did not reload; terminating its renderer to stop capture.");
     // 'render-process-gone' ends the grant.
-    if (this.#session.isShutdownPending) grant.owner.forcefullyCrashRenderer();
+    if (this.#session.isScreenSharingShutdownPending) grant.owner.forcefullyCrashRenderer();
     else restartRenderer(grant.owner);
   }
 

@@ -4,20 +4,21 @@ import type { ShareStopper } from "./shareStopper.ts";
 
 /** The Stop that the pill, the tray and the notices offer. A clip's recorder also saves what it has. */
 export function createStopActions(session: CaptureSession, stopper: ShareStopper, clips: ClipRecordings) {
-  function stop(): void {
+  function stopScreenSharingFromNativeControls(): void {
     if (!session.grant && session.clips.cameraOnly) clips.stopGrantlessClipRecording();
     else if (session.grant?.purpose === "clip") clips.sendClipRecordingCommand("stop");
     else stopper.requestStop();
   }
 
   /** Returns a function that stops what is captured now, but never a later grant or another source. */
-  function captureStopAction(): () => void {
+  function captureScreenSharingStopAction(): () => void {
     const { grant } = session;
     const sourceCount = grant?.sourceCount;
     return () => {
-      if (grant && session.grant === grant && grant.sourceCount === sourceCount) stop();
+      if (grant && session.grant === grant && grant.sourceCount === sourceCount)
+        stopScreenSharingFromNativeControls();
     };
   }
 
-  return { stop, captureStopAction };
+  return { stopScreenSharingFromNativeControls, captureScreenSharingStopAction };
 }

@@ -91,7 +91,7 @@ const display = () =>
 /** `width` and `height` are in physical pixels. */
 export type DisplayInfo = z.output<ReturnType<typeof display>>;
 
-const captureSource = () =>
+const screenSource = () =>
   strictRecord({
     id: id(),
     name: saneText(),
@@ -100,16 +100,16 @@ const captureSource = () =>
     appIconDataURL: z.optional(text(0, 5_000_000)),
     display: z.optional(display()),
   });
-export type ScreenSource = z.output<ReturnType<typeof captureSource>>;
+export type ScreenSource = z.output<ReturnType<typeof screenSource>>;
 
-const sourceList = () =>
+const screenSourceList = () =>
   strictRecord({
-    sources: list(captureSource(), 1000),
+    sources: list(screenSource(), 1000),
     hasScreenAccess: z.boolean(),
     screenAvailability: z.enum(["available", "session-locked", "unavailable"]),
     supportsSystemAudio: z.boolean(),
   });
-export type ScreenSourceList = z.output<ReturnType<typeof sourceList>>;
+export type ScreenSourceList = z.output<ReturnType<typeof screenSourceList>>;
 
 /** Channels used by the root window's page and the overlay. */
 export const rootWindowContracts = () => ({
@@ -144,7 +144,7 @@ export const rootWindowContracts = () => ({
   "external-meeting/microphone-access-status": contract(noArgs, microphoneAccess),
   "external-meeting/open-microphone-settings": contract(noArgs),
 
-  "screen-share/list-sources": contract([sourceKind], sourceList),
+  "screen-share/list-sources": contract([sourceKind], screenSourceList),
   "screen-share/open-permission-settings": contract(noArgs),
   "overlay/ready": contract(noArgs),
 });

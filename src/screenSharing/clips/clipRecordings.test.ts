@@ -265,7 +265,7 @@ test("a clip of the camera alone is recorded without a capture, and protected wh
   assert.equal(report("camera saving 1"), false);
   assert.ok(report("camera recording 1"));
   assert.equal(readShown(), "camera, recording 1");
-  assert.equal(session.isPillWanted, false);
+  assert.equal(session.hasAnyActiveCaptureRow, false);
   clips.stopGrantlessClipRecording();
   assert.deepEqual(page.received, ["clip-recording/command stop"]);
   report("camera saving 2");

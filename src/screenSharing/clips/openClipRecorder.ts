@@ -53,7 +53,7 @@ export async function openClipRecorder(): Promise<void> {
     const hasSameDocument = page ? captureWorkspaceDocumentLifetime(page) : () => true;
     const isCurrent = () => isInFront() && hasSameDocument();
     const canAnswer = page && !page.isCrashed() && !page.isLoadingMainFrame();
-    if (canAnswer && (await askPageToOpenRecorder(page))) return;
+    if (canAnswer && (await askActivePageToOpen(page))) return;
     if (isCurrent()) await navigateToRecorder(reference, isCurrent);
   } catch (error) {
     logger.warn("Failed to open the clip recorder", error);
@@ -70,7 +70,7 @@ async function waitForLoad(page: WebContents): Promise<void> {
 }
 
 /** Resolves to false if the page does not answer, for example because it has no recorder. */
-async function askPageToOpenRecorder(page: WebContents): Promise<boolean> {
+async function askActivePageToOpen(page: WebContents): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const timer = setTimeout(resolve, OPEN_ACK_TIMEOUT_MS, false).unref();
   const messages = listenTo(page.ipc);

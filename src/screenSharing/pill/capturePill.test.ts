@@ -126,7 +126,7 @@ test("comes back after a failure, and the share ends with the fourth one in a ro
     assert.ok(findWindow());
   }
   crash();
-  assert.deepEqual([forceStop.mock.callCount(), session.hasLostControls], [1, true]);
+  assert.deepEqual([forceStop.mock.callCount(), session.isOverlayRecoveryExhausted], [1, true]);
   tick(60_000);
   assert.equal(findWindow(), undefined);
   session.endGrant();

@@ -11,12 +11,12 @@ import { PillPlacement } from "./pillPlacement.ts";
 
 const logger = createLogger("screen-sharing/overlay");
 
-const READY_TIMEOUT_MS = 3000;
+const SCREEN_SHARING_OVERLAY_READY_TIMEOUT_MS = 3000;
 /** A pill that has worked for this long starts again with a clean record. */
-const STABILITY_MS = 10_000;
-const RETRY_DELAY_MS = 500;
-const MAX_CONSECUTIVE_FAILURES = 4;
-const IDLE_DESTROY_MS = 60_000;
+const SCREEN_SHARING_OVERLAY_STABILITY_MS = 10_000;
+const SCREEN_SHARING_OVERLAY_LOAD_RETRY_DELAY = 500;
+const SCREEN_SHARING_OVERLAY_MAX_CONSECUTIVE_FAILURES = 4;
+const OVERLAY_IDLE_DESTROY_MS = 60_000;
 
 interface PillCommands {
   stop(): void;
@@ -32,10 +32,10 @@ export class CapturePill {
   readonly #stopper: ShareStopper;
   readonly #commands: PillCommands;
   readonly #placement: PillPlacement;
-  #floating: FloatingWindow | undefined;
-  #failures = 0;
-  #retryTimer: NodeJS.Timeout | undefined;
-  #stabilityTimer: NodeJS.Timeout | undefined;
+  #overlayWindow: FloatingWindow | undefined;
+  #overlayRecoveryFailures = 0;
+  #overlayLoadRetryTimer: NodeJS.Timeout | undefined;
+  #overlayStabilityTimer: NodeJS.Timeout | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
 
   constructor(session: CaptureSession, stopper: ShareStopper, commands: PillCommands) {
@@ -45,36 +45,38 @@ export class CapturePill {
     this.#placement = new PillPlacement(session);
     session.onGrantChange((change) => {
       if (change !== "started") return;
-      this.#failures = 0;
+      this.#overlayRecoveryFailures = 0;
       this.#cancelRetry();
     });
   }
 
   /** Shows, refreshes or hides the pill. Throws if its window cannot be created. */
   update(): void {
-    if (this.#session.isPillWanted) this.#show();
+    if (this.#session.hasAnyActiveCaptureRow) this.#showOverlayWindow();
     else this.#hideUntilNextCapture();
   }
 
-  #show(): void {
-    const { isShutdownPending, hasLostControls, isPillWanted } = this.#session;
-    if (isShutdownPending || hasLostControls || !isPillWanted) return;
+  #showOverlayWindow(): void {
+    const { isScreenSharingShutdownPending, isOverlayRecoveryExhausted, hasAnyActiveCaptureRow } =
+      this.#session;
+    if (isScreenSharingShutdownPending || isOverlayRecoveryExhausted || !hasAnyActiveCaptureRow) return;
     clearTimeout(this.#idleTimer);
     this.#idleTimer = undefined;
-    if (!this.#floating && !this.#retryTimer) this.#floating = this.#createWindow();
-    if (!this.#floating?.isReady) return;
-    if (!this.#placement.place(this.#floating)) {
-      this.#floating.hide();
+    if (!this.#overlayWindow && !this.#overlayLoadRetryTimer)
+      this.#overlayWindow = this.#createOverlayWindow();
+    if (!this.#overlayWindow?.isReady) return;
+    if (!this.#placement.positionOverlayWindow(this.#overlayWindow)) {
+      this.#overlayWindow.hide();
       return;
     }
     this.#sendState();
-    this.#floating.show();
+    this.#overlayWindow.show();
   }
 
   /** Called where no caller could handle an exception, such as after a display change. */
   #showOrRetry(): void {
     try {
-      this.#show();
+      this.#showOverlayWindow();
     } catch (error) {
       this.recordCreationFailure(error);
     }
@@ -82,28 +84,28 @@ export class CapturePill {
 
   #hideUntilNextCapture(): void {
     this.#placement.forgetDisplays();
-    if (!this.#floating) return;
+    if (!this.#overlayWindow) return;
     this.#sendState();
-    this.#floating.hide();
+    this.#overlayWindow.hide();
     this.#idleTimer ??= setTimeout(() => {
       this.#idleTimer = undefined;
-      if (!this.#session.isPillWanted) this.#destroyWindow();
-    }, IDLE_DESTROY_MS).unref();
+      if (!this.#session.hasAnyActiveCaptureRow) this.#destroyOverlayWindow();
+    }, OVERLAY_IDLE_DESTROY_MS).unref();
   }
 
   #sendState(): void {
-    this.#floating?.send(CAPTURE_PILL_STATE_CHANNEL, this.#session.getPillState());
+    this.#overlayWindow?.send(CAPTURE_PILL_STATE_CHANNEL, this.#session.getOverlayState());
   }
 
-  #createWindow(): FloatingWindow {
+  #createOverlayWindow(): FloatingWindow {
     const floating = new FloatingWindow({
       page: "capture-pill.html",
       query: process.platform === "linux" ? { opaque: "true" } : {},
       bridge: "capturePill.bridge.js",
       readyChannel: "screen-sharing-overlay/ready",
-      readyTimeoutMs: READY_TIMEOUT_MS,
+      readyTimeoutMs: SCREEN_SHARING_OVERLAY_READY_TIMEOUT_MS,
       appearance: { ...this.#placement.getPillSize(), movable: true },
-      onReady: () => this.#handleReady(),
+      onReady: () => this.#handleOverlayReady(),
       onFailure: (failure) => this.#handleFailure(failure),
       onDisplayChange: () => this.#showOrRetry(),
       onUserMove: () => this.#placement.handleMove(floating),
@@ -116,58 +118,59 @@ export class CapturePill {
       if (stopState !== "pending" && grant?.purpose === "clip") this.#commands.sendClipCommand(command);
     });
     floating.window.on("close", (event) => {
-      if (this.#session.isShutdownPending || !this.#session.isPillWanted) return;
+      if (this.#session.isScreenSharingShutdownPending || !this.#session.hasAnyActiveCaptureRow) return;
       event.preventDefault();
       if (this.#session.stopState === "pending") this.#showOrRetry();
-      else this.#setCollapsed(true);
+      else this.#setOverlayCollapsed(true);
     });
     return floating;
   }
 
-  #handleReady(): void {
+  #handleOverlayReady(): void {
     this.#showOrRetry();
-    clearTimeout(this.#stabilityTimer);
-    this.#stabilityTimer = setTimeout(() => {
-      this.#failures = 0;
-    }, STABILITY_MS).unref();
+    clearTimeout(this.#overlayStabilityTimer);
+    this.#overlayStabilityTimer = setTimeout(() => {
+      this.#overlayRecoveryFailures = 0;
+    }, SCREEN_SHARING_OVERLAY_STABILITY_MS).unref();
   }
 
   #toggleCollapsed(): void {
-    if (this.#session.stopState !== "pending") this.#setCollapsed(!this.#session.isCollapsed);
+    if (this.#session.stopState !== "pending") this.#setOverlayCollapsed(!this.#session.isOverlayCollapsed);
   }
 
-  #setCollapsed(isCollapsed: boolean): void {
-    if (this.#session.isCollapsed === isCollapsed) return;
-    this.#session.isCollapsed = isCollapsed;
+  #setOverlayCollapsed(isCollapsed: boolean): void {
+    if (this.#session.isOverlayCollapsed === isCollapsed) return;
+    this.#session.isOverlayCollapsed = isCollapsed;
     this.#session.publish();
   }
 
   /** Does nothing if nothing is captured. */
-  showExpanded(): void {
-    if (!this.#session.isPillWanted) return;
-    this.#session.isCollapsed = false;
+  showNativeScreenSharingControls(): void {
+    if (!this.#session.hasAnyActiveCaptureRow) return;
+    this.#session.isOverlayCollapsed = false;
     this.#session.publish();
   }
 
   #handleFailure(failure: FloatingWindowFailure): void {
-    if (failure.kind === "closed") this.#destroyWindow();
-    else this.#recordFailure(describeFailure(failure), "error" in failure ? failure.error : undefined);
+    if (failure.kind === "closed") this.#destroyOverlayWindow();
+    else this.#recordOverlayFailure(describeFailure(failure), "error" in failure ? failure.error : undefined);
   }
 
   recordCreationFailure(error: unknown): void {
-    this.#recordFailure("Failed to create native screen sharing controls", error);
+    this.#recordOverlayFailure("Failed to create native screen sharing controls", error);
   }
 
-  #recordFailure(reason: string, error?: unknown): void {
-    this.#failures += 1;
+  #recordOverlayFailure(reason: string, error?: unknown): void {
+    this.#overlayRecoveryFailures += 1;
     logger.error(reason, ...(error === undefined ? [] : [error]));
-    this.#destroyWindow();
+    this.#destroyOverlayWindow();
     const session = this.#session;
-    if (this.#failures < MAX_CONSECUTIVE_FAILURES) this.#scheduleRetry();
-    else if (!session.isPillWanted)
+    if (this.#overlayRecoveryFailures < SCREEN_SHARING_OVERLAY_MAX_CONSECUTIVE_FAILURES)
+      this.#scheduleRetry();
+    else if (!session.hasAnyActiveCaptureRow)
       logger.warn("Capture pill recovery paused until the next capture starts.");
     else {
-      session.hasLostControls = true;
+      session.isOverlayRecoveryExhausted = true;
       if (!session.grant) return;
       this.#stopper.forceStop(
         session.grant,
@@ -177,19 +180,19 @@ export class CapturePill {
   }
 
   #scheduleRetry(): void {
-    if (this.#session.isShutdownPending || this.#retryTimer) return;
-    this.#retryTimer = setTimeout(
+    if (this.#session.isScreenSharingShutdownPending || this.#overlayLoadRetryTimer) return;
+    this.#overlayLoadRetryTimer = setTimeout(
       () => {
-        this.#retryTimer = undefined;
+        this.#overlayLoadRetryTimer = undefined;
         this.#showOrRetry();
       },
-      RETRY_DELAY_MS * 2 ** this.#failures,
+      SCREEN_SHARING_OVERLAY_LOAD_RETRY_DELAY * 2 ** this.#overlayRecoveryFailures,
     ).unref();
   }
 
   #cancelRetry(): void {
-    clearTimeout(this.#retryTimer);
-    this.#retryTimer = undefined;
+    clearTimeout(this.#overlayLoadRetryTimer);
+    this.#overlayLoadRetryTimer = undefined;
   }
 
   /** Nothing creates the pill again after this. */
@@ -200,16 +203,16 @@ export class CapturePill {
 
   tearDown(): void {
     this.#cancelRetry();
-    this.#destroyWindow();
+    this.#destroyOverlayWindow();
   }
 
-  #destroyWindow(): void {
-    clearTimeout(this.#stabilityTimer);
+  #destroyOverlayWindow(): void {
+    clearTimeout(this.#overlayStabilityTimer);
     clearTimeout(this.#idleTimer);
     this.#idleTimer = undefined;
     this.#placement.savePositions();
-    const floating = this.#floating;
-    this.#floating = undefined;
+    const floating = this.#overlayWindow;
+    this.#overlayWindow = undefined;
     floating?.destroy();
   }
 }

@@ -17,9 +17,9 @@ export class PillPlacement {
   readonly #session: CaptureSession;
   readonly #positions = new PillPositions();
   /** The display for a pill that no captured display decides about. */
-  #fallbackDisplayId: number | undefined;
+  #fallbackPillDisplayId: number | undefined;
   /** The display that the user has dragged the pill to during this capture. */
-  #draggedDisplayId: number | undefined;
+  #draggedPillDisplayId: number | undefined;
   /** Set while the user is moving the window. */
   #settleTimer: NodeJS.Timeout | undefined;
 
@@ -28,15 +28,15 @@ export class PillPlacement {
   }
 
   getPillSize(): Size {
-    const { isCollapsed, clips, grant } = this.#session;
-    if (isCollapsed) return CAPTURE_PILL_COLLAPSED_SIZE;
+    const { isOverlayCollapsed, clips, grant } = this.#session;
+    if (isOverlayCollapsed) return CAPTURE_PILL_COLLAPSED_SIZE;
     const isClip = clips.saving !== null || grant?.purpose === "clip";
     return { width: isClip ? CAPTURE_PILL_CLIP_WIDTH : CAPTURE_PILL_WIDTH, height: CAPTURE_PILL_HEIGHT };
   }
 
   /** Returns false if the pill would be captured on every display, so that it must be hidden. */
-  place(floating: FloatingWindow): boolean {
-    const display = this.#chooseDisplay();
+  positionOverlayWindow(floating: FloatingWindow): boolean {
+    const display = this.#resolveOverlayDisplay();
     if (!display) return false;
     // Do not pull the window away from a user who is dragging it.
     if (this.#settleTimer) return true;
@@ -44,12 +44,12 @@ export class PillPlacement {
     return true;
   }
 
-  #chooseDisplay(): Display | undefined {
+  #resolveOverlayDisplay(): Display | undefined {
     const { grant, isPillBurnedIntoCapture } = this.#session;
     const displays = screen.getAllDisplays();
     const find = (displayId: number | null | undefined) => displays.find(({ id }) => id === displayId);
     const captured = find(grant?.source.displayId);
-    const dragged = find(this.#draggedDisplayId);
+    const dragged = find(this.#draggedPillDisplayId);
     if (!isPillBurnedIntoCapture) return dragged ?? captured ?? this.#chooseFallback();
     // macOS shows the pill in the picture wherever it is.
     if (process.platform === "darwin") return undefined;
@@ -58,8 +58,8 @@ export class PillPlacement {
   }
 
   #chooseFallback(): Display {
-    const display = chooseDisplay(this.#fallbackDisplayId);
-    if (this.#session.isPillWanted) this.#fallbackDisplayId = display.id;
+    const display = chooseDisplay(this.#fallbackPillDisplayId);
+    if (this.#session.hasAnyActiveCaptureRow) this.#fallbackPillDisplayId = display.id;
     return display;
   }
 
@@ -68,32 +68,32 @@ export class PillPlacement {
     clearTimeout(this.#settleTimer);
     this.#settleTimer = setTimeout(() => {
       this.#settleTimer = undefined;
-      if (floating.isAlive) this.#rememberPosition(floating);
+      if (floating.isAlive) this.#rememberPillPosition(floating);
     }, MOVE_DEBOUNCE_MS).unref();
   }
 
-  #rememberPosition(floating: FloatingWindow): void {
+  #rememberPillPosition(floating: FloatingWindow): void {
     const bounds = floating.window.getBounds();
     const display = screen.getDisplayMatching(bounds);
     const { grant, isPillBurnedIntoCapture } = this.#session;
     if (!isPillBurnedIntoCapture || display.id !== grant?.source.displayId) {
-      this.#draggedDisplayId = display.id;
+      this.#draggedPillDisplayId = display.id;
       this.#positions.remember(display.id, bounds);
     }
     // Takes a pill that was dragged into the picture out again, and applies a size that has changed meanwhile.
-    this.place(floating);
+    this.positionOverlayWindow(floating);
   }
 
   /** Call when the last capture has ended. The position on each display is kept. */
   forgetDisplays(): void {
-    this.#fallbackDisplayId = undefined;
-    this.#draggedDisplayId = undefined;
+    this.#fallbackPillDisplayId = undefined;
+    this.#draggedPillDisplayId = undefined;
   }
 
   /** Call before the window goes away. */
   savePositions(): void {
     clearTimeout(this.#settleTimer);
     this.#settleTimer = undefined;
-    this.#positions.flush();
+    this.#positions.flushPillPositions();
   }
 }

@@ -13,15 +13,15 @@ const CAPTURE_PILL_POSITION_PERSIST_DELAY = 400;
 
 /** Where the user has left the pill on each display. Saved shortly after the last drag. */
 export class PillPositions {
-  #pending: Readonly<Record<string, Point>> | undefined;
-  #timer: NodeJS.Timeout | undefined;
+  #pendingPillPositions: Readonly<Record<string, Point>> | undefined;
+  #pillPositionPersistTimer: NodeJS.Timeout | undefined;
 
   get(displayId: number): Point | undefined {
     return this.#read()[displayId];
   }
 
   #read(): Readonly<Record<string, Point>> {
-    return this.#pending ?? desktopStore.get(capturePillPositionsAtom);
+    return this.#pendingPillPositions ?? desktopStore.get(capturePillPositionsAtom);
   }
 
   remember(displayId: number, position: Point): void {
@@ -33,15 +33,21 @@ export class PillPositions {
       .filter(([id]) => id !== String(displayId))
       .sort(([left], [right]) => Number(connected.has(right)) - Number(connected.has(left)))
       .slice(0, MAX_CAPTURE_PILL_POSITIONS - 1);
-    this.#pending = { ...Object.fromEntries(others), [displayId]: { x: position.x, y: position.y } };
-    clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => this.flush(), CAPTURE_PILL_POSITION_PERSIST_DELAY).unref();
+    this.#pendingPillPositions = {
+      ...Object.fromEntries(others),
+      [displayId]: { x: position.x, y: position.y },
+    };
+    clearTimeout(this.#pillPositionPersistTimer);
+    this.#pillPositionPersistTimer = setTimeout(
+      () => this.flushPillPositions(),
+      CAPTURE_PILL_POSITION_PERSIST_DELAY,
+    ).unref();
   }
 
-  flush(): void {
-    clearTimeout(this.#timer);
-    const positions = this.#pending;
-    this.#pending = undefined;
+  flushPillPositions(): void {
+    clearTimeout(this.#pillPositionPersistTimer);
+    const positions = this.#pendingPillPositions;
+    this.#pendingPillPositions = undefined;
     if (!positions) return;
     try {
       setCapturePillPositions(positions);

@@ -17,7 +17,7 @@ export class CaptureOutcomes {
   readonly #outcomes = new WeakMap<WebContents, Outcome>();
 
   /** Call for each new request, which replaces what is known of the last one. */
-  begin(contents: WebContents, frame: WebFrameMain): void {
+  resetSystemAudioSelection(contents: WebContents, frame: WebFrameMain): void {
     const outcome = { isSystemAudioDeclined: false, failureReason: null };
     this.#outcomes.set(contents, { ...outcome, frame: copyFrameIdentity(frame) });
   }

@@ -22,7 +22,7 @@ function toThumbnailDataURL(image: NativeImage | undefined): string {
   return jpeg.length > 0 ? `data:image/jpeg;base64,${jpeg.toString("base64")}` : image.toDataURL();
 }
 
-function describeWindow({ id, name, thumbnail, appIcon }: DesktopCapturerSource): ScreenSource {
+function toWindowSource({ id, name, thumbnail, appIcon }: DesktopCapturerSource): ScreenSource {
   return {
     id,
     name,
@@ -85,24 +85,26 @@ export class CaptureSources {
   async listSourcesWithPreviews(kind: SourceKind): Promise<ScreenSourceList> {
     const previewed = this.#previewedIds;
     const previewedIds = previewed.get(kind);
-    let list = previewedIds && (await this.#list(kind, false));
-    if (!list?.sources.every(({ id }) => previewedIds?.has(id))) list = await this.#list(kind, true);
+    let list = previewedIds && (await this.#listSourcesSingleFlight(kind, false));
+    if (!list?.sources.every(({ id }) => previewedIds?.has(id)))
+      list = await this.#listSourcesSingleFlight(kind, true);
     // The picker forgets the preview of a source that is gone, and needs it again if the source returns.
     previewed.set(kind, new Set(list.sources.map(({ id }) => id)));
     return list;
   }
 
   /** Concurrent callers share one enumeration, but each waits only for its own time. */
-  #list(kind: SourceKind, hasPreviews: boolean): Promise<ScreenSourceList> {
+  #listSourcesSingleFlight(kind: SourceKind, hasPreviews: boolean): Promise<ScreenSourceList> {
     const key = `${kind}:${hasPreviews}`;
     const list =
-      this.#running.get(key) ?? this.#build(kind, hasPreviews).finally(() => this.#running.delete(key));
+      this.#running.get(key) ??
+      this.#buildSourceList(kind, hasPreviews).finally(() => this.#running.delete(key));
     this.#running.set(key, list);
     const message = `${kind === "screen" ? "Screen" : "Window"} enumeration timed out`;
     return withPromiseTimeout(list, SOURCE_ENUMERATION_TIMEOUT_MS, message);
   }
 
-  async #build(kind: SourceKind, hasPreviews: boolean): Promise<ScreenSourceList> {
+  async #buildSourceList(kind: SourceKind, hasPreviews: boolean): Promise<ScreenSourceList> {
     const options = {
       types: [kind],
       thumbnailSize: hasPreviews ? DEFAULT_THUMBNAIL : NO_THUMBNAIL,
@@ -113,7 +115,7 @@ export class CaptureSources {
       if (!getScreenRecordingStatus()) return [];
       throw error;
     });
-    const sources = kind === "screen" ? describeScreens(found) : found.map(describeWindow);
+    const sources = kind === "screen" ? describeScreens(found) : found.map(toWindowSource);
     const isMacLocked = process.platform === "darwin" && (await isSessionLocked());
     const reasonForNone = isMacLocked ? "session-locked" : "unavailable";
     return {

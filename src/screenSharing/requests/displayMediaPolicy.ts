@@ -6,15 +6,17 @@ type DisplayMediaRequestHandler = NonNullable<Parameters<Session["setDisplayMedi
  * Sets the display-media handler of all sessions, and denies every other permission. A session that needs
  * permissions gets its own handlers afterwards: 'session-created' is emitted before `fromPartition` returns.
  */
-export function installDisplayMediaSessionPolicy(handleDisplayMedia: DisplayMediaRequestHandler): void {
+export function installDisplayMediaSessionPolicy(
+  handleDisplayMediaRequest: DisplayMediaRequestHandler,
+): void {
   const configured = new WeakSet<Session>();
-  const configure = (target: Session) => {
+  const configureMediaSession = (target: Session) => {
     if (configured.has(target)) return;
     configured.add(target);
-    target.setDisplayMediaRequestHandler(handleDisplayMedia);
+    target.setDisplayMediaRequestHandler(handleDisplayMediaRequest);
     target.setPermissionCheckHandler(() => false);
     target.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
   };
-  configure(session.defaultSession);
-  app.on("session-created", configure);
+  configureMediaSession(session.defaultSession);
+  app.on("session-created", configureMediaSession);
 }

@@ -47,7 +47,7 @@ function setUp(t: TestContext): World {
       return !world.isQuitting;
     },
     isScreenSharingHeldBy: () => world.isHeldByPage,
-    grantCapture: () => world.canGrant,
+    activateScreenSharingOverlayForGrantedFrame: () => world.canGrant,
     withdrawSource: t.mock.fn(),
   };
   const world: World = {
@@ -65,7 +65,7 @@ function setUp(t: TestContext): World {
         cancel() {},
       },
       outcomes,
-      captureStopAction: () => () => {},
+      captureScreenSharingStopAction: () => () => {},
     }),
     notices: answerMessageBoxes(t, () => 0),
     pickers: [],
@@ -77,7 +77,7 @@ function setUp(t: TestContext): World {
     isLocked: false,
     async ask(request) {
       const answer = t.mock.fn((_streams: Streams) => {});
-      await world.requests.handle(
+      await world.requests.handleDisplayMediaRequest(
         {
           frame: frame as unknown as WebFrameMain,
           securityOrigin: `${frame.origin}/`,

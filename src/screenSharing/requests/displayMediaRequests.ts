@@ -14,7 +14,7 @@ import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import {
   supportsScreenShareSystemAudio,
-  usesPortalScreenCapture,
+  usesWaylandScreenCapture,
 } from "../../platform/captureSupport.shared.ts";
 import { isSessionLocked } from "../../platform/sessionLock.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
@@ -57,17 +57,17 @@ interface Dependencies {
   readonly picker: Pick<SourcePicker, "pick" | "cancel">;
   readonly outcomes: CaptureOutcomes;
   /** Returns a function that stops what is shared now, unless something else is shared by then. */
-  readonly captureStopAction: () => () => void;
+  readonly captureScreenSharingStopAction: () => () => void;
 }
 
 /** A request from the main frame of a hosted page. */
-interface PageRequest {
-  readonly contents: WebContents;
-  readonly frame: WebFrameMain;
+interface DisplayMediaRequestState {
+  readonly requestingWebContents: WebContents;
+  readonly requestingFrame: WebFrameMain;
   readonly isAudioRequested: boolean;
-  readonly pickerDefaults: ScreenSharingPickerDefaults;
+  readonly requestedPickerDefaults: ScreenSharingPickerDefaults;
   /** Call after every wait. */
-  isStillEligible(): boolean;
+  isRequestStillEligible(): boolean;
 }
 
 /** Decides what `getDisplayMedia` returns to a hosted page: the source that the user picks, or nothing. */
@@ -76,30 +76,33 @@ export class DisplayMediaRequests {
   readonly #sources: CaptureSources;
   readonly #picker: Dependencies["picker"];
   readonly #outcomes: CaptureOutcomes;
-  readonly #captureStopAction: () => () => void;
-  readonly #pickerDefaults = new WeakMap<WebContents, ScreenSharingPickerDefaults>();
+  readonly #captureScreenSharingStopAction: () => () => void;
+  readonly #preferredScreenSourceKind = new WeakMap<WebContents, ScreenSharingPickerDefaults>();
   #isPortalOpen = false;
   #isExplaining = false;
 
-  constructor({ grants, sources, picker, outcomes, captureStopAction }: Dependencies) {
+  constructor({ grants, sources, picker, outcomes, captureScreenSharingStopAction }: Dependencies) {
     this.#grants = grants;
     this.#sources = sources;
     this.#picker = picker;
     this.#outcomes = outcomes;
-    this.#captureStopAction = captureStopAction;
+    this.#captureScreenSharingStopAction = captureScreenSharingStopAction;
   }
 
   /** Sets how the picker opens for the page's next request. */
   setPickerDefaults(contents: WebContents, defaults: ScreenSharingPickerDefaults): void {
-    this.#pickerDefaults.set(contents, defaults);
+    this.#preferredScreenSourceKind.set(contents, defaults);
   }
 
-  readonly handle = async (request: Request, answer: (streams: Streams) => void): Promise<void> => {
-    let page: PageRequest | undefined;
+  readonly handleDisplayMediaRequest = async (
+    request: Request,
+    answer: (streams: Streams) => void,
+  ): Promise<void> => {
+    let page: DisplayMediaRequestState | undefined;
     let streams: Streams | null = null;
     try {
       page = this.#admit(request);
-      streams = page ? await this.#chooseStreams(page) : null;
+      streams = page ? await this.#resolveDisplayMediaRequest(page) : null;
     } catch (error) {
       logger.error("[screen-share] Display-media request failed:", error);
     }
@@ -108,12 +111,17 @@ export class DisplayMediaRequests {
       answer(streams as Streams);
     } catch (error) {
       logger.error("[screen-share] Display-media request failed:", error);
-      if (streams) this.#grants.withdrawSource(page!.frame);
+      if (streams) this.#grants.withdrawSource(page!.requestingFrame);
     }
   };
 
   /** Returns undefined if the page may not capture at all, and tells the user if it is for another share. */
-  #admit({ frame, securityOrigin, userGesture, audioRequested }: Request): PageRequest | undefined {
+  #admit({
+    frame,
+    securityOrigin,
+    userGesture,
+    audioRequested,
+  }: Request): DisplayMediaRequestState | undefined {
     const contents = frame && webContents.fromFrame(frame);
     if (contents) noteDisplayMediaRequest(contents);
     const serverUrl = contents && getServerUrlByWebContentsId(contents.id);
@@ -122,9 +130,9 @@ export class DisplayMediaRequests {
       logger.debug("[screen-share] Rejected a display-media request from outside a hosted page");
       return undefined;
     }
-    this.#outcomes.begin(contents, frame);
-    const pickerDefaults = this.#pickerDefaults.get(contents) ?? DEFAULT_PICKER_DEFAULTS;
-    this.#pickerDefaults.delete(contents);
+    this.#outcomes.resetSystemAudioSelection(contents, frame);
+    const requestedPickerDefaults = this.#preferredScreenSourceKind.get(contents) ?? DEFAULT_PICKER_DEFAULTS;
+    this.#preferredScreenSourceKind.delete(contents);
     const hasSameDocument = captureWorkspacePermissionLifetime(contents);
     const isTrusted = () =>
       hasSameDocument() &&
@@ -135,8 +143,14 @@ export class DisplayMediaRequests {
       isWorkspaceNavigationUrlAllowed(frame.url, serverUrl);
     const canGrant = () => this.#grants.canGrantScreenSharingForFrame(frame);
     if (userGesture && isTrusted() && canGrant()) {
-      const isStillEligible = () => isTrusted() && canGrant();
-      return { contents, frame, isAudioRequested: audioRequested, pickerDefaults, isStillEligible };
+      const isRequestStillEligible = () => isTrusted() && canGrant();
+      return {
+        requestingWebContents: contents,
+        requestingFrame: frame,
+        isAudioRequested: audioRequested,
+        requestedPickerDefaults,
+        isRequestStillEligible,
+      };
     }
     logger.debug("[screen-share] Rejected display-media request", { userGesture, isTrusted: isTrusted() });
     if (userGesture && isTrusted() && this.#grants.isTaken) void this.#explainRunningShare(contents);
@@ -149,41 +163,46 @@ export class DisplayMediaRequests {
     this.#isExplaining = true;
     try {
       if (this.#grants.isScreenSharingHeldBy(contents)) await showScreenSharingStillStoppingDialog();
-      else await showScreenSharingAlreadyActiveDialog(this.#captureStopAction());
+      else await showScreenSharingAlreadyActiveDialog(this.#captureScreenSharingStopAction());
     } finally {
       this.#isExplaining = false;
     }
   }
 
-  async #chooseStreams(page: PageRequest): Promise<Streams | null> {
-    const { contents } = page;
+  async #resolveDisplayMediaRequest(page: DisplayMediaRequestState): Promise<Streams | null> {
+    const { requestingWebContents } = page;
     const access = await ensureScreenCaptureAccessResult(
       getLiveRootWindow() ?? BrowserWindow.getFocusedWindow() ?? undefined,
     );
-    if (access !== "granted") this.#outcomes.rememberScreenCaptureFailure(contents, access);
-    if (access !== "granted" || !page.isStillEligible()) return null;
+    if (access !== "granted") this.#outcomes.rememberScreenCaptureFailure(requestingWebContents, access);
+    if (access !== "granted" || !page.isRequestStillEligible()) return null;
 
-    if (usesPortalScreenCapture(process.platform, process.env)) {
-      if (page.isAudioRequested) this.#outcomes.markSystemAudioDeclined(contents);
-      return this.#grant(page, await this.#pickInPortal(), false);
+    if (usesWaylandScreenCapture(process.platform, process.env)) {
+      if (page.isAudioRequested) this.#outcomes.markSystemAudioDeclined(requestingWebContents);
+      return this.#respondWithDisplayMediaSource(page, await this.#requestPortalSource(), false);
     }
     const selection = await this.#askUser(page);
-    if (!selection || !page.isStillEligible()) return null;
-    return this.#grantSelection(page, selection);
+    if (!selection || !page.isRequestStillEligible()) return null;
+    return this.#respondToDisplayMediaSelection(page, selection);
   }
 
-  async #askUser({ contents, pickerDefaults }: PageRequest): Promise<ScreenSharingSourceSelection | null> {
+  async #askUser({
+    requestingWebContents,
+    requestedPickerDefaults,
+  }: DisplayMediaRequestState): Promise<ScreenSharingSourceSelection | null> {
     // The picker must close then, for example when the user minimises the window: a choice would be refused.
-    const stopWatching = onWorkspacePermissionsInvalidated(contents, () => this.#picker.cancel());
+    const stopWatching = onWorkspacePermissionsInvalidated(requestingWebContents, () =>
+      this.#picker.cancel(),
+    );
     try {
-      return await this.#picker.pick(pickerDefaults);
+      return await this.#picker.pick(requestedPickerDefaults);
     } finally {
       stopWatching();
     }
   }
 
   /** Enumerating sources on Wayland opens the system's own picker, of which there can be only one. */
-  async #pickInPortal(): Promise<PickedSource | undefined> {
+  async #requestPortalSource(): Promise<PickedSource | undefined> {
     if (this.#isPortalOpen) return undefined;
     this.#isPortalOpen = true;
     const picking = this.#sources.findAll().finally(() => {
@@ -195,8 +214,8 @@ export class DisplayMediaRequests {
   }
 
   /** The picker's list can be some seconds old, so looks the source up again. */
-  async #grantSelection(
-    page: PageRequest,
+  async #respondToDisplayMediaSelection(
+    page: DisplayMediaRequestState,
     { sourceId, includeSystemAudio }: ScreenSharingSourceSelection,
   ): Promise<Streams | null> {
     const sources = await withPromiseTimeout(
@@ -204,29 +223,30 @@ export class DisplayMediaRequests {
       SELECTION_CHECK_TIMEOUT_MS,
       "Selected screen source validation timed out",
     );
-    if (page.isAudioRequested && !includeSystemAudio) this.#outcomes.markSystemAudioDeclined(page.contents);
+    if (page.isAudioRequested && !includeSystemAudio)
+      this.#outcomes.markSystemAudioDeclined(page.requestingWebContents);
     const source = sources.find(({ id }) => id === sourceId);
     if (!source) {
-      if (page.isStillEligible()) void showScreenSharingSourceGoneDialog();
+      if (page.isRequestStillEligible()) void showScreenSharingSourceGoneDialog();
       return null;
     }
     const hasSystemAudio =
       page.isAudioRequested &&
       includeSystemAudio &&
       supportsScreenShareSystemAudio(process.platform, process.getSystemVersion());
-    return this.#grant(page, { source, isPortalCapture: false }, hasSystemAudio);
+    return this.#respondWithDisplayMediaSource(page, { source, isPortalCapture: false }, hasSystemAudio);
   }
 
-  async #grant(
-    page: PageRequest,
+  async #respondWithDisplayMediaSource(
+    page: DisplayMediaRequestState,
     picked: PickedSource | undefined,
     hasSystemAudio: boolean,
   ): Promise<Streams | null> {
     // The lock screen ends a running capture, so none may start after it.
-    if (!picked || (await isSessionLocked()) || !page.isStillEligible()) return null;
-    if (!this.#grants.grantCapture(page.frame, picked)) return null;
+    if (!picked || (await isSessionLocked()) || !page.isRequestStillEligible()) return null;
+    if (!this.#grants.activateScreenSharingOverlayForGrantedFrame(page.requestingFrame, picked)) return null;
     // The page may add a microphone or camera to the share without another click.
-    markWorkspaceNativeMediaContinuation(page.contents);
+    markWorkspaceNativeMediaContinuation(page.requestingWebContents);
     return { video: picked.source, ...(hasSystemAudio && { audio: "loopback" as const }) };
   }
 }

@@ -36,9 +36,9 @@ test("the first request gets what the user picks, and those that waited behind i
   const { picker, answers, ask, answer } = setUp(t);
   ask("first", ..."12345678", "ninth");
   await settle();
-  assert.deepEqual([picker.isOpen, answers], [true, ["ninth: nothing"]]);
+  assert.deepEqual([picker.isScreenSharingSourcePickerActive, answers], [true, ["ninth: nothing"]]);
   answer({ sourceId: "screen:0:0", includeSystemAudio: false });
-  assert.equal(picker.isOpen, false);
+  assert.equal(picker.isScreenSharingSourcePickerActive, false);
   await settle();
   const waited = [..."12345678"].map((request) => `${request}: nothing`);
   assert.deepEqual(answers, ["ninth: nothing", "first: screen:0:0", ...waited]);
@@ -74,5 +74,8 @@ test("no picker opens once a quit has begun", async (t) => {
   await settle();
   ask("late");
   await settle();
-  assert.deepEqual([picker.isOpen, answers], [false, ["open: nothing", "late: nothing"]]);
+  assert.deepEqual(
+    [picker.isScreenSharingSourcePickerActive, answers],
+    [false, ["open: nothing", "late: nothing"]],
+  );
 });

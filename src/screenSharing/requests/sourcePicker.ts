@@ -65,11 +65,11 @@ export class SourcePicker {
     this.#sources = sources;
   }
 
-  get isOpen(): boolean {
+  get isScreenSharingSourcePickerActive(): boolean {
     return this.#open !== undefined;
   }
 
-  /** Calls the listener whenever `isOpen` changes. */
+  /** Calls the listener whenever `isScreenSharingSourcePickerActive` changes. */
   readonly onOpenChange = this.#openListeners.add;
 
   start(): Undo {
@@ -79,9 +79,9 @@ export class SourcePicker {
         () => this.cancel(),
       ),
       listen(WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED, ({ payload }) =>
-        this.#finish(readSelection(payload)),
+        this.#finishActiveSourceRequest(readSelection(payload)),
       ),
-      listen(SCREEN_SHARING_DIALOG_DISMISSED, () => this.#finish(null)),
+      listen(SCREEN_SHARING_DIALOG_DISMISSED, () => this.#finishActiveSourceRequest(null)),
     );
   }
 
@@ -105,7 +105,7 @@ export class SourcePicker {
     this.#openListeners.notify();
     this.#sources.resetScreenShareThumbnailCadence();
     dispatch({ type: WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, payload: defaults });
-    revealRootWindow();
+    revealRootWindowForSourcePicker();
     return picked.promise;
   }
 
@@ -120,7 +120,7 @@ export class SourcePicker {
     this.cancel();
   }
 
-  #finish(selection: ScreenSharingSourceSelection | null): void {
+  #finishActiveSourceRequest(selection: ScreenSharingSourceSelection | null): void {
     if (!this.#open) return;
     const { picked, timer } = this.#open;
     clearTimeout(timer);
@@ -130,7 +130,7 @@ export class SourcePicker {
   }
 }
 
-function revealRootWindow(): void {
+function revealRootWindowForSourcePicker(): void {
   const window = getLiveRootWindow();
   if (window && isWindowOnScreen(window)) return;
   revealRootWindowForUserActivation().catch((error) =>

@@ -20,7 +20,7 @@ export const NO_SCREEN_SHARING: NativeScreenSharingState = {
   purpose: "screen-share",
 };
 
-const subscribers = createListeners<[NativeScreenSharingState]>((error) =>
+const nativeStateSubscribers = createListeners<[NativeScreenSharingState]>((error) =>
   logger.warn("Native screen sharing state subscriber failed", error),
 );
 let state = NO_SCREEN_SHARING;
@@ -38,7 +38,7 @@ export function publishNativeScreenSharingState(
 ): void {
   state = next;
   details = nextDetails;
-  subscribers.notify(next);
+  nativeStateSubscribers.notify(next);
 }
 
 export function getNativeScreenSharingState(): NativeScreenSharingState {
@@ -58,7 +58,7 @@ export function isPillBurnedIntoCapture(): boolean {
 export function subscribeNativeScreenSharingState(
   subscriber: (state: NativeScreenSharingState) => void,
 ): Undo {
-  const unsubscribe = subscribers.add(subscriber);
+  const unsubscribe = nativeStateSubscribers.add(subscriber);
   try {
     subscriber(state);
   } catch (error) {

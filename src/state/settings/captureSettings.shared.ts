@@ -8,9 +8,9 @@ interface Point {
 }
 
 export const MAX_CAPTURE_PILL_POSITIONS = 32;
-const MAX_COORDINATE = 100_000;
+const MAX_CAPTURE_PILL_COORDINATE = 100_000;
 const isCoordinate = (value: unknown): value is number =>
-  isFiniteNumber(value) && Math.abs(value) <= MAX_COORDINATE;
+  isFiniteNumber(value) && Math.abs(value) <= MAX_CAPTURE_PILL_COORDINATE;
 
 /** The last position of the capture pill (the floating recording control), by display id. */
 export const { atom: capturePillPositionsAtom, set: setCapturePillPositions } = createPersistedAtom<

@@ -46,7 +46,7 @@ export function setUpCaptures(t: TestContext) {
   const session: CaptureSession = new CaptureSession({
     update() {
       pill.updates += 1;
-      if (pill.isBroken && session.isPillWanted) throw new Error("No window");
+      if (pill.isBroken && session.hasAnyActiveCaptureRow) throw new Error("No window");
     },
     recordCreationFailure: pill.recordCreationFailure,
   });
@@ -63,7 +63,8 @@ export function setUpCaptures(t: TestContext) {
     session.endGrant();
     clips.tearDown();
   });
-  const share = (name: string, from = page) => grants.grantCapture(from.frame, pickWindow(name));
+  const share = (name: string, from = page) =>
+    grants.activateScreenSharingOverlayForGrantedFrame(from.frame, pickWindow(name));
   const tick = (ms: number) => t.mock.timers.tick(ms);
   return { pill, session, stopper, clips, onPausedChange, grants, page, other, share, tick };
 }

@@ -25,8 +25,8 @@ import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
 import { DialogClose, DialogFooter, OverlayDialog } from "../OverlayDialog.tsx";
 import { useAudioOutputAvailability } from "./audioOutputs.ts";
+import { ScreenShareSourceTile } from "./ScreenShareSourceTile.tsx";
 import { EmptySourcesNotice, SourceNotice } from "./SourceNotice.tsx";
-import { SourceTile } from "./SourceTile.tsx";
 import { INITIAL_SOURCE_STATE, startScreenSourcePolling } from "./screenSourceFeed.ts";
 import {
   findVisibleSources,
@@ -147,7 +147,7 @@ export function ScreenSharingDialog() {
               onChange={setChosenId}
             >
               {visible.map((source) => (
-                <SourceTile key={source.id} source={source} onShare={share} />
+                <ScreenShareSourceTile key={source.id} source={source} onShare={share} />
               ))}
             </RadioGroup>
           )}

@@ -5,7 +5,7 @@ import type { ScreenSource, ScreenSourceList } from "../../../ipc/contracts/root
 import {
   INITIAL_SOURCE_STATE,
   mergeScreenSources,
-  type ScreenSourceState,
+  type ScreenSourceFeed,
   startScreenSourcePolling,
 } from "./screenSourceFeed.ts";
 
@@ -35,7 +35,7 @@ test("lists again 5 s after each answer, also after a failure, and ignores answe
   t.mock.timers.enable({ apis: ["setTimeout"] });
   t.mock.method(console, "error", () => {});
   const answers: PromiseWithResolvers<ScreenSourceList>[] = [];
-  let state: ScreenSourceState = INITIAL_SOURCE_STATE;
+  let state: ScreenSourceFeed = INITIAL_SOURCE_STATE;
   const stop = startScreenSourcePolling({
     kind: "window",
     cache: new Map(),

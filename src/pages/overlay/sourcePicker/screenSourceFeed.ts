@@ -7,13 +7,13 @@ const logger = createLogger("ui/ScreenSharingDialog");
 
 const SOURCE_POLL_INTERVAL_MS = 5000;
 
-export interface ScreenSourceState extends Omit<ScreenSourceList, "sources"> {
+export interface ScreenSourceFeed extends Omit<ScreenSourceList, "sources"> {
   readonly sources: readonly ScreenSource[];
   readonly hasFetched: boolean;
   readonly sourceLoadFailed: boolean;
 }
 
-export const INITIAL_SOURCE_STATE: ScreenSourceState = {
+export const INITIAL_SOURCE_STATE: ScreenSourceFeed = {
   sources: [],
   hasFetched: false,
   hasScreenAccess: true,
@@ -51,7 +51,7 @@ interface Polling {
   readonly list: (kind: ScreenSource["kind"]) => Promise<ScreenSourceList>;
   /** The sources listed so far. */
   readonly cache: Map<ScreenSource["kind"], readonly ScreenSource[]>;
-  readonly update: (change: (state: ScreenSourceState) => ScreenSourceState) => void;
+  readonly update: (change: (state: ScreenSourceFeed) => ScreenSourceFeed) => void;
 }
 
 /** Lists the sources now and every few seconds, also after a failure, until the returned function is called. */
@@ -76,7 +76,7 @@ export function startScreenSourcePolling({ kind, list, cache, update }: Polling)
     timer = setTimeout(poll, SOURCE_POLL_INTERVAL_MS);
   }
 
-  function show(next: ScreenSourceState): void {
+  function show(next: ScreenSourceFeed): void {
     update((state) => {
       const { sources, ...rest } = next;
       const { sources: shown, ...before } = state;

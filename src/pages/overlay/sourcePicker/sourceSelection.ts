@@ -1,6 +1,6 @@
 import { t } from "../../../i18n/translate.shared.ts";
 import type { ScreenSource } from "../../../ipc/contracts/rootWindowContracts.shared.ts";
-import type { ScreenSourceState } from "./screenSourceFeed.ts";
+import type { ScreenSourceFeed } from "./screenSourceFeed.ts";
 
 export type SourceKind = ScreenSource["kind"];
 
@@ -8,10 +8,7 @@ export type SourceNoticeKind =
   "loading" | "load-failed" | "permission-denied" | "session-locked" | "screens-unavailable";
 
 /** Returns undefined if the sources can be shown. */
-export function getSourceNoticeKind(
-  state: ScreenSourceState,
-  kind: SourceKind,
-): SourceNoticeKind | undefined {
+export function getSourceNoticeKind(state: ScreenSourceFeed, kind: SourceKind): SourceNoticeKind | undefined {
   if (!state.hasFetched) return "loading";
   if (state.sourceLoadFailed) return "load-failed";
   if (!state.hasScreenAccess) return "permission-denied";

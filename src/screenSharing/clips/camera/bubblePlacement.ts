@@ -1,20 +1,20 @@
 import { type Display, type Point, type Rectangle, screen } from "electron";
 import type { FloatingWindow } from "../../../rootWindow/floatingWindow/floatingWindow.ts";
 
-export const BUBBLE_SIZE = 188;
-const MARGIN = 12;
-const SETTLE_MS = 200;
-const REPORT_INTERVAL_MS = 16;
+export const CLIP_CAMERA_OVERLAY_SIZE = 188;
+const CLIP_CAMERA_OVERLAY_MARGIN = 12;
+const CLIP_CAMERA_OVERLAY_MOVE_SETTLE_MS = 200;
+const CLIP_CAMERA_OVERLAY_REPORT_INTERVAL_MS = 16;
 
 /** Returns where a bubble starts whose centre is at this fraction of the display's length. */
 function placeAlong(displayStart: number, displayLength: number, fraction: number): number {
-  const start = displayStart + fraction * displayLength - BUBBLE_SIZE / 2;
-  const last = displayStart + displayLength - BUBBLE_SIZE - MARGIN;
-  return Math.round(Math.max(displayStart + MARGIN, Math.min(start, last)));
+  const start = displayStart + fraction * displayLength - CLIP_CAMERA_OVERLAY_SIZE / 2;
+  const last = displayStart + displayLength - CLIP_CAMERA_OVERLAY_SIZE - CLIP_CAMERA_OVERLAY_MARGIN;
+  return Math.round(Math.max(displayStart + CLIP_CAMERA_OVERLAY_MARGIN, Math.min(start, last)));
 }
 
 function readFraction(displayStart: number, displayLength: number, start: number): number {
-  const fraction = (start + BUBBLE_SIZE / 2 - displayStart) / displayLength;
+  const fraction = (start + CLIP_CAMERA_OVERLAY_SIZE / 2 - displayStart) / displayLength;
   return Math.max(0, Math.min(fraction, 1));
 }
 
@@ -43,7 +43,9 @@ export class BubblePlacement {
 
   /** Places the bubble for the first time. */
   start(): void {
-    this.#placeOn(this.#options.captured ?? screen.getDisplayNearestPoint(screen.getCursorScreenPoint()));
+    this.#positionWindow(
+      this.#options.captured ?? screen.getDisplayNearestPoint(screen.getCursorScreenPoint()),
+    );
   }
 
   #getDisplay(): Display {
@@ -51,10 +53,10 @@ export class BubblePlacement {
     return captured ?? screen.getDisplayMatching(this.#floating.window.getBounds());
   }
 
-  #placeOn({ bounds }: Display): void {
+  #positionWindow({ bounds }: Display): void {
     const x = placeAlong(bounds.x, bounds.width, this.#position.x);
     const y = placeAlong(bounds.y, bounds.height, this.#position.y);
-    this.#floating.placeAt({ x, y, width: BUBBLE_SIZE, height: BUBBLE_SIZE });
+    this.#floating.placeAt({ x, y, width: CLIP_CAMERA_OVERLAY_SIZE, height: CLIP_CAMERA_OVERLAY_SIZE });
     this.#readPosition(bounds, { x, y });
   }
 
@@ -67,16 +69,16 @@ export class BubblePlacement {
 
   /** Call when the displays have changed. Keeps the bubble at the same place of its display. */
   refresh(): void {
-    this.#placeOn(this.#getDisplay());
+    this.#positionWindow(this.#getDisplay());
     this.reportPosition();
   }
 
-  handleUserMove(): void {
+  handleWindowMoved(): void {
     this.#readPosition(this.#getDisplay().bounds, this.#floating.window.getBounds());
     this.reportPosition();
     clearTimeout(this.#settleTimer);
     // Pulls the bubble back inside.
-    this.#settleTimer = setTimeout(() => this.refresh(), SETTLE_MS).unref();
+    this.#settleTimer = setTimeout(() => this.refresh(), CLIP_CAMERA_OVERLAY_MOVE_SETTLE_MS).unref();
   }
 
   reportPosition(): void {
@@ -89,7 +91,7 @@ export class BubblePlacement {
     if (!this.#isReportDue) return;
     this.#isReportDue = false;
     this.#options.onPositionChange(this.#position);
-    this.#reportTimer = setTimeout(() => this.#sendReport(), REPORT_INTERVAL_MS).unref();
+    this.#reportTimer = setTimeout(() => this.#sendReport(), CLIP_CAMERA_OVERLAY_REPORT_INTERVAL_MS).unref();
   }
 
   stop(): void {

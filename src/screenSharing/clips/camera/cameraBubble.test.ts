@@ -42,7 +42,7 @@ async function setUp(t: TestContext, options: Options = {}) {
   const stopClip = t.mock.fn();
   const bubble: CameraBubble = new bubbles.CameraBubble(session, { stopClip });
   t.after(() => {
-    bubble.tearDown();
+    bubble.cleanupClipCameraOverlay();
     // The next test's modules do not know that this session serves pages already.
     const { protocol } = electronSession.fromPartition("zorbel-clip-camera-overlay");
     if (protocol.isProtocolHandled(LOCAL_APP_SCHEME)) protocol.unhandle(LOCAL_APP_SCHEME);
@@ -78,10 +78,10 @@ async function setUp(t: TestContext, options: Options = {}) {
     findWindow,
     receive,
     tick: (ms: number) => t.mock.timers.tick(ms),
-    request: (request: CameraBubbleRequest) => bubble.setForFrame(frame, request),
+    request: (request: CameraBubbleRequest) => bubble.setClipCameraOverlayForFrame(frame, request),
     /** Resolves to whether the page's request was accepted. */
     async show(request: CameraBubbleRequest): Promise<boolean> {
-      const isShown = bubble.setForFrame(frame, request);
+      const isShown = bubble.setClipCameraOverlayForFrame(frame, request);
       if (findWindow()) receive("ready");
       return isShown;
     },

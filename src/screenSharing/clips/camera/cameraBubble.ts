@@ -24,7 +24,7 @@ const POSITION_CHANNEL = "clip-camera-overlay/position";
 
 /** Null hides the bubble. */
 export type CameraBubbleRequest = DesktopIpcArgs<"screen-share/set-clip-camera-overlay">[0];
-type ShowRequest = NonNullable<CameraBubbleRequest>;
+type ClipCameraOverlayState = NonNullable<CameraBubbleRequest>;
 
 interface CameraBubbleOptions {
   /** Stops the clip whose camera picture was the bubble, because that was lost. */
@@ -35,9 +35,9 @@ interface Bubble {
   readonly floating: FloatingWindow;
   readonly placement: BubblePlacement;
   /** The clip has no other picture of the camera than the captured bubble. */
-  readonly isCameraOfClip: boolean;
+  readonly isOverlayCaptureSource: boolean;
   readonly result: PromiseWithResolvers<boolean>;
-  hasBeenShown: boolean;
+  hasOverlayRendered: boolean;
 }
 
 /** Floats the user's camera above everything on the desktop while a page records a clip with it. */
@@ -50,38 +50,46 @@ export class CameraBubble {
     this.#session = session;
     this.#stopClip = stopClip;
     session.onGrantChange((change) => {
-      if (change === "source-replaced" || change === "ended") this.#hide();
+      if (change === "source-replaced" || change === "ended") this.#hideClipCameraOverlay();
     });
   }
 
   /** Replaces the bubble by a new one. Resolves to false if the request is refused or the camera fails. */
-  async setForFrame(frame: WebFrameMain, request: CameraBubbleRequest): Promise<boolean> {
+  async setClipCameraOverlayForFrame(frame: WebFrameMain, request: CameraBubbleRequest): Promise<boolean> {
     const { grant } = this.#session;
     if (!grant || !isSameWebFrame(frame, grant.frame)) return false;
-    this.#hide();
+    this.#hideClipCameraOverlay();
     if (!request) return true;
     const captured = screen.getAllDisplays().find(({ id }) => id === grant.source.displayId);
     if (!this.#canShow(grant.source, request, captured)) return false;
     try {
-      return await this.#show(grant, request, captured);
+      return await this.#showClipCameraOverlay(grant, request, captured);
     } catch (error) {
       logger.warn("Failed to create the clip camera preview", error);
-      this.#hide();
+      this.#hideClipCameraOverlay();
       return false;
     }
   }
 
   /** A bubble that the capture will show must be expected by the page, and on the captured display. */
-  #canShow({ isScreen }: GrantedSource, request: ShowRequest, captured: Display | undefined): boolean {
-    if (this.#session.isShutdownPending) return false;
+  #canShow(
+    { isScreen }: GrantedSource,
+    request: ClipCameraOverlayState,
+    captured: Display | undefined,
+  ): boolean {
+    if (this.#session.isScreenSharingShutdownPending) return false;
     const { platform } = process;
     const version = process.getSystemVersion();
     if (!supportsNativeClipCameraOverlay(platform, version, isOnWayland())) return false;
-    const isBurnedIn = isScreen && !supportsCaptureExclusion(platform, version);
-    return !isBurnedIn || (request.allowCapturedPreview === true && captured !== undefined);
+    const isOverlayBurnedIntoCapture = isScreen && !supportsCaptureExclusion(platform, version);
+    return !isOverlayBurnedIntoCapture || (request.allowCapturedPreview === true && captured !== undefined);
   }
 
-  #show(grant: CaptureGrant, request: ShowRequest, captured: Display | undefined): Promise<boolean> {
+  #showClipCameraOverlay(
+    grant: CaptureGrant,
+    request: ClipCameraOverlayState,
+    captured: Display | undefined,
+  ): Promise<boolean> {
     const { cameraLabel, allowCapturedPreview = false, position } = request;
     const floating: FloatingWindow = createCameraWindow({
       cameraLabel,
@@ -89,7 +97,7 @@ export class CameraBubble {
       onReady: () => this.#handleReady(bubble),
       onFailure: (failure) => this.#handleFailure(failure),
       onDisplayChange: () => placement.refresh(),
-      onUserMove: () => placement.handleUserMove(),
+      onUserMove: () => placement.handleWindowMoved(),
     });
     const placement = new BubblePlacement(floating, {
       captured,
@@ -99,30 +107,30 @@ export class CameraBubble {
     const bubble: Bubble = {
       floating,
       placement,
-      isCameraOfClip: allowCapturedPreview,
+      isOverlayCaptureSource: allowCapturedPreview,
       result: Promise.withResolvers(),
-      hasBeenShown: false,
+      hasOverlayRendered: false,
     };
     this.#bubble = bubble;
     floating.on("clip-camera-overlay/failed", (message) =>
       this.#loseCamera("Native clip camera preview failed", message),
     );
     floating.window.on("close", (event) => {
-      if (!this.#session.isShutdownPending && !isTerminalActionActive()) event.preventDefault();
+      if (!this.#session.isScreenSharingShutdownPending && !isTerminalActionActive()) event.preventDefault();
     });
     placement.start();
     return bubble.result.promise;
   }
 
   #handleReady(bubble: Bubble): void {
-    bubble.hasBeenShown = true;
+    bubble.hasOverlayRendered = true;
     bubble.floating.show();
     bubble.placement.reportPosition();
-    this.setPaused(this.#session.clips.recording?.status === "paused");
+    this.setClipCameraOverlayPaused(this.#session.clips.recording?.status === "paused");
     bubble.result.resolve(true);
   }
 
-  setPaused(isPaused: boolean): void {
+  setClipCameraOverlayPaused(isPaused: boolean): void {
     const state: CameraBubbleState = { paused: isPaused };
     this.#bubble?.floating.send(CAMERA_BUBBLE_STATE_CHANNEL, state);
   }
@@ -135,13 +143,13 @@ export class CameraBubble {
 
   #loseCamera(reason: string, ...details: unknown[]): void {
     logger.warn(reason, ...details);
-    const isClipIncomplete = this.#bubble?.isCameraOfClip && this.#bubble.hasBeenShown;
-    this.#hide();
+    const isClipIncomplete = this.#bubble?.isOverlayCaptureSource && this.#bubble.hasOverlayRendered;
+    this.#hideClipCameraOverlay();
     // A page that shares its screen without recording would not obey, and would be reloaded for that.
     if (isClipIncomplete && this.#session.grant?.purpose === "clip") this.#stopClip();
   }
 
-  #hide(): void {
+  #hideClipCameraOverlay(): void {
     const bubble = this.#bubble;
     this.#bubble = undefined;
     bubble?.placement.stop();
@@ -149,8 +157,8 @@ export class CameraBubble {
     bubble?.result.resolve(false);
   }
 
-  tearDown(): void {
-    this.#hide();
+  cleanupClipCameraOverlay(): void {
+    this.#hideClipCameraOverlay();
   }
 }
 

@@ -2,7 +2,7 @@ import { type Session, session, type WebContents } from "electron";
 import { getLocalAppUrl, installLocalAppProtocol } from "../../../ipc/localPages.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 
-const PARTITION = "zorbel-clip-camera-overlay";
+const CLIP_CAMERA_OVERLAY_PARTITION = "zorbel-clip-camera-overlay";
 
 export const CAMERA_PAGE = "clip-camera.html";
 const CAMERA_PAGE_URL = getLocalAppUrl(CAMERA_PAGE);
@@ -16,7 +16,7 @@ function isCameraPageUrl(value: string | undefined): boolean {
 
 /** Returns the session of the camera bubble, in which every permission is denied until `allowCamera`. */
 export function getCameraSession(): Session {
-  const cameraSession = session.fromPartition(PARTITION, { cache: false });
+  const cameraSession = session.fromPartition(CLIP_CAMERA_OVERLAY_PARTITION, { cache: false });
   installLocalAppProtocol(cameraSession);
   return cameraSession;
 }

@@ -4,17 +4,17 @@ import {
   FloatingWindow,
   type FloatingWindowOptions,
 } from "../../../rootWindow/floatingWindow/floatingWindow.ts";
-import { BUBBLE_SIZE } from "./bubblePlacement.ts";
+import { CLIP_CAMERA_OVERLAY_SIZE } from "./bubblePlacement.ts";
 import { CAMERA_PREVIEW_LOG_SCOPE } from "./cameraBubbleProtocol.shared.ts";
 import { allowCamera, CAMERA_PAGE, getCameraSession } from "./cameraSession.ts";
 
 const logger = createLogger("screen-sharing/clip-camera");
 
-const READY_TIMEOUT_MS = 8000;
+const CLIP_CAMERA_OVERLAY_READY_TIMEOUT_MS = 8000;
 
 /** A circle, with one rectangle for each row of pixels. */
-const ROUND_SHAPE: Rectangle[] = Array.from({ length: BUBBLE_SIZE }, (_, y) => {
-  const radius = BUBBLE_SIZE / 2;
+const ROUND_SHAPE: Rectangle[] = Array.from({ length: CLIP_CAMERA_OVERLAY_SIZE }, (_, y) => {
+  const radius = CLIP_CAMERA_OVERLAY_SIZE / 2;
   const halfWidth = Math.round(Math.sqrt(radius ** 2 - (y + 0.5 - radius) ** 2));
   return { x: radius - halfWidth, y, width: 2 * halfWidth, height: 1 };
 });
@@ -39,10 +39,10 @@ export function createCameraWindow({
     query: cameraLabel ? { camera: cameraLabel } : {},
     bridge: "clipCamera.bridge.js",
     readyChannel: "clip-camera-overlay/ready",
-    readyTimeoutMs: READY_TIMEOUT_MS,
+    readyTimeoutMs: CLIP_CAMERA_OVERLAY_READY_TIMEOUT_MS,
     appearance: {
-      width: BUBBLE_SIZE,
-      height: BUBBLE_SIZE,
+      width: CLIP_CAMERA_OVERLAY_SIZE,
+      height: CLIP_CAMERA_OVERLAY_SIZE,
       movable: true,
       // The colour of the ring, whose smooth outer edge would else have dark specks.
       opaqueColor: "#ffffff",

@@ -30,7 +30,7 @@ export class ClipRecovery {
   /** Clips are offered only once per run, whatever the answer. */
   readonly #offeredTakeIds = new Set<string>();
   /** The clips to recover, by workspace URL. */
-  readonly #queues = new Map<string, TakeHeader[]>();
+  readonly #recoveryQueue = new Map<string, TakeHeader[]>();
   /** Pages that have taken all clips there were, and ask for more only when they are loaded again. */
   readonly #donePages = new WeakMap<WebContents, () => boolean>();
   #lastOffer = Promise.resolve();
@@ -40,13 +40,13 @@ export class ClipRecovery {
   }
 
   /** Asks the user about the leftover clips, after the offers that are already waiting. */
-  offer(): Promise<void> {
-    const offer = this.#lastOffer.then(() => this.#run());
+  offerClipSpoolRecovery(): Promise<void> {
+    const offer = this.#lastOffer.then(() => this.#runClipSpoolRecoveryOffer());
     this.#lastOffer = offer.catch(() => {});
     return offer;
   }
 
-  async #run(): Promise<void> {
+  async #runClipSpoolRecoveryOffer(): Promise<void> {
     const headers = await listLeftoverTakes(
       (takeId) => this.#isLive(takeId) || this.#offeredTakeIds.has(takeId),
     );
@@ -59,11 +59,11 @@ export class ClipRecovery {
 
   #recover(headers: readonly TakeHeader[]): void {
     for (const header of headers) {
-      const queue = this.#queues.get(header.serverUrl);
+      const queue = this.#recoveryQueue.get(header.serverUrl);
       if (queue) queue.push(header);
-      else this.#queues.set(header.serverUrl, [header]);
+      else this.#recoveryQueue.set(header.serverUrl, [header]);
     }
-    for (const [serverUrl, queue] of this.#queues) {
+    for (const [serverUrl, queue] of this.#recoveryQueue) {
       if (queue.length === 0) continue;
       this.#openRecorder(serverUrl).catch((error) =>
         logger.warn("Could not open the recorder for a recovered clip", error),
@@ -87,7 +87,7 @@ export class ClipRecovery {
    * it.
    */
   async takeNext(page: WebContents, serverUrl: string): Promise<RecoveredTake> {
-    const queue = this.#queues.get(serverUrl) ?? [];
+    const queue = this.#recoveryQueue.get(serverUrl) ?? [];
     const hasSameDocument = captureWorkspaceDocumentLifetime(page);
     for (let header = queue.shift(); header; header = queue.shift()) {
       const { takeId, mimeType, durationMs, source, chunkCount } = header;

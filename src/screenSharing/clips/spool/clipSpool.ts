@@ -25,7 +25,7 @@ function isWorkspaceMainFrame({ sender, senderFrame }: IpcMainEvent | IpcMainInv
  * Keeps the video of a clip that is being recorded on disk, so that it outlives its page and the application.
  */
 export function createClipSpool() {
-  const takes: LiveTakes = new LiveTakes(() => recovery.offer());
+  const takes: LiveTakes = new LiveTakes(() => recovery.offerClipSpoolRecovery());
   const recovery = new ClipRecovery((takeId) => takes.isLive(takeId));
 
   return {
@@ -39,7 +39,7 @@ export function createClipSpool() {
         }),
         handleOneWay(
           CLIP_SPOOL_RELEASE_CHANNEL,
-          ({ sender }, takeId) => void takes.release(sender, takeId),
+          ({ sender }, takeId) => void takes.releaseTake(sender, takeId),
           isWorkspaceMainFrame,
         ),
         handleUnvalidated(CLIP_SPOOL_TAKE_RECOVERED_CHANNEL, async (event, ...args) => {
@@ -50,7 +50,7 @@ export function createClipSpool() {
       ),
 
     /** Offers the clips that a crash left behind, after the offers that are already waiting. */
-    offerRecovery: () => recovery.offer(),
+    offerRecovery: () => recovery.offerClipSpoolRecovery(),
 
     /** True while a clip exists only in its page's memory, so that quitting would lose it. */
     hasUnspooledTake: () => takes.hasUnspooledTake(),

@@ -29,7 +29,7 @@ export class LiveTake {
   /** The id of the `WebContents` that records the clip. */
   readonly ownerId: number;
   #header: TakeHeader;
-  #isHeaderDirty = false;
+  #headerDirty = false;
   #headerWrittenAt = Number.NEGATIVE_INFINITY;
   #headerTimer: NodeJS.Timeout | undefined;
   /** Resolves to false once a write has failed. Everything after a gap would be unplayable. */
@@ -127,7 +127,7 @@ export class LiveTake {
 
   async #replaceHeader(header: TakeHeader): Promise<void> {
     this.#header = header;
-    this.#isHeaderDirty = true;
+    this.#headerDirty = true;
     const waitMs = this.#headerWrittenAt + HEADER_WRITE_INTERVAL_MS - Date.now();
     if (waitMs <= 0) await this.#flushHeader();
     else this.#headerTimer ??= setTimeout(() => this.#flushHeaderInTurn(), waitMs).unref();
@@ -145,11 +145,11 @@ export class LiveTake {
   async #flushHeader(): Promise<void> {
     clearTimeout(this.#headerTimer);
     this.#headerTimer = undefined;
-    if (this.#isClosed || !this.#isHeaderDirty) return;
+    if (this.#isClosed || !this.#headerDirty) return;
     for (let attempt = 1; attempt <= HEADER_WRITE_ATTEMPTS; attempt += 1) {
       try {
         await writeHeader(this.#header);
-        this.#isHeaderDirty = false;
+        this.#headerDirty = false;
         this.#headerWrittenAt = Date.now();
         return;
       } catch (error) {

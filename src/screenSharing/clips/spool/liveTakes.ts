@@ -22,7 +22,7 @@ export class LiveTakes {
    * after such a clip was released, they belong to an earlier one.
    */
   readonly #recordedTakeIds = new Map<number, Set<string>>();
-  readonly #watchedPages = new WeakSet<WebContents>();
+  readonly #watchedContents = new WeakSet<WebContents>();
   readonly #offerRecovery: () => Promise<void>;
 
   /** `offerRecovery` is called when a page that had clips has loaded again. */
@@ -67,7 +67,7 @@ export class LiveTakes {
   }
 
   /** Deletes a clip that its page has uploaded or thrown away. */
-  async release(page: WebContents, takeId: string): Promise<void> {
+  async releaseTake(page: WebContents, takeId: string): Promise<void> {
     try {
       const take = this.#takes.get(takeId);
       if (this.#unspooledTakeOwners.get(takeId) === page.id) this.#unspooledTakeOwners.delete(takeId);
@@ -87,7 +87,7 @@ export class LiveTakes {
   #start(page: WebContents, takeId: string, meta: ClipMeta): LiveTake | undefined {
     const serverUrl = getServerUrlByWebContentsId(page.id);
     if (!serverUrl) return undefined;
-    this.#watch(page);
+    this.#watchTakeOwner(page);
     const recordedTakeIds = this.#recordedTakeIds.get(page.id) ?? new Set();
     this.#recordedTakeIds.set(page.id, recordedTakeIds.add(takeId));
     const isLiveHere = ({ ownerId, isRetired }: LiveTake) => ownerId === page.id && !isRetired;
@@ -104,9 +104,9 @@ export class LiveTakes {
     if (this.#takes.get(take.takeId) === take) this.#takes.delete(take.takeId);
   }
 
-  #watch(page: WebContents): void {
-    if (this.#watchedPages.has(page)) return;
-    this.#watchedPages.add(page);
+  #watchTakeOwner(page: WebContents): void {
+    if (this.#watchedContents.has(page)) return;
+    this.#watchedContents.add(page);
     const { id } = page;
     let hasCrashedWithTakes = false;
     const events = listenTo(page);

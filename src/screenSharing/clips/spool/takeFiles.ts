@@ -16,7 +16,7 @@ import { getErrorCode } from "../../../lang/values.shared.ts";
 import { freeDiskBytes } from "../../../platform/files/diskSpace.ts";
 import { USER_ONLY_FILE_MODE } from "../../../platform/files/fileModes.ts";
 import { ignoreMissing, readJsonValidated } from "../../../platform/files/optionalFiles.ts";
-import { type TakeHeader, takeHeaderSchema } from "./takeHeader.ts";
+import { spoolHeaderSchema, type TakeHeader } from "./takeHeader.ts";
 
 /* The files of a clip, or take: its video, its header, and a header that is being replaced. */
 
@@ -77,7 +77,7 @@ export async function writeHeader(header: TakeHeader): Promise<void> {
 /** Returns undefined if there is no valid header. Throws other read errors, which may be temporary. */
 export async function readHeader(takeId: string): Promise<TakeHeader | undefined> {
   for (const path of [getHeaderPath(takeId), getTemporaryHeaderPath(takeId)]) {
-    const header = await readJsonValidated(path, takeHeaderSchema());
+    const header = await readJsonValidated(path, spoolHeaderSchema());
     if (header?.takeId === takeId) return header;
   }
   return undefined;

@@ -4,7 +4,7 @@ import { nonNegativeInteger, once, strictRecord } from "../../../ipc/schemas.sha
 import { MS_PER_DAY } from "../../../lang/time.shared.ts";
 
 /** Describes a clip on disk. Stored beside its video. */
-export const takeHeaderSchema = once(() =>
+export const spoolHeaderSchema = once(() =>
   strictRecord({
     version: z.literal(1),
     takeId: clipSpoolTakeId(),
@@ -18,7 +18,7 @@ export const takeHeaderSchema = once(() =>
   }),
 );
 
-export type TakeHeader = z.output<ReturnType<typeof takeHeaderSchema>>;
+export type TakeHeader = z.output<ReturnType<typeof spoolHeaderSchema>>;
 
 const MAX_RECOVERED_DURATION_MS = MS_PER_DAY;
 

@@ -4,13 +4,13 @@ import type { DisplayInfo, ScreenSource } from "../../../ipc/contracts/rootWindo
 import { CheckIcon } from "../../kit/icons.tsx";
 import { getDisplayName } from "./sourceSelection.ts";
 
-interface SourceTileProps {
+interface ScreenShareSourceTileProps {
   readonly source: ScreenSource;
   readonly onShare: (source: ScreenSource) => void;
 }
 
 /** One choice of the picker. A double click shares it at once. */
-export function SourceTile({ source, onShare }: SourceTileProps) {
+export function ScreenShareSourceTile({ source, onShare }: ScreenShareSourceTileProps) {
   const { id, thumbnailDataURL, appIconDataURL, display } = source;
   const name = getDisplayName(source);
   return (
