@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
-import { getDesktopIpcContracts } from "../src/ipc/contracts.shared.ts";
+import { desktopIpcContracts } from "../src/ipc/contracts.shared.ts";
 import { MAIN_OWNED_ATOM_KEYS, PERSISTED_ATOM_KEYS } from "../src/store/atomKeys.shared.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
 import { startSignedIn } from "./support/signedIn.ts";
@@ -62,7 +62,7 @@ for (const platform of ["darwin", "win32", "linux"] as const) {
     const invoke = (channel: string, ...args: unknown[]) =>
       root.evaluate(`invokeUnchecked(...${JSON.stringify([channel, ...args])})`);
     const unhandled: string[] = [];
-    for (const channel of Object.keys(getDesktopIpcContracts())) {
+    for (const channel of Object.keys(desktopIpcContracts())) {
       // A handler refuses the call, or accepts it without having done anything.
       await invoke(channel, ...TOO_MANY_ARGUMENTS).catch(({ message }) => {
         if (message.includes("No handler registered")) unhandled.push(channel);

@@ -51,9 +51,9 @@ interface Wiring {
 }
 
 export function installWorkspaceAttachHandling(
-  wiring: Wiring & { readonly autoPipVisibility: AutoPipVisibility },
+  wiring: Wiring & { readonly pipVisibility: AutoPipVisibility },
 ): void {
-  const { rootWindow, autoPipVisibility } = wiring;
+  const { rootWindow, pipVisibility } = wiring;
   const installPermissions = createSessionPermissionInstaller(rootWindow);
   const installInput = createWorkspaceInputInstaller(rootWindow);
   setWebContentsViewAttachHandler((page, serverId, serverUrl) => {
@@ -81,7 +81,7 @@ export function installWorkspaceAttachHandling(
     installInput(page);
     followPageTitle(page);
     installWorkspaceSessionFlush(page);
-    autoPipVisibility.follow(page);
+    pipVisibility.follow(page);
 
     if (isHomePage(page)) {
       dispatch({ type: WORKSPACE_VIEW_ATTACHED, payload: { url: serverId, webContentsId: id } });

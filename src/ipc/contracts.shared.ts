@@ -15,7 +15,7 @@ import { once } from "./schemas.shared.ts";
  * Returns all IPC channels between pages and the main process, except the action bus and atom sync channels.
  * Built on first use, because running the tables would delay the first script of every hosted page.
  */
-export const getDesktopIpcContracts = once(() => ({
+export const desktopIpcContracts = once(() => ({
   ...accountContracts(),
   ...rootWindowContracts(),
   ...workspaceTabContracts(),
@@ -27,7 +27,7 @@ export const getDesktopIpcContracts = once(() => ({
   ...ownedWindowContracts(),
 }));
 
-type Contracts = ReturnType<typeof getDesktopIpcContracts>;
+type Contracts = ReturnType<typeof desktopIpcContracts>;
 
 export type DesktopIpcChannel = keyof Contracts;
 export type DesktopIpcArgs<Channel extends DesktopIpcChannel> = z.output<Contracts[Channel]["args"]>;
@@ -37,7 +37,7 @@ export function getContract<Channel extends DesktopIpcChannel>(
   channel: Channel,
 ): DesktopIpcContract<DesktopIpcArgs<Channel>, DesktopIpcResult<Channel>> {
   // TypeScript cannot narrow the table entry for a generic `Channel`.
-  return getDesktopIpcContracts()[channel] as never;
+  return desktopIpcContracts()[channel] as never;
 }
 
 export interface ContractIssue {

@@ -3,7 +3,7 @@ import { after, mock, test } from "node:test";
 import type { IpcMainInvokeEvent } from "electron";
 import * as z from "zod/mini";
 import { registerLoggerSink } from "../logging/logger.shared.ts";
-import { type DesktopIpcChannel, getDesktopIpcContracts } from "./contracts.shared.ts";
+import { type DesktopIpcChannel, desktopIpcContracts } from "./contracts.shared.ts";
 import { createValidatedIpcHandler } from "./gate.ts";
 
 type Path = readonly (string | number)[];
@@ -138,7 +138,7 @@ async function assertRefusesHostileMessages(channel: DesktopIpcChannel, warmUpMe
     delivered = args;
     return undefined as never;
   });
-  for (const args of examplesOf(getDesktopIpcContracts()[channel].args) as unknown[][]) {
+  for (const args of examplesOf(desktopIpcContracts()[channel].args) as unknown[][]) {
     for (let sent = 0; sent <= warmUpMessages; sent += 1) await handler(event, ...args);
     assert.deepEqual(delivered, args);
     for (const [fault, hostileArgs] of hostileVariantsOf(args)) {
@@ -168,7 +168,7 @@ async function assertRefusesHostileMessages(channel: DesktopIpcChannel, warmUpMe
   }
 }
 
-const channels = Object.keys(getDesktopIpcContracts()) as DesktopIpcChannel[];
+const channels = Object.keys(desktopIpcContracts()) as DesktopIpcChannel[];
 
 test("every channel rejects hostile arguments quickly and does not log them", async () => {
   assert.equal(channels.length, 136);

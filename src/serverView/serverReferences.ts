@@ -32,7 +32,7 @@ function normalizeUrl(url: string): string {
   return url.toLowerCase().replace(/\/$/, "");
 }
 
-export function getSelectedReference(): string | undefined {
+export function getWorkspaceReference(): string | undefined {
   const view = desktopStore.get(currentViewAtom);
   return view === "add-new-server" ? undefined : view.url;
 }
@@ -52,7 +52,7 @@ export function resolveServerUrlToReference(
 ): string | undefined {
   const servers = getKnownServers();
   const candidates = servers.filter(({ url }) => normalizeUrl(url) === normalizeUrl(serverUrl));
-  const matches = [preferredReference, getSelectedReference()].map((reference) => {
+  const matches = [preferredReference, getWorkspaceReference()].map((reference) => {
     const server = reference ? findServerByReference(servers, reference) : undefined;
     if (!server || candidates.includes(server)) return server;
     return candidates.find((candidate) => isOfSameAccount(candidate, server));
@@ -75,7 +75,7 @@ export function resolveServerUrlForWindowOpen(opener: WebContents, targetUrl: st
   return (
     getMatchingServerUrl(getDocumentUrl(opener), knownUrls) ??
     getMatchingServerUrl(targetUrl, knownUrls) ??
-    resolveServerReferenceToActualUrl(getSelectedReference())
+    resolveServerReferenceToActualUrl(getWorkspaceReference())
   );
 }
 
@@ -84,7 +84,7 @@ export function resolveServerUrlForWindowOpen(opener: WebContents, targetUrl: st
  * this also selects it.
  */
 export function claimSelectedServerView(serverId: string): boolean {
-  const reference = getSelectedReference();
+  const reference = getWorkspaceReference();
   if (reference === undefined) return false;
   if (reference === serverId) return true;
   const selected = resolveSelectedServer(getKnownServers(), reference);

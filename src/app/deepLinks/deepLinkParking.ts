@@ -16,11 +16,11 @@ const logger = createLogger("deepLinks");
 const WORKSPACE_SIGN_IN_LINK_TTL_MS = 10 * MS_PER_MINUTE;
 const WORKSPACE_SIGN_IN_LINK_SYNC_GRACE_MS = 8000;
 
-let parked: { readonly url: string; readonly forget: Undo } | undefined;
+let pendingWorkspaceSignInLink: { readonly url: string; readonly forget: Undo } | undefined;
 
 /** Returns the parked link, if there is one. */
 export function getParkedLinks(): string[] {
-  return parked ? [parked.url] : [];
+  return pendingWorkspaceSignInLink ? [pendingWorkspaceSignInLink.url] : [];
 }
 
 /**
@@ -32,7 +32,7 @@ export function parkWorkspaceSignInLink(
   url: string,
   open: (url: string, serverUrl: string) => Promise<unknown>,
 ): void {
-  parked?.forget();
+  pendingWorkspaceSignInLink?.forget();
   const { isAuthenticated, accounts } = getState().palvix;
   const isSignedIn = isAuthenticated && accounts.length > 0;
   const hidden = select(selectRestorableWorkspaces).find(({ chatUrl }) =>
@@ -44,14 +44,14 @@ export function parkWorkspaceSignInLink(
     isSignedIn && !hidden ? setTimeout(showSignIn, WORKSPACE_SIGN_IN_LINK_SYNC_GRACE_MS).unref() : undefined;
   const unwatch = watch(
     ({ servers }) => servers,
-    (_servers, previous) => previous && resume(),
+    (_servers, previous) => previous && resumeWorkspaceSignInLink(),
   );
-  parked = { url, forget };
+  pendingWorkspaceSignInLink = { url, forget };
   if (hidden) dispatch({ type: SIDE_BAR_RESTORE_SERVER_CLICKED, payload: hidden.serverId });
   else if (isSignedIn) requestWorkspaceRefresh();
   else showSignIn();
 
-  function resume(): void {
+  function resumeWorkspaceSignInLink(): void {
     // Timers pause while the machine sleeps, so check the wall clock too.
     if (Date.now() >= expiresAt) {
       forget();
@@ -70,7 +70,7 @@ export function parkWorkspaceSignInLink(
     clearTimeout(expiry);
     clearTimeout(grace);
     unwatch();
-    parked = undefined;
+    pendingWorkspaceSignInLink = undefined;
   }
 }
 

@@ -41,8 +41,8 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
   setFindBarShortcutInstaller(installShortcutHandler);
   setWebContentsViewBridgeScriptPath(resolveBridgeScriptPath());
   setDownloadDisruptionProbe(isSavingDownload);
-  const autoPipVisibility = createAutoPipVisibilitySync(window);
-  installWorkspaceAttachHandling({ ...wiring, autoPipVisibility });
+  const pipVisibility = createAutoPipVisibilitySync(window);
+  installWorkspaceAttachHandling({ ...wiring, pipVisibility });
   installWorkspaceReadyHandling(wiring);
 
   const unsubscribe = combineUndos(
@@ -56,7 +56,7 @@ export async function attachGuestWebContentsEvents(): Promise<void> {
     followChromeScheme(),
     registerWorkspaceIpcHandlers(window, () => isWindowInForeground(window)),
     registerWorkspaceActionListeners(window),
-    autoPipVisibility.stop,
+    pipVisibility.stop,
     registerPipAuthorizationHandler(),
     registerPipIpcHandlers(),
     unmountViewsOfClosedTabs(),

@@ -32,7 +32,7 @@ export function installPipOpenBoundaryInMainWorld(): void {
   });
 }
 
-export function installDocumentPipInMainWorld(sizes: Readonly<Record<PipLayout, Size>>): void {
+export function installDocumentPipPolyfill(sizes: Readonly<Record<PipLayout, Size>>): void {
   if (window.__desktopPipPolyfillInstalled) return;
   const openPipWindow = window.__desktopOpenPipWindow;
   const [checkIntervalMs, maxChecks] = [16, 50];

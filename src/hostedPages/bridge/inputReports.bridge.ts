@@ -8,7 +8,7 @@ import { WORKSPACE_TOUCH_GESTURE_CHANNEL } from "../../ipc/schemas.shared.ts";
  * the page makes for the same input.
  */
 
-const MIN_REPORT_INTERVAL_MS = 100;
+const TOUCH_GESTURE_MIN_INTERVAL_MS = 100;
 /** A picture-in-picture window begins to follow the pointer at this distance. */
 const DRAG_THRESHOLD_PX = 4;
 
@@ -24,7 +24,7 @@ const isAssistivePress = ({ isTrusted, detail }: MouseEvent) => isTrusted && det
 export function reportPresses(): void {
   let reportedAt = Number.NEGATIVE_INFINITY;
   const report = ({ timeStamp }: MouseEvent) => {
-    if (timeStamp - reportedAt < MIN_REPORT_INTERVAL_MS) return;
+    if (timeStamp - reportedAt < TOUCH_GESTURE_MIN_INTERVAL_MS) return;
     reportedAt = timeStamp;
     sendReport(WORKSPACE_TOUCH_GESTURE_CHANNEL);
   };

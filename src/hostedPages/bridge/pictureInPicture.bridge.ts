@@ -5,14 +5,11 @@ import { subscribeToMain } from "../../ipc/mainMessages.bridge.ts";
 import { PIP_AUTHORIZE_WINDOW_OPEN_CHANNEL, PIP_VISIBILITY_CHANNEL } from "../../ipc/schemas.shared.ts";
 import { type FirstArgument, invokeValidated } from "../../ipc/workspaceCalls.bridge.ts";
 import { logger } from "./bridgeLog.bridge.ts";
-import {
-  installDocumentPipInMainWorld,
-  installWorkspaceVisibilityInMainWorld,
-} from "./documentPip.bridge.ts";
+import { installDocumentPipPolyfill, installWorkspaceVisibilityInMainWorld } from "./documentPip.bridge.ts";
 
 /** Installs what a hosted page needs to open a picture-in-picture window. */
 export function installPipBootstrap(): void {
-  contextBridge.executeInMainWorld({ func: installDocumentPipInMainWorld, args: [PIP_LAYOUT_SIZES] });
+  contextBridge.executeInMainWorld({ func: installDocumentPipPolyfill, args: [PIP_LAYOUT_SIZES] });
   contextBridge.executeInMainWorld({ func: installWorkspaceVisibilityInMainWorld });
 }
 

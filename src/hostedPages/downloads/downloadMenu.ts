@@ -14,7 +14,7 @@ const MAX_RECENT_DOWNLOADS = 5;
 export class RecentDownloads {
   #entries: readonly { readonly path: string }[] = [];
 
-  remember(path: string): void {
+  rememberRecentDownload(path: string): void {
     const others = this.#entries.filter((entry) => entry.path !== path);
     this.#entries = [...others, { path }].slice(-MAX_RECENT_DOWNLOADS);
   }

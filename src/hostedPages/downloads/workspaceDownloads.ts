@@ -165,7 +165,7 @@ export function createWorkspaceDownloads() {
       activeDownloads.delete(item);
       showProgress();
       const savePath = state === "completed" ? item.getSavePath() : "";
-      if (savePath) recentDownloads.remember(savePath);
+      if (savePath) recentDownloads.rememberRecentDownload(savePath);
       // Dismissing the save dialog cancels the download, which is no news to the user. Bytes may have arrived by
       // then, because Electron downloads while the dialog is open.
       const isDismissed =

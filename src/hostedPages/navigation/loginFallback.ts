@@ -17,7 +17,7 @@ import { isInternalWorkspaceUrl } from "../../servers/workspaceUrls.shared.ts";
 import {
   getKnownServers,
   getKnownServerUrls,
-  getSelectedReference,
+  getWorkspaceReference,
 } from "../../serverView/serverReferences.ts";
 import { hideAllServerWebContentsViews } from "../../serverView/views/activation.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
@@ -194,6 +194,6 @@ function isSignInViewShowing(): boolean {
 }
 
 function isInFront(server: Server, source: WebContents | undefined): boolean {
-  if (findServer(getSelectedReference()) === server) return true;
+  if (findServer(getWorkspaceReference()) === server) return true;
   return source !== undefined && !source.isDestroyed() && isActiveWorkspaceTabContents(source);
 }

@@ -20,11 +20,11 @@ export interface PendingBlankWindow {
   readonly hasSameDocument: () => boolean;
 }
 
-const pendingBlankWindows = new WeakMap<WebContents, PendingBlankWindow>();
+const pendingBlankWindowOpeners = new WeakMap<WebContents, PendingBlankWindow>();
 const blankWindowsByOpener = new WeakMap<WebContents, Set<BrowserWindow>>();
 
 export function allowBlankWindow(opener: WebContents): WindowOpenHandlerResponse {
-  pendingBlankWindows.set(opener, { hasSameDocument: captureWorkspaceDocumentLifetime(opener) });
+  pendingBlankWindowOpeners.set(opener, { hasSameDocument: captureWorkspaceDocumentLifetime(opener) });
   return {
     action: "allow",
     overrideBrowserWindowOptions: {
@@ -40,12 +40,12 @@ export function allowBlankWindow(opener: WebContents): WindowOpenHandlerResponse
 }
 
 export function getPendingBlankWindow(opener: WebContents): PendingBlankWindow | undefined {
-  return pendingBlankWindows.get(opener);
+  return pendingBlankWindowOpeners.get(opener);
 }
 
 /** Does nothing if a later request has replaced `pending`. */
 export function forgetPendingBlankWindow(opener: WebContents, pending: PendingBlankWindow | undefined): void {
-  if (pendingBlankWindows.get(opener) === pending) pendingBlankWindows.delete(opener);
+  if (pendingBlankWindowOpeners.get(opener) === pending) pendingBlankWindowOpeners.delete(opener);
 }
 
 export function getBlankWindows(opener: WebContents): BrowserWindow[] {

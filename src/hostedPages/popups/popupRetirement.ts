@@ -55,7 +55,7 @@ export function registerWorkspacePopupRetirementHandlers(rootWindow: BrowserWind
 
 export function beginWorkspacePopupRetirement(page: WebContents): string | false {
   leases.get(page)?.dispose();
-  const server = getOwnServer(page);
+  const server = resolveOwner(page);
   if (!server) return false;
   const popups = captureWorkspacePopupRetirement(page);
   const retireIntegrationSignIn = captureDesktopIntegrationOAuthRetirement(page);
@@ -82,7 +82,7 @@ export function completeWorkspacePopupRetirement(page: WebContents, nonce: strin
   const lease = leases.get(page);
   if (lease?.nonce !== nonce) return false;
   lease.dispose();
-  const server = getOwnServer(page);
+  const server = resolveOwner(page);
   const isSameAccount =
     server?.accountUserHash === lease.server.accountUserHash && server?.partition === lease.server.partition;
   if (!isSameAccount) return false;
@@ -91,7 +91,7 @@ export function completeWorkspacePopupRetirement(page: WebContents, nonce: strin
 }
 
 /** Returns the record of the page's workspace, or undefined if the page has left it or it has no account. */
-function getOwnServer(page: WebContents): Server | undefined {
+function resolveOwner(page: WebContents): Server | undefined {
   const reference = getServerReferenceByWebContentsId(page.id);
   const server = reference ? findServerByReference(getKnownServers(), reference) : undefined;
   if (!server?.accountUserHash || !server.partition) return undefined;

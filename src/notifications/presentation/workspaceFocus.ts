@@ -18,7 +18,7 @@ import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { getMatchingServerUrl, withServerOrigin } from "../../servers/workspaceUrls.shared.ts";
 import { downloadFileLink } from "../../serverView/routing/fileLinks.ts";
-import { getKnownServers, getSelectedReference } from "../../serverView/serverReferences.ts";
+import { getKnownServers, getWorkspaceReference } from "../../serverView/serverReferences.ts";
 import {
   SERVER_TAB_ACTIVATED,
   SERVER_TAB_ADDED,
@@ -45,7 +45,7 @@ interface ChatFocusOptions {
 function resolveServerSelectionReference(server: string): string {
   const servers = getKnownServers();
   const url = tryNormalizeHttpUrl(server);
-  const selected = getSelectedReference();
+  const selected = getWorkspaceReference();
   const selectedUrl = selected && findServerById(servers, selected)?.url;
   if (selected && url && tryNormalizeHttpUrl(selectedUrl) === url) return selected;
   const known = findServerByReference(servers, server);

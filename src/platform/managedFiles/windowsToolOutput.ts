@@ -29,12 +29,12 @@ export function isListedWithOwner(listing: string, name: string, owners: readonl
   return splitLines(listing).some(
     (line) =>
       line.toLowerCase().endsWith(ending) &&
-      owners.some((owner) => isOwnerColumn(line.slice(0, -ending.length).trimEnd(), owner)),
+      owners.some((owner) => isTrustedOwnerColumn(line.slice(0, -ending.length).trimEnd(), owner)),
   );
 }
 
 /** `dir /q` truncates long owner names, so a prefix also matches. */
-function isOwnerColumn(text: string, owner: string): boolean {
+function isTrustedOwnerColumn(text: string, owner: string): boolean {
   if (text.endsWith(` ${owner}`)) return true;
   const domain = owner.slice(0, owner.indexOf("\\") + 1);
   const start = text.lastIndexOf(` ${domain}`);

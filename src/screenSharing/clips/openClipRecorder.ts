@@ -8,7 +8,7 @@ import { getRootWindow } from "../../rootWindow/rootWindow.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
 import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
 import {
-  getSelectedReference,
+  getWorkspaceReference,
   resolveServerReferenceToActualUrl,
 } from "../../serverView/serverReferences.ts";
 import { isWorkspaceShutdownPending } from "../../serverView/views/registry.ts";
@@ -37,12 +37,12 @@ export async function openClipRecorder(): Promise<void> {
     logger.info("A clip is already being recorded; not opening another recorder");
     return;
   }
-  const reference = getSelectedReference();
+  const reference = getWorkspaceReference();
   if (!reference) return;
   const page = getActiveWorkspaceTabContents();
   const isInFront = () =>
     !isWorkspaceShutdownPending() &&
-    getSelectedReference() === reference &&
+    getWorkspaceReference() === reference &&
     getActiveWorkspaceTabContents() === page;
   try {
     await revealRootWindowForUserActivation();

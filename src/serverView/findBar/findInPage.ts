@@ -53,7 +53,7 @@ function createWorkspaceFindBar() {
       if (!getSessionFor(contents)) closeWorkspaceFindBar();
     },
 
-    repositionWorkspaceFindBarFor: (contents: WebContents) => getSessionFor(contents)?.position(),
+    repositionWorkspaceFindBarFor: (contents: WebContents) => getSessionFor(contents)?.positionFindBar(),
 
     /** Call after raising the page's view, which would otherwise cover its bar. */
     raiseWorkspaceFindBarFor: (contents: WebContents) => getSessionFor(contents)?.raise(),

@@ -71,7 +71,7 @@ export class FindSession {
     this.#listen();
     this.#view.setBackgroundColor(getAppBackgroundColor());
     this.#view.setBorderRadius(FIND_BAR_CORNER_RADIUS);
-    this.position();
+    this.positionFindBar();
     this.raise();
     this.bar.loadURL(createFindBarUrl()).catch((error) => {
       // Closing the bar aborts its load.
@@ -94,7 +94,7 @@ export class FindSession {
     ensureOverlayOnTop();
   }
 
-  position(): void {
+  positionFindBar(): void {
     const entry = !this.target.isDestroyed() && findLiveEntryByContentsId(this.target.id);
     if (!entry) return;
     const page = getViewBounds(entry.view);
@@ -129,7 +129,7 @@ export class FindSession {
       if (isMainFrame && !isSameDocument) this.close();
     });
     target.once("destroyed", () => this.close());
-    window.on("resize", () => this.position());
+    window.on("resize", () => this.positionFindBar());
   }
 
   #receive(line: string): void {

@@ -16,7 +16,7 @@ import {
   isServerTabContents,
 } from "../../workspaceContents/workspaceContents.ts";
 import { requestWorkspaceTabClose } from "../routing/closeTabs.ts";
-import { getSelectedReference } from "../serverReferences.ts";
+import { getWorkspaceReference } from "../serverReferences.ts";
 import { reloadView } from "../viewRequestHandlers.ts";
 import { reloadServerWebContentsViewById } from "../views/loading/reload.ts";
 import { readShortcut, type Shortcut, type TabDirection } from "./shortcutKeys.ts";
@@ -65,7 +65,7 @@ function runShortcut(shortcut: Shortcut, contentsId: number | undefined): boolea
 /** Returns the page's own workspace, falling back to the selected one. */
 function findWorkspaceReference(contentsId: number | undefined): string | undefined {
   const own = contentsId === undefined ? undefined : getServerReferenceByWebContentsId(contentsId);
-  return own ?? getSelectedReference();
+  return own ?? getWorkspaceReference();
 }
 
 const getParentWindow = () => BrowserWindow.getFocusedWindow() ?? undefined;

@@ -43,9 +43,9 @@ export function getWorkspaceZoomLevel(contents: WebContents): number {
 /** Zooms the page, or all pages of its workspace if it is a workspace's tab. */
 export function zoomPage(contents: WebContents, change: ZoomChange): void {
   const isServerTab = isServerTabContents(contents);
-  const level = isServerTab ? getWorkspaceZoomLevel(contents) : contents.getZoomLevel();
-  const nextLevel = change === "reset" ? 0 : clampZoomLevel(level + (change === "in" ? 1 : -1));
-  logger.debug("zoom", { isServerTab, level, nextLevel });
+  const currentLevel = isServerTab ? getWorkspaceZoomLevel(contents) : contents.getZoomLevel();
+  const nextLevel = change === "reset" ? 0 : clampZoomLevel(currentLevel + (change === "in" ? 1 : -1));
+  logger.debug("zoom", { isServerTab, currentLevel, nextLevel });
   if (isServerTab) {
     setWorkspaceZoomLevel(contents, nextLevel);
   } else {

@@ -50,7 +50,7 @@ function getChatRoomFromServiceWorker(pageUrl: string): string | undefined {
   return url.href;
 }
 
-function showInPlace({ serverId, tabId, webContents }: WorkspaceViewEntry): void {
+function showChatViewInPlace({ serverId, tabId, webContents }: WorkspaceViewEntry): void {
   dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverId });
   dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId } });
   dispatch({ type: WORKSPACE_VIEW_FOCUS_REQUESTED, payload: { url: serverId, view: "server" } });
@@ -82,7 +82,7 @@ export function handleChatUrlNavigation(entry: WorkspaceViewEntry, url: string):
   const chatUrl = getChatRoomFromServiceWorker(url);
   if (!chatUrl || previousUrl === url) return;
   if (isChatTabUrl(previousUrl)) {
-    showInPlace(entry);
+    showChatViewInPlace(entry);
     return;
   }
   entry.lastSeenUrl = previousUrl;

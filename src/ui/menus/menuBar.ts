@@ -59,7 +59,7 @@ class MenuBar {
   #subscriptions: Undo[] = [];
 
   setUp(): void {
-    const rebuild = () => this.#rebuildIfChanged();
+    const rebuild = () => this.#onAtomRebuild();
     this.#subscriptions.push(
       syncRootWindowZoomForCurrentView(),
       watch(selectWorkspacesMenuInputs, rebuild),
@@ -84,10 +84,10 @@ class MenuBar {
   refreshApplicationMenu(): void {
     if (this.#subscriptions.length === 0) return;
     this.#lastMenuTemplateJson = undefined;
-    this.#rebuildIfChanged();
+    this.#onAtomRebuild();
   }
 
-  #rebuildIfChanged(): void {
+  #onAtomRebuild(): void {
     try {
       const template = createMenuTemplate(this);
       const json = JSON.stringify(template);

@@ -5,7 +5,7 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { openDialogAtom } from "../../rootWindow/overlay/openDialog.shared.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
-import { getSelectedReference } from "../../serverView/serverReferences.ts";
+import { getWorkspaceReference } from "../../serverView/serverReferences.ts";
 import type { PersistedAtomKey } from "../../store/atomKeys.shared.ts";
 import { isAtomPolicyLocked } from "../../store/atomSync.shared.ts";
 import { desktopStore, getState } from "../../store/store.shared.ts";
@@ -43,7 +43,7 @@ export function withoutUncheckedRadioGroups(items: readonly MenuEntry[]): MenuEn
 
 export const isDialogOpen = () => desktopStore.get(openDialogAtom) !== null;
 
-export const isWorkspaceSelected = () => Boolean(getSelectedReference());
+export const isWorkspaceSelected = () => Boolean(getWorkspaceReference());
 
 /** The selection can outlive the last workspace for a moment. */
 export const isWorkspaceShown = () => isWorkspaceSelected() && getState().servers.length > 0;

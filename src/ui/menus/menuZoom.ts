@@ -4,7 +4,7 @@ import { getWorkspaceOnboardingPage } from "../../palvix/onboarding/onboardingVi
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import type { ZoomChange } from "../../serverView/input/shortcutKeys.ts";
 import { zoomPage } from "../../serverView/input/zoom.ts";
-import { getSelectedReference } from "../../serverView/serverReferences.ts";
+import { getWorkspaceReference } from "../../serverView/serverReferences.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import { isWorkspaceSelected, logger } from "./menuItems.ts";
@@ -12,7 +12,7 @@ import { getSelectedWorkspacePage } from "./pageCommands.ts";
 
 /** Zooms the selected workspace. On the sign-in view, zooms the root page or the onboarding page that covers it. */
 export function adjustActiveSurfaceZoom(window: BrowserWindow, change: ZoomChange): void {
-  const workspaceReference = getSelectedReference();
+  const workspaceReference = getWorkspaceReference();
   const page = workspaceReference
     ? getSelectedWorkspacePage()
     : (getWorkspaceOnboardingPage() ?? window.webContents);

@@ -7,7 +7,7 @@ import { buildNewWorkspaceTabAction } from "../../serverView/input/shortcuts.ts"
 import { requestWorkspaceTabClose, requestWorkspaceTabsClose } from "../../serverView/routing/closeTabs.ts";
 import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
 import {
-  getSelectedReference,
+  getWorkspaceReference,
   resolveServerReferenceToActualUrl,
 } from "../../serverView/serverReferences.ts";
 import { reloadServerWebContentsViewById } from "../../serverView/views/loading/reload.ts";
@@ -29,7 +29,7 @@ import {
 } from "./menuItems.ts";
 
 export function getSelectedServer(): Server | undefined {
-  const reference = getSelectedReference();
+  const reference = getWorkspaceReference();
   return reference ? findServerByReference(getState().servers, reference) : undefined;
 }
 
@@ -39,7 +39,7 @@ export function getActiveTabContents(server: Server): WebContents | undefined {
 
 /** Returns the hosted page that menu commands act on: the selected workspace's active tab, if it is live. */
 export function getSelectedWorkspacePage(): WebContents | undefined {
-  const reference = getSelectedReference();
+  const reference = getWorkspaceReference();
   if (!reference) return undefined;
   const server = getSelectedServer();
   const page = (server && getActiveTabContents(server)) ?? getWebContentsByServerReference(reference);
@@ -70,7 +70,7 @@ export function openNewTab(): void {
 }
 
 export async function closeAllTabs(window: BrowserWindow): Promise<void> {
-  const reference = getSelectedReference();
+  const reference = getWorkspaceReference();
   if (reference) await requestWorkspaceTabsClose(reference, undefined, window);
 }
 
@@ -86,14 +86,14 @@ export async function closeTabOrWindow(
   }
   const window = getRootWindowForMenuAction();
   if (!window) return;
-  const reference = getSelectedReference();
+  const reference = getWorkspaceReference();
   if (reference && (await requestWorkspaceTabClose(reference, undefined, window))) return;
   // Electron also sets `triggeredByAccelerator` when Enter picks the item in the open menu.
   if (isMac() || !triggeredByAccelerator || !ctrlKey) getUsableRootWindow()?.close();
 }
 
 export function openActiveWorkspaceSettings(window: BrowserWindow): void {
-  const reference = getSelectedReference();
+  const reference = getWorkspaceReference();
   const workspaceUrl = resolveServerReferenceToActualUrl(reference);
   if (!workspaceUrl) return;
   const isOpened = routeInternalWorkspaceUrl(window, new URL("/settings", workspaceUrl).href, {

@@ -8,7 +8,7 @@ import {
 } from "../../platform/meetingSupport.shared.ts";
 import { toLiteralMenuLabel } from "../../platform/menuLabels.ts";
 import {
-  getSelectedReference,
+  getWorkspaceReference,
   resolveServerReferenceToActualUrl,
 } from "../../serverView/serverReferences.ts";
 import { getNativeScreenSharingState } from "../../state/live/captureState.ts";
@@ -52,7 +52,7 @@ function unlessShuttingDown(action: () => void): () => void {
 }
 
 export function canRecordClipInSelectedWorkspace(): boolean {
-  return resolveServerReferenceToActualUrl(getSelectedReference()) !== undefined;
+  return resolveServerReferenceToActualUrl(getWorkspaceReference()) !== undefined;
 }
 
 /** Builds the tray menu from the current state. */
