@@ -26,7 +26,7 @@ export function buildWorkspaceTargetFromServer(
     chatUsername: server.chatUsername || "",
     chatUserId: "",
     isOwner: Boolean(server.isOwner),
-    domain: inferDomain(hostname, rootDomain),
+    domain: inferDomainFromHostname(hostname, rootDomain),
     serverUrl: hostname,
     chatUrl,
     displayUrl: server.displayUrl || chatUrl,
@@ -53,7 +53,7 @@ function inferSubdomain(hostname: string, rootDomain: string): string {
   return host.endsWith(suffix) ? host.slice(0, -suffix.length) : host.split(".")[0] || host;
 }
 
-function inferDomain(hostname: string, rootDomain: string): string {
+function inferDomainFromHostname(hostname: string, rootDomain: string): string {
   const [host, root] = [hostname.toLowerCase(), rootDomain.toLowerCase()];
   if (host === root || host.endsWith(`.${root}`)) return root;
   return host.split(".").slice(1).join(".") || root;

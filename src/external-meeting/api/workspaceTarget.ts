@@ -39,8 +39,8 @@ function findTarget(
   reference: string,
 ): WorkspaceTarget | undefined {
   const server = findServerByReference(servers, reference);
-  const workspace = findWorkspace(workspaces, reference, server);
-  if (workspace) return buildWorkspaceTarget(workspace, servers, server);
+  const workspace = findWorkspaceForReferences(workspaces, reference, server);
+  if (workspace) return buildSelectedWorkspaceTarget(workspace, servers, server);
   return server && buildWorkspaceTargetFromServer(server, rootDomain);
 }
 
@@ -49,7 +49,7 @@ function findOnlyTarget({ palvix: { workspaces, rootDomain }, servers }: RootSta
   return server && buildWorkspaceTargetFromServer(server, rootDomain);
 }
 
-function buildWorkspaceTarget(
+function buildSelectedWorkspaceTarget(
   workspace: WorkspaceEntry,
   servers: readonly Server[],
   likelyServer: Server | undefined,
@@ -74,7 +74,7 @@ function findServerForWorkspace(servers: readonly Server[], workspace: Workspace
  * With a server, only workspaces of its account are considered. A server id decides at once; any other
  * reference only if it fits a single workspace.
  */
-function findWorkspace(
+function findWorkspaceForReferences(
   workspaces: readonly WorkspaceEntry[],
   reference: string,
   server: Server | undefined,
